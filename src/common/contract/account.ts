@@ -1,0 +1,32 @@
+/** The session of the signed-in member. Every field is a text; an empty one is not known. */
+export type SessionFields = {
+  readonly vlUin: string;
+  readonly nimbraUin: string;
+  readonly vlSid: string;
+  readonly vlSkey: string;
+  readonly vlDataTicket: string;
+  readonly vlHxticket: string;
+  /** The token for a later sign-in without the host app; empty when there is none. */
+  readonly vlUinPwd: string;
+  readonly corpId: string;
+  readonly vid: string;
+};
+
+/** A member's row in the public store. */
+export type User = {
+  readonly vlUin: string;
+  readonly nimbraUin: string;
+  readonly vlSid: string;
+  readonly vlSkey: string;
+  readonly vlDataTicket: string;
+  readonly vlHxticket: string;
+  readonly vlUinPwd: string;
+  readonly lastTimeLoginCorpId: string;
+  readonly lastTimeLoginVid: string;
+  readonly nickname: string;
+  readonly avatar: string;
+  readonly rootDirectory: string;
+  /** Milliseconds since the epoch. */
+  readonly loginTime: number;
+  readonly isPersonalCorp: boolean;
+};

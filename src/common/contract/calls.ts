@@ -1,0 +1,28 @@
+import { corpManagerCallable, type CorpManagerCalls } from "@/common/contract/corpManager";
+import { loginManagerCallable, type LoginManagerCalls } from "@/common/contract/loginManager";
+import { restManagerCallable, type RestManagerCalls } from "@/common/contract/restManager";
+import { roomManagerCallable, type RoomManagerCalls } from "@/common/contract/roomManager";
+
+/** Every function of the local service that a page or the shell may call, by "<service>.<function>". */
+export type Calls = LoginManagerCalls & CorpManagerCalls & RoomManagerCalls & RestManagerCalls;
+
+/** What a service must offer: its own part of the call table. */
+export type ServiceOf<Name extends string> = {
+  [M in keyof Calls as M extends `${Name}.${infer Member}` ? Member : never]: Calls[M];
+};
+
+export type ServiceName = keyof Calls extends `${infer Name}.${string}` ? Name : never;
+
+/** `undefined` is a real answer: a change of route cancels waiting calls. */
+export type Invoke = <M extends keyof Calls>(
+  method: M,
+  ...args: Parameters<Calls[M]>
+) => Promise<Awaited<ReturnType<Calls[M]>> | undefined>;
+
+/** The invoke route answers only own keys of this record, so private fields and inherited names are never reached. */
+export const callable: Readonly<Record<keyof Calls, true>> = {
+  ...loginManagerCallable,
+  ...corpManagerCallable,
+  ...roomManagerCallable,
+  ...restManagerCallable,
+};

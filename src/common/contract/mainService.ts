@@ -1,0 +1,46 @@
+import type { SessionFields } from "@/common/contract/account";
+
+/** Where the company's drive server is, as the host app tells it. */
+export type AdminServerConfig = {
+  readonly nimbra_enable_ssl: boolean;
+  readonly nimbra_admin_address: string;
+  readonly nimbra_admin_port: number;
+  /** The company's own certificate authority; empty when there is none. */
+  readonly cacert_path: string;
+};
+
+export type ProxySetting = {
+  readonly switch: "on" | "off";
+  readonly type: "http" | "socks" | "";
+  readonly host: string;
+  readonly port: number | string;
+  readonly username: string;
+  readonly password: string;
+};
+
+export type HalyxVidReply = {
+  /** 0 success; -2 the drive is not opened for the member's company. */
+  readonly ret: number;
+  readonly data?: { readonly corpId?: string; readonly vid?: string; readonly code?: string; readonly vcode?: string };
+};
+
+/** Shell functions that the local service calls by "mainService.<function>" over the process channel. */
+export type MainServiceCalls = {
+  "mainService.getCookie": (query: { name: string }) => string | Promise<string>;
+  "mainService.getAllCookie": (query: object) => Promise<Readonly<Record<string, string | number | boolean>>>;
+  "mainService.getOldCookie": (query: { onlyTollan: true }) => Promise<ReadonlyArray<{ name: string; value: string }>>;
+  "mainService.setCookie": (cookies: Partial<SessionFields> & Readonly<Record<string, unknown>>) => Promise<void>;
+  "mainService.halyx_getVid": (options: { isNotNeedCode?: boolean; timeout?: number }) => Promise<HalyxVidReply>;
+  "mainService.halyx_getHalyxAdminServerConfig": (wantsResult?: boolean) => Promise<AdminServerConfig | "" | undefined>;
+  "mainService.halyx_getHalyxProxyConfig": (wantsResult?: boolean) => Promise<ProxySetting | "" | undefined>;
+  "mainService.checkIsStandalongLogin": () => Promise<boolean>;
+  "mainService.getAutoLogin": () => Promise<boolean>;
+  "mainService.getIsAutoRun": () => boolean | Promise<boolean>;
+  "mainService.hasInstanceLoginWindow": () => boolean | Promise<boolean>;
+  "mainService.openLoginWindow": (options: { from: string }) => void | Promise<void>;
+  "mainService.closeAllWindows": () => void | Promise<void>;
+  "mainService.afterLoginOutFromNodeServer": (reason: string) => void | Promise<void>;
+  "mainService.statesyncCommit": (mutation: string, payload?: unknown) => void | Promise<void>;
+  "mainService.broadcast": (channel: string, ...args: unknown[]) => void | Promise<void>;
+  "mainService.openFatalErrorWindow": (kind: string) => void | Promise<void>;
+};

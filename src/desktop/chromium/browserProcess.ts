@@ -1,0 +1,166 @@
+import { spawn, type ChildProcess } from "node:child_process";
+import { existsSync } from "node:fs";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import type { Protocol } from "devtools-protocol";
+import type { Undo } from "@/common/cleanup";
+import { DevTools, type Target } from "@/desktop/chromium/devTools";
+
+export type BrowserOptions = {
+  /** Full path or a name on PATH. */
+  readonly program: string;
+  readonly profile: string;
+  readonly headless: boolean;
+  readonly display: string | undefined;
+  /** The port at which the shell serves its own pages. */
+  readonly ownPagesPort: number;
+  readonly relayPort: number;
+  /** Hash of the relay's own key: the only certificate accepted without a known authority. */
+  readonly relayKeyHash: string;
+  /** Opens a debugging port beside the pipe; every local program can then read the pages. */
+  readonly debugPages: boolean;
+  readonly windowClass: string;
+};
+
+/**
+ * Sends, all in one go, what a target needs before it runs its first script. Awaiting in between would let the page wait
+ * for each answer.
+ */
+export type Preparer = (target: Target) => ReadonlyArray<Promise<unknown>>;
+
+const preparedTypes = new Set(["page", "iframe", "worker", "service_worker", "shared_worker"]);
+
+/** Every target is held at its start until it has been prepared. */
+const holdNewTargets: Protocol.Target.SetAutoAttachRequest = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
+
+/**
+ * One Chromium with a profile of its own, driven over a pipe. It ends by itself when our process dies.
+ * The `anchor` is a hidden first page: it keeps Chromium alive and opens its windows.
+ */
+export class BrowserProcess {
+  private readonly pageHandlers = new Set<(page: Target) => void>();
+
+  private constructor(
+    private readonly child: ChildProcess,
+    private readonly devTools: DevTools,
+    readonly anchor: Target,
+  ) {}
+
+  get browser(): Target {
+    return this.devTools.browser;
+  }
+
+  static async start(
+    options: BrowserOptions,
+    preparers: readonly Preparer[],
+    reportFault: (error: unknown) => void,
+  ): Promise<BrowserProcess> {
+    await writeFirstPreferences(options.profile);
+    const child = spawn(options.program, browserArguments(options), {
+      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      env: { ...process.env, ...(options.display === undefined ? {} : { DISPLAY: options.display }) },
+      detached: true, // a process group of its own: Ctrl+C at the terminal reaches only the shell, which quits in order
+    });
+    const started = new Promise<never>((_resolve, reject) => {
+      child.once("error", reject);
+      child.once("exit", (code) => reject(new Error(`Chromium ended at its start with code ${code}`)));
+    });
+    const devTools = new DevTools(child.stdio[4] as Readable, child.stdio[3] as Writable, reportFault);
+    let process_: BrowserProcess | undefined;
+    const anchor = new Promise<Target>((resolve) => {
+      devTools.onAttached((target, isWaiting) => {
+        const isPage = target.info.type === "page";
+        void prepare(target, isWaiting, preparers).then(() => {
+          if (!isPage) return;
+          if (process_) for (const handler of process_.pageHandlers) handler(target);
+          else resolve(target);
+        }, reportFault);
+      });
+    });
+    const attached = devTools.browser.send("Target.setAutoAttach", {
+      ...holdNewTargets,
+      filter: [{ type: "browser", exclude: true }, { type: "tab", exclude: true }, {}],
+    });
+    await Promise.race([started, attached]);
+    process_ = new BrowserProcess(child, devTools, await Promise.race([started, anchor]));
+    return process_;
+  }
+
+  /** Each page that appears after the anchor, prepared and running. */
+  onPage(handler: (page: Target) => void): Undo {
+    this.pageHandlers.add(handler);
+    return () => this.pageHandlers.delete(handler);
+  }
+
+  onGone(handler: () => void): Undo {
+    return this.devTools.onGone(handler);
+  }
+
+  get pid(): number {
+    return this.child.pid ?? 0;
+  }
+
+  /** In order first, so that cookies reach the disk; by force when that takes too long. */
+  async close(limitMs = 3_000): Promise<void> {
+    if (this.child.exitCode !== null || this.child.signalCode !== null) return;
+    const ended = new Promise<void>((resolve) => this.child.once("exit", () => resolve()));
+    this.browser.send("Browser.close").catch(() => {}); // the answer may be lost with the browser
+    const force = setTimeout(() => {
+      try {
+        process.kill(-this.pid, "SIGKILL");
+      } catch {} // gone meanwhile
+    }, limitMs);
+    await ended;
+    clearTimeout(force);
+  }
+}
+
+async function prepare(target: Target, isWaiting: boolean, preparers: readonly Preparer[]): Promise<void> {
+  const isOurs = preparedTypes.has(target.info.type);
+  const steps = isOurs ? preparers.flatMap((preparer) => preparer(target)) : [];
+  if (target.info.type === "page" || target.info.type === "iframe")
+    steps.push(target.send("Target.setAutoAttach", holdNewTargets));
+  if (isWaiting) steps.push(target.send("Runtime.runIfWaitingForDebugger"));
+  const results = await Promise.allSettled(steps);
+  const failed = results.find((result) => result.status === "rejected");
+  if (failed && !target.isDetached()) throw failed.reason;
+}
+
+/** Read by Chromium once, at the first start of a profile; the web views' cookies depend on both values. */
+async function writeFirstPreferences(profile: string): Promise<void> {
+  const file = join(profile, "Default", "Preferences");
+  if (existsSync(file)) return;
+  await mkdir(join(profile, "Default"), { recursive: true, mode: 0o700 });
+  const values = { profile: { cookie_controls_mode: 0, default_content_setting_values: { legacy_cookie_access: 1 } } };
+  await writeFile(file, JSON.stringify(values));
+}
+
+function browserArguments(options: BrowserOptions): string[] {
+  return [
+    "--remote-debugging-pipe",
+    ...(options.debugPages ? ["--remote-debugging-port=0"] : []),
+    `--user-data-dir=${options.profile}`,
+    "--test-type", // else every window shows a warning bar
+    "--app=data:text/html,<title>anchor</title>", // "about:blank" would open an ordinary window with tabs
+    "--window-size=200,100",
+    `--class=${options.windowClass}`,
+    `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${options.ownPagesPort}`,
+    `--proxy-server=http://127.0.0.1:${options.relayPort}`,
+    `--ignore-certificate-errors-spki-list=${options.relayKeyHash}`,
+    "--disable-background-timer-throttling",
+    "--disable-renderer-backgrounding",
+    "--disable-backgrounding-occluded-windows",
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--password-store=basic",
+    "--disable-background-networking",
+    "--disable-component-update",
+    "--disable-sync",
+    "--gaia-url=http://127.0.0.1:9",
+    "--disable-features=NetworkTimeServiceQuerying,OptimizationHints", // only the last such switch counts
+    ...(options.headless ? ["--headless=new", "--screen-info={1600x1000}"] : ["--ozone-platform=x11"]),
+    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []), // Chromium refuses to start as root without it
+    ...(existsSync("/dev/dri") ? [] : ["--disable-gpu"]),
+  ];
+}

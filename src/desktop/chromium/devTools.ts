@@ -1,0 +1,186 @@
+import type { Readable, Writable } from "node:stream";
+import type { Protocol } from "devtools-protocol";
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
+import type { Undo } from "@/common/cleanup";
+import { Events } from "@/common/events";
+
+type Commands = ProtocolMapping.Commands;
+type ProtocolEvents = { [E in keyof ProtocolMapping.Events]: (...args: ProtocolMapping.Events[E]) => void };
+
+type Message = {
+  readonly id?: number;
+  readonly method?: string;
+  readonly params?: unknown;
+  readonly result?: unknown;
+  readonly error?: { readonly message: string; readonly data?: string };
+  readonly sessionId?: string;
+};
+
+type OpenCall = { readonly method: string; resolve(value: unknown): void; reject(error: Error): void };
+
+/** A page, frame or worker of the browser, or the browser itself: what commands are sent to and events come from. */
+export class Target {
+  private readonly events = new Events<ProtocolEvents>();
+  private readonly ends = new Events<{ detached: () => void }>();
+  private detached = false;
+
+  constructor(
+    private readonly connection: DevTools,
+    /** Nothing for the browser itself. */
+    readonly sessionId: string | undefined,
+    readonly info: Protocol.Target.TargetInfo,
+    /** The target through which this one was attached. */
+    readonly parent: Target | undefined,
+  ) {}
+
+  /** Fails when the target or the browser is gone. */
+  send<M extends keyof Commands>(method: M, ...params: Commands[M]["paramsType"]): Promise<Commands[M]["returnType"]> {
+    return this.connection.call(this.sessionId, method, params[0]) as Promise<Commands[M]["returnType"]>;
+  }
+
+  /** The script's value; a promise is awaited. `userGesture` makes the page believe that the user has just acted. */
+  async run<T>(expression: string, options: { readonly userGesture?: boolean; readonly contextId?: number } = {}): Promise<T> {
+    const answer = await this.send("Runtime.evaluate", { expression, returnByValue: true, awaitPromise: true, ...options });
+    const failure = answer.exceptionDetails;
+    if (failure) throw new Error(failure.exception?.description ?? failure.text);
+    return answer.result.value as T;
+  }
+
+  on<E extends keyof ProtocolEvents>(name: E, handler: ProtocolEvents[E]): Undo {
+    return this.events.on(name, handler);
+  }
+
+  once<E extends keyof ProtocolEvents>(name: E, handler: ProtocolEvents[E]): Undo {
+    return this.events.once(name, handler);
+  }
+
+  onDetached(handler: () => void): Undo {
+    return this.ends.on("detached", handler);
+  }
+
+  isDetached(): boolean {
+    return this.detached;
+  }
+
+  /** For the connection only. */
+  receive(name: string, params: unknown): void {
+    this.events.emit(name as keyof ProtocolEvents, ...([params] as never));
+  }
+
+  /** For the connection only. */
+  end(): void {
+    if (this.detached) return;
+    this.detached = true;
+    this.ends.emit("detached");
+  }
+}
+
+const browserInfo: Protocol.Target.TargetInfo = {
+  targetId: "",
+  type: "browser",
+  title: "",
+  url: "",
+  attached: true,
+  canAccessOpener: false,
+};
+
+/** A client of the DevTools protocol over the browser's debugging pipe: JSON messages, each ended by a zero byte. */
+export class DevTools {
+  readonly browser = new Target(this, undefined, browserInfo, undefined);
+  private readonly targets = new Map<string, Target>();
+  private readonly calls = new Map<number, OpenCall>();
+  private readonly events = new Events<{ attached: (target: Target, isWaiting: boolean) => void; gone: () => void }>();
+  private parts: Buffer[] = [];
+  private lastId = 0;
+  private isGone = false;
+
+  constructor(
+    input: Readable,
+    private readonly output: Writable,
+    private readonly reportFault: (error: unknown) => void,
+  ) {
+    input.on("data", (chunk: Buffer) => this.read(chunk));
+    input.on("close", () => this.end());
+    input.on("error", () => this.end());
+    output.on("error", () => this.end());
+  }
+
+  /** Handlers run before any event of the new target is handed on. */
+  onAttached(handler: (target: Target, isWaiting: boolean) => void): Undo {
+    return this.events.on("attached", handler);
+  }
+
+  onGone(handler: () => void): Undo {
+    return this.events.on("gone", handler);
+  }
+
+  call(sessionId: string | undefined, method: string, params: unknown): Promise<unknown> {
+    if (this.isGone) return Promise.reject(new Error(`${method}: the browser is gone`));
+    if (sessionId !== undefined && !this.targets.has(sessionId))
+      return Promise.reject(new Error(`${method}: the target is gone`));
+    return new Promise((resolve, reject) => {
+      const id = ++this.lastId;
+      this.calls.set(id, { method, resolve, reject });
+      this.output.write(`${JSON.stringify({ id, method, params: params ?? {}, sessionId })}\0`);
+    });
+  }
+
+  private read(chunk: Buffer): void {
+    let from = 0;
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
+      const text = Buffer.concat([...this.parts, chunk.subarray(from, end)]).toString("utf8");
+      this.parts = [];
+      from = end + 1;
+      try {
+        this.receive(JSON.parse(text) as Message);
+      } catch (error) {
+        this.reportFault(error); // one bad handler must not cost the messages behind it
+      }
+    }
+    if (from < chunk.length) this.parts.push(chunk.subarray(from));
+  }
+
+  private receive(message: Message): void {
+    if (message.id !== undefined) {
+      this.settle(message.id, message);
+      return;
+    }
+    const source = message.sessionId === undefined ? this.browser : this.targets.get(message.sessionId);
+    if (message.method === "Target.attachedToTarget")
+      this.attach(message.params as Protocol.Target.AttachedToTargetEvent, source);
+    if (message.method === "Target.detachedFromTarget") {
+      this.detach((message.params as Protocol.Target.DetachedFromTargetEvent).sessionId);
+    }
+    source?.receive(message.method ?? "", message.params);
+  }
+
+  private settle(id: number, answer: Message): void {
+    const call = this.calls.get(id);
+    this.calls.delete(id);
+    if (!call) return;
+    if (answer.error)
+      call.reject(new Error([`${call.method}: ${answer.error.message}`, answer.error.data].filter(Boolean).join(" ")));
+    else call.resolve(answer.result);
+  }
+
+  private attach(params: Protocol.Target.AttachedToTargetEvent, parent: Target | undefined): void {
+    const target = new Target(this, params.sessionId, params.targetInfo, parent);
+    this.targets.set(params.sessionId, target);
+    this.events.emit("attached", target, params.waitingForDebugger);
+  }
+
+  private detach(sessionId: string): void {
+    const target = this.targets.get(sessionId);
+    this.targets.delete(sessionId);
+    target?.end();
+  }
+
+  private end(): void {
+    if (this.isGone) return;
+    this.isGone = true;
+    for (const call of this.calls.values()) call.reject(new Error(`${call.method}: the browser is gone`));
+    this.calls.clear();
+    for (const sessionId of this.targets.keys()) this.detach(sessionId);
+    this.events.emit("gone");
+  }
+}

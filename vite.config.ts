@@ -1,0 +1,26 @@
+import { existsSync, readdirSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+import vue from "@vitejs/plugin-vue";
+import { defineConfig } from "vite";
+import { alias } from "./vite.alias";
+
+const pages = fileURLToPath(new URL("src/renderer/pages", import.meta.url));
+
+/** One HTML file a window page, named as the shell asks for it: pages/<name>/<name>.html. */
+const pageFiles = readdirSync(pages)
+  .map((name) => [name, `${pages}/${name}/${name}.html`] as const)
+  .filter(([, file]) => existsSync(file));
+
+export default defineConfig({
+  root: "src/renderer",
+  publicDir: "static",
+  resolve: { alias },
+  plugins: [vue()],
+  build: {
+    target: "chrome120",
+    sourcemap: true,
+    outDir: fileURLToPath(new URL("dist/pages", import.meta.url)),
+    emptyOutDir: true,
+    rolldownOptions: { input: Object.fromEntries(pageFiles) },
+  },
+});

@@ -1,0 +1,28 @@
+import { fileURLToPath } from "node:url";
+import { defineConfig } from "vite";
+import { alias } from "./vite.alias";
+
+const entry = (path: string): string => fileURLToPath(new URL(path, import.meta.url));
+
+/** Every program that Node starts by file name lies in one folder, so that `entryFile` finds it. */
+export default defineConfig({
+  resolve: { alias },
+  build: {
+    ssr: true,
+    target: "node20",
+    sourcemap: true,
+    outDir: "dist/node",
+    emptyOutDir: true,
+    rolldownOptions: {
+      input: {
+        shell: entry("src/main/index.ts"),
+        service: entry("src/node/server.ts"),
+        sqliteWorker: entry("packages/nm-db/src/sqliteWorker.ts"),
+        standins: entry("standins/index.ts"),
+        start: entry("standins/start.ts"),
+        bench: entry("bench/index.ts"),
+      },
+      output: { entryFileNames: "[name].js", chunkFileNames: "[name].js" },
+    },
+  },
+});

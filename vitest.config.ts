@@ -1,0 +1,43 @@
+import vue from "@vitejs/plugin-vue";
+import { defineConfig } from "vitest/config";
+import { alias } from "./vite.alias";
+
+const shared = {
+  resolve: { alias },
+  plugins: [vue()],
+};
+const env = { NB_BUILT: new URL("dist/node/_", import.meta.url).href };
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        ...shared,
+        test: {
+          name: "node",
+          env,
+          pool: "forks",
+          include: ["{src,packages,standins}/**/*.test.ts"],
+          exclude: ["src/renderer/**"],
+        },
+      },
+      {
+        ...shared,
+        test: { name: "pages", pool: "vmThreads", environment: "happy-dom", include: ["src/renderer/**/*.test.ts"] },
+      },
+      {
+        ...shared,
+        test: {
+          name: "whole",
+          env,
+          pool: "forks",
+          maxWorkers: 2,
+          sequence: { groupOrder: 1 },
+          include: ["test/**/*.test.ts"],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+    ],
+  },
+});
