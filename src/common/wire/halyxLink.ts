@@ -1,6 +1,7 @@
 /**
  * The link to the host app on Linux: a Unix socket in a folder that only the user may enter. Each message is one line of
- * JSON. A record with `is_encrypted` 1 travels as `cipher` alone.
+ * JSON. A record with `is_encrypted` 1 travels as `cipher` alone: the base64 text of its JSON, enciphered with the link's
+ * key (AES-256, ECB). An answer travels the way its request came.
  */
 export type LinkMessage =
   | { readonly name: string; readonly record: unknown }
