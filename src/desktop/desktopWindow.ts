@@ -1,0 +1,302 @@
+import type { Undo } from "@/common/cleanup";
+import { Events } from "@/common/events";
+import type { AppWindow, Page, Rect, WindowEvents, WindowOptions } from "@/desktop/types";
+
+/** What a window looks like on the screen, as far as others than the shell can change it. */
+export type WindowState = {
+  readonly bounds: Rect;
+  readonly isFocused: boolean;
+  readonly isMinimized: boolean;
+  readonly isMaximized: boolean;
+  readonly isFullScreen: boolean;
+};
+
+export type SizeLimits = { readonly minimum: Size; readonly maximum: Size };
+export type Size = { readonly width: number; readonly height: number };
+
+/**
+ * The window on the screen behind an `AppWindow`. Commands come in the order given, perhaps before it exists; what became
+ * of them goes back through `DesktopWindow.report`.
+ */
+export interface Surface {
+  /** The first call: where to report. */
+  attach(window: DesktopWindow): void;
+  /** Puts the window on the screen, in front and with the focus. */
+  show(): void;
+  hide(): void;
+  /** In front and with the focus, restored when it was minimised. */
+  activate(): void;
+  place(bounds: Rect): void;
+  setMinimized(on: boolean): void;
+  setMaximized(on: boolean): void;
+  setFullScreen(on: boolean): void;
+  setOnTop(on: boolean): void;
+  /** Both sizes the same: the user can't change it. */
+  setLimits(limits: SizeLimits): void;
+  setTitle(title: string): void;
+  setIcon(file: string): void;
+  /** Takes the window away without asking the page. */
+  close(): void;
+  nativeHandle(): string | undefined;
+}
+
+const changeEvents = {
+  isFocused: ["focus", "blur"],
+  isMinimized: ["minimize", "restore"],
+  isMaximized: ["maximize", "unmaximize"],
+  isFullScreen: ["enterFullScreen", "leaveFullScreen"],
+} as const satisfies Partial<Record<keyof WindowState, readonly [keyof WindowEvents, keyof WindowEvents]>>;
+
+/** The window that the shell holds, whatever draws it: a mirror that answers at once, and the rules of opening and closing. */
+export class DesktopWindow implements AppWindow {
+  appId: string;
+  private readonly events = new Events<WindowEvents>();
+  /** Events of the turn in which the window was created: its creator has no listeners yet. */
+  private held: Array<() => void> | undefined = [];
+  private state: WindowState;
+  private limits: SizeLimits;
+  private isResizable: boolean;
+  private isFullScreenable: boolean;
+  private isShown = false;
+  private isGone = false;
+
+  constructor(
+    readonly id: number,
+    readonly page: Page,
+    private readonly surface: Surface,
+    private readonly options: WindowOptions,
+    private readonly workArea: () => Rect,
+    private readonly onEnd: () => void,
+  ) {
+    surface.attach(this);
+    this.appId = options.appId ?? "";
+    this.isResizable = options.resizable ?? true;
+    this.isFullScreenable = options.fullscreenable ?? true;
+    const { minWidth = 0, minHeight = 0, maxWidth = Infinity, maxHeight = Infinity } = options;
+    this.limits = { minimum: { width: minWidth, height: minHeight }, maximum: { width: maxWidth, height: maxHeight } };
+    const size = this.fit({ width: options.width ?? 800, height: options.height ?? 600 });
+    const place =
+      options.x === undefined && options.y === undefined ? this.centred(size) : { x: options.x ?? 0, y: options.y ?? 0 };
+    const bounds = { ...place, ...size };
+    this.state = { bounds, isFocused: false, isMinimized: false, isMaximized: false, isFullScreen: false };
+    surface.place(bounds);
+    this.applyLimits();
+    if (options.title !== undefined) surface.setTitle(options.title);
+    if (options.icon !== undefined) surface.setIcon(options.icon);
+    setImmediate(() => {
+      const events = this.held ?? [];
+      this.held = undefined;
+      for (const event of events) event();
+    });
+  }
+
+  on<E extends keyof WindowEvents>(name: E, handler: WindowEvents[E]): Undo {
+    return this.events.on(name, handler);
+  }
+
+  show(): void {
+    if (this.isGone) return;
+    const wasShown = this.isShown;
+    this.isShown = true;
+    this.surface.show();
+    if (!wasShown) this.emit("show");
+  }
+
+  hide(): void {
+    if (this.isGone || !this.isShown) return;
+    this.isShown = false;
+    this.surface.hide();
+    this.report({ isFocused: false });
+    this.emit("hide");
+  }
+
+  focus(): void {
+    if (!this.isGone && this.isShown) this.surface.activate();
+  }
+
+  raise(): void {
+    this.focus();
+  }
+
+  close(): void {
+    if (this.isGone) return;
+    let isRefused = false;
+    this.events.emit("close", { cancel: () => (isRefused = true) });
+    if (!isRefused) this.destroy();
+  }
+
+  destroy(): void {
+    if (this.isGone) return;
+    this.surface.close();
+    this.markGone();
+  }
+
+  /** Closes for good: listeners learn of it and can't refuse. Also for a window that is gone already. */
+  end(): void {
+    if (this.isGone) return;
+    this.events.emit("close", { cancel() {} });
+    this.destroy();
+  }
+
+  minimize(): void {
+    if (!this.isGone && this.options.minimizable !== false) this.surface.setMinimized(true);
+  }
+
+  restore(): void {
+    if (!this.isGone) this.surface.setMinimized(false);
+  }
+
+  maximize(): void {
+    if (!this.isGone && this.canMaximize()) this.surface.setMaximized(true);
+  }
+
+  unmaximize(): void {
+    if (!this.isGone) this.surface.setMaximized(false);
+  }
+
+  canMaximize(): boolean {
+    return this.isResizable && this.options.maximizable !== false;
+  }
+
+  canResize(): boolean {
+    return this.isResizable && !this.state.isMaximized && !this.state.isFullScreen;
+  }
+
+  center(): void {
+    this.setBounds({ ...this.state.bounds, ...this.centred(this.state.bounds) });
+  }
+
+  setAlwaysOnTop(on: boolean): void {
+    if (!this.isGone) this.surface.setOnTop(on);
+  }
+
+  setFullScreen(on: boolean): void {
+    if (!this.isGone && (!on || this.isFullScreenable)) this.surface.setFullScreen(on);
+  }
+
+  setResizable(on: boolean): void {
+    this.isResizable = on;
+    this.applyLimits();
+  }
+
+  setFullScreenable(on: boolean): void {
+    this.isFullScreenable = on;
+  }
+
+  setMinimumSize(width: number, height: number): void {
+    this.limits = { ...this.limits, minimum: { width, height } };
+    this.applyLimits();
+  }
+
+  setMaximumSize(width: number, height: number): void {
+    // 0 takes the limit away
+    this.limits = { ...this.limits, maximum: { width: width || Infinity, height: height || Infinity } };
+    this.applyLimits();
+  }
+
+  setSize(width: number, height: number): void {
+    this.setBounds({ ...this.state.bounds, width, height });
+  }
+
+  setPosition(x: number, y: number): void {
+    this.setBounds({ ...this.state.bounds, x, y });
+  }
+
+  setBounds(bounds: Rect): void {
+    if (this.isGone) return;
+    const wanted = { x: Math.round(bounds.x), y: Math.round(bounds.y), ...this.fit(bounds) };
+    if (!this.isResizable) this.surface.setLimits({ minimum: wanted, maximum: wanted });
+    this.surface.place(wanted);
+    this.report({ bounds: wanted });
+  }
+
+  setTitle(title: string): void {
+    if (!this.isGone) this.surface.setTitle(title);
+  }
+
+  setIcon(file: string): void {
+    if (!this.isGone) this.surface.setIcon(file);
+  }
+
+  /** Windows groups its taskbar buttons by it; elsewhere nobody asks. */
+  setAppUserModelId(): void {}
+
+  bounds(): Rect {
+    return this.state.bounds;
+  }
+
+  isDestroyed(): boolean {
+    return this.isGone;
+  }
+
+  isVisible(): boolean {
+    return this.isShown;
+  }
+
+  isFocused(): boolean {
+    return this.state.isFocused;
+  }
+
+  isMinimized(): boolean {
+    return this.state.isMinimized;
+  }
+
+  isMaximized(): boolean {
+    return this.state.isMaximized;
+  }
+
+  isFullScreen(): boolean {
+    return this.state.isFullScreen;
+  }
+
+  nativeHandle(): string {
+    return this.surface.nativeHandle() ?? String(this.id);
+  }
+
+  /** For the surface and the page: what has happened to the window. The mirror is right before the first listener runs. */
+  report(change: Partial<WindowState>): void {
+    if (this.isGone) return;
+    const before = this.state;
+    this.state = { ...before, ...change };
+    const { bounds } = this.state;
+    if (bounds.width !== before.bounds.width || bounds.height !== before.bounds.height) this.emit("resize");
+    if (bounds.x !== before.bounds.x || bounds.y !== before.bounds.y) this.emit("move");
+    for (const [name, [on, off]] of Object.entries(changeEvents) as Array<[keyof typeof changeEvents, [never, never]]>)
+      if (this.state[name] !== before[name]) this.emit(this.state[name] ? on : off);
+  }
+
+  /** For the surface and the page: events without a state. */
+  emit(name: Exclude<keyof WindowEvents, "close" | "closed">): void {
+    if (this.held) this.held.push(() => this.events.emit(name));
+    else this.events.emit(name);
+  }
+
+  private markGone(): void {
+    this.report({ isFocused: false });
+    this.isGone = true;
+    this.isShown = false;
+    this.onEnd();
+    this.events.emit("closed");
+  }
+
+  private applyLimits(): void {
+    if (this.isGone) return;
+    const { width, height } = this.state.bounds;
+    const size = { width, height };
+    this.surface.setLimits(this.isResizable ? this.limits : { minimum: size, maximum: size });
+    const fitting = this.fit(size);
+    if (fitting.width !== width || fitting.height !== height) this.setBounds({ ...this.state.bounds, ...fitting });
+  }
+
+  private fit({ width, height }: Size): Size {
+    const { minimum, maximum } = this.limits;
+    const between = (low: number, value: number, high: number): number => Math.max(low, Math.min(Math.round(value), high));
+    return { width: between(minimum.width, width, maximum.width), height: between(minimum.height, height, maximum.height) };
+  }
+
+  private centred({ width, height }: Size): { x: number; y: number } {
+    const area = this.workArea();
+    const middle = (from: number, space: number, size: number): number => from + Math.max(0, Math.round((space - size) / 2));
+    return { x: middle(area.x, area.width, width), y: middle(area.y, area.height, height) };
+  }
+}
