@@ -1,4 +1,6 @@
 import type { Module } from "vuex";
+import type { AccountState } from "@/common/store/modules/account";
+import { SpaceType } from "@/common/wire/driveService";
 
 /** A space as the left bar shows it. */
 export type SpaceItem = {
@@ -14,12 +16,21 @@ export type SpaceItem = {
 
 export type FolderState = { spaceList: readonly SpaceItem[]; curSpaceId: string };
 
+type RootState = { account: AccountState };
+
+/** The company's space for all its members. */
+const isTeamShareSpace = ({ id }: SpaceItem, { account }: RootState): boolean => id === `s.${account.corpItem.corpid}.t`;
+
 /** The spaces of the main window and the one on view. Each page has its own. */
-export const folder: Module<FolderState, unknown> = {
+export const folder: Module<FolderState, RootState> = {
   state: (): FolderState => ({ spaceList: [], curSpaceId: "" }),
   getters: {
     folder_curSpace: (state): SpaceItem | Record<string, never> =>
       state.spaceList.find((space) => space.id === state.curSpaceId) ?? {},
+    folder_teamShareSpace: (state, _getters, root): SpaceItem | Record<string, never> =>
+      state.spaceList.find((space) => isTeamShareSpace(space, root)) ?? {},
+    folder_spaceListWithoutPersonalSpace: (state, _getters, root): readonly SpaceItem[] =>
+      state.spaceList.filter((space) => space.type === SpaceType.normal && !isTeamShareSpace(space, root)),
   },
   mutations: {
     folder_setSpaceList(state, { spaceList }: { spaceList: readonly SpaceItem[] }) {
