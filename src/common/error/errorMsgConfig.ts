@@ -1,0 +1,35 @@
+/** Codes of failed calls, the same in every process. The negative thousands from -5000 on are ours, the others the server's. */
+export const ErrorCode = {
+  OutSession: -20002,
+  JsonParseParamsError: -5000,
+  ModuleNameError: -5001,
+  MethodNameError: -5002,
+  JsonStringfyResultError: -5003,
+  ServiceError: -5004,
+  LettrioFileWasDeleted: -5005,
+  getDocInfoByShareCodeError: -5006,
+  eVLErrKvFail: -5008,
+  eVLErrDiskOverCapacity: -9003,
+  eVLErrDiskBanByMng: -9048,
+  eVLErrDiskCargonSvrFail: -28041,
+} as const;
+
+const tryLater = "操作失败，请稍候重试";
+const systemFailure = "系统失败，请稍候重试";
+
+/** What a member reads for a code. */
+export const cn: ReadonlyMap<number, string> = new Map<number, string>([
+  [ErrorCode.JsonParseParamsError, tryLater],
+  [ErrorCode.ModuleNameError, tryLater],
+  [ErrorCode.MethodNameError, tryLater],
+  [ErrorCode.JsonStringfyResultError, tryLater],
+  [ErrorCode.ServiceError, tryLater],
+  [ErrorCode.LettrioFileWasDeleted, "文档已被删除"],
+  [ErrorCode.getDocInfoByShareCodeError, "通过 sharecode 获取文档信息失败"],
+  [ErrorCode.eVLErrKvFail, tryLater],
+  [ErrorCode.eVLErrDiskOverCapacity, "操作失败，企业容量已满"],
+  [ErrorCode.eVLErrDiskBanByMng, "系统限制，暂无权限"],
+  [ErrorCode.eVLErrDiskCargonSvrFail, tryLater],
+  [-1, systemFailure],
+  [-202, systemFailure],
+]);

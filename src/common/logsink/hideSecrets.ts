@@ -1,0 +1,36 @@
+/** The end of a name says it: `vlSkey`, `nimbra_ticket`, `httpIpcToken`, `proxyPassword`. */
+const names =
+  "sid|skey|ukey|encry_?key|ticket|pwd|passw(?:or)?d|cookies?|cookie_?value|token|secret|vcode|authorization|(?<!\\w)code";
+const mark = "\\\\*[\"'`]"; // as written in JSON text that lies in JSON text
+
+const separator = `(?:${mark})?\\s*(?:,\\s*(?:${mark})?value(?:${mark})?\\s*)?[:=]\\s*`;
+const quoted = `(?<mark>${mark})[\\s\\S]*?(?:(?<!\\\\)\\k<mark>|(?=\\[sub ?log)|$)`;
+const list = "[[{][^\\]}]*[\\]}]?";
+const bare = "(?:(?:basic|bearer)\\s+)?[^\\s,;&\"'`\\\\)}\\]]+";
+
+const secret = new RegExp(`(?<name>${names})(?<separator>${separator})(?<value>${quoted}|${list}|${bare})`, "gi");
+const passwordInAddress = /(:\/\/[^\s/:@]*:)[^\s/@]+@/g;
+
+/** Shows that something is there or not, which a log is read for. */
+const tellsNothing = /^\\*["'`]?(?:undefined|null|true|false|)\\*["'`]?$/;
+
+type Found = { name: string; separator: string; value: string; mark?: string };
+
+/**
+ * Replaces the value of everything that gives access: session keys, tickets, passwords, cookies, tokens, sign-in codes.
+ * It works on text, because most secrets reach a log inside other text: parameters, addresses, headers.
+ */
+export function hideSecrets(text: string): string {
+  return text
+    .replace(secret, (all: string, ...rest: unknown[]) => {
+      const { name, separator, value, mark } = rest.at(-1) as Found;
+      if (tellsNothing.test(value)) return all;
+      if (name.toLowerCase() === "code" && isErrorCode(value, mark, text[(rest.at(-3) as number) - 1])) return all;
+      return `${name}${separator}***`;
+    })
+    .replace(passwordInAddress, "$1***@");
+}
+
+/** Failures and sign-ins both have a `code`: a bare number, or a word such as ENOENT, is a failure's. */
+const isErrorCode = (value: string, mark: string | undefined, before: string | undefined): boolean =>
+  mark === undefined ? before !== "?" && before !== "&" : /^\W*E[A-Z_]+\W*$/.test(value);

@@ -1,0 +1,25 @@
+import type { Cleanup } from "@/common/cleanup";
+import type { ServiceName, ServiceOf } from "@/common/contract/calls";
+import type { Preference } from "@/common/Preference";
+import type { Sealer } from "@/common/sealer";
+import type { InvokeShell } from "@/node/lib/invoke";
+import type { PathRecord } from "@/node/shellapp";
+
+/** What the process gives its services. */
+export type ServiceHost = {
+  readonly paths: PathRecord;
+  readonly invokeShell: InvokeShell;
+  readonly preference: Preference;
+  /** Seals credentials before they are stored. */
+  readonly sealer: Sealer;
+  /** Runs when the process ends in order: stores close here. */
+  readonly cleanup: Cleanup;
+};
+
+/** The service objects that the invoke route reaches, by the names that callers use. */
+export type Services = { readonly [Name in ServiceName]: ServiceOf<Name> };
+
+/** Builds every service once, with what each needs passed in. */
+export async function createServices(host: ServiceHost): Promise<Services> {
+  throw new Error(`no services yet for ${host.paths.name}`);
+}
