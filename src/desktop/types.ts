@@ -93,10 +93,8 @@ export type WindowOptions = {
   readonly appId?: string;
   readonly background?: string;
   readonly partition?: string;
-  /** A file that runs before the page's own scripts. */
+  /** A file that runs before the page's own scripts, with the bridge's message functions as its constant `desktop`. */
   readonly startScript?: string;
-  /** The page bridge, in the top frame of an own page only. */
-  readonly nativeAccess?: boolean;
   readonly allowWebView?: boolean;
 };
 
@@ -191,7 +189,6 @@ export interface Page {
   run<T>(code: string): Promise<T>;
   insertStyleLink(url: string): Promise<void>;
   insertScriptElement(url: string): Promise<void>;
-  setZoom(factor: 1): void;
   openDevTools(options: { readonly detached: true }): void;
   closeDevTools(): void;
   download(url: string): void;
@@ -235,20 +232,24 @@ export type Sender = {
   readonly isOwnPage: boolean;
 };
 
-/** Values travel as JSON copies. One page's messages arrive in the order sent. */
+/** Who else than own pages may use a channel. */
+export type Admit = (from: Sender) => boolean;
+
+/** Values travel as JSON copies. One page's messages arrive in the order sent. Handlers hear own pages only, unless `admit` says more. */
 export interface Channels {
-  on(channel: string, handler: (from: Sender, ...args: never[]) => void): Undo;
-  handle(channel: string, handler: (from: Sender, ...args: never[]) => unknown): Undo;
-  /** Answers a page that blocks: must not wait for any page. */
+  on(channel: string, handler: (from: Sender, ...args: never[]) => void, admit?: Admit): Undo;
+  handle(channel: string, handler: (from: Sender, ...args: never[]) => unknown, admit?: Admit): Undo;
+  /** Answers a page that blocks: must not wait for any page. Only own pages can block. */
   handleSync(channel: string, handler: (from: Sender, ...args: never[]) => unknown): Undo;
 }
 
 /**
  * How a published member reaches a page. `call`: a function answering a promise. `sync`: a function that blocks the page.
- * `value`: a mirrored field, refreshed by `refresh`. `window`: a call that answers a window, which the page gets as a reference.
- * `listener`: a call with a function among its arguments, which the page keeps under a number.
+ * `value`: a mirrored field, sent anew by `refresh`. Functions answer a window as a `WindowRef`. Functions among the arguments
+ * stay in the page and can be called; the same one arrives as the same function. What such a call answers as a function is
+ * its undo, run when the page's document goes.
  */
-export type MemberKind = "call" | "sync" | "value" | "window" | "listener";
+export type MemberKind = "call" | "sync" | "value";
 export type MemberTable = Readonly<Record<string, MemberKind>>;
 
 /** Objects that own pages read by name. Nothing but the listed members is reachable. */

@@ -24,6 +24,19 @@ export type OwnWindowState = {
   readonly isFocused: boolean;
 };
 
+/** A window that the shell holds, as pages may use it. */
+export interface WindowRef {
+  readonly id: number;
+  focus(): Promise<void>;
+  close(): Promise<void>;
+  send(channel: string, ...args: unknown[]): Promise<void>;
+  /** Called with each new address of the window's page. */
+  onNavigated(listener: (url: string) => void): Promise<void>;
+  /** Blocks, like the next one. */
+  isMaximized(): boolean;
+  isFullScreen(): boolean;
+}
+
 export type BridgeListener = (event: object, ...args: never[]) => void;
 
 /** The road from an own page to the shell: `window.desktop`, in place before the page's first script. */
@@ -38,4 +51,8 @@ export interface PageBridge {
   sendSync(channel: string, ...args: unknown[]): unknown;
   /** What the shell has published under that name: a value, a function or an object of functions. */
   getGlobal(name: string): unknown;
+  /** Blocks. The own window has the page's id. */
+  windowById(id: number): WindowRef | undefined;
+  /** Where dropped, pasted or chosen files lie on the disk; "" for a file that a script has made. */
+  filePaths(files: readonly object[]): Promise<readonly string[]>;
 }
