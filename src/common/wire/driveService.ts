@@ -5,6 +5,8 @@ export const ProductType = { kUnknowProduct: 0, kNimbra: 1 } as const;
 /** How a member signs in: with a code of the host app, a stored token, or the current session. */
 export const FromType = { kUnknowFrom: 0, kHalyxPc: 1, kPwd: 90, kSid: 91 } as const;
 
+export const LogoutFunc = { kLogoutApp: 1 } as const;
+
 export const HomeFunc = { kGetBriefInfo: 1, kGetDetailInfo: 2, kGetUinClientDBKey: 3 } as const;
 
 export const SpaceMgrFunc = { kGetSpaceList: 1 } as const;
