@@ -8,3 +8,15 @@ export class InvokeError extends Error {
     this.code = code;
   }
 }
+
+/** The HTTP layer refused the post: no function was called. */
+export class HttpStatusError extends Error {
+  override readonly name = "HttpStatusError";
+
+  constructor(
+    readonly httpStatus: number,
+    readonly httpResponseData: string,
+  ) {
+    super(`the local service answered with status ${httpStatus}`);
+  }
+}

@@ -1,0 +1,66 @@
+import type { Invoke } from "@/common/contract/calls";
+import { API, type ServiceRoad } from "@/common/invoke/API";
+import { CancelQueue } from "@/common/invoke/queue";
+import type { RetrySettings } from "@/common/invoke/retry";
+import { Logger } from "@/common/logsink";
+
+/** Calls a function of the local service; its variants are told apart by what may end or repeat the call. */
+export type InvokeClient = Invoke & {
+  readonly invokeWithRetry: Invoke;
+  readonly invokeWillCancelPreviousSameMethod: Invoke;
+  readonly invokeWillCancelPreviousSameMethodAndWithLongTimeout: Invoke;
+  readonly invokeForbidCancelWhenRouteChange: Invoke;
+  /** Completes, with no value, once the service has begun the call. */
+  readonly invokeWithoutRemoteAwait: Invoke;
+  /** Ends every waiting call but those that forbid it. */
+  readonly cancel: () => void;
+};
+
+type Settings = RetrySettings & {
+  /** Cancels the waiting calls of the same method that set it too. */
+  readonly cancelPrevious?: boolean;
+  readonly forbidCancel?: boolean;
+  readonly withoutRemoteAwait?: "true";
+};
+
+/** The road's slow callers: whatever the variant, an attempt that hangs is given up early and made again. */
+const impatientMethods: ReadonlySet<string> = new Set([
+  "FileListFetcher.listFileInDirByOrderType",
+  "SearchFileListFetcher.searchFilesByFilename",
+  "FileAuthManager.getFileAuthSetting",
+]);
+const impatient: RetrySettings = { timeout: 15_000, retry: 4, retryDelay: 200 };
+
+const log = new Logger("common/invoke");
+
+export function createInvoke(road: ServiceRoad): InvokeClient {
+  const api = new API(road);
+  const queue = new CancelQueue();
+
+  async function call(settings: Settings, method: string, args: readonly unknown[]): Promise<unknown> {
+    const retries = impatientMethods.has(method) ? impatient : settings;
+    try {
+      const fields = {
+        method,
+        params: JSON.stringify(args),
+        ...(settings.withoutRemoteAwait && { withoutRemoteAwait: "true" as const }),
+      };
+      if (settings.forbidCancel) return await api.post(fields, retries);
+      return await queue.run(settings.cancelPrevious ? method : undefined, (signal) => api.post(fields, retries, signal));
+    } catch (error) {
+      log.error("post error2:", method, args, settings, error);
+      throw error;
+    }
+  }
+
+  const variant = (settings: Settings): Invoke => ((method, ...args) => call(settings, method, args)) as Invoke;
+
+  return Object.assign(variant({}), {
+    invokeWithRetry: variant({ timeout: 15_000, retry: 1, retryDelay: 200 }),
+    invokeWillCancelPreviousSameMethod: variant({ cancelPrevious: true }),
+    invokeWillCancelPreviousSameMethodAndWithLongTimeout: variant({ cancelPrevious: true, timeout: 480_000 }),
+    invokeForbidCancelWhenRouteChange: variant({ forbidCancel: true }),
+    invokeWithoutRemoteAwait: variant({ withoutRemoteAwait: "true" }),
+    cancel: () => queue.cancel(),
+  });
+}
