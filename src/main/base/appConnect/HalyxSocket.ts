@@ -1,0 +1,100 @@
+import { readFileSync, statSync } from "node:fs";
+import { connect, type Socket } from "node:net";
+import { dirname, join } from "node:path";
+import { createInterface } from "node:readline";
+import type { Undo } from "@/common/cleanup";
+import { Logger } from "@/common/logsink";
+import { linkKeysFile, type LinkKeys, type LinkMessage } from "@/common/wire/halyxLink";
+import { decryptText, encryptText } from "@/main/base/appConnect/ConnectionCrypto";
+
+export type LinkRecord = Readonly<Record<string, unknown>>;
+type Listener = (record: never) => void;
+
+/** Carries named records between the shell and Halyx. */
+export interface HalyxTransport {
+  /** Lost while Halyx does not run: whoever needs an answer sets a time limit. */
+  send(name: string, record: LinkRecord): void;
+  on<R>(name: string, listener: (record: R) => void): Undo;
+  /** Only the keys of a running Halyx open what it has enciphered. */
+  keys(): LinkKeys;
+  close(): void;
+}
+
+/** The link as a Unix socket of Halyx, looked for again and again, since Halyx may start after us and come back later. */
+export class HalyxSocket implements HalyxTransport {
+  private readonly log = new Logger("main/base/appConnect/HalyxSocket");
+  private readonly listeners = new Map<string, Set<Listener>>();
+  private socket: Socket | undefined;
+  private retry: NodeJS.Timeout | undefined;
+  private isClosed = false;
+
+  constructor(
+    private readonly path: string,
+    private readonly retryMs = 2_000,
+  ) {
+    this.connect();
+  }
+
+  send(name: string, record: LinkRecord): void {
+    const message: LinkMessage =
+      record["is_encrypted"] === 0 ? { name, record } : { name, cipher: encryptText(JSON.stringify(record), this.keys().link) };
+    this.connect()?.write(`${JSON.stringify(message)}\n`);
+  }
+
+  on<R>(name: string, listener: (record: R) => void): Undo {
+    const known = this.listeners.get(name) ?? new Set<Listener>();
+    this.listeners.set(name, known.add(listener));
+    return () => {
+      known.delete(listener);
+      if (known.size === 0) this.listeners.delete(name);
+    };
+  }
+
+  keys(): LinkKeys {
+    return JSON.parse(readFileSync(join(dirname(this.path), linkKeysFile), "utf8")) as LinkKeys;
+  }
+
+  close(): void {
+    this.isClosed = true;
+    clearTimeout(this.retry);
+    this.socket?.destroy();
+  }
+
+  private connect(): Socket | undefined {
+    if (this.socket || this.isClosed || !this.isOnlyOurs()) return this.socket;
+    clearTimeout(this.retry);
+    const socket = connect(this.path);
+    this.socket = socket;
+    socket.on("error", () => {}); // "close" follows
+    socket.on("close", () => {
+      this.socket = undefined;
+      this.lookAgain();
+    });
+    createInterface({ input: socket }).on("line", (line) => this.receive(line));
+    return socket;
+  }
+
+  private lookAgain(): void {
+    clearTimeout(this.retry);
+    if (!this.isClosed) this.retry = setTimeout(() => this.connect(), this.retryMs).unref();
+  }
+
+  /** Whoever may enter the folder could speak in Halyx's name. */
+  private isOnlyOurs(): boolean {
+    const folder = statSync(dirname(this.path), { throwIfNoEntry: false });
+    const isOnlyOurs = folder?.uid === process.getuid?.() && ((folder?.mode ?? 0) & 0o077) === 0;
+    if (folder && !isOnlyOurs) this.log.error("others may enter the folder of the Halyx link: not connected");
+    if (!isOnlyOurs) this.lookAgain();
+    return isOnlyOurs;
+  }
+
+  private receive(line: string): void {
+    try {
+      const message = JSON.parse(line) as LinkMessage;
+      const record = "cipher" in message ? JSON.parse(decryptText(message.cipher, this.keys().link)) : message.record;
+      for (const listener of this.listeners.get(message.name) ?? []) listener(record as never);
+    } catch (error) {
+      this.log.error("a message of Halyx failed", error);
+    }
+  }
+}

@@ -1,0 +1,140 @@
+import type { ServiceConfig } from "@/common/contract/shellModules";
+import { Channel, type ProcessLink } from "@/common/ipc/Channel";
+import { toErrorRecord } from "@/common/ipc/errorRecord";
+import { MsgType, type InvokeRequest, type InvokeResponse } from "@/common/ipc/MsgType";
+import { log as writeLine, Logger, type LogLine } from "@/common/logsink";
+import type { BaseController } from "@/main/lib/BaseController";
+import { isPortFree } from "@/main/lib/freePort";
+import type { EventCenter } from "@/main/lib/shellEvents";
+
+/** The local service's process, as far as its supervision needs it. */
+export type ServiceChild = ProcessLink & {
+  readonly pid?: number;
+  once(event: "exit", listener: (code: number | null, signal: string | null) => void): unknown;
+  once(event: "error", listener: (error: Error) => void): unknown;
+  /** Signals the child with everything that it has started. */
+  end(signal: "SIGTERM" | "SIGKILL"): void;
+};
+
+export type SupervisorOptions = {
+  readonly fork: (config: ServiceConfig) => ServiceChild;
+  readonly base: BaseController;
+  readonly events: EventCenter;
+  /** Runs the shell function that the service names. */
+  readonly answer: (request: InvokeRequest) => unknown;
+  /** The service could not be started. Nothing more is tried. */
+  readonly onGivenUp: () => void;
+  readonly heartbeatMs?: number;
+  readonly stopLimitMs?: number;
+};
+
+const mostFailedStarts = 3;
+const mostMissedPongs = 3;
+
+/** Starts the local service, answers it, and starts it again when it dies or hangs. */
+export class ServiceSupervisor {
+  private readonly log = new Logger("main/common/child");
+  private child: ServiceChild | undefined;
+  private isStopping = false;
+  private failedStarts = 0;
+
+  constructor(private readonly options: SupervisorOptions) {}
+
+  async start(): Promise<void> {
+    const config = await this.options.base.getConfig();
+    if (this.isStopping) return;
+    const child = this.options.fork(config);
+    this.child = child;
+    this.log.info(`local service ${child.pid} starts at port ${config.NODE_SVR_PORT}`);
+    const channel = new Channel(child);
+    let isReady = false;
+    let heartbeat: NodeJS.Timeout | undefined;
+    channel.on<LogLine>(MsgType.MSG_LOGSINK, ({ level, msg }) => writeLine(level, ...msg));
+    channel.on<InvokeRequest>(MsgType.MSG_NODESVR_INVOKE_REQUEST, (request) => void this.answer(channel, request));
+    channel.on(MsgType.MSG_NODESVR_INIT_ERROR, () => child.end("SIGKILL")); // it may hang instead of ending
+    channel.on(MsgType.MSG_NODESVR_READY, () => {
+      isReady = true;
+      this.failedStarts = 0;
+      heartbeat = this.watchHeartbeat(child, channel);
+      this.options.events.emit("NODE_SERVER_READY");
+    });
+    const end = once((reason: string) => {
+      clearInterval(heartbeat);
+      channel.disconnect();
+      this.child = undefined;
+      if (this.isStopping) return;
+      this.log.error(`local service ${child.pid} ended: ${reason}`);
+      void this.restart(isReady, config.NODE_SVR_PORT);
+    });
+    child.once("exit", (code, signal) => end(signal ?? `code ${code}`));
+    child.once("error", (error) => end(error.message));
+  }
+
+  /** In order first, so that its stores are closed; by force when that takes too long. */
+  async stop(): Promise<void> {
+    this.isStopping = true;
+    const { child } = this;
+    if (!child) return;
+    const ended = new Promise<void>((resolve) => void child.once("exit", () => resolve()));
+    const force = setTimeout(() => child.end("SIGKILL"), this.options.stopLimitMs ?? 2_000);
+    child.end("SIGTERM");
+    await ended;
+    clearTimeout(force);
+  }
+
+  /** For a shell that ends without waiting. */
+  kill(): void {
+    this.isStopping = true;
+    this.child?.end("SIGKILL");
+  }
+
+  private async restart(wasReady: boolean, port: number): Promise<void> {
+    // Another program was faster: the next search finds another port, and the service is not to blame.
+    const wasPortTaken = !wasReady && !(await isPortFree(port));
+    if (!wasReady && !wasPortTaken) this.failedStarts++;
+    if (this.failedStarts >= mostFailedStarts) {
+      this.log.fatal(`local service failed to start ${this.failedStarts} times`);
+      this.options.onGivenUp();
+      return;
+    }
+    this.options.base.reset();
+    if (wasReady) this.options.events.emit("NODE_SVR_RESTART");
+    await this.start();
+  }
+
+  private watchHeartbeat(child: ServiceChild, channel: Channel): NodeJS.Timeout {
+    let unanswered = 0;
+    channel.on(MsgType.MSG_NODESVR_HEARTBEAT_PONG, () => void (unanswered = 0));
+    return setInterval(() => {
+      if (unanswered >= mostMissedPongs) {
+        this.log.error(`local service ${child.pid} does not answer`);
+        child.end("SIGKILL");
+        return;
+      }
+      unanswered++;
+      channel.send(MsgType.MSG_NODESVR_HEARTBEAT_PING);
+    }, this.options.heartbeatMs ?? 10_000);
+  }
+
+  /** Every request with a number is answered: the service waits for it without a limit. */
+  private async answer(channel: Channel, request: InvokeRequest): Promise<void> {
+    const { seq, method } = request;
+    let response: Omit<InvokeResponse, "seq">;
+    try {
+      response = { result: await this.options.answer(request) };
+    } catch (error) {
+      this.log.error(`${method} failed`, error);
+      response = { error: toErrorRecord(error) };
+    }
+    if (seq !== undefined) channel.send(MsgType.MSG_NODESVR_INVOKE_RESPONSE, { seq, ...response });
+  }
+}
+
+function once<Args extends unknown[]>(run: (...args: Args) => void): (...args: Args) => void {
+  let hasRun = false;
+  return (...args) => {
+    if (hasRun) return;
+    hasRun = true;
+    run(...args);
+  };
+}

@@ -1,0 +1,133 @@
+import { hostname } from "node:os";
+import type { SessionFields, User } from "@/common/contract/account";
+import type { Events } from "@/common/events";
+import { Logger } from "@/common/logsink";
+import type { Preference } from "@/common/Preference";
+
+/** The names under which the session lies in the preferences and travels to the drive server. */
+const cookieFields = {
+  nimbra_sid: "vlSid",
+  nimbra_uin: "nimbraUin",
+  vl_uin: "vlUin",
+  nimbra_skey: "vlSkey",
+  nimbra_ticket: "vlDataTicket",
+  nimbra_pwd: "vlUinPwd",
+  corpId: "corpId",
+  vid: "vid",
+  vl_hxticket: "vlHxticket",
+} as const satisfies Record<string, keyof SessionFields>;
+
+const cookies = Object.entries(cookieFields);
+
+/** These lie in the local service's store, the secret ones sealed, and never under their own names in the preferences. */
+const userFields: Readonly<Record<keyof User, true>> = {
+  vlUin: true,
+  nimbraUin: true,
+  vlSid: true,
+  vlSkey: true,
+  vlDataTicket: true,
+  vlHxticket: true,
+  vlUinPwd: true,
+  lastTimeLoginCorpId: true,
+  lastTimeLoginVid: true,
+  nickname: true,
+  avatar: true,
+  rootDirectory: true,
+  loginTime: true,
+  isPersonalCorp: true,
+};
+
+/** What a sign-in must have brought before it counts. */
+const neededFields = ["vlSid", "vlUin", "nimbraUin", "vlSkey", "corpId", "vid"] as const;
+
+export type LoginEvents = { loginIn: () => void; loginOut: () => void };
+
+/** What the sign-in state tells the windows. */
+export type LoginAnnouncer = {
+  /** The session has changed; windows read it anew. */
+  cookieChanged(cookies: Readonly<Record<string, unknown>>): void;
+  /** Once in the life of the process: a sign-in is complete. */
+  didLogin(session: SessionFields): void;
+};
+
+/** The session as the shell keeps it for windows, for Halyx, and for the local service over its restarts. */
+export class LoginController implements SessionFields {
+  vlSid = "";
+  vlUin = "";
+  nimbraUin = "";
+  vlSkey = "";
+  vlDataTicket = "";
+  vlUinPwd = "";
+  vlHxticket = "";
+  corpId = "";
+  vid = "";
+  readonly isHalyxAppOnline = true;
+  private readonly log = new Logger("main/common/controller/LoginController");
+  private appDidLogin = false;
+
+  constructor(
+    private readonly preference: Preference,
+    private readonly events: Events<LoginEvents>,
+    private readonly announcer: LoginAnnouncer,
+    private readonly openExternal: (address: string) => Promise<void>,
+  ) {}
+
+  /** Takes up the session of the last run. */
+  async restore(): Promise<void> {
+    for (const [cookie, field] of cookies) this[field] = await this.getCookie({ name: cookie });
+  }
+
+  /** Whether there is a session to go on with; whether the server still knows it is found out by the local service. */
+  get hasLogined(): boolean {
+    return neededFields.every((field) => this[field] !== "");
+  }
+
+  /** Takes session fields, and any further values that requests to the drive server carry. */
+  async setCookie(values: Readonly<Record<string, unknown>> = {}): Promise<void> {
+    for (const [, field] of cookies) {
+      const value = values[field];
+      const isNoTicket = field === "vlHxticket" && value === "NULL";
+      if (!isNoTicket && (typeof value === "string" || typeof value === "number")) this[field] = String(value);
+    }
+    const merged = { ...values, ...Object.fromEntries(cookies.map(([cookie, field]) => [cookie, this[field]])) };
+    for (const [name, value] of Object.entries(merged))
+      if (!Object.hasOwn(userFields, name)) await this.preference.set(name, value, true);
+    this.announcer.cookieChanged(merged);
+    this.announceLogin();
+  }
+
+  async getCookie({ name }: { name: string }): Promise<string> {
+    return String((await this.preference.get<string>(name)) ?? "");
+  }
+
+  /** All stored values that are no records, the shell's other preferences among them: callers leave out what is no cookie. */
+  async getAllCookie(): Promise<Readonly<Record<string, string | number | boolean>>> {
+    const values = Object.entries((await this.preference.getAll()) ?? {});
+    return Object.fromEntries(values.filter(([, value]) => typeof value !== "object")) as Record<string, string>;
+  }
+
+  /** Pages report the end of a sign-in. */
+  emit(event: keyof LoginEvents): void {
+    this.events.emit(event);
+  }
+
+  /** Starts Halyx or brings it forward. */
+  async openHalyxApp(): Promise<void> {
+    try {
+      await this.openExternal("halyx://");
+    } catch (error) {
+      this.log.error("openHalyxApp fail", error);
+    }
+  }
+
+  getLoginDevice(): { platform: string; hostname: string } {
+    return { platform: process.platform, hostname: hostname() };
+  }
+
+  /** Called whenever the session may have become complete. */
+  announceLogin(): void {
+    if (this.appDidLogin || !this.hasLogined) return;
+    this.appDidLogin = true;
+    this.announcer.didLogin(this);
+  }
+}

@@ -1,0 +1,19 @@
+import { buildInfo } from "@/common/packageFacts";
+import type { Preference } from "@/common/Preference";
+
+/**
+ * Whether the program signs in by itself instead of following Halyx. Halyx always counts as installed, so only a build or a
+ * developer's preference turns this on.
+ */
+export class ModeController {
+  constructor(private readonly preference: Preference) {}
+
+  async checkIsStandalongLogin(): Promise<boolean> {
+    const key = "debugIsStandalongLogin";
+    const stored = await this.preference.get<boolean>(key);
+    if (typeof stored === "boolean") return stored;
+    const isForced = buildInfo.isForceStandalongLogin === "true";
+    await this.preference.set(key, isForced);
+    return isForced;
+  }
+}

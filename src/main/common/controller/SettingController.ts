@@ -1,0 +1,34 @@
+import type { Language, ShellModule } from "@/common/contract/shellModules";
+import type { Preference } from "@/common/Preference";
+
+const languages: ReadonlyArray<readonly [Language, readonly string[]]> = [
+  ["zh-CN", ["zh", "zh-cn", "zh_cn"]],
+  ["en", ["en", "en-au", "en-ca", "en-gb", "en-nz", "en-us", "en-za"]],
+  ["zh-TW", ["zh-tw", "zh_tw", "zh-hk", "zh_hk"]],
+];
+
+/** The language and automatic sign-in that the member has chosen. */
+export class SettingController implements ShellModule<"settingController"> {
+  constructor(
+    private readonly preference: Preference,
+    private readonly systemLocale: () => string,
+  ) {}
+
+  setLanguage(language: Language | "systemLanguage"): Promise<void> {
+    return this.preference.set("language", language);
+  }
+
+  async getLanguage(): Promise<Language> {
+    const chosen = await this.preference.get<string>("language");
+    const wanted = (!chosen || chosen === "systemLanguage" ? this.systemLocale() : chosen).toLowerCase();
+    return languages.find(([, names]) => names.includes(wanted))?.[0] ?? "zh-CN";
+  }
+
+  setAutoLogin(on: boolean): Promise<void> {
+    return this.preference.set("autoLoginEnabled", on);
+  }
+
+  async getAutoLogin(): Promise<boolean> {
+    return (await this.preference.get<boolean>("autoLoginEnabled")) ?? true;
+  }
+}
