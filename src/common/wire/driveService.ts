@@ -17,3 +17,14 @@ export const AuthType = { kUnknowAuth: 0, kDownload: 1, kEdit: 2, kManage: 3, kP
 
 /** `head.ret` of a reply whose session has run out. */
 export const outOfSession = -20002;
+
+/** The cookies that carry a session, each with the session field that holds its value. */
+export const sessionCookies = {
+  vl_uin: "vlUin",
+  nimbra_uin: "nimbraUin",
+  nimbra_sid: "vlSid",
+  nimbra_skey: "vlSkey",
+  nimbra_ticket: "vlDataTicket",
+  vl_hxticket: "vlHxticket",
+  nimbra_pwd: "vlUinPwd",
+} as const;
