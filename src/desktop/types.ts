@@ -288,8 +288,8 @@ export interface Cookies {
   get(filter: CookieFilter): Promise<readonly Cookie[]>;
   set(cookie: Cookie & { readonly url: string }): Promise<void>;
   remove(url: string, name: string): Promise<void>;
-  /** The layer's own writes, and the watched names that pages or servers change. */
-  onChanged(handler: (cookie: Cookie, removed: boolean) => void): Undo;
+  /** The layer's own writes at once; what pages and servers write only for the `watched` names, some seconds later. */
+  onChanged(handler: (cookie: Cookie, removed: boolean) => void, watched?: readonly string[]): Undo;
 }
 
 export type SessionRequest = {
@@ -297,7 +297,9 @@ export type SessionRequest = {
   readonly method?: string;
   readonly headers?: Readonly<Record<string, string>>;
   readonly body?: string | Uint8Array | AsyncIterable<Uint8Array>;
+  /** Until the answer begins. */
   readonly timeoutMs?: number;
+  readonly signal?: AbortSignal;
 };
 
 export type SessionResponse = {
@@ -332,7 +334,10 @@ export interface Download {
 export interface Session {
   readonly cookies: Cookies;
   clearStorage(options: { readonly origin: string; readonly storages: readonly string[] }): Promise<void>;
-  userAgent(): string;
+  /** Known once a browser runs. */
+  userAgent(): Promise<string>;
+  /** For all that the session sends from now on, whatever the host. */
+  setUserAgent(text: string): Promise<void>;
   /** Node's own client with this session's cookies and proxy; redirects are not followed. */
   request(request: SessionRequest): Promise<SessionResponse>;
   /** "" for none, "http://host:port" or "socks5://host:port". Takes effect with the next request. */
@@ -340,6 +345,7 @@ export interface Session {
   onProxyLogin(answer: () => Promise<{ readonly username: string; readonly password: string } | undefined>): Undo;
   /** Off with `null`. No answer fails the request; "pass" lets it go out. */
   answerRequests(answer: ((request: PageRequest) => Promise<PageAnswer | "pass" | undefined>) | null): Promise<void>;
+  /** Header names are in lower case. Only requests to these hosts pass through the shell. */
   onRequestHeaders(
     hosts: readonly string[],
     change: (url: string, headers: Readonly<Record<string, string>>) => Readonly<Record<string, string>>,
