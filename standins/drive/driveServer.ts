@@ -1,0 +1,171 @@
+import { createServer, type Server } from "node:https";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import type { Socket } from "node:net";
+import { setTimeout as delay } from "node:timers/promises";
+import { stringify } from "lossless-json";
+import { outOfSession } from "@/common/wire/driveService";
+import type { ServerCertificate } from "../certificates";
+import { Refusal } from "../company/company";
+import type { Faults } from "../faults";
+import type { Journal } from "../journal";
+import { listenOnLoopback } from "../listenOnLoopback";
+import type { Endpoint, Reply, World } from "./endpoint";
+import { notUnderstood, readFields, readPairs } from "./form";
+import { homeEndpoints } from "./home";
+import type { Session } from "./sessions";
+import { signInEndpoints } from "./signIn";
+import { spaceEndpoints } from "./spaces";
+
+const formType = "application/x-www-form-urlencoded";
+const largestFormBytes = 16 * 1024 ** 2;
+
+type Cookies = Readonly<Record<string, string>>;
+
+type Outcome =
+  | { readonly ret: number; readonly refusal: string; readonly reply?: Reply }
+  | { readonly status: number; readonly refusal: string }
+  | "cut"
+  | "silence";
+
+/** The company's drive server: `POST /cgi-bin/<group>/<cgi>`, a form in, `{head: {ret, msg}, body}` out. */
+export class DriveServer {
+  private readonly endpoints: Readonly<Record<string, Endpoint>>;
+  private readonly server: Server;
+  /** A connection can only be reset below its encryption. */
+  private readonly rawSockets = new Map<number, Socket>();
+
+  constructor(
+    private readonly world: World,
+    private readonly journal: Journal,
+    private readonly faults: Faults,
+    { certificate, key }: ServerCertificate,
+  ) {
+    this.endpoints = { ...signInEndpoints(world), ...homeEndpoints(world), ...spaceEndpoints(world) };
+    this.server = createServer({ cert: certificate, key }, (request, response) => {
+      this.handle(request, response).catch((error: unknown) => {
+        if (!response.destroyed) console.error("drive server stand-in:", error);
+        response.destroy();
+      });
+    });
+    this.server.on("connection", (socket: Socket) => {
+      const port = socket.remotePort ?? 0;
+      this.rawSockets.set(port, socket);
+      socket.once("close", () => this.rawSockets.delete(port));
+    });
+  }
+
+  /** Answers the port. */
+  listen(fromPort: number): Promise<number> {
+    return listenOnLoopback(this.server, fromPort);
+  }
+
+  async close(): Promise<void> {
+    const closed = new Promise((resolve) => this.server.close(resolve));
+    this.server.closeAllConnections();
+    await closed;
+  }
+
+  private async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const cookies = readCookies(request.headers.cookie ?? "");
+    const name = new URL(request.url ?? "/", "https://127.0.0.1").pathname.replace(/^\/cgi-bin\//, "");
+    const body = await readBody(request);
+    const session = this.world.sessions.find(cookies);
+    const outcome = (await this.misbehave(name, session)) ?? this.answer(request, name, cookies, body);
+    this.journal.add({
+      peer: "drive",
+      name,
+      vid: session ? String(session.member.vid) : "",
+      sent: formOrText(body),
+      cookies,
+      answer: typeof outcome === "string" ? outcome : "ret" in outcome ? String(outcome.ret) : `status ${outcome.status}`,
+      refusal: typeof outcome === "string" ? "" : outcome.refusal,
+    });
+    if (outcome === "cut") this.rawSockets.get(request.socket.remotePort ?? 0)?.resetAndDestroy();
+    else if (outcome !== "silence") send(response, outcome);
+  }
+
+  /** What a fault makes of the request; nothing when it is answered as usual. */
+  private async misbehave(name: string, session: Session | undefined): Promise<Outcome | undefined> {
+    const misdeed = this.faults.take("drive", name);
+    switch (misdeed?.kind) {
+      case "ret":
+        return { ret: misdeed.ret, refusal: "failed on demand" };
+      case "status":
+        return { status: misdeed.status, refusal: "failed on demand" };
+      case "cut":
+      case "silence":
+        return misdeed.kind;
+      case "delay":
+        await delay(misdeed.delayMs);
+        return undefined;
+      case "runOut":
+        if (session) this.world.sessions.end(session.member);
+        return undefined;
+      case undefined:
+        return undefined;
+    }
+  }
+
+  private answer(request: IncomingMessage, name: string, cookies: Cookies, body: string): Outcome {
+    const endpoint = Object.hasOwn(this.endpoints, name) ? this.endpoints[name] : undefined;
+    if (!endpoint) return { status: 404, refusal: "no such address" };
+    if (request.method !== "POST") return { status: 405, refusal: "only POST is answered here" };
+    const session = this.world.sessions.find(cookies);
+    try {
+      if (endpoint.needsSession && !session) throw new Refusal(outOfSession, "no valid session");
+      if (!request.headers["content-type"]?.startsWith(formType)) throw new Refusal(notUnderstood, `the body is no ${formType}`);
+      const fields = readFields(readPairs(body), endpoint.fields);
+      const corpId = fields["corpid"] ?? fields["corp_id"];
+      if (corpId !== undefined && corpId !== this.world.company.id) throw new Refusal(notUnderstood, "no such company");
+      return { ret: 0, refusal: "", reply: endpoint.answer(fields, session) };
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      return { ret: error.ret, refusal: error.message };
+    }
+  }
+}
+
+function send(response: ServerResponse, outcome: Exclude<Outcome, string>): void {
+  if ("status" in outcome) {
+    response.writeHead(outcome.status, { "content-type": "text/plain" }).end(outcome.refusal);
+    return;
+  }
+  const { ret, refusal, reply } = outcome;
+  for (const [cookie, value] of Object.entries(reply?.cookies ?? {}))
+    response.appendHeader("set-cookie", `${cookie}=${value}; Path=/; Secure; HttpOnly`);
+  const text = stringify({ head: { ret, msg: refusal }, body: reply?.body ?? {} });
+  response.writeHead(200, { "content-type": "application/json; charset=utf-8" }).end(text);
+}
+
+const readCookies = (header: string): Cookies =>
+  Object.fromEntries(
+    header
+      .split(";")
+      .filter((pair) => pair.includes("="))
+      .map((pair) => [pair.slice(0, pair.indexOf("=")).trim(), pair.slice(pair.indexOf("=") + 1).trim()]),
+  );
+
+async function readBody(request: IncomingMessage): Promise<string> {
+  const parts: Buffer[] = [];
+  let sizeBytes = 0;
+  for await (const part of request as AsyncIterable<Buffer>) {
+    sizeBytes += part.length;
+    if (sizeBytes > largestFormBytes) throw new Error("the request is too large");
+    parts.push(part);
+  }
+  return Buffer.concat(parts).toString();
+}
+
+/** For the record: the pairs by name, those that come more than once as lists; a body that is no form as it came. */
+function formOrText(body: string): unknown {
+  try {
+    const fields = new Map<string, string | string[]>();
+    for (const [name, value] of readPairs(body)) {
+      const earlier = fields.get(name);
+      fields.set(name, earlier === undefined ? value : [earlier, value].flat());
+    }
+    return Object.fromEntries(fields);
+  } catch {
+    return body;
+  }
+}

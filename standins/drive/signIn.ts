@@ -1,0 +1,80 @@
+import { FromType, outOfSession } from "@/common/wire/driveService";
+import { Refusal, type Member } from "../company/company";
+import { openEndpoint, type Endpoint, type World } from "./endpoint";
+import { notUnderstood, type Fields } from "./form";
+import type { Session } from "./sessions";
+
+const loginFields = {
+  product: "number",
+  from: "number",
+  vid: "id",
+  st: "text",
+  code: "text",
+  appid: "text",
+  corpid: "id",
+  pwd: "text",
+  redirect_url: "text",
+  platform: "text",
+  token: "text",
+  need_pwd: "flag",
+} as const;
+
+const logoutFields = { func: "number", corpid: "id", vid: "id", pwd: "text", redirect_url: "text" } as const;
+
+export function signInEndpoints({ company, codes, sessions }: World): Record<string, Endpoint> {
+  function findMember(fields: Fields<typeof loginFields>, session: Session | undefined): Member {
+    switch (fields.from) {
+      case FromType.kHalyxPc: {
+        const vid = codes.take(fields.code ?? "");
+        const member = vid === undefined ? undefined : company.member(vid);
+        if (!member) throw new Refusal(notUnderstood, "the sign-in code is unknown, used or too old");
+        return member;
+      }
+      case FromType.kPwd: {
+        const member = sessions.memberOfToken(fields.pwd ?? "");
+        if (!member || member.vid !== fields.vid) throw new Refusal(outOfSession, "the token is not valid for this member");
+        return member;
+      }
+      case FromType.kSid:
+        if (!session) throw new Refusal(outOfSession, "no current session to sign in with");
+        return session.member;
+      default:
+        throw new Refusal(notUnderstood, `no way to sign in: from ${fields.from}`);
+    }
+  }
+
+  return {
+    "disk/login": openEndpoint(loginFields, (fields, current) => {
+      const member = findMember(fields, current);
+      const session = sessions.start(member);
+      const body = {
+        uin: member.vid,
+        vluin: member.vid,
+        vid: member.vid,
+        corpid: company.id,
+        corp_id: company.id,
+        sid: session.sid,
+        skey: session.skey,
+        ticket_key: session.dataTicket,
+        hxticket: session.hostTicket,
+        ...(fields.need_pwd ? { pwd: sessions.giveToken(member) } : {}),
+        is_personal_corp: false,
+      };
+      const cookies = {
+        nimbra_sid: session.sid,
+        nimbra_uin: String(member.vid),
+        nimbra_skey: session.skey,
+        vl_hxticket: session.hostTicket,
+        nimbra_ticket: session.dataTicket,
+      };
+      return { body, cookies };
+    }),
+
+    // Open to a session that has run out: nobody should have to sign in to sign out.
+    "disk/logout": openEndpoint(logoutFields, ({ pwd }, session) => {
+      if (pwd) sessions.forgetToken(pwd);
+      if (session) session.untilMs = 0;
+      return { body: {} };
+    }),
+  };
+}

@@ -1,0 +1,22 @@
+import type { AddressInfo, Server } from "node:net";
+
+const triedPorts = 50;
+
+/** Listens at the first free port from `fromPort` on; 0 lets the system choose. Answers the port. */
+export async function listenOnLoopback(server: Server, fromPort: number): Promise<number> {
+  for (let port = fromPort; ; port++) {
+    try {
+      await new Promise<void>((resolve, reject) => {
+        server.once("error", reject);
+        server.listen(port, "127.0.0.1", () => {
+          server.off("error", reject);
+          resolve();
+        });
+      });
+      return (server.address() as AddressInfo).port;
+    } catch (error) {
+      const isTaken = (error as NodeJS.ErrnoException).code === "EADDRINUSE";
+      if (!isTaken || port === 0 || port >= fromPort + triedPorts) throw error;
+    }
+  }
+}
