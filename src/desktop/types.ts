@@ -397,7 +397,8 @@ export interface SystemShell {
   openExternal(url: string): Promise<void>;
   openPath(path: string): Promise<void>;
   showInFolder(path: string): Promise<void>;
-  fileTypePrograms(extension: string): Promise<ReadonlyArray<{ readonly name: string; readonly command: string }>>;
+  /** Names of the programs that open files of that type, the preferred one first. */
+  fileTypePrograms(extension: string): Promise<readonly string[]>;
   freeDiskBytes(path: string): Promise<number>;
 }
 
@@ -510,9 +511,11 @@ export interface WindowsApi {
   readRegAttributeFromHKLM(key: string, name: string): Promise<string>;
   removeRegAttribute(key: string, name: string): Promise<void>;
   readFileListFromClipBoard(): readonly string[];
-  copyFileListToClipBoard(paths: readonly string[]): Promise<void>;
-  copyFileListToClipBoardMultiType(paths: readonly string[], text: string, format: string): Promise<void>;
-  getFileTypeOpenList(extension: string): Promise<ReadonlyArray<{ readonly name: string; readonly command: string }>>;
-  deleteAllShotcutInDesktop(): Promise<void>;
-  deleteFileHighLevel(path: string): Promise<void>;
+  copyFileListToClipBoard(paths: readonly string[]): Promise<boolean>;
+  /** Puts the text on under the named format as well, when there is one. */
+  copyFileListToClipBoardMultiType(paths: readonly string[], text?: string, format?: string): Promise<boolean>;
+  getFileTypeOpenList(extension: string): Promise<readonly string[]>;
+  deleteAllShotcutInDesktop(face: number): Promise<void>;
+  /** `program` would do it with higher rights on Windows. */
+  deleteFileHighLevel(program: string, path: string): Promise<void>;
 }

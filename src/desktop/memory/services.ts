@@ -1,0 +1,120 @@
+import type { Undo } from "@/common/cleanup";
+import { Events } from "@/common/events";
+import type {
+  AppWindow,
+  CrashReporter,
+  Dialogs,
+  Drag,
+  MessageBoxOptions,
+  OpenDialogOptions,
+  SystemShell,
+  Updater,
+  UpdaterEvents,
+} from "@/desktop/types";
+
+type Shown<Options, Answer> = { readonly owner: AppWindow | null; readonly options: Options; answer(value: Answer): void };
+type Choice = readonly string[] | undefined;
+
+/** Dialogs stay open until the test answers them; an answer prepared beforehand is given at once. */
+export class MemoryDialogs implements Dialogs {
+  readonly opened: Array<Shown<OpenDialogOptions, Choice>> = [];
+  readonly boxes: Array<Shown<MessageBoxOptions, number>> = [];
+  readonly errors: Array<{ readonly title: string; readonly text: string }> = [];
+  readonly preparedChoices: Choice[] = [];
+  readonly preparedButtons: number[] = [];
+
+  open(owner: AppWindow | null, options: OpenDialogOptions): Promise<Choice> {
+    return new Promise((resolve) => {
+      this.opened.push({ owner, options, answer: resolve });
+      if (this.preparedChoices.length > 0) resolve(this.preparedChoices.shift());
+    });
+  }
+
+  messageBox(owner: AppWindow | null, options: MessageBoxOptions): Promise<number> {
+    return new Promise((resolve) => {
+      this.boxes.push({ owner, options, answer: resolve });
+      const prepared = this.preparedButtons.shift();
+      if (prepared !== undefined) resolve(prepared);
+    });
+  }
+
+  errorBox(title: string, text: string): void {
+    this.errors.push({ title, text });
+  }
+}
+
+/** Remembers what it was asked to open. */
+export class MemorySystemShell implements SystemShell {
+  readonly openedAddresses: string[] = [];
+  readonly openedPaths: string[] = [];
+  readonly shownPaths: string[] = [];
+  /** By extension. */
+  readonly programs = new Map<string, readonly string[]>();
+  freeBytes = 100 * 2 ** 30;
+
+  async openExternal(url: string): Promise<void> {
+    this.openedAddresses.push(url);
+  }
+
+  async openPath(path: string): Promise<void> {
+    this.openedPaths.push(path);
+  }
+
+  async showInFolder(path: string): Promise<void> {
+    this.shownPaths.push(path);
+  }
+
+  async fileTypePrograms(extension: string): Promise<readonly string[]> {
+    return this.programs.get(extension) ?? [];
+  }
+
+  async freeDiskBytes(): Promise<number> {
+    return this.freeBytes;
+  }
+}
+
+export class MemoryDrag implements Drag {
+  readonly started: Array<{ readonly window: AppWindow; readonly file: string; readonly icon: string }> = [];
+
+  constructor(readonly native: boolean) {}
+
+  start(window: AppWindow, options: { readonly file: string; readonly icon: string }): void {
+    this.started.push({ window, ...options });
+  }
+}
+
+/** The test emits what a check finds. */
+export class MemoryUpdater implements Updater {
+  feed = "";
+  checks = 0;
+  installs = 0;
+  private readonly events = new Events<UpdaterEvents>();
+
+  setFeed(address: string): void {
+    this.feed = address;
+  }
+
+  async check(): Promise<void> {
+    this.checks++;
+  }
+
+  installAndQuit(): void {
+    this.installs++;
+  }
+
+  on<E extends keyof UpdaterEvents>(name: E, handler: UpdaterEvents[E]): Undo {
+    return this.events.on(name, handler);
+  }
+
+  emit<E extends keyof UpdaterEvents>(name: E, ...args: Parameters<UpdaterEvents[E]>): void {
+    this.events.emit(name, ...args);
+  }
+}
+
+export class MemoryCrashReporter implements CrashReporter {
+  readonly started: Array<Parameters<CrashReporter["start"]>[0]> = [];
+
+  start(options: Parameters<CrashReporter["start"]>[0]): void {
+    this.started.push(options);
+  }
+}
