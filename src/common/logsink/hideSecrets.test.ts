@@ -6,11 +6,23 @@ const hidden = [
   { name: "JSON text", text: `[{"code":"123456","vcode":"v9"},true]`, want: `[{"code":***,"vcode":***},true]` },
   { name: "JSON in JSON", text: `{"params":"[{\\"nimbra_pwd\\":\\"a\\"}]"}`, want: `{"params":"[{\\"nimbra_pwd\\":***}]"}` },
   { name: "a password with marks in it", text: `{"password":"a\\"b,c d"}`, want: `{"password":***}` },
-  { name: "a value cut by the formatter", text: `{params:'{"ticket":"abc[sublog...]',x:1}`, want: `{params:'{"ticket":***[sublog...]',x:1}` },
-  { name: "cookie text", text: "nimbra_sid=s1; nimbra_uin=12; nimbra_skey=k1", want: "nimbra_sid=***; nimbra_uin=12; nimbra_skey=***" },
+  {
+    name: "a value cut by the formatter",
+    text: `{params:'{"ticket":"abc[sublog...]',x:1}`,
+    want: `{params:'{"ticket":***[sublog...]',x:1}`,
+  },
+  {
+    name: "cookie text",
+    text: "nimbra_sid=s1; nimbra_uin=12; nimbra_skey=k1",
+    want: "nimbra_sid=***; nimbra_uin=12; nimbra_skey=***",
+  },
   { name: "a cookie as a pair", text: `{name:'nimbra_sid',value:'s1'}`, want: `{name:'nimbra_sid',value:***}` },
   { name: "a list of cookies", text: `{'set-cookie':['a=b; Path=/'],status:200}`, want: `{'set-cookie':***,status:200}` },
-  { name: "addresses", text: "GET /sse?skey=k%2F1&a=1 http://u:pw@host/?code=77&b", want: "GET /sse?skey=***&a=1 http://u:***@host/?code=***&b" },
+  {
+    name: "addresses",
+    text: "GET /sse?skey=k%2F1&a=1 http://u:pw@host/?code=77&b",
+    want: "GET /sse?skey=***&a=1 http://u:***@host/?code=***&b",
+  },
   { name: "headers", text: "Authorization: Basic dTpw next", want: "Authorization: *** next" },
 ];
 test.each(hidden)("hides $name", ({ text, want }) => expect(hideSecrets(text)).toBe(want));

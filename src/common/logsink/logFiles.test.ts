@@ -1,0 +1,71 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { stripVTControlCharacters } from "node:util";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { log, Logger, setLogSink } from "@/common/logsink";
+import { DailyFiles } from "@/common/logsink/DailyFiles";
+import { openLogFiles } from "@/common/logsink/logFiles";
+
+let root: string;
+beforeEach(() => void (root = mkdtempSync(join(tmpdir(), "nb-log-"))));
+afterEach(() => rmSync(root, { recursive: true }));
+
+const limits = { sizeBytes: 100, days: 10 };
+const read = (folder: string, file: string): string => readFileSync(join(folder, file), "utf8");
+
+test("lines of every process land in the day's file, in order, from info on, without secrets", async () => {
+  const userData = join(root, "data");
+  const folder = join(root, "Quorvane/HalyxLocal/Log");
+  mkdirSync(folder, { recursive: true });
+  new Logger("early").info("written before the files are open");
+
+  const { sink, flush } = openLogFiles(userData);
+  setLogSink(sink, 4242);
+  new Logger("main/index").info("100%s", { vlSkey: "aKey", list: [1, 2, 3] });
+  new Logger("main/index").debug("not written");
+  log("off", "<Vaultry other> ", "[page]:", "relayed");
+  await flush();
+
+  const [file = ""] = readdirSync(join(folder, "NimbraLocalLog"));
+  expect(file).toMatch(/^vaultry\.\d{8}\.log$/);
+  const lines = stripVTControlCharacters(read(join(folder, "NimbraLocalLog"), file))
+    .trim()
+    .split("\n");
+  expect(lines.map((line) => line.replace(/^\[[\d-]+T[\d:.]+ /, "["))).toEqual([
+    expect.stringMatching(/^\[INFO\]<Vaultry\[.+\]-\[.+\] node 4242> {2}\[early\]: written before the files are open$/),
+    expect.stringMatching(/ {2}\[main\/index\]: 100%s \{vlSkey:\*\*\*,list:\[1,2,'\[!!skiplog:1\/3\.\.\.\]'\]\}$/),
+    "[OFF]<Vaultry other>  [page]: relayed",
+  ]);
+});
+
+test("a full file is numbered, and only files of old days are removed", async () => {
+  for (const file of ["vaultry.20200101.log", "vaultry.20200101.2.log", "vaultry.notes.log", "other.20200101.log"])
+    writeFileSync(join(root, file), "");
+  const files = new DailyFiles(root, "vaultry", limits);
+  for (const letter of "abc") {
+    files.write(letter.repeat(120));
+    await files.flush();
+  }
+  const names = readdirSync(root).toSorted();
+  expect(names.map((name) => name.replace(/2\d{7}/, "DAY"))).toEqual([
+    "other.DAY.log",
+    "vaultry.DAY.1.log",
+    "vaultry.DAY.2.log",
+    "vaultry.DAY.log",
+    "vaultry.notes.log",
+  ]);
+  expect(names.slice(1, 4).map((name) => read(root, name)[0])).toEqual(["a", "b", "c"]);
+});
+
+test("a disk that refuses costs lines, not the log", async () => {
+  const folder = join(root, "logs");
+  writeFileSync(folder, "a plain file where the folder should be");
+  const files = new DailyFiles(folder, "vaultry", limits);
+  files.write("lost");
+  await files.flush();
+  rmSync(folder);
+  files.write("kept");
+  await files.flush();
+  expect(read(folder, readdirSync(folder)[0]!)).toBe("\n(1 lines lost: the disk refused them)\nkept\n");
+});
