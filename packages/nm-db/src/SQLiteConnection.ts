@@ -1,0 +1,57 @@
+import { Worker } from "node:worker_threads";
+import type { SQLiteOptions } from "./SQLiteOptions";
+import type { StatementReply, StatementRequest, StatementResult } from "./statement";
+
+type Waiting = { readonly sql: string; resolve(result: StatementResult): void; reject(error: Error): void };
+
+/** One open handle on a database file, in a thread of its own that keeps each statement prepared. */
+export class SQLiteConnection {
+  private readonly worker: Worker;
+  private readonly waiting = new Map<number, Waiting>();
+  private lastId = 0;
+  private lost?: Error;
+
+  constructor(private readonly options: SQLiteOptions) {
+    this.worker = new Worker(options.workerFile, { workerData: { sqliteFilePath: options.sqliteFilePath } });
+    this.worker.unref();
+    this.worker.on("message", (reply: StatementReply) => this.settle(reply));
+    this.worker.on("error", (error) => this.lose(error));
+    this.worker.on("exit", () => this.lose(new Error("the database connection is closed")));
+  }
+
+  get isLost(): boolean {
+    return this.lost !== undefined;
+  }
+
+  /** Runs one statement; a failure carries SQLite's symbolic result code as `code`. */
+  run(sql: string, params: StatementRequest["params"] = [], firstOnly = false): Promise<StatementResult> {
+    return new Promise((resolve, reject) => {
+      if (this.lost) return reject(this.lost);
+      const id = ++this.lastId;
+      this.waiting.set(id, { sql, resolve, reject });
+      this.worker.ref(); // a process must not end between a statement and its answer
+      this.worker.postMessage({ id, sql, params, firstOnly } satisfies StatementRequest);
+    });
+  }
+
+  async close(): Promise<void> {
+    await this.worker.terminate();
+  }
+
+  private settle(reply: StatementReply): void {
+    const call = this.waiting.get(reply.id);
+    this.waiting.delete(reply.id);
+    if (this.waiting.size === 0) this.worker.unref();
+    if (!call) return;
+    if (!("error" in reply)) return call.resolve(reply);
+    const error = Object.assign(new Error(reply.error.message), { code: reply.error.code });
+    this.options.onSqlError(error, call.sql);
+    call.reject(error);
+  }
+
+  private lose(error: Error): void {
+    this.lost ??= error;
+    for (const call of this.waiting.values()) call.reject(this.lost);
+    this.waiting.clear();
+  }
+}

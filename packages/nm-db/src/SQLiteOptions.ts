@@ -1,0 +1,9 @@
+export type SQLiteOptions = {
+  readonly sqliteFilePath: string;
+  /** The most connections, each with its thread, that are opened to the file. */
+  readonly connectionPoolSize: number;
+  /** The built program of a connection's thread, `sqliteWorker`. */
+  readonly workerFile: URL;
+  /** Told of every failed statement, before its caller is. Parameters stay out of it: they may be secrets. */
+  readonly onSqlError: (error: Error & { readonly code?: string }, sql: string) => void;
+};
