@@ -1,8 +1,18 @@
+import { join } from "node:path";
 import type { Cleanup } from "@/common/cleanup";
 import type { ServiceName, ServiceOf } from "@/common/contract/calls";
+import { entryFile } from "@/common/entryFile";
+import { Logger } from "@/common/logsink";
 import type { Preference } from "@/common/Preference";
 import type { Sealer } from "@/common/sealer";
 import type { InvokeShell } from "@/node/lib/invoke";
+import { PublicSQLiteOpenHelper } from "@/node/model/db_model/public_domain_model/PublicSQLiteOpenHelper";
+import { UserController } from "@/node/model/db_model/public_domain_model/User";
+import { CorpManager } from "@/node/service/corp/CorpManager";
+import { LoginAccount } from "@/node/service/login/LoginAccount";
+import { LoginManager } from "@/node/service/login/LoginManager";
+import { RestManager } from "@/node/service/rest/RestManager";
+import { RoomManager } from "@/node/service/room/RoomManager";
 import type { PathRecord } from "@/node/shellapp";
 
 /** What the process gives its services. */
@@ -17,9 +27,31 @@ export type ServiceHost = {
 };
 
 /** The service objects that the invoke route reaches, by the names that callers use. */
-export type Services = { readonly [Name in ServiceName]: ServiceOf<Name> };
+export type Services = { readonly [Name in ServiceName]: ServiceOf<Name> } & {
+  /** Awaited before the process listens: brings back the last sign-in or has the sign-in window opened. Never fails. */
+  readonly LoginManager: { onlyCallOnceInitLoginAccount(): Promise<void> };
+};
 
-/** Builds every service once, with what each needs passed in. */
-export async function createServices(host: ServiceHost): Promise<Services> {
-  throw new Error(`no services yet for ${host.paths.name}`);
+/** Builds every service once, with what each needs passed in. They are ready when the last session is restored or missed. */
+export async function createServices({ paths, invokeShell, sealer, cleanup }: ServiceHost): Promise<Services> {
+  const log = new Logger("node/service/index");
+  const opening = new PublicSQLiteOpenHelper({
+    sqliteFilePath: join(paths.userData, "sqlite3", "public.sqlite"),
+    connectionPoolSize: 4,
+    workerFile: entryFile("sqliteWorker"),
+    onSqlError: ({ code, message }, sql) => log.error(`onSqlError, sql=${sql},code=${code}`, message),
+  }).open();
+  const users = new UserController(opening, sealer);
+  const account = new LoginAccount(users, invokeShell, ({ vlUin, corpId, vid }) => log.info("signed in", { vlUin, corpId, vid }));
+  const rest: RestManager = new RestManager(account, invokeShell, () => login.renewSession());
+  const login = new LoginManager(rest, account, users, invokeShell);
+
+  const [publicStore] = await Promise.all([opening, login.onlyCallOnceInitLoginAccount()]);
+  cleanup.add(() => void publicStore.close());
+  return {
+    LoginManager: login,
+    CorpManager: new CorpManager(rest, account, invokeShell),
+    RoomManager: new RoomManager(rest, account),
+    RestManager: rest,
+  };
 }

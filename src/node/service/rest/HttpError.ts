@@ -1,0 +1,28 @@
+type Details = {
+  readonly ret?: number;
+  readonly code?: string;
+  readonly response?: { readonly status: number };
+  readonly url: string;
+};
+
+/**
+ * A request to the drive service that failed. It holds nothing of the request but its path: headers and body carry the
+ * session, and errors reach the log.
+ */
+export class HttpError extends Error {
+  override readonly name = "HttpError";
+  /** The server's result code, when the server answered with one. */
+  readonly ret?: number;
+  /** The transport's code, such as ECONNRESET. */
+  readonly code?: string;
+  readonly response?: Details["response"];
+  readonly url: string;
+
+  constructor(message: string, { ret, code, response, url }: Details) {
+    super(message);
+    this.ret = ret;
+    this.code = code;
+    this.response = response;
+    this.url = url;
+  }
+}
