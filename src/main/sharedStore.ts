@@ -23,13 +23,12 @@ export class SharedStore {
     });
     channels.on(storeChannel.connect, (from) => this.join(from));
     channels.on(storeChannel.mutationToShell, (from, { type, payload = {} }: StoreMessage) => {
-      if (!from.isOwnPage) return;
       // The mark keeps the change from going back to the page that made it.
       if (typeof payload === "object" && payload !== null) Object.assign(payload, { winId: from.page.id });
       this.commit(type, payload);
     });
-    channels.on(storeChannel.actionToShell, (from, { type, payload }: StoreMessage) => {
-      if (from.isOwnPage && sharedActions.has(type)) void this.store.dispatch(type, payload);
+    channels.on(storeChannel.actionToShell, (_from, { type, payload }: StoreMessage) => {
+      if (sharedActions.has(type)) void this.store.dispatch(type, payload);
     });
   }
 
@@ -42,8 +41,8 @@ export class SharedStore {
     if (sharedMutations.has(type)) this.store.commit(type, payload);
   }
 
-  private join({ page, isOwnPage }: Sender): void {
-    if (!isOwnPage || this.joined.has(page.id)) return;
+  private join({ page }: Sender): void {
+    if (this.joined.has(page.id)) return;
     this.joined.set(page.id, page);
     page.on("destroyed", () => this.joined.delete(page.id));
   }

@@ -3,19 +3,10 @@ import type { SessionFields, User } from "@/common/contract/account";
 import type { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
 import type { Preference } from "@/common/Preference";
+import { sessionCookies } from "@/common/wire/driveService";
 
-/** The names under which the session lies in the preferences and travels to the drive server. */
-const cookieFields = {
-  nimbra_sid: "vlSid",
-  nimbra_uin: "nimbraUin",
-  vl_uin: "vlUin",
-  nimbra_skey: "vlSkey",
-  nimbra_ticket: "vlDataTicket",
-  nimbra_pwd: "vlUinPwd",
-  corpId: "corpId",
-  vid: "vid",
-  vl_hxticket: "vlHxticket",
-} as const satisfies Record<string, keyof SessionFields>;
+/** The names under which the session lies in the preferences. */
+const cookieFields = { ...sessionCookies, corpId: "corpId", vid: "vid" } as const satisfies Record<string, keyof SessionFields>;
 
 const cookies = Object.entries(cookieFields);
 

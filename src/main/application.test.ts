@@ -1,0 +1,147 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, describe, expect, test, vi } from "vitest";
+import { session, startScriptedShell, type ShellOptions } from "@/main/scriptedShell";
+
+const stored = { nimbra_sid: "sid-0", nimbra_uin: "7001", vl_uin: "7001", nimbra_skey: "skey-0", corpId: "11", vid: "22" };
+
+let stop: (() => Promise<void>) | undefined;
+afterEach(() => stop?.());
+
+async function start(options?: ShellOptions) {
+  const shell = await startScriptedShell(options);
+  stop = shell.stop;
+  return shell;
+}
+
+describe("the first sign-in", () => {
+  test("follows Halyx, finishes the sign-in in order and opens the main window alone", async () => {
+    const shell = await start({
+      // The service finds no session and asks for the same sign-in.
+      beforeReady: async (service) => {
+        expect((await service.ask("hasInstanceLoginWindow")).result).toBe(false);
+        void service.ask("openLoginWindow", { from: "onlyCallOnceInitLoginAccount" });
+      },
+    });
+    await shell.started;
+    await shell.desktop.settled();
+    expect(shell.calls).toEqual([
+      "LoginManager.followHalyxLogin",
+      "LoginManager.setLastTimeLoginInfo",
+      "CorpManager.updateCorpLoginTime",
+      "CorpManager.setCorpIdIntoCookie",
+      "CorpManager.getCorpList",
+    ]);
+    expect(shell.pages()).toEqual(["index.html?sid=sid-1"]);
+    expect(shell.desktop.windows.all()[0]?.isVisible()).toBe(true);
+  });
+
+  const failures: ReadonlyArray<{ name: string; page: string } & ShellOptions> = [
+    { name: "the drive is not opened", page: "loginOpenDisk", halyx: { halyx_getVid: { ret: -2 } } },
+    { name: "Halyx has no member", page: "halyxGetVidFail", halyx: { halyx_getVid: { ret: -1 } } },
+    {
+      name: "the drive server refuses",
+      page: "followHalyxLoginFail",
+      service: {
+        "LoginManager.followHalyxLogin": () => {
+          throw new Error("refused");
+        },
+      },
+    },
+    {
+      name: "the server gives no session",
+      page: "followHalyxLoginFail",
+      service: { "LoginManager.followHalyxLogin": () => ({}) },
+    },
+  ];
+  test.each(failures)("says why when $name", async ({ page, ...options }) => {
+    const shell = await start(options);
+    await shell.started;
+    expect(shell.pages()).toEqual([`login.html?from=${page}`]);
+  });
+});
+
+test("with a stored session the main window does not wait for the service", async () => {
+  const shell = await start({ stored, beforeReady: () => new Promise(() => {}) });
+  await shell.started;
+  expect(shell.pages()).toEqual(["index.html?sid=sid-0"]);
+});
+
+test("a session that the service refuses is replaced: its window closes and the sign-in begins anew", async () => {
+  const shell = await start({
+    stored,
+    beforeReady: async (service) => {
+      await shellStarted;
+      await service.ask("closeAllWindows");
+      void service.ask("openLoginWindow", { from: "onlyCallOnceInitLoginAccount" });
+    },
+  });
+  const shellStarted = shell.started;
+  await shell.started;
+  await vi.waitFor(() => expect(shell.pages()).toEqual(["index.html?sid=sid-1"]));
+});
+
+test("after a sign-out the reason is shown, and nobody is signed in again at once", async () => {
+  const shell = await start({ stored });
+  await shell.started;
+  await shell.services[0]?.ask("afterLoginOutFromNodeServer", "beForcedQuit");
+  expect(shell.pages()).toEqual(["login.html?from=beForcedQuit"]);
+  expect(shell.calls).toEqual([]);
+});
+
+test("closing the main window hides it, a second start shows it, quitting closes it and ends the service", async () => {
+  const shell = await start({ stored });
+  await shell.started;
+  await shell.desktop.settled();
+  const [window] = shell.desktop.windows.all();
+  window?.close();
+  expect([window?.isVisible(), window?.isDestroyed()]).toEqual([false, false]);
+  shell.desktop.lock.startAgain();
+  expect(window?.isVisible()).toBe(true);
+  shell.desktop.app.quit();
+  await vi.waitFor(() => expect(shell.desktop.machine.exitCode).toBe(0));
+  expect(window?.isDestroyed()).toBe(true);
+  expect(shell.services[0]?.signals).toEqual(["SIGTERM"]);
+});
+
+test("a start at login shows nothing until the user starts the program", async () => {
+  const shell = await start({ stored, isAutoRun: true });
+  await shell.started;
+  await shell.desktop.settled();
+  expect(shell.desktop.windows.all()[0]?.isVisible()).toBe(false);
+  shell.desktop.lock.startAgain();
+  expect(shell.desktop.windows.all()[0]?.isVisible()).toBe(true);
+});
+
+test("a new session is sealed on the disk, kept for the service, and told to the windows", async () => {
+  const shell = await start({ stored });
+  await shell.started;
+  await shell.services[0]?.ask("setCookie", { ...session, vlHxticket: "NULL" });
+  const file = readFileSync(join(shell.userData, "main_pref.json"), "utf8");
+  for (const secret of [session.vlSid, session.vlSkey, session.vlDataTicket, session.vlUinPwd])
+    expect(file).not.toContain(secret);
+  expect((await shell.services[0]?.ask("getAllCookie", {}))?.result).toMatchObject({
+    nimbra_sid: "sid-1",
+    vl_hxticket: "",
+    corpId: "11",
+  });
+  const [window] = shell.desktop.windows.all();
+  expect(window && shell.desktop.pageOf(window).sent.map(({ channel }) => channel)).toContain("cookieChanged");
+  expect(shell.desktop.published.refreshed).toContain("mainProcessModule.loginAccount");
+});
+
+test("when the service dies it is started again at a port of its own, and pages are told", async () => {
+  const shell = await start({ stored });
+  await shell.started;
+  await vi.waitFor(() => expect(shell.services[0]?.listenerCount("message")).toBe(1));
+  shell.services[0]?.die(null, "SIGKILL");
+  await vi.waitFor(() => expect(shell.services).toHaveLength(2));
+  const [window] = shell.desktop.windows.all();
+  expect(window && shell.desktop.pageOf(window).sent.map(({ channel }) => channel)).toContain("node_svr_restart");
+});
+
+test("only listed functions of the shell can be called", async () => {
+  const shell = await start({ stored });
+  await shell.started;
+  expect((await shell.services[0]?.ask("toString"))?.error).toMatchObject({ message: expect.stringContaining("no function") });
+});

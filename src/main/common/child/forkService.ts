@@ -1,0 +1,37 @@
+import { fork } from "node:child_process";
+import { fileURLToPath } from "node:url";
+import type { ServiceConfig } from "@/common/contract/shellModules";
+import type { App } from "@/desktop/types";
+import type { ServiceChild } from "@/main/common/child/ServiceSupervisor";
+
+/** Starts the local service's process. It ends by itself when the channel to the shell closes. */
+export function forkService(app: App, httpIpcToken: number, shellStartTime: number, config: ServiceConfig): ServiceChild {
+  const paths = {
+    name: app.name,
+    appPath: app.appPath,
+    userData: app.path("userData"),
+    temp: app.path("temp"),
+    exe: app.path("exe"),
+  };
+  const program = new URL("./service.js", process.env["NB_BUILT"] ?? import.meta.url);
+  const child = fork(
+    fileURLToPath(program),
+    [JSON.stringify(paths), JSON.stringify({ forkStartTime: Date.now(), shellStartTime })],
+    {
+      detached: true, // a process group of its own: Ctrl+C reaches only the shell, and the service's children can be ended with it
+      stdio: ["ignore", "ignore", "inherit", "ipc"],
+      env: {
+        ...process.env,
+        ...Object.fromEntries(Object.entries(config).map(([name, port]) => [name, String(port)])),
+        NODE_HTTP_IPC_TOKEN: String(httpIpcToken), // other users can read arguments, but no environment
+      },
+    },
+  );
+  return Object.assign(child, {
+    end(signal: "SIGTERM" | "SIGKILL") {
+      try {
+        if (child.pid) process.kill(signal === "SIGKILL" ? -child.pid : child.pid, signal);
+      } catch {} // gone already
+    },
+  });
+}

@@ -1,0 +1,148 @@
+import type { Invoke } from "@/common/contract/calls";
+import type { ShellModule } from "@/common/contract/shellModules";
+import type { AppWindow, Desktop } from "@/desktop/types";
+import type { LoginController } from "@/main/common/controller/LoginController";
+import { BaseWindowController, faceId } from "@/main/common/controller/WindowController/BaseWindowController";
+import type { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
+import type { NimbraWindowController } from "@/main/nimbra/controller/NimbraWindowController";
+
+const loginId = "login";
+
+/** Why the member has been signed out. The sign-in page says it and waits: nobody wants to be signed in again at once. */
+const signOutScenes: ReadonlySet<string> = new Set([
+  "switchCompany",
+  "beForcedQuit",
+  "beDisbandedCorp",
+  "beDisabledInContact",
+  "beDeletedInContact",
+  "reLogin",
+  "loginOut",
+  "certificateFail",
+  "beSqliteFileIsBroken",
+  "checkContactTicketFail",
+  "netWorkError",
+  "corpListIsNero",
+]);
+
+/** How an attempt to follow Halyx ends: signed in, or with the scene that the sign-in page explains. */
+type Outcome = "signedIn" | "halyxGetVidFail" | "followHalyxLoginFail" | "loginOpenDisk";
+
+export type LoginWindowOptions = {
+  readonly desktop: Desktop;
+  readonly account: LoginController;
+  readonly invoke: Invoke;
+  readonly halyx: Pick<AppConnectionManager, "halyx_getVid">;
+  readonly driveWindows: NimbraWindowController;
+  readonly isStandalone: () => Promise<boolean>;
+  /** Waits until the local service answers. */
+  readonly serviceReady: () => Promise<void>;
+  readonly isAutoRun: () => boolean;
+  readonly onSignedIn: (wasAsked: boolean) => void;
+};
+
+/** Signs the member in as Halyx knows him, and owns the window that is shown when that fails. */
+export class LoginWindowController extends BaseWindowController implements ShellModule<"LoginWindowController"> {
+  private attempt: Promise<Outcome> | undefined;
+
+  constructor(private readonly options: LoginWindowOptions) {
+    super(faceId.drive, options.desktop, options.account);
+  }
+
+  /**
+   * Follows Halyx first, whoever asks: the start, the local service, Halyx itself or the sign-in page. Only a failure, a
+   * sign-out or a company without a drive brings the page up.
+   */
+  async openLoginWindow({ from = "" }: { readonly from?: string } = {}): Promise<string | undefined> {
+    const { account, driveWindows, isStandalone } = this.options;
+    if (from === "" && account.hasLogined && driveWindows.getInstanceMainWindow()) return "vaultryWindowExist";
+    let scene = from;
+    if (!signOutScenes.has(from) && from !== "loginOpenDisk" && !(await isStandalone())) {
+      const outcome = await (this.attempt ??= this.followHalyx().finally(() => (this.attempt = undefined)));
+      if (outcome === "signedIn") return undefined;
+      scene = outcome;
+    }
+    this.showPage(scene);
+    return undefined;
+  }
+
+  closeLoginWindow(): void {
+    this.getInstanceLoginWindow()?.close();
+  }
+
+  getInstanceLoginWindow(): AppWindow | undefined {
+    return this.getWindowByBizId(loginId);
+  }
+
+  hasInstanceLoginWindow(): boolean {
+    return this.getInstanceLoginWindow() !== undefined;
+  }
+
+  focusLoginWindow(): void {
+    const window = this.getInstanceLoginWindow();
+    window?.show();
+    window?.focus();
+  }
+
+  async goBackToLoginWindowAfterloginOut(scene: string): Promise<void> {
+    try {
+      this.options.account.emit("loginOut");
+      if (!this.hasInstanceLoginWindow()) this.options.driveWindows.closeAllWindows();
+      await this.openLoginWindow(signOutScenes.has(scene) ? { from: scene } : {});
+    } catch (error) {
+      this.log.error("goBackToLoginWindowAfterloginOut fail", error);
+    }
+  }
+
+  private async followHalyx(): Promise<Outcome> {
+    await this.options.serviceReady();
+    try {
+      const { ret, data } = await this.options.halyx.halyx_getVid({ timeout: 6_000 });
+      if (ret === -2) return "loginOpenDisk";
+      if (ret !== 0 || !data?.code) return "halyxGetVidFail";
+      return await this.signIn({ code: data.code, vcode: data.vcode ?? "" });
+    } catch (error) {
+      this.log.error("halyx_getVid fail", error);
+      return "halyxGetVidFail";
+    }
+  }
+
+  private async signIn(code: { code: string; vcode: string }): Promise<Outcome> {
+    try {
+      const session = await this.options.invoke("LoginManager.followHalyxLogin", code);
+      if (!session?.vlSid) return "followHalyxLoginFail";
+      await this.goToMainWindow(session.lastTimeLoginCorpId ?? "", session.lastTimeLoginVid ?? "");
+      return "signedIn";
+    } catch (error) {
+      this.log.error("followHalyxLogin fail", error);
+      return "followHalyxLoginFail";
+    }
+  }
+
+  private async goToMainWindow(corpId: string, vid: string): Promise<void> {
+    const { invoke, account, driveWindows, onSignedIn } = this.options;
+    await invoke("LoginManager.setLastTimeLoginInfo", corpId, vid);
+    await invoke("CorpManager.updateCorpLoginTime", corpId);
+    await invoke("CorpManager.setCorpIdIntoCookie", corpId);
+    await invoke("CorpManager.getCorpList", false).catch((error: unknown) => this.log.error("getCorpList err:", error));
+    const bounds = await driveWindows.getMainWindowBounds();
+    account.emit("loginIn");
+    onSignedIn(this.hasInstanceLoginWindow());
+    driveWindows.openMainWindow(bounds);
+    this.closeLoginWindow();
+  }
+
+  /** A window that is open already takes up the new scene. */
+  private showPage(scene: string): void {
+    this.getInstanceLoginWindow()?.close();
+    const query: Record<string, string> = scene ? { from: scene } : {};
+    const window = this.openWindow(
+      "login.html",
+      { id: loginId, width: 400, height: 480, resizable: false, maximizable: false, title: "Nimbra", query },
+      {
+        handleReadyShow: () => {
+          if (!this.options.isAutoRun()) window.show();
+        },
+      },
+    );
+  }
+}

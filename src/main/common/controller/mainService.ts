@@ -1,0 +1,66 @@
+import type { MainServiceCalls } from "@/common/contract/mainService";
+import type { InvokeRequest } from "@/common/ipc/MsgType";
+import type { Desktop } from "@/desktop/types";
+import type { LoginController } from "@/main/common/controller/LoginController";
+import type { SettingController } from "@/main/common/controller/SettingController";
+import type { LoginWindowController } from "@/main/common/controller/WindowController/LoginWindowController";
+import type { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
+import type { NimbraWindowController } from "@/main/nimbra/controller/NimbraWindowController";
+import type { SharedStore } from "@/main/sharedStore";
+
+export type MainServiceParts = {
+  readonly desktop: Desktop;
+  readonly account: LoginController;
+  readonly settings: SettingController;
+  readonly halyx: AppConnectionManager;
+  readonly driveWindows: NimbraWindowController;
+  readonly loginWindow: LoginWindowController;
+  readonly store: Promise<SharedStore>;
+  readonly isStandalone: () => Promise<boolean>;
+  readonly isAutoRun: () => boolean;
+  readonly showFatalError: () => void;
+};
+
+/** What the shell does for the local service. Its own keys are all that can be called. */
+export function createMainService(parts: MainServiceParts): MainServiceCalls {
+  const { desktop, account, settings, halyx, driveWindows, loginWindow, store } = parts;
+  return {
+    "mainService.getCookie": (query) => account.getCookie(query),
+    "mainService.getAllCookie": () => account.getAllCookie(),
+    "mainService.getOldCookie": () => readRoutingCookies(desktop),
+    "mainService.setCookie": (values) => account.setCookie(values),
+    "mainService.halyx_getVid": (options) => halyx.halyx_getVid(options),
+    "mainService.halyx_getHalyxAdminServerConfig": (wantsResult) => halyx.halyx_getHalyxAdminServerConfig(wantsResult),
+    "mainService.halyx_getHalyxProxyConfig": (wantsResult) => halyx.halyx_getHalyxProxyConfig(wantsResult),
+    "mainService.checkIsStandalongLogin": () => parts.isStandalone(),
+    "mainService.getAutoLogin": () => settings.getAutoLogin(),
+    "mainService.getIsAutoRun": () => parts.isAutoRun(),
+    "mainService.hasInstanceLoginWindow": () => loginWindow.hasInstanceLoginWindow(),
+    "mainService.openLoginWindow": async (options) => {
+      await loginWindow.openLoginWindow(options);
+    },
+    "mainService.closeAllWindows": () => driveWindows.closeAllWindows(),
+    "mainService.afterLoginOutFromNodeServer": (scene) => loginWindow.goBackToLoginWindowAfterloginOut(scene),
+    "mainService.statesyncCommit": async (mutation, payload) => (await store).commit(mutation, payload),
+    "mainService.broadcast": (channel, ...args) => broadcast(desktop, channel, ...args),
+    "mainService.openFatalErrorWindow": () => parts.showFatalError(),
+  };
+}
+
+/** Developers' cookies, which lead requests to a test server. */
+async function readRoutingCookies(desktop: Desktop): Promise<ReadonlyArray<{ name: string; value: string }>> {
+  const cookies = await desktop.sessions.default.cookies.get({});
+  return cookies.filter(({ name }) => /tol_lan_|tollan_/.test(name)).map(({ name, value }) => ({ name, value }));
+}
+
+/** Every window hears it, hidden ones too. */
+export function broadcast(desktop: Desktop, channel: string, ...args: unknown[]): void {
+  for (const window of desktop.windows.all()) window.page.send(channel, ...args);
+}
+
+/** Runs the function that the local service names. */
+export function callMainService(calls: MainServiceCalls, { method, params = [] }: InvokeRequest): unknown {
+  if (!Object.hasOwn(calls, method)) throw new Error(`the shell has no function "${method}"`);
+  const call = calls[method as keyof MainServiceCalls] as (...args: readonly unknown[]) => unknown;
+  return call(...params);
+}

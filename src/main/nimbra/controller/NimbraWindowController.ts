@@ -1,0 +1,89 @@
+import type { ShellModule, WindowBounds } from "@/common/contract/shellModules";
+import type { Preference } from "@/common/Preference";
+import type { AppWindow, Desktop } from "@/desktop/types";
+import { BaseWindowController, faceId } from "@/main/common/controller/WindowController/BaseWindowController";
+import type { EventCenter } from "@/main/lib/shellEvents";
+
+const mainId = "main";
+const boundsKey = "mainWindowBounds";
+const saveDelayMs = 500;
+
+export type NimbraWindowOptions = {
+  readonly desktop: Desktop;
+  readonly session: { readonly vlSid: string };
+  readonly preference: Preference;
+  readonly events: EventCenter;
+  /** Started by the system at login: the main window waits, hidden, until somebody asks for it. */
+  readonly isAutoRun: () => boolean;
+};
+
+/** The windows of the drive, first of all its main window. */
+export class NimbraWindowController extends BaseWindowController implements ShellModule<"windowManager"> {
+  private saveTimer: NodeJS.Timeout | undefined;
+
+  constructor(private readonly options: NimbraWindowOptions) {
+    super(faceId.drive, options.desktop, options.session);
+  }
+
+  getInstanceMainWindow(): AppWindow | undefined {
+    return this.getWindowByBizId(mainId);
+  }
+
+  /** Opens the main window, or shows the one there is. */
+  openMainWindow(bounds: WindowBounds = {}): void {
+    const known = this.getInstanceMainWindow();
+    if (known) return this.showOnTop(known);
+    const request = { id: mainId, width: 1080, height: 720, minWidth: 880, minHeight: 580, title: "Nimbra", ...bounds };
+    const window = this.openWindow(
+      "index.html",
+      { ...request, needSidParam: true },
+      {
+        handleReadyShow: () => {
+          if (!this.options.isAutoRun()) this.showOnTop(window);
+        },
+        handleShow: () => this.options.events.emit("main_window_shown"),
+        handleClosed: () => this.options.events.emit("main_window_close"),
+      },
+    );
+    this.setWindowForceHide(mainId, true);
+    for (const event of ["resize", "move"] as const) window.on(event, () => this.saveBoundsSoon(window));
+    this.options.events.emit("main_window_open");
+  }
+
+  /** Those of the last run, moved to where the screen still shows them. */
+  async getMainWindowBounds(): Promise<WindowBounds> {
+    try {
+      const { x, y, width, height } = JSON.parse((await this.options.preference.get<string>(boundsKey)) || "{}") as WindowBounds;
+      if (x === undefined || y === undefined || width === undefined || height === undefined) return {};
+      const screen = this.desktop.screens.primary().size;
+      const fit = (from: number, size: number, space: number): number => (from < 0 || from > space - size ? 0 : from);
+      return { x: fit(x, width, screen.width), y: fit(y, height, screen.height), width, height };
+    } catch {
+      return {};
+    }
+  }
+
+  /** In front of other programs' windows, which a plain "show" is not allowed to leave behind. */
+  private showOnTop(window: AppWindow): void {
+    window.setAlwaysOnTop(true);
+    window.show();
+    window.focus();
+    window.setAlwaysOnTop(false);
+  }
+
+  /** The first change of a burst is written at once, the last one when it is over. */
+  private saveBoundsSoon(window: AppWindow): void {
+    if (!this.saveTimer) this.saveBounds(window);
+    clearTimeout(this.saveTimer);
+    this.saveTimer = setTimeout(() => {
+      this.saveTimer = undefined;
+      this.saveBounds(window);
+    }, saveDelayMs).unref();
+  }
+
+  private saveBounds(window: AppWindow): void {
+    if (window.isDestroyed() || window.isMaximized() || window.isFullScreen()) return;
+    const { x, y, width, height } = window.bounds();
+    void this.options.preference.set(boundsKey, JSON.stringify({ x: Math.max(0, x), y: Math.max(0, y), width, height }));
+  }
+}
