@@ -1,46 +1,81 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
-import { readFile } from "node:fs/promises";
+import { createReadStream } from "node:fs";
+import { realpath, stat } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { extname, join, normalize } from "node:path";
+import { extname, join, normalize, sep } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { text } from "node:stream/consumers";
+import type { SessionRequest, SessionResponse } from "@/desktop/types";
 
 /** Chromium leads this name to the port of our server, so that storage and cached files outlive a change of port. */
 export const ownOrigin = "http://nimbra.localhost";
 const ownHost = new URL(ownOrigin).host;
 
-const contentTypes: Readonly<Record<string, string>> = {
+const pictureTypes: Readonly<Record<string, string>> = {
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".jpeg": "image/jpeg",
+  ".gif": "image/gif",
+  ".webp": "image/webp",
+  ".avif": "image/avif",
+  ".bmp": "image/bmp",
+  ".ico": "image/x-icon",
+  ".svg": "image/svg+xml",
+};
+
+const pageFileTypes: Readonly<Record<string, string>> = {
+  ...pictureTypes,
   ".html": "text/html; charset=utf-8",
   ".js": "text/javascript; charset=utf-8",
   ".css": "text/css; charset=utf-8",
   ".json": "application/json",
-  ".svg": "image/svg+xml",
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".gif": "image/gif",
-  ".webp": "image/webp",
+  ".map": "application/json",
+  ".wasm": "application/wasm",
   ".woff2": "font/woff2",
+  ".woff": "font/woff",
+  ".ttf": "font/ttf",
+  ".mp3": "audio/mpeg",
+  ".mp4": "video/mp4",
 };
+
+/** What comes from outside may be shown and read, but is never a page of ours, even when someone opens its address. */
+const foreign = { "content-security-policy": "sandbox", "x-content-type-options": "nosniff" };
+
+const forwardedRequestHeaders = ["content-type", "content-length", "accept", "range"];
+const droppedAnswerHeaders = new Set(["set-cookie", "connection", "keep-alive", "transfer-encoding", ...Object.keys(foreign)]);
 
 /** Text in, text out: the bridge knows what they mean. */
 export type BlockingCall = (body: string) => Promise<string>;
+
+export type OwnPagesOptions = {
+  /** The built pages. */
+  readonly pagesFolder: string;
+  /** Pages may show the pictures below these folders. */
+  readonly localFolders: () => readonly string[];
+  /** Asks a server in the name of the default session. */
+  readonly request: (request: SessionRequest) => Promise<SessionResponse>;
+  readonly reportFault: (error: unknown) => void;
+};
 
 /** The server of the program's own pages on 127.0.0.1. Only browser processes of ours hold the cookie that opens it. */
 export class OwnPages {
   /** Set in every browser process before its first page loads. */
   readonly guard = { name: "guard", value: randomBytes(24).toString("base64url") } as const;
   blockingCall: BlockingCall | undefined;
+  forwardedHosts: ReadonlySet<string> = new Set();
   private readonly server = createServer((request, response) => {
     this.answer(request, response).catch((error: unknown) => {
-      this.reportFault(error);
-      if (!response.headersSent) response.writeHead(500);
-      response.end();
+      if (response.destroyed) return; // the page no longer waits
+      this.options.reportFault(error);
+      if (response.headersSent) response.destroy();
+      else response.writeHead(500).end();
     });
   });
 
-  constructor(
-    private readonly pagesFolder: string,
-    private readonly reportFault: (error: unknown) => void,
-  ) {}
+  constructor(private readonly options: OwnPagesOptions) {
+    this.server.requestTimeout = 0; // a long upload is no fault
+  }
 
   async listen(): Promise<number> {
     await new Promise<void>((resolve, reject) => {
@@ -56,16 +91,14 @@ export class OwnPages {
   }
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    if (!this.isFromOwnPage(request)) {
-      response.writeHead(403).end();
-      return;
-    }
-    const path = decodeURIComponent(new URL(request.url ?? "/", ownOrigin).pathname);
-    if (path === "/_sync" && this.blockingCall) {
-      response.end(await this.blockingCall(await readText(request)));
-      return;
-    }
-    await this.sendPageFile(path, response);
+    if (!this.isFromOwnPage(request)) return refuse(response, 403);
+    const { pathname, search } = new URL(request.url ?? "/", ownOrigin);
+    const [, area, rest = ""] = /^\/(_local|~|_sync)(\/.*)?$/.exec(pathname) ?? [];
+    if (area === "~") return this.forward(rest, search, request, response);
+    if (area === "_sync") return this.answerBlocked(request, response);
+    const path = decoded(area ? rest : pathname);
+    if (path === undefined) return refuse(response, 400);
+    return area ? this.sendPicture(path, request, response) : this.sendPageFile(path, request, response);
   }
 
   private isFromOwnPage(request: IncomingMessage): boolean {
@@ -77,20 +110,94 @@ export class OwnPages {
     });
   }
 
-  private async sendPageFile(path: string, response: ServerResponse): Promise<void> {
-    const name = /^\/([\w-]+)\.(html|js|css)$/.exec(path)?.[1];
-    const file = join(this.pagesFolder, name ? `pages/${name}${path}` : normalize(path));
-    const content = await readFile(file).catch(() => undefined);
-    if (!content) {
-      response.writeHead(404).end();
-      return;
-    }
-    response.writeHead(200, { "content-type": contentTypes[extname(file)] ?? "application/octet-stream" }).end(content);
+  private async answerBlocked(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (!this.blockingCall) return refuse(response, 404);
+    response.end(await this.blockingCall(await text(request)));
+  }
+
+  /** A window page is asked for by its plain name, and lies in a folder of that name. */
+  private async sendPageFile(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const [, page] = /^\/([\w-]+)\.(html|js|css)$/.exec(path) ?? [];
+    const file = join(this.options.pagesFolder, page ? `pages/${page}${path}` : normalize(path));
+    const type = pageFileTypes[extname(file)] ?? "application/octet-stream";
+    // The build writes a hash into the name of everything below "assets".
+    const caching = path.startsWith("/assets/") ? "max-age=31536000, immutable" : "no-cache";
+    await sendFile(file, { "content-type": type, "cache-control": caching }, request, response);
+  }
+
+  private async sendPicture(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const file = await realpath(path).catch(() => undefined);
+    const type = file && pictureTypes[extname(file).toLowerCase()];
+    if (!type || !(await this.isListed(file))) return refuse(response, 404);
+    return sendFile(file, { "content-type": type, "cache-control": "no-cache", ...foreign }, request, response);
+  }
+
+  private async isListed(file: string): Promise<boolean> {
+    const folders = await Promise.all(this.options.localFolders().map((folder) => realpath(folder).catch(() => undefined)));
+    return folders.some((folder) => folder !== undefined && file.startsWith(folder.endsWith(sep) ? folder : folder + sep));
+  }
+
+  /** "/<host>/…": own pages reach the company's servers as if they were of one origin. */
+  private async forward(rest: string, search: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const [, host = "", path = "/"] = /^\/([^/]+)(\/.*)?$/.exec(rest) ?? [];
+    if (!this.forwardedHosts.has(host)) return refuse(response, 403);
+    const url = `https://${host}${path}${search}`;
+    const aborting = new AbortController();
+    response.once("close", () => aborting.abort());
+    const hasBody = request.headers["content-length"] !== undefined || request.headers["transfer-encoding"] !== undefined;
+    const answer = await this.options
+      .request({
+        url,
+        method: request.method ?? "GET",
+        headers: pick(request.headers, forwardedRequestHeaders),
+        signal: aborting.signal,
+        ...(hasBody ? { body: request } : {}),
+      })
+      .catch(() => undefined);
+    if (!answer) return refuse(response, 502);
+    const kept = Object.entries(answer.headers).filter(([name]) => !droppedAnswerHeaders.has(name));
+    const location = answer.headers["location"];
+    const moved = typeof location === "string" ? { location: this.ownAddress(new URL(location, url)) } : {};
+    response.writeHead(answer.statusCode, { ...Object.fromEntries(kept), ...moved, ...foreign });
+    return pipeline(answer.body, response);
+  }
+
+  /** Where a page finds what a forwarded host has moved. */
+  private ownAddress(url: URL): string {
+    const isForwarded = url.protocol === "https:" && this.forwardedHosts.has(url.host);
+    return isForwarded ? `/~/${url.host}${url.pathname}${url.search}` : url.href;
   }
 }
 
-async function readText(request: IncomingMessage): Promise<string> {
-  const parts: Buffer[] = [];
-  for await (const part of request) parts.push(part as Buffer);
-  return Buffer.concat(parts).toString("utf8");
+async function sendFile(
+  file: string,
+  headers: Readonly<Record<string, string>>,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
+  const found = await stat(file).catch(() => undefined);
+  if (!found?.isFile()) return refuse(response, 404);
+  const etag = `"${found.mtimeMs}-${found.size}"`;
+  if (request.headers["if-none-match"] === etag) {
+    response.writeHead(304, { ...headers, etag }).end();
+    return;
+  }
+  response.writeHead(200, { ...headers, etag, "content-length": found.size });
+  await pipeline(createReadStream(file), response);
+}
+
+function refuse(response: ServerResponse, status: number): void {
+  response.writeHead(status).end();
+}
+
+function decoded(path: string): string | undefined {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return undefined;
+  }
+}
+
+function pick(headers: IncomingMessage["headers"], names: readonly string[]): Record<string, string> {
+  return Object.fromEntries(names.flatMap((name) => (typeof headers[name] === "string" ? [[name, headers[name]]] : [])));
 }

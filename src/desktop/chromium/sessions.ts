@@ -1,7 +1,13 @@
 import { join } from "node:path";
-import type { Undo } from "@/common/cleanup";
 import { BrowserProcess, type Preparer } from "@/desktop/chromium/browserProcess";
+import type { Target } from "@/desktop/chromium/devTools";
+import type { AskSavePath } from "@/desktop/chromium/downloads";
 import { type BlockingCall, OwnPages, ownOrigin } from "@/desktop/chromium/ownPages";
+import { loginAddress, Relay } from "@/desktop/chromium/relay";
+import { type HostResolver, Route } from "@/desktop/chromium/route";
+import { ServerTrust } from "@/desktop/chromium/serverTrust";
+import { ChromiumSession } from "@/desktop/chromium/session";
+import type { Sessions } from "@/desktop/types";
 
 export type SessionsOptions = {
   /** One profile folder a partition is kept below it. */
@@ -18,7 +24,8 @@ export type SessionsOptions = {
   /** Own pages may show the pictures below these folders. Asked at each request: they change with the account. */
   readonly localFolders: () => readonly string[];
   /** Leads a host to another address; for tests. */
-  readonly resolveHost?: (host: string, port: number) => { readonly host: string; readonly port: number };
+  readonly resolveHost?: HostResolver;
+  readonly askSavePath: AskSavePath;
   readonly reportFault: (error: unknown) => void;
   /** Puts the start of a process in line with the opening of windows. */
   readonly startProcess: (start: () => Promise<BrowserProcess>) => Promise<BrowserProcess>;
@@ -26,22 +33,42 @@ export type SessionsOptions = {
 
 export const defaultPartition = "default";
 
+type Running = { readonly session: ChromiumSession; readonly user: string; process: Promise<BrowserProcess> | undefined };
+
 /** One browser process and profile for each partition, started when first needed. */
-export class ChromiumSessions {
-  private readonly processes = new Map<string, Promise<BrowserProcess>>();
+export class ChromiumSessions implements Sessions {
+  private readonly partitions = new Map<string, Running>();
   private readonly preparers: Preparer[] = [];
+  private readonly trust = new ServerTrust();
+  private readonly relay = new Relay(this.trust);
   private readonly ownPages: OwnPages;
-  private readonly ownPagesPort: Promise<number>;
+  private readonly ports: Promise<readonly [ownPages: number, relay: number]>;
+  private plainUserAgent: string | undefined;
 
   constructor(private readonly options: SessionsOptions) {
-    this.ownPages = new OwnPages(options.pagesFolder, options.reportFault);
-    this.ownPagesPort = this.ownPages.listen();
+    this.ownPages = new OwnPages({ ...options, request: (request) => this.default.request(request) });
+    this.ports = Promise.all([this.ownPages.listen(), this.relay.listen()]);
+  }
+
+  get default(): ChromiumSession {
+    return this.named(defaultPartition);
+  }
+
+  named(partition: string): ChromiumSession {
+    return this.partition(partition).session;
+  }
+
+  trustCompany(server: { readonly base: string; readonly caFile: string } | null): void {
+    this.trust.setCompany(server);
+  }
+
+  forwardTo(hosts: readonly string[]): void {
+    this.ownPages.forwardedHosts = new Set(hosts);
   }
 
   /** Holds for every page, frame and worker that starts later, whatever its partition. */
-  addPreparer(preparer: Preparer): Undo {
+  addPreparer(preparer: Preparer): void {
     this.preparers.push(preparer);
-    return () => this.preparers.splice(this.preparers.indexOf(preparer), 1);
   }
 
   /** Answers what a page asks at "/_sync" while it blocks. */
@@ -51,41 +78,84 @@ export class ChromiumSessions {
 
   /** Started at the first call; a process that has gone is started anew at the next one. */
   process(partition: string = defaultPartition): Promise<BrowserProcess> {
-    const known = this.processes.get(partition);
-    if (known) return known;
-    const started = this.start(partition);
-    this.processes.set(partition, started);
+    const running = this.partition(partition);
+    if (running.process) return running.process;
+    const started = this.start(partition, running);
     const forget = (): void => {
-      if (this.processes.get(partition) === started) this.processes.delete(partition);
+      if (running.process === started) running.process = undefined;
     };
     started.then((process) => process.onGone(forget), forget);
-    return started;
+    return (running.process = started);
   }
 
   async close(): Promise<void> {
-    await Promise.allSettled([...this.processes.values()].map(async (process) => (await process).close()));
+    const processes = [...this.partitions.values()].map(({ process }) => process);
+    await Promise.allSettled(processes.map(async (process) => (await process)?.close()));
     this.ownPages.close();
+    this.relay.close();
   }
 
-  private async start(partition: string): Promise<BrowserProcess> {
+  private partition(name: string): Running {
+    const known = this.partitions.get(name);
+    if (known) return known;
+    const user = encodeURIComponent(name).replaceAll(".", "%2E"); // also the name of the profile's folder
+    const route = new Route(this.trust, this.options.resolveHost ?? ((host, port) => ({ host, port })));
+    this.relay.addSession(user, route);
+    const session = new ChromiumSession({
+      ...this.options,
+      route,
+      browser: () => this.process(name),
+      plainUserAgent: () => this.readUserAgent(),
+      profile: join(this.options.profilesFolder, user),
+    });
+    const running = { session, user, process: undefined };
+    this.partitions.set(name, running);
+    return running;
+  }
+
+  private async start(partition: string, { session, user }: Running): Promise<BrowserProcess> {
     const { profilesFolder, debugPages, reportFault } = this.options;
-    const ownPagesPort = await this.ownPagesPort;
-    const process = await this.options.startProcess(() =>
-      BrowserProcess.start(
-        {
-          ...this.options,
-          profile: join(profilesFolder, encodeURIComponent(partition)),
-          debugPages: debugPages && partition === defaultPartition,
-          ownPagesPort,
-          relayPort: 9,
-          relayKeyHash: "",
-        },
-        this.preparers,
-        reportFault,
-      ),
-    );
-    const guard = { ...this.ownPages.guard, url: ownOrigin, httpOnly: true, sameSite: "Strict" } as const;
-    await process.anchor.send("Network.setCookie", guard);
+    const [ownPagesPort, relayPort] = await this.ports;
+    const browserOptions = {
+      ...this.options,
+      profile: join(profilesFolder, user),
+      debugPages: debugPages && partition === defaultPartition,
+      ownPagesPort,
+      relayPort,
+      relayKeyHash: this.relay.certificate.keyHash,
+    };
+    const prepare: Preparer = (target) => [...session.prepare(target), ...this.preparers.flatMap((preparer) => preparer(target))];
+    const process = await this.options.startProcess(() => BrowserProcess.start(browserOptions, [prepare], reportFault));
+    const { anchor } = process;
+    session.pausedRequests.forget(anchor);
+    const login = logIn(anchor, user, this.relay.password);
+    login.catch((error: unknown) => anchor.isDetached() || reportFault(error));
+    this.relay.expectLogin(login); // own pages do not wait for it
+    await session.follow(process);
+    await anchor.send("Network.setCookie", { ...this.ownPages.guard, url: ownOrigin, httpOnly: true, sameSite: "Strict" });
     return process;
   }
+
+  /** Without a display Chromium says so in its name; servers need not know. */
+  private async readUserAgent(): Promise<string> {
+    if (this.plainUserAgent !== undefined) return this.plainUserAgent;
+    const { userAgent } = await (await this.process()).browser.send("Browser.getVersion");
+    return (this.plainUserAgent = userAgent.replace("Headless", ""));
+  }
+}
+
+/** Once for each browser process, which remembers it for all its pages, workers and web sockets. */
+async function logIn(anchor: Target, username: string, password: string): Promise<void> {
+  const undoLogin = anchor.on("Fetch.authRequired", ({ requestId }) => {
+    const authChallengeResponse = { response: "ProvideCredentials", username, password } as const;
+    anchor.send("Fetch.continueWithAuth", { requestId, authChallengeResponse }).catch(() => {}); // the call below fails then
+  });
+  const undoPause = anchor.on("Fetch.requestPaused", ({ requestId }) => {
+    anchor.send("Fetch.continueRequest", { requestId }).catch(() => {});
+  });
+  const asked = anchor.send("Fetch.enable", { patterns: [{ urlPattern: `${loginAddress}*` }], handleAuthRequests: true });
+  await Promise.all([asked, anchor.run(`fetch("${loginAddress}", { mode: "no-cors" }).then(() => {})`)]);
+  await anchor.send("Fetch.disable");
+  undoLogin();
+  undoPause();
 }

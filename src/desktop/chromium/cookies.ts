@@ -1,0 +1,103 @@
+import type { Protocol } from "devtools-protocol";
+import type { Undo } from "@/common/cleanup";
+import { Events } from "@/common/events";
+import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
+import type { Cookie, CookieFilter, Cookies } from "@/desktop/types";
+
+const compareEveryMs = 3_000;
+
+/** The cookies of one session's browser process, read and written through its anchor. */
+export class BrowserCookies implements Cookies {
+  private readonly events = new Events<{ changed: (cookie: Cookie, removed: boolean) => void }>();
+  private readonly watched: string[] = [];
+  private seen: ReadonlyMap<string, Cookie> | undefined;
+  private running: BrowserProcess | undefined;
+
+  constructor(
+    private readonly browser: () => Promise<BrowserProcess>,
+    private readonly reportFault: (error: unknown) => void,
+  ) {}
+
+  async get({ url, name, domain, sessionOnly }: CookieFilter): Promise<readonly Cookie[]> {
+    const { anchor } = await this.browser();
+    const { cookies } = await (url ? anchor.send("Network.getCookies", { urls: [url] }) : anchor.send("Storage.getCookies"));
+    const suffix = domain === undefined ? "" : `.${domain.replace(/^\./, "")}`;
+    return cookies
+      .filter((cookie) => name === undefined || cookie.name === name)
+      .filter((cookie) => `.${cookie.domain}`.endsWith(suffix))
+      .filter((cookie) => !sessionOnly || cookie.session)
+      .map(toCookie);
+  }
+
+  /** What a request to that address carries. */
+  async headerFor(url: string): Promise<string> {
+    const cookies = await this.get({ url });
+    return cookies.map(({ name, value }) => `${name}=${value}`).join("; ");
+  }
+
+  async set(cookie: Cookie & { readonly url: string }): Promise<void> {
+    const { expiresMs, ...parameters } = cookie;
+    const { anchor } = await this.browser();
+    const expires = expiresMs === undefined ? {} : { expires: expiresMs / 1000 };
+    const { success } = await anchor.send("Network.setCookie", { ...parameters, ...expires });
+    if (!success) throw new Error(`the browser refused the cookie "${cookie.name}" for ${new URL(cookie.url).origin}`);
+    await this.report(cookie, false);
+  }
+
+  async remove(url: string, name: string): Promise<void> {
+    const removed = await this.get({ url, name });
+    await (await this.browser()).anchor.send("Network.deleteCookies", { url, name });
+    for (const cookie of removed) await this.report(cookie, true);
+  }
+
+  onChanged(handler: (cookie: Cookie, removed: boolean) => void, watched: readonly string[] = []): Undo {
+    this.watched.push(...watched);
+    void this.compare();
+    return this.events.on("changed", handler);
+  }
+
+  /** Chromium tells of no change: while it runs, the watched names are compared from time to time. */
+  async follow(process: BrowserProcess): Promise<void> {
+    if (!this.running) await this.removeLeftOver(process);
+    this.running = process;
+    this.seen = undefined; // what a new process holds at its start is no change
+    const timer = setInterval(() => void this.compare(), compareEveryMs);
+    process.onGone(() => clearInterval(timer));
+    await this.compare();
+  }
+
+  /** After a hard end the cookies of that run's session may still be there. */
+  private async removeLeftOver({ anchor }: BrowserProcess): Promise<void> {
+    const { cookies } = await anchor.send("Storage.getCookies");
+    const leftOver = cookies.filter(({ session }) => session);
+    await Promise.all(leftOver.map(({ name, domain, path }) => anchor.send("Network.deleteCookies", { name, domain, path })));
+  }
+
+  private async report(cookie: Cookie, removed: boolean): Promise<void> {
+    if (this.watched.includes(cookie.name)) await this.compare();
+    else this.events.emit("changed", cookie, removed);
+  }
+
+  private async compare(): Promise<void> {
+    const { running, watched } = this;
+    if (!running || watched.length === 0) return;
+    try {
+      const { cookies } = await running.anchor.send("Storage.getCookies");
+      const found = new Map(
+        cookies.filter(({ name }) => watched.includes(name)).map((cookie) => [keyOf(cookie), toCookie(cookie)]),
+      );
+      const before = this.seen ?? found;
+      this.seen = found;
+      for (const [key, cookie] of before) if (!found.has(key)) this.events.emit("changed", cookie, true);
+      for (const [key, cookie] of found) if (before.get(key)?.value !== cookie.value) this.events.emit("changed", cookie, false);
+    } catch (error) {
+      if (!running.anchor.isDetached()) this.reportFault(error);
+    }
+  }
+}
+
+const keyOf = (cookie: Protocol.Network.Cookie): string => `${cookie.domain} ${cookie.path} ${cookie.name}`;
+
+function toCookie({ name, value, domain, path, secure, httpOnly, session, expires }: Protocol.Network.Cookie): Cookie {
+  return { name, value, domain, path, secure, httpOnly, ...(session ? {} : { expiresMs: expires * 1000 }) };
+}

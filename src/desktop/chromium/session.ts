@@ -1,0 +1,140 @@
+import type { ClientRequest, IncomingMessage } from "node:http";
+import { join } from "node:path";
+import { pipeline, Readable } from "node:stream";
+import type { Undo } from "@/common/cleanup";
+import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
+import { BrowserCookies } from "@/desktop/chromium/cookies";
+import type { Target } from "@/desktop/chromium/devTools";
+import { type AskSavePath, Downloads } from "@/desktop/chromium/downloads";
+import { PausedRequests } from "@/desktop/chromium/pausedRequests";
+import { AnsweredRequests, ChangedHeaders } from "@/desktop/chromium/requestRules";
+import type { Route } from "@/desktop/chromium/route";
+import type { Download, Session, SessionRequest, SessionResponse } from "@/desktop/types";
+
+export type SessionParts = {
+  readonly route: Route;
+  /** Starts the session's browser process when it does not run. */
+  readonly browser: () => Promise<BrowserProcess>;
+  /** What a browser calls itself unless told otherwise. */
+  readonly plainUserAgent: () => Promise<string>;
+  readonly profile: string;
+  readonly askSavePath: AskSavePath;
+  readonly reportFault: (error: unknown) => void;
+};
+
+/** One partition: what its pages keep, and how they and the shell reach the network. */
+export class ChromiumSession implements Session {
+  readonly cookies: BrowserCookies;
+  readonly pausedRequests: PausedRequests;
+  private readonly downloads: Downloads;
+  private readonly answers = new AnsweredRequests();
+  private readonly headers = new ChangedHeaders();
+  private readonly targets = new Set<Target>();
+  private ownUserAgent: string | undefined;
+
+  constructor(private readonly parts: SessionParts) {
+    const { browser, profile, askSavePath, reportFault } = parts;
+    this.cookies = new BrowserCookies(browser, reportFault);
+    this.pausedRequests = new PausedRequests([this.answers, this.headers], reportFault);
+    this.downloads = new Downloads(
+      join(profile, "Unfinished downloads"),
+      (request) => this.request(request),
+      askSavePath,
+      reportFault,
+    );
+  }
+
+  /** Sent to each page, frame and worker of the session before it runs. */
+  prepare(target: Target): Array<Promise<unknown>> {
+    this.targets.add(target);
+    target.onDetached(() => this.targets.delete(target));
+    return [...this.pausedRequests.prepare(target), ...this.nameBrowser(target)];
+  }
+
+  /** A browser process of the session has started. */
+  async follow(process: BrowserProcess): Promise<void> {
+    await Promise.all([this.cookies.follow(process), this.downloads.follow(process)]);
+  }
+
+  async clearStorage({ origin, storages }: { readonly origin: string; readonly storages: readonly string[] }): Promise<void> {
+    const { anchor } = await this.parts.browser();
+    await anchor.send("Storage.clearDataForOrigin", { origin, storageTypes: storages.join(",") });
+  }
+
+  async userAgent(): Promise<string> {
+    return this.ownUserAgent ?? this.parts.plainUserAgent();
+  }
+
+  async setUserAgent(text: string): Promise<void> {
+    this.ownUserAgent = text;
+    await Promise.all([...this.targets].flatMap((target) => this.nameBrowser(target)));
+  }
+
+  async request({ url, method = "GET", headers = {}, body, timeoutMs, signal }: SessionRequest): Promise<SessionResponse> {
+    const [cookie, userAgent] = await Promise.all([this.cookies.headerFor(url), this.userAgent()]);
+    const given = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
+    const all = this.headers.apply(url, { "user-agent": userAgent, ...(cookie ? { cookie } : {}), ...given });
+    const request = await this.parts.route.request(new URL(url), { method, headers: all, ...(signal ? { signal } : {}) });
+    const answer = await exchange(request, body, timeoutMs);
+    return { statusCode: answer.statusCode ?? 0, headers: answer.headers, body: answer };
+  }
+
+  async setProxy(options: { readonly rules: string; readonly bypass: string }): Promise<void> {
+    this.parts.route.setProxy(options);
+  }
+
+  onProxyLogin(answer: Parameters<Session["onProxyLogin"]>[0]): Undo {
+    const { route } = this.parts;
+    route.proxyLogin = answer;
+    return () => {
+      if (route.proxyLogin === answer) route.proxyLogin = undefined;
+    };
+  }
+
+  async answerRequests(answer: Parameters<Session["answerRequests"]>[0]): Promise<void> {
+    this.answers.answer = answer;
+    await this.pausedRequests.updateAll();
+  }
+
+  onRequestHeaders(...[hosts, change]: Parameters<Session["onRequestHeaders"]>): Undo {
+    const undo = this.headers.add({ hosts, change });
+    const update = (): void => void this.pausedRequests.updateAll().catch(this.parts.reportFault);
+    update();
+    return () => {
+      undo();
+      update();
+    };
+  }
+
+  onDownload(handler: (download: Download) => void): Undo {
+    return this.downloads.onBegun(handler);
+  }
+
+  /** Saves what the address answers; the outcome comes through `onDownload`. */
+  download(url: string): void {
+    void this.downloads.start(url).catch(this.parts.reportFault);
+  }
+
+  private nameBrowser(target: Target): Array<Promise<unknown>> {
+    const userAgent = this.ownUserAgent;
+    if (userAgent === undefined) return [];
+    const isWorker = target.info.type.endsWith("worker");
+    return [target.send(isWorker ? "Network.setUserAgentOverride" : "Emulation.setUserAgentOverride", { userAgent })];
+  }
+}
+
+/** Sends the body and waits for the beginning of the answer. */
+function exchange(request: ClientRequest, body: SessionRequest["body"], timeoutMs: number | undefined): Promise<IncomingMessage> {
+  return new Promise((resolve, reject) => {
+    const expire = (): void => void request.destroy(new Error(`timeout of ${timeoutMs}ms exceeded`));
+    const limit = timeoutMs === undefined ? undefined : setTimeout(expire, timeoutMs);
+    request.on("error", reject);
+    request.once("close", () => clearTimeout(limit));
+    request.once("response", (answer) => {
+      clearTimeout(limit);
+      resolve(answer);
+    });
+    if (body === undefined || typeof body === "string" || body instanceof Uint8Array) request.end(body);
+    else pipeline(Readable.from(body, { objectMode: false }), request, () => {}); // a failure arrives as the request's
+  });
+}
