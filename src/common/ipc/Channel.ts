@@ -19,10 +19,13 @@ export class Channel {
     link.on("message", this.receive);
   }
 
-  /** Never fails because the other side has gone: whoever waits for it learns of that by the process's end. */
-  send(type: MsgType, data?: unknown): void {
+  /**
+   * Never fails because the other side has gone: whoever waits for it learns of that by the process's end.
+   * `done` runs when the message has left, or can't.
+   */
+  send(type: MsgType, data?: unknown, done: () => void = () => {}): void {
     // Without a callback a closed channel raises an uncaught error, whose log line is sent here again, for ever.
-    this.link.send?.({ type, data }, undefined, undefined, () => {});
+    this.link.send?.({ type, data }, undefined, undefined, done);
   }
 
   on<Data>(type: MsgType, handler: (data: Data) => void): void {

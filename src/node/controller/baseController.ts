@@ -1,0 +1,38 @@
+import type { Context } from "koa";
+import { InvokeError } from "@/common/invoke/Error";
+import { Logger } from "@/common/logsink";
+
+/** The fields of a call, texts as a form brings them. */
+export type CallFields = Readonly<
+  Partial<Record<"method" | "params" | "httpIpcToken" | "requestTime" | "withoutRemoteAwait" | "skey", string>>
+>;
+
+export type CallTiming = { readonly requestCostedTime: number; readonly handleCostedTime: number };
+
+const log = new Logger("node/controller/baseController");
+
+/** Every call must carry the run's token: other programs of this machine reach the port as well. */
+export function checkSession({ httpIpcToken }: CallFields, expected: string): boolean {
+  const isOurs = String(httpIpcToken) === expected;
+  if (!isOurs) log.info("checkSession fail");
+  return isOurs;
+}
+
+/** Writes the reply envelope. The status is 200 in any case: `head.ret` tells success from failure. */
+export function sendJSON(ctx: Context, fields: CallFields, result: unknown, timing?: CallTiming): void {
+  const { method, params, skey, withoutRemoteAwait } = fields;
+  const sent = { params, skey, withoutRemoteAwait };
+  const responseStartTime = Date.now();
+  let reply: object;
+  if (result instanceof InvokeError) {
+    const { code, message } = result;
+    log.warn(`${method} error happen code = ${code} msg = ${message}`);
+    reply = { head: { cgi: method, ret: code, msg: message }, body: {}, params: { ...sent, responseStartTime } };
+  } else {
+    const body = result ?? undefined;
+    reply = { head: { cgi: method, ret: 0, msg: "" }, body, params: { ...sent, ...timing, responseStartTime } };
+  }
+  ctx.body = JSON.stringify(reply);
+  ctx.type = "application/json";
+  ctx.set("Access-Control-Allow-Origin", "*"); // pages have an origin of their own
+}

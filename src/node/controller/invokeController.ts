@@ -1,0 +1,101 @@
+import type { Context } from "koa";
+import { callable } from "@/common/contract/calls";
+import { ErrorCode } from "@/common/error/errorMsgConfig";
+import { LogicError } from "@/common/error/LogicError";
+import { InvokeError } from "@/common/invoke/Error";
+import { Logger } from "@/common/logsink";
+import { checkSession, sendJSON, type CallFields, type CallTiming } from "@/node/controller/baseController";
+
+type Answer = { readonly result: unknown; readonly timing?: CallTiming };
+
+const log = new Logger("node/controller/invokeController");
+
+/** `POST /invoke`: calls a function of a service by name. */
+export class InvokeController {
+  private readonly requests = new Map<string, number>();
+
+  constructor(
+    private readonly services: Readonly<Record<string, object>>,
+    private readonly token: string,
+    private readonly allowed: Readonly<Record<string, true>> = callable,
+  ) {}
+
+  /** How often each method was asked for since the process began, whatever came of it. */
+  getRenderRequestMap(): ReadonlyMap<string, number> {
+    return this.requests;
+  }
+
+  async index(ctx: Context): Promise<void> {
+    const arrivedAt = Date.now();
+    const fields = ctx.request.body as CallFields;
+    const { method, params, requestTime, withoutRemoteAwait } = fields;
+    if (method === undefined) ctx.throw(500, "no method");
+    log.info("invoke", { method, params, requestTime, withoutRemoteAwait });
+    this.requests.set(method, (this.requests.get(method) ?? 0) + 1);
+
+    const { result, timing } = await this.answer(method, fields, arrivedAt).catch((raised: unknown): Answer => {
+      log.debug(`${method} failed`, raised);
+      return { result: asInvokeError(raised) };
+    });
+    try {
+      sendJSON(ctx, fields, result, timing);
+    } catch (error) {
+      sendJSON(ctx, fields, new InvokeError((error as Error).message, { code: ErrorCode.JsonStringfyResultError }));
+    }
+  }
+
+  private async answer(name: string, fields: CallFields, arrivedAt: number): Promise<Answer> {
+    if (!checkSession(fields, this.token)) throw new InvokeError("out session", { code: ErrorCode.OutSession });
+    const args = parseArguments(fields.params);
+    const { service, member } = this.find(name);
+    if (typeof member !== "function" && member) return { result: member };
+
+    const running: unknown = Reflect.apply(member as () => unknown, service, args);
+    const requestCostedTime = arrivedAt - Number(fields.requestTime);
+    const timing = (): CallTiming => ({ requestCostedTime, handleCostedTime: Date.now() - arrivedAt });
+    if (fields.withoutRemoteAwait) {
+      Promise.resolve(running).catch((error: unknown) => log.error(`${name} failed, nobody waits for it`, error));
+      return { result: undefined, timing: timing() };
+    }
+    const result = await running;
+    if (result instanceof Error) throw result instanceof LogicError ? withCode(result) : result;
+    return { result, timing: timing() };
+  }
+
+  /** Only what the call table names is reached: neither private fields nor inherited names. */
+  private find(name: string): { readonly service: object; readonly member: unknown } {
+    const [serviceName = "", memberName = ""] = name.split(".");
+    const service = Object.hasOwn(this.services, serviceName) ? this.services[serviceName] : undefined;
+    if (!service) {
+      const message = `Services['${serviceName}' is not registered, please check you code in 'src/node/service/index`;
+      throw new InvokeError(message, { code: ErrorCode.ModuleNameError });
+    }
+    const isCallable = Object.hasOwn(this.allowed, `${serviceName}.${memberName}`);
+    const member = isCallable ? (service as Readonly<Record<string, unknown>>)[memberName] : undefined;
+    if (member === undefined || member === null) {
+      const message = `'${memberName}' of '${serviceName}' can't be called, please check the call table`;
+      throw new InvokeError(message, { code: ErrorCode.MethodNameError });
+    }
+    return { service, member };
+  }
+}
+
+function parseArguments(params?: string): readonly unknown[] {
+  if (params === undefined) return [];
+  try {
+    const args: unknown = JSON.parse(params);
+    if (Array.isArray(args)) return args;
+  } catch (error) {
+    throw new InvokeError((error as Error).message, { code: ErrorCode.JsonParseParamsError });
+  }
+  throw new InvokeError("params must be a list", { code: ErrorCode.JsonParseParamsError });
+}
+
+const withCode = ({ message, code = ErrorCode.ServiceError }: LogicError): InvokeError => new InvokeError(message, { code });
+
+/** A failure keeps its own `ret`, which callers act upon. */
+function asInvokeError(raised: unknown): InvokeError {
+  if (raised instanceof InvokeError) return raised;
+  const { ret, message } = (raised ?? {}) as { readonly ret?: unknown; readonly message?: unknown };
+  return new InvokeError(String(message ?? raised), { code: Number(ret) || ErrorCode.ServiceError });
+}

@@ -1,0 +1,24 @@
+import type { PathRecord } from "@/node/shellapp";
+
+/** What the parent process says when it starts the local service. */
+export type StartUp = {
+  readonly paths: PathRecord;
+  /** Every call over HTTP must carry it. */
+  readonly token: string;
+  readonly port: number;
+  readonly forkStartTime: number;
+  readonly shellStartTime: number;
+};
+
+/**
+ * Paths and times come as JSON arguments. The token comes in the environment, because arguments can be read by every user
+ * of the machine; from the arguments it is taken for parents that hand it over there.
+ */
+export function readStartUp(argv: readonly string[], env: NodeJS.ProcessEnv): StartUp {
+  const paths = JSON.parse(argv[2] ?? "") as PathRecord;
+  const { httpIpcToken, ...times } = JSON.parse(argv[3] ?? "") as Omit<StartUp, "paths"> & { httpIpcToken?: number };
+  const token = httpIpcToken ?? env["NODE_HTTP_IPC_TOKEN"];
+  if (!token) throw new Error("started without a token");
+  delete env["NODE_HTTP_IPC_TOKEN"]; // not for the programs that we start
+  return { ...times, paths, token: String(token), port: Number(env["NODE_SVR_PORT"]) };
+}

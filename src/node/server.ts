@@ -1,0 +1,65 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import { Cleanup } from "@/common/cleanup";
+import { Channel } from "@/common/ipc/Channel";
+import { MsgType } from "@/common/ipc/MsgType";
+import { Logger, setLogSink } from "@/common/logsink";
+import { logUncaughtErrors } from "@/common/moniter/badJS";
+import { Preference } from "@/common/Preference";
+import { Sealer } from "@/common/sealer";
+import { createHttpApp } from "@/node/app";
+import { InvokeController } from "@/node/controller/invokeController";
+import { createInvokeShell } from "@/node/lib/invoke";
+import { readStartUp } from "@/node/lib/startUp";
+import { createServices } from "@/node/service";
+
+const log = new Logger("node/server");
+const channel = new Channel(process);
+const cleanup = new Cleanup();
+
+async function serve(): Promise<void> {
+  const { paths, token, port, ...times } = readStartUp(process.argv, process.env);
+  log.info("init server with param ", times, process.uptime());
+
+  const sealer = new Sealer(paths.userData);
+  const services = await createServices({
+    paths,
+    sealer,
+    cleanup,
+    invokeShell: createInvokeShell(channel),
+    preference: new Preference(paths.userData, sealer),
+  });
+  // A page that asks before the last session is back would be sent to sign in.
+  await services.LoginManager.onlyCallOnceInitLoginAccount();
+
+  const server = createServer(createHttpApp(new InvokeController(services, token)).callback());
+  server.listen(port, "127.0.0.1");
+  await once(server, "listening");
+  server.on("error", fail);
+  channel.on(MsgType.MSG_NODESVR_HEARTBEAT_PING, () => channel.send(MsgType.MSG_NODESVR_HEARTBEAT_PONG));
+  channel.send(MsgType.MSG_NODESVR_READY);
+  log.info(`当前服务器已经启动,请访问 http://127.0.0.1:${port}`);
+}
+
+/** The shell learns of it and starts another one. */
+function fail(error: unknown): void {
+  log.error("initServer error", error);
+  channel.send(MsgType.MSG_NODESVR_INIT_ERROR, undefined, () => end(1));
+}
+
+/** Stores close first. */
+function end(exitCode: number): void {
+  try {
+    cleanup.run();
+  } catch (error) {
+    log.error("clean-up failed", error);
+  }
+  process.exit(exitCode);
+}
+
+setLogSink((line) => channel.send(MsgType.MSG_LOGSINK, line), process.pid);
+logUncaughtErrors();
+process.on("SIGTERM", () => end(0));
+// The shell may be killed without a word; nothing of it may stay behind.
+process.on("disconnect", () => end(0));
+serve().catch(fail);
