@@ -8,7 +8,7 @@ const dayMs = 86_400_000;
 export type ServerCertificate = { readonly authority: string; readonly certificate: string; readonly key: string };
 
 /** A certificate for loopback servers with an authority made for it alone: the authority's key is forgotten at once. */
-export async function issueServerCertificate(): Promise<ServerCertificate> {
+export async function issueServerCertificate(hosts: readonly string[] = ["localhost"]): Promise<ServerCertificate> {
   const makeKeys = async () =>
     (await webcrypto.subtle.generateKey(algorithm, true, ["sign", "verify"])) as webcrypto.CryptoKeyPair;
   const [authorityKeys, serverKeys] = await Promise.all([makeKeys(), makeKeys()]);
@@ -36,7 +36,7 @@ export async function issueServerCertificate(): Promise<ServerCertificate> {
       new x509.ExtendedKeyUsageExtension([x509.ExtendedKeyUsage.serverAuth]),
       new x509.SubjectAlternativeNameExtension([
         { type: "ip", value: "127.0.0.1" },
-        { type: "dns", value: "localhost" },
+        ...hosts.map((value) => ({ type: "dns" as const, value })),
       ]),
       await x509.AuthorityKeyIdentifierExtension.create(authorityKeys.publicKey),
     ],
