@@ -22,6 +22,7 @@ async function serve(): Promise<void> {
   log.info("init server with param ", times, process.uptime());
 
   const sealer = new Sealer(paths.userData);
+  // They bring the last session back first: a page that asked before would be sent to sign in.
   const services = await createServices({
     paths,
     sealer,
@@ -29,8 +30,6 @@ async function serve(): Promise<void> {
     invokeShell: createInvokeShell(channel),
     preference: new Preference(paths.userData, sealer),
   });
-  // A page that asks before the last session is back would be sent to sign in.
-  await services.LoginManager.onlyCallOnceInitLoginAccount();
 
   const server = createServer(createHttpApp(new InvokeController(services, token)).callback());
   server.listen(port, "127.0.0.1");

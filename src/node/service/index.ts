@@ -27,10 +27,7 @@ export type ServiceHost = {
 };
 
 /** The service objects that the invoke route reaches, by the names that callers use. */
-export type Services = { readonly [Name in ServiceName]: ServiceOf<Name> } & {
-  /** Awaited before the process listens: brings back the last sign-in or has the sign-in window opened. Never fails. */
-  readonly LoginManager: { onlyCallOnceInitLoginAccount(): Promise<void> };
-};
+export type Services = { readonly [Name in ServiceName]: ServiceOf<Name> };
 
 /** Builds every service once, with what each needs passed in. They are ready when the last session is restored or missed. */
 export async function createServices({ paths, invokeShell, sealer, cleanup }: ServiceHost): Promise<Services> {
