@@ -18,7 +18,7 @@ export default defineConfig({
         shell: entry("src/main/index.ts"),
         service: entry("src/node/server.ts"),
         sqliteWorker: entry("packages/nm-db/src/sqliteWorker.ts"),
-        standins: entry("standins/index.ts"),
+        standins: entry("standins/main.ts"),
         start: entry("standins/start.ts"),
         bench: entry("bench/index.ts"),
       },

@@ -6,10 +6,9 @@ import { stringify } from "lossless-json";
 import { outOfSession } from "@/common/wire/driveService";
 import type { ServerCertificate } from "../certificates";
 import { Refusal } from "../company/company";
-import type { Faults } from "../faults";
-import type { Journal } from "../journal";
 import { listenOnLoopback } from "../listenOnLoopback";
-import type { Endpoint, Reply, World } from "./endpoint";
+import type { World } from "../world";
+import type { Endpoint, Reply } from "./endpoint";
 import { notUnderstood, readFields, readPairs } from "./form";
 import { homeEndpoints } from "./home";
 import type { Session } from "./sessions";
@@ -36,8 +35,6 @@ export class DriveServer {
 
   constructor(
     private readonly world: World,
-    private readonly journal: Journal,
-    private readonly faults: Faults,
     { certificate, key }: ServerCertificate,
   ) {
     this.endpoints = { ...signInEndpoints(world), ...homeEndpoints(world), ...spaceEndpoints(world) };
@@ -71,7 +68,7 @@ export class DriveServer {
     const body = await readBody(request);
     const session = this.world.sessions.find(cookies);
     const outcome = (await this.misbehave(name, session)) ?? this.answer(request, name, cookies, body);
-    this.journal.add({
+    this.world.journal.add({
       peer: "drive",
       name,
       vid: session ? String(session.member.vid) : "",
@@ -86,7 +83,7 @@ export class DriveServer {
 
   /** What a fault makes of the request; nothing when it is answered as usual. */
   private async misbehave(name: string, session: Session | undefined): Promise<Outcome | undefined> {
-    const misdeed = this.faults.take("drive", name);
+    const misdeed = this.world.faults.take("drive", name);
     switch (misdeed?.kind) {
       case "ret":
         return { ret: misdeed.ret, refusal: "failed on demand" };

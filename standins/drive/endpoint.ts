@@ -1,10 +1,6 @@
-import type { Company, Member } from "../company/company";
-import type { SignInCodes } from "../signInCodes";
+import type { Member } from "../company/company";
 import type { Fields, FieldTable } from "./form";
-import type { Session, Sessions } from "./sessions";
-
-/** What the endpoints work on: one state for all of them. */
-export type World = { readonly company: Company; readonly codes: SignInCodes; readonly sessions: Sessions };
+import type { Session } from "./sessions";
 
 export type Reply = { readonly body: object; readonly cookies?: Readonly<Record<string, string>> };
 

@@ -1,6 +1,7 @@
 import { HomeFunc } from "@/common/wire/driveService";
 import { Refusal, type Member } from "../company/company";
-import { memberEndpoint, type Endpoint, type World } from "./endpoint";
+import type { World } from "../world";
+import { memberEndpoint, type Endpoint } from "./endpoint";
 import { notUnderstood } from "./form";
 
 const homeFields = { func: "number", corpid: "id", vid: "id", seq: "number", wakeup: "flag" } as const;

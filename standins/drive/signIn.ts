@@ -1,6 +1,7 @@
 import { FromType, outOfSession } from "@/common/wire/driveService";
 import { Refusal, type Member } from "../company/company";
-import { openEndpoint, type Endpoint, type World } from "./endpoint";
+import type { World } from "../world";
+import { openEndpoint, type Endpoint } from "./endpoint";
 import { notUnderstood, type Fields } from "./form";
 import type { Session } from "./sessions";
 

@@ -1,6 +1,7 @@
 import { AuthType, SpaceMgrFunc, SpaceType } from "@/common/wire/driveService";
 import { Refusal, type Company, type Grant, type Member, type Space } from "../company/company";
-import { memberEndpoint, type Endpoint, type World } from "./endpoint";
+import type { World } from "../world";
+import { memberEndpoint, type Endpoint } from "./endpoint";
 import { notUnderstood } from "./form";
 
 const spaceFields = {

@@ -1,0 +1,64 @@
+/**
+ * Steers the stand-ins of a profile, from a test or by hand. `standins.json` in the profile names the address and the
+ * secret; each function below is an address, its arguments are the JSON list that is posted, its result comes back as JSON:
+ *
+ *     curl -H "authorization: Bearer SECRET" ADDRESS/spacesOf -d '["VID"]'
+ *     curl -H "authorization: Bearer SECRET" ADDRESS/requests -d '[{"peer": "drive", "name": "disk/home"}]'
+ *     curl -H "authorization: Bearer SECRET" ADDRESS/misbehave \
+ *       -d '[{"peer": "drive", "name": "disk/spacemgr", "times": 2, "misdeed": {"kind": "status", "status": 503}}]'
+ *     curl -H "authorization: Bearer SECRET" ADDRESS/sendFromHalyx -d '["halyx_openmain", {"data": {"target": "nimbra"}}]'
+ */
+import type { Fault } from "./faults";
+import type { HalyxSettings } from "./halyx/settings";
+import type { RequestFilter, SeenRequest } from "./journal";
+import type { StandinsFile } from "./profile";
+
+export interface Control {
+  /** What the stand-ins have been asked, the oldest first. */
+  requests(filter?: RequestFilter): Promise<SeenRequest[]>;
+  misbehave(fault: Fault): Promise<void>;
+  /** Lifts every fault. */
+  behave(): Promise<void>;
+  /** Lets the member's sessions run out, or everybody's. */
+  endSessions(vid?: string): Promise<void>;
+  /** Those that people try the program as come first. */
+  members(): Promise<Array<{ vid: string; name: string }>>;
+  /** In the order of the space list, `right` as the server numbers it. */
+  spacesOf(vid: string): Promise<Array<{ id: string; name: string; type: number; right: number }>>;
+  /** A new space for the whole company, created by that member; answers its id. */
+  addSpace(by: string, name: string): Promise<string>;
+  renameSpace(by: string, spaceId: string, name: string): Promise<void>;
+  /** The Halyx of this profile. */
+  halyx(): Promise<HalyxSettings>;
+  /** Halyx says nothing of a change by itself: after another `vid`, send "halyx_didLogin". */
+  changeHalyx(change: Partial<HalyxSettings>): Promise<void>;
+  /** Answers how many clients were on the link to get it. */
+  sendFromHalyx(name: string, record: object): Promise<number>;
+}
+
+/** The control server answers only these. */
+export const controlNames: Readonly<Record<keyof Control, true>> = {
+  requests: true,
+  misbehave: true,
+  behave: true,
+  endSessions: true,
+  members: true,
+  spacesOf: true,
+  addSpace: true,
+  renameSpace: true,
+  halyx: true,
+  changeHalyx: true,
+  sendFromHalyx: true,
+};
+
+/** Steers stand-ins of another process. */
+export function openControl({ address, secret }: StandinsFile["control"]): Control {
+  const call = async (name: string, args: readonly unknown[]): Promise<unknown> => {
+    const headers = { authorization: `Bearer ${secret}` };
+    const response = await fetch(`${address}/${name}`, { method: "POST", headers, body: JSON.stringify(args) });
+    if (!response.ok) throw new Error(`${name}: ${await response.text()}`);
+    return response.json();
+  };
+  const names = Object.keys(controlNames);
+  return Object.fromEntries(names.map((name) => [name, (...args: unknown[]) => call(name, args)])) as unknown as Control;
+}

@@ -1,0 +1,100 @@
+import { Refusal, type Company, type Department, type Member } from "../company/company";
+import type { Answers } from "./halyx";
+
+const foundAtMost = 50;
+const cannotChat = -3;
+
+const textOf = (value: unknown): string => (typeof value === "string" || typeof value === "number" ? String(value) : "");
+const idsOf = (value: unknown): string[] => (Array.isArray(value) ? value.map(textOf) : []);
+
+/** Halyx's address book. Its pickers have nobody to click in them: they choose the first colleagues that may be chosen. */
+export function contactAnswers(company: Company): Answers {
+  const byId = (id: string): Member | undefined => (/^\d+$/.test(id) ? company.member(BigInt(id)) : undefined);
+  const departmentById = (id: string): Department | undefined => (/^\d+$/.test(id) ? company.department(BigInt(id)) : undefined);
+  const members = (ids: unknown): Member[] => idsOf(ids).flatMap((id) => byId(id) ?? []);
+  const departments = (ids: unknown): Department[] => idsOf(ids).flatMap((id) => departmentById(id) ?? []);
+
+  const person = (member: Member) => ({ vid: String(member.vid), name: member.name, imageUrl: "" });
+  const contact = ({ id, name }: { id: bigint; name: string }) => ({
+    id: String(id),
+    name,
+    imageUrl: "",
+    imageData: "",
+    corpName: "",
+    isPersonalCorp: false,
+  });
+  const memberContact = (member: Member) => contact({ id: member.vid, name: member.name });
+  const userNode = (member: Member) => ({ userId: String(member.vid), name: member.name, iconurl: "", corpName: "", leaf: true });
+  const departmentNode = ({ id, name }: Department) => ({
+    departmentId: String(id),
+    name,
+    iconurl: "",
+    corpName: "",
+    isFolder: 1,
+  });
+  const choosable = (excluded: unknown): Member[] => {
+    const ids = new Set(idsOf(excluded));
+    return company.members.filter(({ vid }) => !ids.has(String(vid)));
+  };
+
+  return {
+    halyx_searchContacts: ({ keyword }) => {
+      const wanted = textOf(keyword).toLowerCase();
+      const found = company.members.filter(({ name, englishName }) => `${name}\n${englishName}`.toLowerCase().includes(wanted));
+      return { persons: found.slice(0, foundAtMost).map(person) };
+    },
+    halyx_getRecentContacts: () => ({ persons: company.members.slice(0, 5).map(person) }),
+    halyx_getContactsInfo: (asked) => ({
+      contacts: members(asked["contacts"]).map(memberContact),
+      departments: departments(asked["departments"]).map(contact),
+      conversations: [],
+      applyTkList: [],
+      applyInnerVidList: members(asked["applyInnerVidList"]).map(memberContact),
+      applyExternalVidList: [],
+    }),
+    halyx_selectContacts: (asked) => {
+      const chosen = members(asked["selectedContacts"]);
+      const added = choosable([...idsOf(asked["selectedContacts"]), ...idsOf(asked["disabledUserIds"])]).slice(0, 1);
+      return {
+        selectedContacts: [...chosen, ...added].map(memberContact),
+        selectedDepartments: departments(asked["selectedDepartments"]).map(contact),
+        selectedConversations: [],
+        applyTkList: [],
+        applyInnerVidList: [],
+        applyExternalVidList: [],
+      };
+    },
+    halyx_selectContactsForNimbra: ({ disabledUserIds, disabledDepartmentIds }) => {
+      const excluded = new Set(idsOf(disabledDepartmentIds));
+      const department = company.departments.slice(1).find(({ id }) => !excluded.has(String(id)));
+      return {
+        result: [...choosable(disabledUserIds).slice(0, 2).map(userNode), ...(department ? [departmentNode(department)] : [])],
+      };
+    },
+    halyx_getSubDepartmentsForNimbra: ({ departmentParentId }) => {
+      const parent = textOf(departmentParentId) || "0";
+      return {
+        result: [
+          ...company.members.filter(({ departmentIds }) => departmentIds.map(String).includes(parent)).map(userNode),
+          ...company.departments.filter(({ parentId }) => String(parentId) === parent).map(departmentNode),
+        ],
+      };
+    },
+    halyx_getPartyListOrUserListForNimbra: ({ type, list }) => ({
+      result: Number(type) === 2 ? departments(list).map(departmentNode) : members(list).map(userNode),
+    }),
+    halyx_getUserCountForNimbra: ({ partyList, vidList, quitList }) => {
+      const [vids, quit, within] = [new Set(idsOf(vidList)), new Set(idsOf(quitList)), departments(partyList)];
+      const counted = company.members.filter(
+        (member) =>
+          !quit.has(String(member.vid)) &&
+          (vids.has(String(member.vid)) || within.some(({ id }) => company.isWithin(member, id))),
+      );
+      return { num: counted.length };
+    },
+    halyx_startConversation: ({ vid }) => {
+      if (!byId(textOf(vid))) throw new Refusal(cannotChat, "this contact has no chat");
+      return {};
+    },
+  };
+}

@@ -1,0 +1,55 @@
+import { mkdir } from "node:fs/promises";
+import { issueServerCertificate } from "./certificates";
+import type { Company } from "./company/company";
+import { ControlServer } from "./controlServer";
+import { DriveServer } from "./drive/driveServer";
+import { claimProfile, removeStandinsFile, writeStandinsFile } from "./profile";
+import { Seats, type Seat } from "./seats";
+import { makeWorld } from "./world";
+
+export type StandinsOptions = {
+  /** The client's profile folder: `standins.json` appears there once everything answers. */
+  readonly profile: string;
+  /** The same seed grows the same company. */
+  readonly seed?: string;
+  /** The first port to try; the system chooses when absent. */
+  readonly fromPort?: number;
+};
+
+export type Standins = Seat & {
+  readonly company: Company;
+  /** Seats a further member: a client with that profile then shares the servers with the first. */
+  readonly join: (profile: string) => Promise<Seat>;
+};
+
+export class AlreadyRunning extends Error {}
+
+/** Starts what the client meets outside: a member's Halyx and the company's servers, with a sample company in them. */
+export async function startStandins({ profile, seed = "sample", fromPort = 0 }: StandinsOptions): Promise<Standins> {
+  await mkdir(profile, { recursive: true, mode: 0o700 });
+  const giveUp = await claimProfile(profile);
+  if (!giveUp) throw new AlreadyRunning(`the stand-ins of ${profile} run already`);
+  const undos = [giveUp];
+  const close = async (): Promise<void> => {
+    for (const undo of undos.splice(0).reverse()) await undo();
+  };
+  try {
+    const world = makeWorld(seed);
+    const certificate = await issueServerCertificate();
+    const driveServer = new DriveServer(world, certificate);
+    undos.push(() => driveServer.close());
+    const drivePort = await driveServer.listen(fromPort);
+    const controlServer = new ControlServer((joining) => seats.open(joining));
+    undos.push(() => controlServer.close());
+    await controlServer.listen(fromPort && drivePort + 1);
+    const seats = new Seats(world, { port: drivePort, authority: certificate.authority }, controlServer);
+    undos.push(() => seats.closeAll());
+    const seat = await seats.open(profile);
+    undos.push(() => removeStandinsFile(profile));
+    await writeStandinsFile(profile, seat.file);
+    return { ...seat, company: world.company, join: (joining) => seats.open(joining), close };
+  } catch (error) {
+    await close();
+    throw error;
+  }
+}

@@ -1,0 +1,69 @@
+import { randomBytes } from "node:crypto";
+import { rm, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import { linkKeysFile, type LinkKeys } from "@/common/wire/halyxLink";
+import type { Control } from "./control";
+import type { ControlServer } from "./controlServer";
+import { Halyx } from "./halyx/halyx";
+import { firstSettings } from "./halyx/settings";
+import { makeControl } from "./makeControl";
+import { makeSocketFolder, type StandinsFile } from "./profile";
+import type { World } from "./world";
+
+/** One member with a Halyx of their own, and how to steer it. */
+export type Seat = { readonly file: StandinsFile; readonly control: Control; readonly close: () => Promise<void> };
+
+const newKey = (): string => randomBytes(16).toString("hex").toUpperCase();
+
+export class Seats {
+  private readonly taken = new Map<string, { readonly halyx: Halyx; readonly close: Seat["close"] }>();
+  /** The same for all: members send each other links that it enciphers. */
+  private readonly tokenKey = newKey();
+
+  constructor(
+    private readonly world: World,
+    private readonly drive: { readonly port: number; readonly authority: string },
+    private readonly controlServer: ControlServer,
+  ) {}
+
+  /** For the client with this profile; signs in the first member who has no seat yet. */
+  async open(profile: string): Promise<Seat> {
+    await this.taken.get(resolve(profile))?.close(); // of a client that was killed and is back already
+    const folder = await makeSocketFolder(profile);
+    const halyxSocket = join(folder, "halyx");
+    const authorityFile = join(folder, "authority.pem");
+    const keys: LinkKeys = { link: newKey(), proxyPassword: newKey(), token: this.tokenKey };
+    const adminServer = {
+      nimbra_enable_ssl: true,
+      nimbra_admin_address: "127.0.0.1",
+      nimbra_admin_port: this.drive.port,
+      cacert_path: authorityFile,
+    };
+    const halyx = new Halyx(this.world, keys, firstSettings(this.freeMember(), adminServer, join(homedir(), "Downloads")));
+    const control = makeControl(this.world, halyx);
+    const access = this.controlServer.admit(control);
+    const leave = async (): Promise<void> => {
+      this.controlServer.dismiss(access.secret);
+      await halyx.close();
+      await rm(folder, { recursive: true, force: true });
+      this.taken.delete(resolve(profile));
+    };
+    let left: Promise<void> | undefined;
+    const close = (): Promise<void> => (left ??= leave());
+    this.taken.set(resolve(profile), { halyx, close });
+    await writeFile(authorityFile, this.drive.authority);
+    await writeFile(join(folder, linkKeysFile), JSON.stringify(keys), { mode: 0o600 });
+    await halyx.listen(halyxSocket);
+    return { file: { pid: process.pid, halyxSocket, keys, control: access }, control, close };
+  }
+
+  async closeAll(): Promise<void> {
+    await Promise.all([...this.taken.values()].map(({ close }) => close()));
+  }
+
+  private freeMember(): string {
+    const seated = new Set([...this.taken.values()].map(({ halyx }) => halyx.settings.vid));
+    return this.world.company.members.map(({ vid }) => String(vid)).find((vid) => !seated.has(vid)) ?? "";
+  }
+}

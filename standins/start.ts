@@ -1,0 +1,76 @@
+/**
+ * What `./start` runs: the stand-ins of the profile, unless they answer already, then the program itself in this process, so
+ * that signals reach it. `--join=DIR` signs a further member in at the stand-ins of profile DIR; all else is the program's.
+ */
+import { spawn } from "node:child_process";
+import { connect } from "node:net";
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import { parseArgs } from "node:util";
+import { entryFile } from "@/common/entryFile";
+import { readStandinsFile, type StandinsFile } from "./profile";
+
+const { values } = parseArgs({
+  options: {
+    "user-data": { type: "string" },
+    join: { type: "string" },
+    ports: { type: "string" },
+    headless: { type: "boolean" },
+  },
+  strict: false,
+});
+const text = (value: string | boolean | undefined): string | undefined => (typeof value === "string" ? value : undefined);
+
+const configFolder = process.env["XDG_CONFIG_HOME"] ?? join(homedir(), ".config");
+const profile = resolve(text(values["user-data"]) ?? join(configFolder, "Nimbra"));
+
+const answers = (socketPath: string): Promise<boolean> =>
+  new Promise((done) => {
+    const socket = connect(socketPath);
+    socket.once("connect", () => done(true));
+    socket.once("error", () => done(false));
+    socket.once("connect", () => socket.destroy());
+  });
+
+/** Ready once their first line is printed. They end with this process. */
+async function startStandins(): Promise<void> {
+  const joined = text(values.join);
+  const fromPort = text(values.ports);
+  const child = spawn(
+    process.execPath,
+    [
+      fileURLToPath(entryFile("standins")),
+      `--profile=${profile}`,
+      ...(joined === undefined ? [] : [`--join=${resolve(joined)}`]),
+      ...(fromPort === undefined ? [] : [`--ports=${Number(fromPort) + 100}`]),
+    ],
+    { stdio: ["ignore", "pipe", "inherit"], detached: true }, // Ctrl+C ends the program first, its outside world after it
+  );
+  await new Promise<void>((done, fail) => {
+    child.stdout.once("data", () => done());
+    child.once("error", fail);
+    child.once("exit", (code) => fail(new Error(`the stand-ins ended at their start with code ${code}`)));
+  });
+  child.stdout.destroy();
+  child.unref();
+}
+
+async function findStandins(): Promise<StandinsFile> {
+  const running = await readStandinsFile(profile);
+  if (running && (await answers(running.halyxSocket))) return running;
+  await startStandins();
+  const started = await readStandinsFile(profile);
+  if (!started) throw new Error(`the stand-ins left no file in ${profile}`);
+  return started;
+}
+
+if (!values.headless && !process.env["DISPLAY"]) {
+  console.error("There is no display. Start with --headless to run without one.");
+  process.exitCode = 1;
+} else {
+  const { halyxSocket } = await findStandins();
+  const passed = process.argv.slice(2).filter((argument) => !/^--(join|user-data)=/.test(argument));
+  process.argv.splice(2, Infinity, `--user-data=${profile}`, `--halyx=${halyxSocket}`, ...passed);
+  await import(entryFile("shell").href);
+}
