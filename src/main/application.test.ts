@@ -10,7 +10,7 @@ afterEach(() => stop?.());
 
 async function start(options?: ShellOptions) {
   const shell = await startScriptedShell(options);
-  stop = shell.stop;
+  stop = () => shell.stop();
   return shell;
 }
 

@@ -70,7 +70,9 @@ export class HalyxSocket implements HalyxTransport {
       this.socket = undefined;
       this.lookAgain();
     });
-    createInterface({ input: socket }).on("line", (line) => this.receive(line));
+    const lines = createInterface({ input: socket });
+    lines.on("line", (line) => this.receive(line));
+    lines.on("error", () => {}); // the socket's own errors, once more
     return socket;
   }
 

@@ -51,7 +51,6 @@ export class ServiceSupervisor {
     let heartbeat: NodeJS.Timeout | undefined;
     channel.on<LogLine>(MsgType.MSG_LOGSINK, ({ level, msg }) => writeLine(level, ...msg));
     channel.on<InvokeRequest>(MsgType.MSG_NODESVR_INVOKE_REQUEST, (request) => void this.answer(channel, request));
-    channel.on(MsgType.MSG_NODESVR_INIT_ERROR, () => child.end("SIGKILL")); // it may hang instead of ending
     channel.on(MsgType.MSG_NODESVR_READY, () => {
       isReady = true;
       this.failedStarts = 0;

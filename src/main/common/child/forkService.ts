@@ -1,6 +1,7 @@
 import { fork } from "node:child_process";
 import { fileURLToPath } from "node:url";
 import type { ServiceConfig } from "@/common/contract/shellModules";
+import { entryFile } from "@/common/entryFile";
 import type { App } from "@/desktop/types";
 import type { ServiceChild } from "@/main/common/child/ServiceSupervisor";
 
@@ -13,9 +14,8 @@ export function forkService(app: App, httpIpcToken: number, shellStartTime: numb
     temp: app.path("temp"),
     exe: app.path("exe"),
   };
-  const program = new URL("./service.js", process.env["NB_BUILT"] ?? import.meta.url);
   const child = fork(
-    fileURLToPath(program),
+    fileURLToPath(entryFile("service")),
     [JSON.stringify(paths), JSON.stringify({ forkStartTime: Date.now(), shellStartTime })],
     {
       detached: true, // a process group of its own: Ctrl+C reaches only the shell, and the service's children can be ended with it

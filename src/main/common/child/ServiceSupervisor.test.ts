@@ -1,0 +1,72 @@
+import { createServer, type Server } from "node:net";
+import { afterEach, expect, test, vi } from "vitest";
+import { MsgType } from "@/common/ipc/MsgType";
+import { ServiceSupervisor } from "@/main/common/child/ServiceSupervisor";
+import { BaseController } from "@/main/lib/BaseController";
+import { createEventCenter } from "@/main/lib/shellEvents";
+import { ScriptedService } from "@/main/scriptedShell";
+
+const firstPort = 38_300;
+let supervisor: ServiceSupervisor | undefined;
+let others: Server[] = [];
+afterEach(async () => {
+  await supervisor?.stop();
+  for (const other of others.splice(0)) other.close();
+});
+
+const take = (port: number): Promise<void> =>
+  new Promise((resolve) => void others.push(createServer().listen(port, "127.0.0.1", resolve)));
+
+function start(onStart: (service: ScriptedService, services: readonly ScriptedService[]) => void, heartbeatMs?: number) {
+  const events = createEventCenter();
+  const base = new BaseController(events, firstPort);
+  const services: ScriptedService[] = [];
+  const onGivenUp = vi.fn();
+  const fork = (config: ScriptedService["config"]): ScriptedService => {
+    const service = new ScriptedService(config, () => undefined);
+    services.push(service);
+    setImmediate(() => onStart(service, services));
+    return service;
+  };
+  supervisor = new ServiceSupervisor({ fork, base, events, answer: () => undefined, onGivenUp, heartbeatMs });
+  void supervisor.start();
+  return { base, services, onGivenUp };
+}
+
+test("the service gets the first free port, and callers wait until it is ready", async () => {
+  await take(firstPort);
+  let isReady = false;
+  const { base, services } = start(() => {});
+  void base.getNodeServerState().then(() => (isReady = true));
+  await vi.waitFor(() => expect(services).toHaveLength(1));
+  expect(isReady).toBe(false);
+  await services[0]?.listen();
+  await base.getNodeServerState();
+  expect((await base.getConfig()).NODE_SVR_PORT).toBe(firstPort + 1);
+});
+
+test("a port that is taken meanwhile is no failure of the service: it gets another one, however often", async () => {
+  const { services, onGivenUp, base } = start((service, all) => {
+    if (all.length > 4) void service.listen();
+    else void take(service.config.NODE_SVR_PORT).then(() => service.die(1));
+  });
+  await base.getNodeServerState();
+  expect(services.map(({ config }) => config.NODE_SVR_PORT - firstPort)).toEqual([0, 1, 2, 3, 4]);
+  expect(onGivenUp).not.toHaveBeenCalled();
+});
+
+test("after three failed starts in a row nothing more is tried", async () => {
+  const { services, onGivenUp } = start((service) => service.die(1));
+  await vi.waitFor(() => expect(onGivenUp).toHaveBeenCalledOnce());
+  expect(services).toHaveLength(3);
+});
+
+test("a service that stops answering is ended and started again", async () => {
+  const { services } = start((service, all) => {
+    if (all.length === 2) service.on("ping", () => service.tell(MsgType.MSG_NODESVR_HEARTBEAT_PONG));
+    void service.listen();
+  }, 10);
+  await vi.waitFor(() => expect(services).toHaveLength(2));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(services.map(({ signals }) => signals)).toEqual([["SIGKILL"], []]);
+});
