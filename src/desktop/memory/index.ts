@@ -11,7 +11,7 @@ import { MemorySessions } from "@/desktop/memory/sessions";
 import { Turns } from "@/desktop/memory/turns";
 import { ModelSurface } from "@/desktop/modelSurface";
 import { Application, type ApplicationOptions } from "@/desktop/system/application";
-import { HeldClipboard } from "@/desktop/system/heldClipboard";
+import { HeldClipboard } from "@/desktop/system/clipboard";
 import type { Machine } from "@/desktop/system/machine";
 import { ApplicationMenus, ModelTrays, WindowHotkeys } from "@/desktop/system/menus";
 import { PowerSignals } from "@/desktop/system/power";

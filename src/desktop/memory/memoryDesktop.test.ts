@@ -38,7 +38,11 @@ test("a page's messages are handled in order, and all of them before its blockin
 test("an outside page reaches only the channels that admit it, and published objects only by their listed members", async () => {
   const desktop = createMemoryDesktop();
   desktop.channels.handle("secret", () => "own pages only");
-  desktop.channels.handle("greet", (_from, name: string) => `hello ${name}`, (from) => from.frameUrl.startsWith("https://docs."));
+  desktop.channels.handle(
+    "greet",
+    (_from, name: string) => `hello ${name}`,
+    (from) => from.frameUrl.startsWith("https://docs."),
+  );
   const controller = {
     key: "private",
     opened: [] as AppWindow[],

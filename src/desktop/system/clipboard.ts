@@ -1,0 +1,117 @@
+import { spawnSync } from "node:child_process";
+import { isAbsolute } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import type { XSelection } from "@/desktop/system/xSelection";
+import type { Clipboard, ClipboardContent } from "@/desktop/types";
+
+/** The same content under each name by which programs ask for it. */
+type Offers = ReadonlyMap<string, Buffer>;
+
+const plainText = ["UTF8_STRING", "text/plain;charset=utf-8", "text/plain", "STRING"];
+/** Entries of a file list that are no paths, such as the mark that a cut leaves. */
+const listMarks = "application/x-file-list-marks";
+
+function offersOf({ text, html, rtf, bookmark, image, files = [], formats = {} }: ClipboardContent): Offers {
+  const offers = new Map<string, Buffer>(Object.entries(formats).map(([name, data]) => [name, Buffer.from(data)]));
+  if (text !== undefined) for (const name of plainText) offers.set(name, Buffer.from(text));
+  if (html !== undefined) offers.set("text/html", Buffer.from(html));
+  if (rtf !== undefined) offers.set("text/rtf", Buffer.from(rtf));
+  if (bookmark) offers.set("text/x-moz-url", Buffer.from(`${bookmark.url}\n${bookmark.title}`, "utf16le"));
+  if (image) offers.set("image/png", Buffer.from(image));
+  const paths = files.filter((file) => isAbsolute(file));
+  const marks = files.filter((file) => !isAbsolute(file));
+  if (paths.length > 0) offers.set("text/uri-list", Buffer.from(paths.map((path) => `${pathToFileURL(path).href}\r\n`).join("")));
+  if (marks.length > 0) offers.set(listMarks, Buffer.from(JSON.stringify(marks)));
+  return offers;
+}
+
+/** A clipboard that only this process knows: all there is without a display. */
+export class HeldClipboard implements Clipboard {
+  private offers: Offers = new Map();
+
+  readText(): string {
+    return this.read(...plainText)?.toString() ?? "";
+  }
+
+  readHtml(): string {
+    const html = this.read("text/html");
+    const isWide = html?.[0] === 0xff && html[1] === 0xfe; // some browsers write it so
+    return (isWide ? html?.subarray(2).toString("utf16le") : html?.toString()) ?? "";
+  }
+
+  readRtf(): string {
+    return this.read("text/rtf")?.toString() ?? "";
+  }
+
+  readBookmark(): { readonly title: string; readonly url: string } {
+    const [url = "", title = ""] = this.read("text/x-moz-url")?.toString("utf16le").split("\n") ?? [];
+    return { title, url };
+  }
+
+  readImage(): string {
+    const png = this.read("image/png");
+    return png ? `data:image/png;base64,${png.toString("base64")}` : "";
+  }
+
+  readFiles(): readonly string[] {
+    const addresses = this.read("text/uri-list")?.toString().split(/\r?\n/) ?? [];
+    const paths = addresses.filter((address) => address.startsWith("file:///")).map((address) => fileURLToPath(address));
+    const marks = this.read(listMarks);
+    return marks ? [...paths, ...(JSON.parse(marks.toString()) as string[])] : paths;
+  }
+
+  has(format: string): boolean {
+    return this.read(format) !== undefined;
+  }
+
+  readFormat(format: string): Uint8Array {
+    return this.read(format) ?? Buffer.alloc(0);
+  }
+
+  async write(content: ClipboardContent): Promise<void> {
+    this.offers = offersOf(content);
+    await this.offer(this.offers);
+  }
+
+  /** The content under the first of these names that is there. */
+  protected read(...names: readonly string[]): Buffer | undefined {
+    const name = names.find((one) => this.offers.has(one));
+    return name === undefined ? undefined : this.offers.get(name);
+  }
+
+  protected async offer(_offers: Offers): Promise<void> {}
+}
+
+/**
+ * The clipboard of the display. What we put on stays with us and other programs fetch it, so a read needs no other program
+ * until one of them has put something on.
+ */
+export class DisplayClipboard extends HeldClipboard {
+  constructor(
+    private readonly selection: XSelection,
+    private readonly display: string,
+  ) {
+    super();
+  }
+
+  protected override offer(offers: Offers): Promise<void> {
+    return this.selection.own(offers);
+  }
+
+  protected override read(...names: readonly string[]): Buffer | undefined {
+    if (this.selection.isOwned) return super.read(...names);
+    const there = this.fetch("TARGETS")?.toString().split("\n") ?? []; // some programs give their text under any name
+    const name = names.find((one) => there.includes(one));
+    return name === undefined ? undefined : this.fetch(name);
+  }
+
+  /** Callers need the answer at once, and a program that hangs must not hold up the shell. */
+  private fetch(name: string): Buffer | undefined {
+    const answer = spawnSync("xclip", ["-selection", "clipboard", "-display", this.display, "-o", "-t", name], {
+      timeout: 1_000,
+      maxBuffer: 256 << 20,
+      stdio: ["ignore", "pipe", "ignore"],
+    });
+    return answer.status === 0 ? answer.stdout : undefined;
+  }
+}

@@ -1,0 +1,97 @@
+import { execFile, spawn } from "node:child_process";
+import { readFile, statfs } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, extname, isAbsolute, join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { promisify } from "node:util";
+import type { SystemShell } from "@/desktop/types";
+
+const run = promisify(execFile);
+
+/** The desktop's own programs, always started with a list of arguments: nothing here passes through a command line. */
+export class LinuxShell implements SystemShell {
+  constructor(
+    /** With their colon, as `URL.protocol` has them. Everything else is refused. */
+    private readonly schemes: ReadonlySet<string>,
+    private readonly locale: string,
+    /** How long a program may take to fail; from then on it counts as running. */
+    private readonly startLimitMs = 3_000,
+  ) {}
+
+  async openExternal(url: string): Promise<void> {
+    const address = new URL(url);
+    if (!this.schemes.has(address.protocol)) throw new Error(`addresses of the kind "${address.protocol}" are not opened`);
+    await this.open(address.href);
+  }
+
+  async openPath(path: string): Promise<void> {
+    if (!isAbsolute(path)) throw new Error(`"${path}" is no full path`);
+    await this.open(path);
+  }
+
+  /** Where no file manager answers, the folder is opened. */
+  async showInFolder(path: string): Promise<void> {
+    if (!isAbsolute(path)) throw new Error(`"${path}" is no full path`);
+    const address = pathToFileURL(path).href.replaceAll("'", "%27"); // it stands in quotes below
+    const manager = "org.freedesktop.FileManager1";
+    const target = ["--session", "--dest", manager, "--object-path", `/${manager.replaceAll(".", "/")}`];
+    try {
+      await run("gdbus", ["call", "--timeout", "3", ...target, "--method", `${manager}.ShowItems`, `['${address}']`, "''"]);
+    } catch {
+      await this.openPath(dirname(path));
+    }
+  }
+
+  async fileTypePrograms(extension: string): Promise<readonly string[]> {
+    const type = await mimeType(`.${extension.replace(/^\./, "")}`);
+    if (!type) return [];
+    const { stdout } = await run("xdg-mime", ["query", "default", type]).catch(() => ({ stdout: "" }));
+    const name = await this.programName(stdout.trim());
+    return name ? [name] : [];
+  }
+
+  async freeDiskBytes(path: string): Promise<number> {
+    const { bavail, bsize } = await statfs(path);
+    return bavail * bsize;
+  }
+
+  /** The program goes on for as long as the user wants, also after we have ended. */
+  private open(target: string): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const child = spawn("xdg-open", [target], { detached: true, stdio: "ignore" });
+      const running = setTimeout(resolve, this.startLimitMs);
+      child.on("error", reject);
+      child.on("exit", (code) => {
+        clearTimeout(running);
+        if (code === 0) resolve();
+        else reject(new Error(`nothing opened ${target}: code ${code}`));
+      });
+      child.unref();
+    });
+  }
+
+  private async programName(desktopFile: string): Promise<string | undefined> {
+    if (extname(desktopFile) !== ".desktop") return undefined;
+    for (const folder of dataFolders()) {
+      const text = await readFile(join(folder, "applications", desktopFile), "utf8").catch(() => "");
+      const [entry = ""] = text.split(/^\[(?!Desktop Entry\])/m); // the program itself, without its further actions
+      const names = new Map([...entry.matchAll(/^(Name(?:\[.+\])?) *= *(.+)$/gm)].map(([, key, name]) => [key, name] as const));
+      const [language = "", country] = this.locale.split("-");
+      const name = names.get(`Name[${language}_${country}]`) ?? names.get(`Name[${language}]`) ?? names.get("Name");
+      if (name) return name;
+    }
+    return undefined;
+  }
+}
+
+function dataFolders(): readonly string[] {
+  const { XDG_DATA_HOME: own, XDG_DATA_DIRS: shared } = process.env;
+  return [own || join(homedir(), ".local", "share"), ...(shared || "/usr/local/share:/usr/share").split(":")];
+}
+
+/** By the system's table of file names: lines of "weight:type:pattern", the heaviest first. */
+async function mimeType(extension: string): Promise<string | undefined> {
+  const table = await readFile("/usr/share/mime/globs2", "utf8").catch(() => "");
+  const line = table.split("\n").find((entry) => entry.split(":")[2] === `*${extension.toLowerCase()}`);
+  return line?.split(":")[1];
+}
