@@ -45,6 +45,8 @@ export async function createServices({ paths, invokeShell, sealer, cleanup }: Se
 
   const [publicStore] = await Promise.all([opening, login.onlyCallOnceInitLoginAccount()]);
   cleanup.add(() => void publicStore.close());
+  // The HTTP client takes a sixth of a second to load: not while the program starts, but before the first page asks.
+  setTimeout(() => void import("axios"), 100).unref();
   return {
     LoginManager: login,
     CorpManager: new CorpManager(rest, account, invokeShell),

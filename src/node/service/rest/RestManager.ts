@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { Agent } from "node:https";
 import { hostname, release } from "node:os";
-import axios, { isAxiosError, type AxiosResponse } from "axios";
+import type { AxiosError, AxiosResponse } from "axios";
 import type { ServiceOf } from "@/common/contract/calls";
 import { Logger } from "@/common/logsink";
 import { version } from "@/common/packageFacts";
@@ -67,7 +67,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     } catch (error) {
       this.trust = undefined; // the authority's file may have been renewed
       const { message, code } = error as NodeJS.ErrnoException;
-      const status = isAxiosError(error) ? error.response?.status : undefined;
+      const { status } = (error as AxiosError).response ?? {};
       this.log.error(`${path} fail: ${message}`);
       throw new HttpError(message, { code, url: path, response: status === undefined ? undefined : { status } });
     }
@@ -78,6 +78,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     if (!server.url) throw new Error("the address of the drive server is not known");
     const httpsAgent = await this.getAgent(server.cacertPath);
     const { session } = this.account;
+    const { default: axios } = await import("axios");
     const response = await axios.request<string>({
       method: "POST",
       url: `${server.url}/cgi-bin/${path.replace(servedByDisk, "disk/")}?${describeRequest(session.vlSid)}`,
