@@ -1,20 +1,9 @@
-import type { Invoke } from "@/common/contract/calls";
 import { Logger } from "@/common/logsink";
-import type { App } from "@/desktop/types";
 import type { ServiceSupervisor } from "@/main/common/child/ServiceSupervisor";
-import type { LoginWindowController } from "@/main/common/controller/WindowController/LoginWindowController";
-import type { NimbraWindowController } from "@/main/nimbra/controller/NimbraWindowController";
-
-export type AppEventParts = {
-  readonly app: App;
-  readonly driveWindows: NimbraWindowController;
-  readonly loginWindow: LoginWindowController;
-  readonly service: ServiceSupervisor;
-  readonly invoke: Invoke;
-};
+import type { Shell } from "@/main/shell";
 
 /** What the shell does when the system or the user asks something of the application as a whole. */
-export function listenToApp({ app, driveWindows, loginWindow, service, invoke }: AppEventParts): void {
+export function listenToApp({ desktop: { app }, driveWindows, loginWindow, invoke }: Shell, service: ServiceSupervisor): void {
   const log = new Logger("main/appEvent");
 
   /** The user has started the program again, or clicked on its icon: he wants to see it. */

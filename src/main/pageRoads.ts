@@ -1,28 +1,34 @@
 import { shellModuleKinds, type ShellModule, type ShellModules } from "@/common/contract/shellModules";
 import { MsgType } from "@/common/ipc/MsgType";
 import { log, type LogLine } from "@/common/logsink";
-import type { Channels, Published } from "@/desktop/types";
-import type { BaseController } from "@/main/lib/BaseController";
-
-export type PublishedModules = { readonly [Key in keyof ShellModules]: ShellModule<Key> };
+import { broadcast } from "@/main/common/controller/broadcast";
+import { CommonWindowController } from "@/main/common/controller/WindowController/CommonWindowController";
+import type { Shell } from "@/main/shell";
 
 /** Everything that own pages read of the shell by name. */
-export function publishToPages(
-  published: Published,
-  base: BaseController,
-  httpIpcToken: number,
-  modules: PublishedModules,
-): void {
+export function publishToPages(shell: Shell, httpIpcToken: number): void {
+  const { desktop, driveWindows } = shell;
+  const modules: { readonly [Key in keyof ShellModules]: ShellModule<Key> } = {
+    windowManager: driveWindows,
+    LoginWindowController: shell.loginWindow,
+    CommonWindowController: new CommonWindowController(desktop.windows, [driveWindows]),
+    appConnectionManager: shell.halyx,
+    loginAccount: shell.account,
+    settingController: shell.settings,
+    CommonController: { getPath: (name) => desktop.app.path(name as never) ?? "" },
+    mainService: { broadcast: (channel, ...args) => broadcast(desktop, channel, ...args) },
+  };
+  const { published } = desktop;
   published.set("httpIpcToken", httpIpcToken);
   published.set("launchAfterLoginPage", false);
   published.set("mainWindowShownTime", 0);
-  published.setObject("BaseController", base, { getConfig: "call", getNodeServerState: "call" });
+  published.setObject("BaseController", shell.base, { getConfig: "call", getNodeServerState: "call" });
   for (const [key, members] of Object.entries(shellModuleKinds))
     published.setObject(`mainProcessModule.${key}`, modules[key as keyof ShellModules], members);
 }
 
 /** What pages send to the shell as a whole. */
-export function listenToPages(channels: Channels, isStandalone: () => Promise<boolean>): void {
+export function listenToPages({ desktop: { channels }, mode }: Shell): void {
   channels.on(MsgType.MSG_LOGSINK, (_from, { level, msg }: LogLine) => log(level, ...msg));
-  channels.handle(MsgType.MSG_APP_ISSTANDALONGLOGIN, () => isStandalone());
+  channels.handle(MsgType.MSG_APP_ISSTANDALONGLOGIN, () => mode.checkIsStandalongLogin());
 }

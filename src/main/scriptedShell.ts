@@ -130,7 +130,7 @@ export type ShellOptions = {
   readonly stored?: Readonly<Record<string, string>>;
   readonly service?: ServiceScript;
   readonly halyx?: Record<string, unknown>;
-  readonly isAutoRun?: boolean;
+  readonly isHidden?: boolean;
   /** Does what the service does before it is ready. */
   readonly beforeReady?: (service: ScriptedService) => Promise<void> | void;
 };
@@ -159,11 +159,11 @@ export async function startScriptedShell(options: ShellOptions = {}) {
   };
   const started = startApplication({
     desktop,
-    halyx,
+    transport: halyx,
     preference,
     httpIpcToken: 5,
     ports: 38_100,
-    isAutoRun: options.isAutoRun ?? false,
+    isHidden: options.isHidden ?? false,
     onMainWindowShown() {},
     forkService(config) {
       const service = new ScriptedService(config, (method, args) => {

@@ -81,12 +81,6 @@ export class ServiceSupervisor {
     clearTimeout(force);
   }
 
-  /** For a shell that ends without waiting. */
-  kill(): void {
-    this.isStopping = true;
-    this.child?.end("SIGKILL");
-  }
-
   private async restart(wasReady: boolean, port: number): Promise<void> {
     // Another program was faster: the next search finds another port, and the service is not to blame.
     const wasPortTaken = !wasReady && !(await isPortFree(port));

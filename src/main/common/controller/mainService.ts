@@ -1,29 +1,14 @@
 import type { MainServiceCalls } from "@/common/contract/mainService";
 import type { InvokeRequest } from "@/common/ipc/MsgType";
 import type { Desktop } from "@/desktop/types";
-import type { LoginController } from "@/main/common/controller/LoginController";
-import type { SettingController } from "@/main/common/controller/SettingController";
-import type { LoginWindowController } from "@/main/common/controller/WindowController/LoginWindowController";
-import type { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
-import type { NimbraWindowController } from "@/main/nimbra/controller/NimbraWindowController";
+import { broadcast } from "@/main/common/controller/broadcast";
+import { showFatalError } from "@/main/common/controller/showFatalError";
 import type { SharedStore } from "@/main/sharedStore";
-
-export type MainServiceParts = {
-  readonly desktop: Desktop;
-  readonly account: LoginController;
-  readonly settings: SettingController;
-  readonly halyx: AppConnectionManager;
-  readonly driveWindows: NimbraWindowController;
-  readonly loginWindow: LoginWindowController;
-  readonly store: Promise<SharedStore>;
-  readonly isStandalone: () => Promise<boolean>;
-  readonly isAutoRun: () => boolean;
-  readonly showFatalError: () => void;
-};
+import type { Shell } from "@/main/shell";
 
 /** What the shell does for the local service. Its own keys are all that can be called. */
-export function createMainService(parts: MainServiceParts): MainServiceCalls {
-  const { desktop, account, settings, halyx, driveWindows, loginWindow, store } = parts;
+export function createMainService(shell: Shell, store: Promise<SharedStore>): MainServiceCalls {
+  const { desktop, account, settings, halyx, driveWindows, loginWindow, mode } = shell;
   return {
     "mainService.getCookie": (query) => account.getCookie(query),
     "mainService.getAllCookie": () => account.getAllCookie(),
@@ -32,9 +17,9 @@ export function createMainService(parts: MainServiceParts): MainServiceCalls {
     "mainService.halyx_getVid": (options) => halyx.halyx_getVid(options),
     "mainService.halyx_getHalyxAdminServerConfig": (wantsResult) => halyx.halyx_getHalyxAdminServerConfig(wantsResult),
     "mainService.halyx_getHalyxProxyConfig": (wantsResult) => halyx.halyx_getHalyxProxyConfig(wantsResult),
-    "mainService.checkIsStandalongLogin": () => parts.isStandalone(),
+    "mainService.checkIsStandalongLogin": () => mode.checkIsStandalongLogin(),
     "mainService.getAutoLogin": () => settings.getAutoLogin(),
-    "mainService.getIsAutoRun": () => parts.isAutoRun(),
+    "mainService.getIsAutoRun": () => shell.isAutoRun(),
     "mainService.hasInstanceLoginWindow": () => loginWindow.hasInstanceLoginWindow(),
     "mainService.openLoginWindow": async (options) => {
       await loginWindow.openLoginWindow(options);
@@ -43,7 +28,7 @@ export function createMainService(parts: MainServiceParts): MainServiceCalls {
     "mainService.afterLoginOutFromNodeServer": (scene) => loginWindow.goBackToLoginWindowAfterloginOut(scene),
     "mainService.statesyncCommit": async (mutation, payload) => (await store).commit(mutation, payload),
     "mainService.broadcast": (channel, ...args) => broadcast(desktop, channel, ...args),
-    "mainService.openFatalErrorWindow": () => parts.showFatalError(),
+    "mainService.openFatalErrorWindow": () => showFatalError(desktop),
   };
 }
 
@@ -51,11 +36,6 @@ export function createMainService(parts: MainServiceParts): MainServiceCalls {
 async function readRoutingCookies(desktop: Desktop): Promise<ReadonlyArray<{ name: string; value: string }>> {
   const cookies = await desktop.sessions.default.cookies.get({});
   return cookies.filter(({ name }) => /tol_lan_|tollan_/.test(name)).map(({ name, value }) => ({ name, value }));
-}
-
-/** Every window hears it, hidden ones too. */
-export function broadcast(desktop: Desktop, channel: string, ...args: unknown[]): void {
-  for (const window of desktop.windows.all()) window.page.send(channel, ...args);
 }
 
 /** Runs the function that the local service names. */

@@ -1,44 +1,28 @@
-import type { Invoke } from "@/common/contract/calls";
 import type { HalyxVidReply } from "@/common/contract/mainService";
 import { Logger } from "@/common/logsink";
-import type { App } from "@/desktop/types";
-import type { HalyxTransport } from "@/main/base/appConnect/HalyxSocket";
-import type { LoginController } from "@/main/common/controller/LoginController";
-import type { LoginWindowController } from "@/main/common/controller/WindowController/LoginWindowController";
-import type { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
-import type { NimbraWindowController } from "@/main/nimbra/controller/NimbraWindowController";
-
-export type HalyxMessageParts = {
-  readonly transport: HalyxTransport;
-  readonly halyx: AppConnectionManager;
-  readonly account: LoginController;
-  readonly driveWindows: NimbraWindowController;
-  readonly loginWindow: LoginWindowController;
-  readonly invoke: Invoke;
-  readonly app: App;
-};
+import type { Shell } from "@/main/shell";
 
 /** Obeys what Halyx sends of its own accord. */
-export function listenToHalyx(parts: HalyxMessageParts): void {
+export function listenToHalyx(shell: Shell): void {
   const log = new Logger("main/common/module/appConnect");
   const on = <R>(name: string, handle: (record: R) => Promise<void>): void => {
-    parts.transport.on<R>(name, (record) => {
+    shell.transport.on<R>(name, (record) => {
       log.info(name, record);
       handle(record).catch((error: unknown) => log.error(`${name} fail`, error));
     });
   };
-  on("halyx_didLogin", () => followMember(parts));
+  on("halyx_didLogin", () => followMember(shell));
   on<{ data?: { logout?: boolean } }>("halyx_didLogout", async ({ data }) => {
     try {
-      if (data?.logout) await parts.invoke("LoginManager.clearLoginAccountInfo");
+      if (data?.logout) await shell.invoke("LoginManager.clearLoginAccountInfo");
     } finally {
-      parts.app.quit();
+      shell.desktop.app.quit();
     }
   });
 }
 
 /** Halyx has signed a member in, the one we know or another. */
-async function followMember({ halyx, account, driveWindows, loginWindow, invoke }: HalyxMessageParts): Promise<void> {
+async function followMember({ halyx, account, driveWindows, loginWindow, invoke }: Shell): Promise<void> {
   let reply: HalyxVidReply;
   try {
     reply = await halyx.halyx_getVid({ isNotNeedCode: true });

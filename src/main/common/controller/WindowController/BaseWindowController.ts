@@ -75,10 +75,12 @@ export class BaseWindowController {
     if (hooks.handleReadyShow) window.on("readyToShow", hooks.handleReadyShow);
     for (const [event, channel] of Object.entries(windowMessages) as Array<[keyof typeof windowMessages, string]>)
       window.on(event, () => window.page.send(channel));
-    window.page.load(this.getNavigateUrl(page, { query, needSidParam })).catch((error: unknown) => {
-      this.log.error(`${page} did not load`, error);
-    });
+    this.loadPage(window, page, { query, needSidParam });
     return window;
+  }
+
+  protected loadPage(window: AppWindow, page: string, address: Pick<WindowRequest, "query" | "needSidParam">): void {
+    window.page.load(this.getNavigateUrl(page, address)).catch((error: unknown) => this.log.error(`${page} did not load`, error));
   }
 
   getWindowByBizId(id: string): AppWindow | undefined {

@@ -131,18 +131,19 @@ export class LoginWindowController extends BaseWindowController implements Shell
     this.closeLoginWindow();
   }
 
-  /** A window that is open already takes up the new scene. */
   private showPage(scene: string): void {
-    this.getInstanceLoginWindow()?.close();
     const query: Record<string, string> = scene ? { from: scene } : {};
-    const window = this.openWindow(
-      "login.html",
-      { id: loginId, width: 400, height: 480, resizable: false, maximizable: false, title: "Nimbra", query },
-      {
-        handleReadyShow: () => {
-          if (!this.options.isAutoRun()) window.show();
-        },
+    const known = this.getInstanceLoginWindow();
+    if (known) {
+      this.loadPage(known, "login.html", { query });
+      this.focusLoginWindow();
+      return;
+    }
+    const options = { id: loginId, width: 400, height: 480, resizable: false, maximizable: false, title: "Nimbra", query };
+    const window = this.openWindow("login.html", options, {
+      handleReadyShow: () => {
+        if (!this.options.isAutoRun()) window.show();
       },
-    );
+    });
   }
 }

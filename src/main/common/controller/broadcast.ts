@@ -1,0 +1,6 @@
+import type { Desktop } from "@/desktop/types";
+
+/** Every window hears it, hidden ones too. */
+export function broadcast(desktop: Desktop, channel: string, ...args: unknown[]): void {
+  for (const window of desktop.windows.all()) window.page.send(channel, ...args);
+}

@@ -1,0 +1,90 @@
+import { Events } from "@/common/events";
+import { createInvoke } from "@/common/invoke";
+import type { Preference } from "@/common/Preference";
+import type { Desktop } from "@/desktop/types";
+import type { HalyxTransport } from "@/main/base/appConnect/HalyxSocket";
+import type { ServiceChild } from "@/main/common/child/ServiceSupervisor";
+import { broadcast } from "@/main/common/controller/broadcast";
+import { LoginController, type LoginEvents } from "@/main/common/controller/LoginController";
+import { ModeController } from "@/main/common/controller/ModeController";
+import { SettingController } from "@/main/common/controller/SettingController";
+import { LoginWindowController } from "@/main/common/controller/WindowController/LoginWindowController";
+import { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
+import { BaseController } from "@/main/lib/BaseController";
+import { createEventCenter } from "@/main/lib/shellEvents";
+import { NimbraWindowController } from "@/main/nimbra/controller/NimbraWindowController";
+import type { ServiceConfig } from "@/common/contract/shellModules";
+
+/** What the process around the shell gives it. */
+export type ShellHost = {
+  readonly desktop: Desktop;
+  readonly transport: HalyxTransport;
+  readonly preference: Preference;
+  readonly forkService: (config: ServiceConfig) => ServiceChild;
+  readonly httpIpcToken: number;
+  /** The first port of this start's own range; without it the usual ones. */
+  readonly ports?: number;
+  /** Started by the system at login: windows wait until somebody asks for them. */
+  readonly isHidden: boolean;
+  readonly onMainWindowShown: () => void;
+};
+
+/** The plug-in's ports are the last ones of a range of the start's own. */
+const plugInOffset = 97;
+
+export type Shell = ReturnType<typeof assembleShell>;
+
+/** Builds the shell's controllers, each given what it needs. Nothing is started yet but the search for a port. */
+export function assembleShell({ desktop, transport, preference, httpIpcToken, ports, isHidden }: ShellHost) {
+  const { app, published } = desktop;
+  const events = createEventCenter();
+  const base = new BaseController(events, ports, ports && ports + plugInOffset);
+  const invoke = createInvoke({
+    getToken: () => httpIpcToken,
+    getPort: async () => {
+      await base.getNodeServerState();
+      return (await base.getConfig()).NODE_SVR_PORT;
+    },
+    onRestart: (listener) => events.on("NODE_SVR_RESTART", listener),
+  });
+
+  // A start at login counts as one only until somebody starts the program himself.
+  let isStillHidden = isHidden;
+  app.on("secondStart", () => void (isStillHidden = false));
+  const isAutoRun = (): boolean => isStillHidden;
+
+  const mode = new ModeController(preference);
+  const settings = new SettingController(preference, () => app.locale());
+  const account = new LoginController(
+    preference,
+    new Events<LoginEvents>(),
+    {
+      cookieChanged(cookies) {
+        published.refresh("mainProcessModule.loginAccount"); // before the message: pages read it when they hear of it
+        broadcast(desktop, "cookieChanged", cookies);
+      },
+      didLogin: ({ vid, corpId, vlSid, vlUin, vlSkey, nimbraUin }) =>
+        broadcast(desktop, "didLogin", { vid, corpId, sid: vlSid, uin: vlUin, skey: vlSkey, nimbraUin }),
+    },
+    (address) => desktop.system.openExternal(address),
+  );
+  const halyx = new AppConnectionManager(transport, {
+    appVersion: app.version,
+    appPath: app.appPath,
+    isStandalone: () => mode.checkIsStandalongLogin(),
+    ownLanguage: () => settings.getLanguage(),
+  });
+  const driveWindows = new NimbraWindowController({ desktop, session: account, preference, events, isAutoRun });
+  const loginWindow = new LoginWindowController({
+    desktop,
+    account,
+    invoke,
+    halyx,
+    driveWindows,
+    isStandalone: () => mode.checkIsStandalongLogin(),
+    serviceReady: () => base.getNodeServerState(),
+    isAutoRun,
+    onSignedIn: (wasAsked) => published.set("launchAfterLoginPage", wasAsked),
+  });
+  return { desktop, transport, events, base, invoke, isAutoRun, mode, settings, account, halyx, driveWindows, loginWindow };
+}
