@@ -1,7 +1,6 @@
 import { mkdir, rm } from "node:fs/promises";
 import { request, type IncomingMessage } from "node:http";
 import { dirname, resolve } from "node:path";
-import { createInterface } from "node:readline";
 import { AlreadyRunning } from "./index";
 import { claimProfile, readStandinsFile, removeStandinsFile, writeStandinsFile, type StandinsFile } from "./profile";
 
@@ -51,9 +50,13 @@ async function askForSeat({ address, secret }: StandinsFile["control"], profile:
   return response;
 }
 
+/** Goes on reading afterwards: only then does the connection tell its end. */
 const readLine = (connection: IncomingMessage): Promise<string> =>
   new Promise((done, fail) => {
-    createInterface({ input: connection })
-      .once("line", done)
-      .once("close", () => fail(new Error("the stand-ins have ended")));
+    let read = "";
+    connection.setEncoding("utf8").on("data", (part: string) => {
+      read += part;
+      if (read.endsWith("\n")) done(read);
+    });
+    connection.once("close", () => fail(new Error("the stand-ins have ended")));
   });

@@ -14,7 +14,8 @@ export type StandinsFile = {
 };
 
 const fileOf = (profile: string): string => join(profile, "standins.json");
-const nameOf = (profile: string): string => `nimbra-${createHash("sha256").update(resolve(profile)).digest("hex").slice(0, 16)}`;
+const nameOf = (profile: string): string =>
+  `nimbra-standins-${createHash("sha256").update(resolve(profile)).digest("hex").slice(0, 16)}`;
 
 export async function readStandinsFile(profile: string): Promise<StandinsFile | undefined> {
   try {

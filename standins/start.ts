@@ -28,9 +28,11 @@ const profile = resolve(text(values["user-data"]) ?? join(configFolder, "Nimbra"
 const answers = (socketPath: string): Promise<boolean> =>
   new Promise((done) => {
     const socket = connect(socketPath);
-    socket.once("connect", () => done(true));
     socket.once("error", () => done(false));
-    socket.once("connect", () => socket.destroy());
+    socket.once("connect", () => {
+      socket.destroy();
+      done(true);
+    });
   });
 
 /** Ready once their first line is printed. They end with this process. */
