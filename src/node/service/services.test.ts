@@ -173,13 +173,22 @@ test.each(["disk/spacemgr", undefined])(
   },
 );
 
-test("while a sign-in window is open, nothing signs in behind it", async () => {
+const noRenewal = [
+  { name: "a sign-in window is open", change: () => (shell.hasLoginWindow = true), told: "hasInstanceLoginWindow" },
+  {
+    name: "the host app has another member by now",
+    change: () => (shell.vid = colleague.vid),
+    told: "afterLoginOutFromNodeServer loginOutBecauseOfConflictWithHalyx",
+  },
+];
+test.each(noRenewal)("a session that has run out is not renewed when $name", async ({ change, told }) => {
   await signIn();
   world.sessions.end(member);
-  shell.hasLoginWindow = true;
+  change();
   const before = lastRequest();
   await expect(listSpaces()).rejects.toThrow();
   expect(requestsSince(before).map(({ name }) => name)).not.toContain("disk/login");
+  expect(shell.called).toContain(told);
 });
 
 test("the server's own code reaches the caller", async () => {

@@ -15,6 +15,9 @@ type SignInCode = { readonly code: string; readonly vcode: string };
 
 const platformNames: Partial<Record<NodeJS.Platform, string>> = { darwin: "MacOS", win32: "Windows" };
 
+/** Nobody waits longer to be signed out because the server does not answer. */
+const logoutTimeoutMs = 5000;
+
 /** Opens, renews and ends the session. Codes for it come from the host app, by way of the shell. */
 export class LoginManager implements ServiceOf<"LoginManager"> {
   private readonly log = new Logger("node/service/LoginManager");
@@ -30,14 +33,14 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
   async onlyCallOnceInitLoginAccount(): Promise<void> {
     try {
       const user = await this.findStoredSession();
-      if (user) await this.account.update(Object.assign(user, { loginTime: Date.now() }));
-      else await this.askForSignIn();
+      if (user) return await this.account.update(Object.assign(user, { loginTime: Date.now() }));
     } catch (error) {
       this.log.error("onlyCallOnceInitLoginAccount fail", error);
     }
+    await this.askForSignIn();
   }
 
-  async followHalyxLogin({ code, vcode }: SignInCode, retryHttpRequestToo = false): Promise<SignInResult> {
+  async followHalyxLogin({ code, vcode }: SignInCode, isRetried = false): Promise<SignInResult> {
     const { vlUin: before } = this.account.session;
     const request = new Vorlix_LoginReq({
       code: `${code}|${vcode}`,
@@ -46,7 +49,7 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
       from: FromType.kHalyxPc,
       need_pwd: true,
     });
-    const reply = await retryHttpRequest(() => disklogin.login(this.rest, request), retryHttpRequestToo ? 3 : 1, 300);
+    const reply = await retryHttpRequest(() => disklogin.login(this.rest, request), isRetried ? 3 : 1, 300);
     if (!reply.sid || !reply.skey) return {};
     const { vlUin: now } = this.account.session;
     if (now !== before && now !== reply.vid) throw new Error("another sign-in or sign-out has come first");
@@ -71,12 +74,20 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
     return renewalFailed;
   }
 
-  /** Signs in again without the user. While a sign-in window is open, that is left to the window. */
+  /** Signs the member in again without asking. After a sign-out, or while a sign-in window is open, that is left to the window. */
   async renewSession(): Promise<boolean> {
+    const { vid } = this.account.session;
+    if (!vid) return false;
     try {
       if (await this.invokeShell("mainService.hasInstanceLoginWindow", [], true)) return false;
       const { data } = await this.invokeShell("mainService.halyx_getVid", [{ timeout: 6000 }], true);
-      const { vlUin, vlSkey } = await this.followHalyxLogin({ code: data?.code ?? "", vcode: data?.vcode ?? "" });
+      if (!data?.code) return false;
+      if (data.vid && String(data.vid) !== vid) {
+        // The code is another member's: the windows must not go on with their session.
+        await this.forceToLoginPage("loginOutBecauseOfConflictWithHalyx");
+        return false;
+      }
+      const { vlUin, vlSkey } = await this.followHalyxLogin({ code: data.code, vcode: data.vcode ?? "" });
       return Boolean(vlUin && vlSkey);
     } catch (error) {
       this.log.error("the session can not be renewed:", error);
@@ -97,7 +108,7 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
   async clearLoginAccountInfo(): Promise<void> {
     const { vlUinPwd: pwd } = this.account.session;
     try {
-      if (pwd) await disk.logout(this.rest, new Vorlix_LogoutReq({ pwd }));
+      if (pwd) await disk.logout(this.rest, new Vorlix_LogoutReq({ pwd }), logoutTimeoutMs);
     } catch (error) {
       this.log.warn("the server keeps the sign-in token:", error);
     }
@@ -115,41 +126,38 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
   private async leave(reason: string, forget: () => Promise<void>): Promise<void> {
     try {
       await forget();
-      await this.invokeShell("mainService.statesyncCommit", ["folder_clear"], true);
-      await this.invokeShell("mainService.statesyncCommit", ["contact_clear"], true);
+      await this.invokeShell("mainService.statesyncCommit", ["folder_clear"]);
+      await this.invokeShell("mainService.statesyncCommit", ["contact_clear"]);
       await this.invokeShell("mainService.afterLoginOutFromNodeServer", [reason]);
     } catch (error) {
       this.log.error(`${reason} fail`, error);
     }
   }
 
-  /** The last account's row, when the shell still holds its session and nothing speaks against going on with it. */
+  /** The last account's row, when the shell still holds its session and the company is the one to go on in. */
   private async findStoredSession(): Promise<User | undefined> {
-    const [user, sid, company] = await Promise.all([
+    const [user, sid, isExpected] = await Promise.all([
       this.invokeShell("mainService.getCookie", [{ name: "vl_uin" }], true).then((uin) => this.users.getUserByUin(uin)),
       this.invokeShell("mainService.getCookie", [{ name: "nimbra_sid" }], true),
-      this.getExpectedCompany(),
+      this.findExpectedCompany(),
     ]);
     const isWhole = sid && user?.vlSkey && user.lastTimeLoginCorpId && user.lastTimeLoginVid;
-    return isWhole && (company === "any" || company === user.lastTimeLoginCorpId) ? user : undefined;
+    return isWhole && isExpected(user.lastTimeLoginCorpId) ? user : undefined;
   }
 
-  /** The company that the host app is signed in to. A member who signed in on our own page may go on in any, or in none. */
-  private async getExpectedCompany(): Promise<string> {
+  /** The host app's company alone; after a sign-in on our own page any, unless the member wants to sign in each time. */
+  private async findExpectedCompany(): Promise<(corpId: string) => boolean> {
     if (await this.invokeShell("mainService.checkIsStandalongLogin", [], true)) {
-      return (await this.invokeShell("mainService.getAutoLogin", [], true)) ? "any" : "none";
+      const isAutomatic = await this.invokeShell("mainService.getAutoLogin", [], true);
+      return () => isAutomatic;
     }
-    try {
-      const { ret, data } = await this.invokeShell("mainService.halyx_getVid", [{ isNotNeedCode: true }], true);
-      return ret === 0 && data?.corpId ? String(data.corpId) : "none";
-    } catch (error) {
-      this.log.warn("the host app names no company:", error);
-      return "none";
-    }
+    const { ret, data } = await this.invokeShell("mainService.halyx_getVid", [{ isNotNeedCode: true }], true);
+    return (corpId) => ret === 0 && corpId === String(data?.corpId);
   }
 
   private async askForSignIn(): Promise<void> {
-    if (await this.invokeShell("mainService.hasInstanceLoginWindow", [], true)) return;
+    const hasWindow = await this.invokeShell("mainService.hasInstanceLoginWindow", [], true).catch(() => false);
+    if (hasWindow) return;
     await this.invokeShell("mainService.closeAllWindows", []);
     await this.invokeShell("mainService.openLoginWindow", [{ from: "onlyCallOnceInitLoginAccount" }]);
   }

@@ -47,9 +47,9 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
   }
 
   /** Posts a form to "<group>/<cgi>". A session that has run out is renewed and the request sent again, a few times at most. */
-  async post(path: string, body: Form, transform: Transform): Promise<Reply> {
+  async post(path: string, body: Form, transform: Transform, timeoutMs = commonTimeoutMs): Promise<Reply> {
     for (let renewals = 0; ; renewals++) {
-      const reply = await this.send(path, body, transform);
+      const reply = await this.send(path, body, transform, timeoutMs);
       if (!reply.head) throw new HttpError("response has not head param", { url: path });
       const { ret, msg } = reply.head;
       if (ret === 0) return reply;
@@ -58,10 +58,10 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     }
   }
 
-  private async send(path: string, body: Form, transform: Transform): Promise<Reply> {
+  private async send(path: string, body: Form, transform: Transform, timeoutMs: number): Promise<Reply> {
     const startedAt = performance.now();
     try {
-      const { data, status } = await this.exchange(path, encodeForm(body));
+      const { data, status } = await this.exchange(path, encodeForm(body), timeoutMs);
       this.log.info(`${path} ${status} ${Math.round(performance.now() - startedAt)} ms`);
       return transform(data) as Reply;
     } catch (error) {
@@ -73,7 +73,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     }
   }
 
-  private async exchange(path: string, form: string): Promise<AxiosResponse<string>> {
+  private async exchange(path: string, form: string, timeout: number): Promise<AxiosResponse<string>> {
     const [server, kept] = await Promise.all([this.getAdminServerConfig(), this.getKeptCookies()]);
     if (!server.url) throw new Error("the address of the drive server is not known");
     const httpsAgent = await this.getAgent(server.cacertPath);
@@ -89,7 +89,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
         "User-Agent": `Nimbra/${version} System/${process.platform}`,
         Cookie: writeCookies(kept, session),
       },
-      timeout: commonTimeoutMs,
+      timeout,
       httpsAgent,
       proxy: false,
       maxRedirects: 0, // session and trust are for this server alone
