@@ -1,0 +1,66 @@
+import { inject, shallowReactive, shallowRef, type InjectionKey, type ShallowRef } from "vue";
+import type { Language } from "@/common/contract/shellModules";
+
+/** Texts by their simplified-Chinese form, which is what the code writes. */
+export type Texts = Readonly<Record<string, string>>;
+export type TextValues = Readonly<Record<string, string | number>> | ReadonlyArray<string | number>;
+
+export type I18n = {
+  readonly locale: ShallowRef<Language>;
+  readonly translate: (key: string, values?: TextValues) => string;
+  readonly chooseLocale: (askLanguage: () => Promise<string>, systemLocale: string) => Promise<void>;
+};
+
+const localeAliases: Readonly<Record<string, Language>> = {
+  cn: "zh-CN",
+  "zh-cn": "zh-CN",
+  zh: "zh-CN",
+  tw: "zh-TW",
+  "zh-tw": "zh-TW",
+  en: "en",
+  "en-au": "en",
+  "en-ca": "en",
+  "en-gb": "en",
+  "en-nz": "en",
+  "en-us": "en",
+  "en-za": "en",
+};
+
+/** The other languages are loaded when one of them is chosen: most members never need them. */
+const loadTexts: Partial<Record<Language, () => Promise<Texts>>> = {
+  "zh-TW": async () => (await import("@/renderer/i18n/zhTW")).zhTW,
+  en: async () => (await import("@/renderer/i18n/en")).en,
+};
+
+export function createI18n(): I18n {
+  const locale = shallowRef<Language>("zh-CN");
+  const tables = shallowReactive<Partial<Record<Language, Texts>>>({});
+
+  const translate: I18n["translate"] = (key, values) => fillIn(tables[locale.value]?.[key] ?? key, values);
+
+  const chooseLocale: I18n["chooseLocale"] = async (askLanguage, systemLocale) => {
+    const answer = await askLanguage().catch(() => systemLocale);
+    const chosen = localeAliases[answer.toLowerCase()] ?? "zh-CN";
+    const texts = await loadTexts[chosen]?.();
+    if (texts) tables[chosen] = texts;
+    locale.value = chosen;
+    document.documentElement.lang = chosen;
+  };
+
+  return { locale, translate, chooseLocale };
+}
+
+function fillIn(text: string, values: TextValues | undefined): string {
+  if (!values) return text;
+  return text.replaceAll(/\{(\w+)\}/g, (mark, name: string) =>
+    String((values as Readonly<Record<string, string | number>>)[name] ?? mark),
+  );
+}
+
+export const i18nKey: InjectionKey<I18n> = Symbol("i18n");
+
+export function useI18n(): I18n {
+  const i18n = inject(i18nKey);
+  if (!i18n) throw new Error("the page was started without its texts");
+  return i18n;
+}

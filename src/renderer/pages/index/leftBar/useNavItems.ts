@@ -1,0 +1,30 @@
+import { computed, type ComputedRef } from "vue";
+import type { Store } from "vuex";
+import type { SpaceItem } from "@/common/store/modules/folder";
+import type { PageState } from "@/common/store/pageStore";
+import { SpaceType } from "@/common/wire/driveService";
+import type { IconName } from "@/renderer/components/icons";
+
+/** Ids of entries that are no spaces. */
+export const navItemId = { recent: "recent" } as const;
+
+export type NavItem = { readonly id: string; readonly elementId: string; readonly name: string; readonly icon: IconName };
+
+/** What stands above the shared spaces. */
+export function useNavItems(store: Store<PageState>, translate: (text: string) => string): ComputedRef<NavItem[]> {
+  return computed(() => {
+    const items: NavItem[] = [{ id: navItemId.recent, elementId: "recentSpace", name: translate("最近浏览"), icon: "recent" }];
+    const personal = findPersonalSpace(store.state.folder.spaceList);
+    if (personal) {
+      items.push({ id: personal.id, elementId: "personalSpace", name: personal.name || translate("我的文件"), icon: "personal" });
+    }
+    const teamShare = store.getters.folder_teamShareSpace as Partial<SpaceItem>;
+    if (teamShare.id && store.state.account.corpItem.corpInfo?.is_personal_corp) {
+      items.push({ id: teamShare.id, elementId: "teamShareSpace", name: translate(teamShare.name || "全员共享"), icon: "team" });
+    }
+    return items;
+  });
+}
+
+export const findPersonalSpace = (spaces: readonly SpaceItem[]): SpaceItem | undefined =>
+  spaces.find((space) => space.type === SpaceType.personal);

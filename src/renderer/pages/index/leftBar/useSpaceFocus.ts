@@ -1,0 +1,24 @@
+import type { Router } from "vue-router";
+import type { Store } from "vuex";
+import type { PageState } from "@/common/store/pageStore";
+import { findPersonalSpace, navItemId } from "@/renderer/pages/index/leftBar/useNavItems";
+
+/** Opens entries of the left bar. The route alone says which one is open. */
+export function useSpaceFocus(store: Store<PageState>, router: Router) {
+  const openId = (): string => String(router.currentRoute.value.params["id"] ?? "");
+  const isOpenable = (id: string): boolean =>
+    id === navItemId.recent || store.state.folder.spaceList.some((space) => space.id === id);
+
+  function redirect(id: string, useRouterReplace = false): Promise<unknown> {
+    const target = { name: id === navItemId.recent ? "recent" : "all", params: { corpid: "1", id } };
+    return useRouterReplace ? router.replace(target) : router.push(target);
+  }
+
+  /** Keeps what is on view; at the start, and when that space is gone, it finds another. */
+  async function autoFocusRoomAfterFetchData(): Promise<void> {
+    const target = openId() || findPersonalSpace(store.state.folder.spaceList)?.id || navItemId.recent;
+    await redirect(isOpenable(target) ? target : navItemId.recent, true);
+  }
+
+  return { redirect, isOpenable, autoFocusRoomAfterFetchData };
+}

@@ -1,0 +1,68 @@
+import { onScopeDispose, shallowRef, watch, type ShallowRef } from "vue";
+import type { Store } from "vuex";
+import type { CorpList } from "@/common/contract/corpManager";
+import type { SpaceInfo } from "@/common/contract/roomManager";
+import type { AccountState } from "@/common/store/modules/account";
+import type { PageState } from "@/common/store/pageStore";
+import { useShellEvent, type Platform } from "@/renderer/platform/platform";
+import { formatSpace } from "@/renderer/spaces/formatSpace";
+
+export type FetchState = "loading" | "ready" | "failed";
+export type SpaceList = { readonly fetchState: ShallowRef<FetchState>; readonly load: () => void };
+
+/**
+ * Who is signed in and which spaces there are: at once from the local store, then from the server, and anew when the
+ * local service or the network is back. A failure leaves the list as it was.
+ */
+export function useSpaceList({ Api, EventsCenter }: Platform, store: Store<PageState>, onSpaces: () => void): SpaceList {
+  const fetchState = shallowRef<FetchState>("loading");
+  let newestFetch = 0;
+  const hadInit = (): boolean => store.getters.account_hadInit as boolean;
+
+  async function initAccount(): Promise<void> {
+    // A failure is in the log by now, and the list that follows shows it to the member.
+    await Api.getCorpList((answer) => answer && store.commit("account_update", toAccount(answer))).catch(() => {});
+    if (!hadInit()) await fetchSpaceList();
+  }
+
+  async function fetchSpaceList(): Promise<void> {
+    const thisFetch = ++newestFetch;
+    const isNewest = (): boolean => thisFetch === newestFetch;
+    const takeAnswer = (spaces: readonly SpaceInfo[] | undefined): void => {
+      if (!isNewest() || !spaces?.length) return;
+      store.commit("folder_setSpaceList", { spaceList: spaces.map(formatSpace) });
+      onSpaces();
+    };
+    fetchState.value = "loading";
+    const outcome = await Api.getRoomListExceptTrashRoom({ corpid: "", vid: "" }, takeAnswer).then(
+      () => "ready" as const,
+      () => "failed" as const,
+    );
+    if (!isNewest()) return;
+    fetchState.value = outcome;
+    if (outcome === "ready" && store.state.folder.spaceList.length === 0) onSpaces();
+  }
+
+  function load(): void {
+    void initAccount();
+    if (hadInit()) void fetchSpaceList();
+  }
+
+  watch(hadInit, (isKnown) => isKnown && fetchSpaceList());
+  useShellEvent(EventsCenter.nodeSvrRestart, load);
+  window.addEventListener("online", load);
+  onScopeDispose(() => window.removeEventListener("online", load));
+  load();
+
+  return { fetchState, load };
+}
+
+function toAccount({ targetUser, targetCorpList, currentCorpId }: CorpList): Partial<AccountState> {
+  const vid = targetUser?.lastTimeLoginVid ?? "";
+  const withoutCompany = { corpid: 0, corpInfo: { vid, corpid: "0", name: "个人身份" } };
+  return {
+    ...(targetUser && { avatar: targetUser.avatar, nickname: targetUser.nickname, uin: targetUser.vlUin, vid }),
+    corps: targetCorpList.map(({ corpInfo }) => corpInfo),
+    corpItem: targetCorpList.find(({ corpid }) => corpid === currentCorpId) ?? withoutCompany,
+  };
+}

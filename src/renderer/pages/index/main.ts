@@ -1,0 +1,6 @@
+import App from "@/renderer/pages/index/App.vue";
+import { createIndexRouter } from "@/renderer/pages/index/router";
+import { startPage } from "@/renderer/startPage";
+
+const { app, platform } = startPage(App);
+app.use(createIndexRouter(platform.invoke.cancel)).mount("#app");

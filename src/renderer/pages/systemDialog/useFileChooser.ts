@@ -1,0 +1,134 @@
+import { computed, ref, shallowRef } from "vue";
+import type { FileQuestion, FolderContent, FolderEntry } from "@/common/contract/systemDialog";
+import type { DialogShell } from "@/renderer/pages/systemDialog/dialogShell";
+
+export type Choosing = { readonly extend?: boolean; readonly toggle?: boolean };
+
+/** The folder on view, what is marked in it, and what the confirming button would answer. */
+export function useFileChooser(
+  question: FileQuestion,
+  shell: Pick<DialogShell, "list" | "createFolder">,
+  answer: (paths: readonly string[]) => void,
+) {
+  const folder = shallowRef<FolderContent>({ path: question.folder, parent: "", entries: [] });
+  const marked = shallowRef<ReadonlySet<string>>(new Set());
+  const current = ref(-1);
+  const filter = ref(0);
+  const saveName = ref(question.saveName ?? "");
+  const failure = ref("");
+  const replaces = ref(false);
+
+  const isSaving = question.saveName !== undefined;
+  const extensions = computed(() => question.filters[filter.value]?.extensions ?? ["*"]);
+  const entries = computed(() => folder.value.entries.filter(isOffered));
+
+  function isOffered({ name, isFolder }: FolderEntry): boolean {
+    if (isFolder) return true;
+    const isWanted = extensions.value.some((extension) => extension === "*" || name.toLowerCase().endsWith(`.${extension}`));
+    return question.files && isWanted;
+  }
+
+  const pathOf = (name: string): string => `${folder.value.path === "/" ? "" : folder.value.path}/${name}`;
+  const canChoose = (entry: FolderEntry): boolean => (entry.isFolder ? question.folders : question.files);
+
+  async function open(path: string): Promise<void> {
+    try {
+      folder.value = await shell.list(path);
+      mark([]);
+      current.value = -1;
+      failure.value = "";
+    } catch {
+      failure.value = `无法打开“${path}”`;
+    }
+  }
+
+  function mark(names: readonly string[]): void {
+    marked.value = new Set(names);
+    replaces.value = false;
+  }
+
+  /** Marks as file lists do: one, one more, or all from the last one on. */
+  function choose(index: number, { extend = false, toggle = false }: Choosing = {}): void {
+    const entry = entries.value[index];
+    if (!entry) return;
+    const from = current.value;
+    if (question.multiple && extend && from >= 0) {
+      const [first, last] = [Math.min(from, index), Math.max(from, index)];
+      mark(entries.value.slice(first, last + 1).map(({ name }) => name));
+      return;
+    }
+    current.value = index;
+    if (question.multiple && toggle) {
+      const { name } = entry;
+      mark(marked.value.has(name) ? [...marked.value].filter((other) => other !== name) : [...marked.value, name]);
+    } else mark([entry.name]);
+    if (isSaving && !entry.isFolder) saveName.value = entry.name;
+  }
+
+  function markAll(): void {
+    if (question.multiple) mark(entries.value.filter(canChoose).map(({ name }) => name));
+  }
+
+  async function openOrAnswer(index: number): Promise<void> {
+    const entry = entries.value[index];
+    if (entry?.isFolder) await open(pathOf(entry.name));
+    else if (entry) await confirm();
+  }
+
+  const canConfirm = computed(
+    () => marked.value.size > 0 || (isSaving ? saveName.value.trim() !== "" : question.folders && !question.files),
+  );
+
+  async function confirm(): Promise<void> {
+    const chosen = entries.value.filter(({ name }) => marked.value.has(name));
+    const [first] = chosen;
+    if (first?.isFolder && !question.folders) return open(pathOf(first.name));
+    if (isSaving) return save();
+    const paths = chosen.filter(canChoose).map(({ name }) => pathOf(name));
+    if (paths.length > 0) answer(paths);
+    else if (question.folders && !question.files) answer([folder.value.path]);
+  }
+
+  function save(): void {
+    const typed = saveName.value.trim();
+    if (typed === "" || typed === "." || typed === ".." || typed.includes("/")) {
+      failure.value = "请输入有效的文件名";
+      return;
+    }
+    const [extension = "*"] = extensions.value;
+    const isComplete = extensions.value.some((known) => known === "*" || typed.toLowerCase().endsWith(`.${known}`));
+    const name = isComplete ? typed : `${typed}.${extension}`;
+    const isThere = folder.value.entries.some((entry) => entry.name === name);
+    if (isThere && !replaces.value) {
+      replaces.value = true;
+      failure.value = `“${name}”已存在，要替换它吗？`;
+    } else answer([pathOf(name)]);
+  }
+
+  async function createFolder(name: string): Promise<void> {
+    try {
+      await open(await shell.createFolder(folder.value.path, name.trim()));
+    } catch {
+      failure.value = "无法新建文件夹";
+    }
+  }
+
+  return {
+    folder,
+    entries,
+    marked,
+    current,
+    filter,
+    saveName,
+    failure,
+    replaces,
+    isSaving,
+    canConfirm,
+    open,
+    choose,
+    markAll,
+    openOrAnswer,
+    confirm,
+    createFolder,
+  };
+}

@@ -1,0 +1,76 @@
+import type { BridgeListener, OwnWindowState, PageBridge, PageFacts } from "@/common/contract/pageBridge";
+import type { ShellGlobals, ShellModules } from "@/common/contract/shellModules";
+
+type Parts<Whole> = { [K in keyof Whole]?: Whole[K] extends (...args: never[]) => unknown ? Whole[K] : Partial<Whole[K]> };
+
+export type FakeShell = {
+  readonly facts?: Partial<PageFacts>;
+  readonly ownWindow?: Partial<OwnWindowState>;
+  readonly modules?: Parts<ShellModules>;
+  readonly globals?: Partial<Omit<ShellGlobals, "mainProcessModule">>;
+};
+
+export type FakeBridge = PageBridge & {
+  /** Speaks as the shell. */
+  readonly emit: (channel: string, ...args: unknown[]) => void;
+  readonly sent: ReadonlyArray<readonly [channel: string, ...args: unknown[]]>;
+};
+
+/** A shell for tests of pages. Every call of a module that a test does not give answers nothing and is kept in `sent`. */
+export function createFakeBridge({ facts, ownWindow, modules = {}, globals = {} }: FakeShell = {}): FakeBridge {
+  const listeners = new Map<string, Set<BridgeListener>>();
+  const sent: Array<readonly [string, ...unknown[]]> = [];
+
+  const mainProcessModule = proxy((module) =>
+    proxy((member) => {
+      const given = (modules as Record<string, Record<string, unknown> | undefined>)[module]?.[member];
+      if (given !== undefined && typeof given !== "function") return given;
+      return async (...args: unknown[]) => {
+        sent.push([`${module}.${member}`, ...args]);
+        return (given as ((...values: unknown[]) => unknown) | undefined)?.(...args);
+      };
+    }),
+  );
+  const published: Record<string, unknown> = {
+    mainProcessModule,
+    httpIpcToken: 7,
+    getStatesyncStore: () => "{}",
+    BaseController: { getConfig: async () => ({ NODE_SVR_PORT: 1, NODE_GRPC_MIN_PROT: 2, NODE_GRPC_MAX_PROT: 3 }) },
+    ...globals,
+  };
+
+  const off: PageBridge["off"] = (channel, listener) => void listeners.get(channel)?.delete(listener);
+  return {
+    facts: {
+      pageId: 1,
+      processId: 1,
+      platform: "linux",
+      release: "",
+      hostName: "",
+      platformBranch: "win",
+      locale: "zh-CN",
+      appName: "Nimbra",
+      version: "3.0.0",
+      versionCode: "",
+      paths: {},
+      ...facts,
+    },
+    ownWindow: { isMaximized: false, isFullScreen: false, isVisible: true, isFocused: true, ...ownWindow },
+    on(channel, listener) {
+      listeners.set(channel, (listeners.get(channel) ?? new Set()).add(listener));
+      return () => off(channel, listener);
+    },
+    off,
+    send: (channel, ...args) => void sent.push([channel, ...args]),
+    invoke: async (channel, ...args) => void sent.push([channel, ...args]),
+    sendSync: (channel, ...args) => void sent.push([channel, ...args]),
+    getGlobal: (name) => published[name],
+    windowById: () => undefined,
+    filePaths: async () => [],
+    emit: (channel, ...args) => listeners.get(channel)?.forEach((listener) => listener({}, ...(args as never[]))),
+    sent,
+  };
+}
+
+const proxy = (read: (name: string) => unknown): object =>
+  new Proxy({}, { get: (_target, name) => (typeof name === "string" ? read(name) : undefined) });

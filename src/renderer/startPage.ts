@@ -1,0 +1,25 @@
+import { createApp, type App, type Component } from "vue";
+import type { Store } from "vuex";
+import { Logger, setLogSink } from "@/common/logsink";
+import { MsgType } from "@/common/ipc/MsgType";
+import { createPageStore, type PageState } from "@/common/store/pageStore";
+import { createI18n, i18nKey } from "@/renderer/i18n/i18n";
+import { createPlatform, platformKey, type Platform } from "@/renderer/platform/platform";
+
+export type Page = { readonly app: App; readonly platform: Platform; readonly store: Store<PageState> };
+
+/** What every window page stands on. The entry adds what only it needs, and mounts. */
+export function startPage(root: Component): Page {
+  const bridge = window.desktop;
+  setLogSink((line) => bridge.send(MsgType.MSG_LOGSINK, line), bridge.facts.processId);
+  const logger = new Logger("renderer/startPage");
+
+  const platform = createPlatform(bridge);
+  const store = createPageStore(bridge, platform.getGlobal("getStatesyncStore"));
+  const i18n = createI18n();
+  void i18n.chooseLocale(platform.Logic.halyx_getHalyxLangConfig, bridge.facts.locale);
+
+  const app = createApp(root).use(store).provide(platformKey, platform).provide(i18nKey, i18n);
+  app.config.errorHandler = (error, _component, where) => logger.error(where, error);
+  return { app, platform, store };
+}
