@@ -17,11 +17,11 @@ const folder = mkdtempSync(join(tmpdir(), "nm-db-"));
 const onSqlError = vi.fn();
 let store: SQLiteHelper;
 
-const open = (name = "store"): Promise<SQLiteHelper> =>
+const open = (name = "store", worker = "sqliteWorker"): Promise<SQLiteHelper> =>
   new NoteStore({
     sqliteFilePath: join(folder, "made at open", `${name}.sqlite`),
     connectionPoolSize: 2,
-    workerFile: new URL("./sqliteWorker.js", process.env["NB_BUILT"]),
+    workerFile: new URL(`./${worker}.js`, process.env["NB_BUILT"]),
     onSqlError,
   }).open();
 
@@ -79,4 +79,8 @@ test("more statements than connections wait their turn, and a failed one gives i
 test("a damaged file fails the opening with SQLite's code", async () => {
   writeFileSync(join(folder, "made at open", "damaged.sqlite"), "no database, but long enough to be taken for one".repeat(100));
   await expect(open("damaged")).rejects.toMatchObject({ code: "SQLITE_NOTADB" });
+});
+
+test("a connection whose thread dies fails its statements instead of leaving them open", async () => {
+  await expect(open("store", "missing")).rejects.toThrow("missing");
 });
