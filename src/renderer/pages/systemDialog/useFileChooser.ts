@@ -13,6 +13,7 @@ export function useFileChooser(
   const folder = shallowRef<FolderContent>({ path: question.folder, parent: "", entries: [] });
   const marked = shallowRef<ReadonlySet<string>>(new Set());
   const current = ref(-1);
+  let anchor = -1;
   const filter = ref(0);
   const saveName = ref(question.saveName ?? "");
   const failure = ref("");
@@ -35,7 +36,7 @@ export function useFileChooser(
     try {
       folder.value = await shell.list(path);
       mark([]);
-      current.value = -1;
+      current.value = anchor = -1;
       failure.value = "";
     } catch {
       failure.value = `无法打开“${path}”`;
@@ -51,13 +52,13 @@ export function useFileChooser(
   function choose(index: number, { extend = false, toggle = false }: Choosing = {}): void {
     const entry = entries.value[index];
     if (!entry) return;
-    const from = current.value;
-    if (question.multiple && extend && from >= 0) {
-      const [first, last] = [Math.min(from, index), Math.max(from, index)];
+    current.value = index;
+    if (question.multiple && extend && anchor >= 0) {
+      const [first, last] = [Math.min(anchor, index), Math.max(anchor, index)];
       mark(entries.value.slice(first, last + 1).map(({ name }) => name));
       return;
     }
-    current.value = index;
+    anchor = index;
     if (question.multiple && toggle) {
       const { name } = entry;
       mark(marked.value.has(name) ? [...marked.value].filter((other) => other !== name) : [...marked.value, name]);

@@ -1,0 +1,62 @@
+/** What the page of dialogs and message boxes is asked to show, once at its start. */
+export type DialogQuestion = MessageQuestion | FileQuestion;
+
+export type MessageQuestion = {
+  readonly kind: "message";
+  readonly title: string;
+  readonly type: "none" | "info" | "error" | "warning";
+  readonly hasAppIcon: boolean;
+  readonly buttons: readonly string[];
+  /** Answered by the Enter key. */
+  readonly defaultId: number;
+  readonly message: string;
+  readonly detail: string;
+};
+
+export type FileQuestion = {
+  readonly kind: "files";
+  readonly title: string;
+  readonly files: boolean;
+  readonly folders: boolean;
+  readonly multiple: boolean;
+  readonly canCreateFolders: boolean;
+  readonly buttonLabel: string;
+  readonly filters: ReadonlyArray<{ readonly name: string; readonly extensions: readonly string[] }>;
+  readonly folder: string;
+  readonly places: ReadonlyArray<{ readonly name: string; readonly path: string }>;
+  /** Set when one file is to be written: its proposed name. */
+  readonly saveName?: string;
+};
+
+export type FolderEntry = {
+  readonly name: string;
+  readonly isFolder: boolean;
+  readonly sizeBytes: number;
+  readonly changedAtMs: number;
+};
+
+export type FolderContent = {
+  readonly path: string;
+  /** "" at the top. */
+  readonly parent: string;
+  readonly entries: readonly FolderEntry[];
+};
+
+/** The chosen button, or the chosen paths; no paths when the user has changed his mind. */
+export type DialogAnswer = number | readonly string[];
+
+/** Only the page of an open dialog is answered on these channels. */
+export const dialogChannels = {
+  /** () => DialogQuestion */
+  question: "systemDialog:question",
+  /** (heightPixels) => void: the content has its size and may be seen. */
+  ready: "systemDialog:ready",
+  /** (path) => FolderContent */
+  list: "systemDialog:list",
+  /** (folder, name) => path */
+  createFolder: "systemDialog:createFolder",
+  /** (DialogAnswer) => void */
+  answer: "systemDialog:answer",
+  /** (DialogAnswer) => void: given to the next dialog in place of the user, in runs whose pages can be debugged. */
+  prepare: "systemDialog:prepare",
+} as const;

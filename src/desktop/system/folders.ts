@@ -1,0 +1,49 @@
+import { readFileSync } from "node:fs";
+import { mkdir, readdir, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, dirname, join, resolve } from "node:path";
+import type { FolderContent, FolderEntry } from "@/common/contract/systemDialog";
+
+const names = new Intl.Collator("zh-CN", { numeric: true });
+
+/** Folders first. Hidden files, and links that lead nowhere, are left out. */
+export async function listFolder(path: string): Promise<FolderContent> {
+  const folder = resolve(path);
+  const found = await Promise.all(
+    (await readdir(folder)).filter((name) => !name.startsWith(".")).map((name) => describeEntry(folder, name)),
+  );
+  const entries = found
+    .filter((entry) => entry !== undefined)
+    .sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || names.compare(a.name, b.name));
+  return { path: folder, parent: dirname(folder) === folder ? "" : dirname(folder), entries };
+}
+
+async function describeEntry(folder: string, name: string): Promise<FolderEntry | undefined> {
+  const facts = await stat(join(folder, name)).catch(() => undefined);
+  return facts && { name, isFolder: facts.isDirectory(), sizeBytes: facts.size, changedAtMs: facts.mtimeMs };
+}
+
+export async function createFolder(parent: string, name: string): Promise<string> {
+  if (name === "" || name === "." || name === ".." || name !== basename(name)) throw new Error(`"${name}" can't name a folder`);
+  const path = join(parent, name);
+  await mkdir(path);
+  return path;
+}
+
+/** The user's own folders, whose names follow his language. */
+export function userFolders(home = homedir()): Readonly<Record<"documents" | "downloads" | "desktop", string>> {
+  const config = process.env.XDG_CONFIG_HOME || join(home, ".config");
+  let text = "";
+  try {
+    text = readFileSync(join(config, "user-dirs.dirs"), "utf8");
+  } catch {} // many systems have none
+  const folder = (key: string, usual: string): string => {
+    const value = new RegExp(`^XDG_${key}_DIR="(.+)"$`, "m").exec(text)?.[1];
+    return value?.replace(/^\$HOME/, home) ?? join(home, usual);
+  };
+  return {
+    documents: folder("DOCUMENTS", "Documents"),
+    downloads: folder("DOWNLOAD", "Downloads"),
+    desktop: folder("DESKTOP", "Desktop"),
+  };
+}

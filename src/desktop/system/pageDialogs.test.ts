@@ -1,0 +1,54 @@
+import { expect, test } from "vitest";
+import { dialogChannels, type DialogQuestion } from "@/common/contract/systemDialog";
+import { createMemoryDesktop } from "@/desktop/memory";
+import type { MemoryPage } from "@/desktop/memory/page";
+import { PageDialogs } from "@/desktop/system/pageDialogs";
+
+const pageAddress = "http://nimbra.localhost/systemDialog.html";
+
+function open(play: (page: MemoryPage, question: DialogQuestion) => void) {
+  const desktop = createMemoryDesktop({
+    pages: {
+      load: async (page, url) => {
+        if (url === pageAddress) play(page, (await page.bridge.invoke(dialogChannels.question)) as DialogQuestion);
+      },
+    },
+  });
+  const options = { pageAddress, takesPreparedAnswers: true };
+  const dialogs = new PageDialogs(desktop.app, desktop.windows, desktop.channels, options, (error) => desktop.faults.push(error));
+  return { desktop, dialogs };
+}
+
+test("a message box is shown over its owner when its page has its size, and answers the chosen button", async () => {
+  const { desktop, dialogs } = open(async (page) => {
+    await page.bridge.invoke(dialogChannels.ready, 160);
+    expect(desktop.windows.byId(page.id)?.bounds()).toEqual({ x: 390, y: 320, width: 420, height: 160 });
+    expect(desktop.windows.byId(page.id)?.isVisible()).toBe(true);
+    await page.bridge.invoke(dialogChannels.answer, 1);
+  });
+  const owner = desktop.windows.create({ x: 100, y: 100, width: 1000, height: 600, show: true });
+  await desktop.settled();
+  await expect(dialogs.messageBox(owner, { message: "重启？", buttons: ["确定", "取消", "以后"] })).resolves.toBe(1);
+  await desktop.settled();
+  expect(desktop.windows.all()).toEqual([owner]);
+  expect(desktop.faults).toEqual([]);
+});
+
+test("closing a dialog or its owner changes nothing", async () => {
+  const { desktop, dialogs } = open((page) => desktop.windows.byId(page.id)?.close());
+  const owner = desktop.windows.create({ show: true });
+  await expect(dialogs.messageBox(owner, { message: "删除？", buttons: ["确定", "取消"] })).resolves.toBe(1);
+  const chosen = dialogs.open(owner, { files: true, folders: false, multiple: false });
+  owner.destroy();
+  await expect(chosen).resolves.toEqual([]);
+});
+
+test("only the page of an open dialog sees the disk", async () => {
+  const { desktop, dialogs } = open(() => {});
+  const other = desktop.windows.create({});
+  await other.page.load("http://nimbra.localhost/index.html");
+  const { bridge } = desktop.pageOf(other);
+  await expect(bridge.invoke(dialogChannels.list, "/")).rejects.toThrow("no dialog");
+  await bridge.invoke(dialogChannels.prepare, ["/tmp/a.txt"]);
+  await expect(dialogs.open(null, { files: true, folders: true, multiple: true })).resolves.toEqual(["/tmp/a.txt"]);
+});

@@ -1,0 +1,161 @@
+import { homedir } from "node:os";
+import { dirname } from "node:path";
+import { type DialogAnswer, dialogChannels, type DialogQuestion } from "@/common/contract/systemDialog";
+import { createFolder, listFolder } from "@/desktop/system/folders";
+import type {
+  App,
+  AppWindow,
+  Channels,
+  Dialogs,
+  FileFilter,
+  MessageBoxOptions,
+  OpenDialogOptions,
+  Sender,
+  Windows,
+} from "@/desktop/types";
+
+type OpenDialog = {
+  readonly window: AppWindow;
+  readonly owner: AppWindow | null;
+  readonly question: DialogQuestion;
+  answer(answer: DialogAnswer): void;
+};
+
+export type PageDialogsOptions = {
+  /** Where the page of all dialogs is served. */
+  readonly pageAddress: string;
+  /** Lets a page answer dialogs before they open: for tests. */
+  readonly takesPreparedAnswers: boolean;
+};
+
+/** Dialogs and message boxes as windows with a page of our own, so that they need no other program and tests can use them. */
+export class PageDialogs implements Dialogs {
+  private readonly open_ = new Map<number, OpenDialog>();
+  private readonly prepared: DialogAnswer[] = [];
+  private lastFolder: string;
+
+  constructor(
+    private readonly app: Pick<App, "name" | "path">,
+    private readonly windows: Windows,
+    channels: Channels,
+    private readonly options: PageDialogsOptions,
+    private readonly reportFault: (error: unknown) => void,
+  ) {
+    this.lastFolder = app.path("documents");
+    channels.handle(dialogChannels.question, (from) => this.dialogOf(from).question);
+    channels.handle(dialogChannels.ready, (from, height: number) => this.show(this.dialogOf(from), height));
+    channels.handle(dialogChannels.list, (from, path: string) => this.dialogOf(from) && listFolder(path));
+    channels.handle(dialogChannels.createFolder, (from, folder: string, name: string) => {
+      this.dialogOf(from);
+      return createFolder(folder, name);
+    });
+    channels.handle(dialogChannels.answer, (from, answer: DialogAnswer) => this.dialogOf(from).answer(answer));
+    if (options.takesPreparedAnswers) {
+      channels.handle(dialogChannels.prepare, (_from, answer: DialogAnswer) => void this.prepared.push(answer));
+    }
+  }
+
+  async open(owner: AppWindow | null, options: OpenDialogOptions): Promise<readonly string[] | undefined> {
+    const { files, folders, multiple, createFolders = false, buttonLabel = "打开", filters = [] } = options;
+    return this.chooseFiles(owner, { files, folders, multiple, canCreateFolders: createFolders, buttonLabel, filters });
+  }
+
+  /** Where a file is to be written; nothing when the user doesn't want it. */
+  async askSavePath(fileName: string, filters: readonly FileFilter[]): Promise<string | undefined> {
+    const question = { files: true, folders: false, multiple: false, canCreateFolders: true, buttonLabel: "保存", filters };
+    const paths = await this.chooseFiles(this.windows.focused() ?? null, { ...question, saveName: fileName });
+    return paths?.[0];
+  }
+
+  async messageBox(owner: AppWindow | null, options: MessageBoxOptions): Promise<number> {
+    const buttons = options.buttons?.length ? options.buttons : ["确定"];
+    const lastButton = buttons.length - 1; // the one that changes nothing: what closing the window means
+    const answer = await this.ask(owner, {
+      kind: "message",
+      title: options.title || this.app.name,
+      type: options.type ?? "none",
+      hasAppIcon: options.icon !== undefined,
+      buttons,
+      defaultId: options.defaultId ?? 0,
+      message: options.message,
+      detail: options.detail ?? "",
+    });
+    return typeof answer === "number" && buttons[answer] !== undefined ? answer : lastButton;
+  }
+
+  errorBox(title: string, text: string): void {
+    void this.messageBox(null, { type: "error", message: title, detail: text });
+  }
+
+  private async chooseFiles(
+    owner: AppWindow | null,
+    question: Omit<Extract<DialogQuestion, { kind: "files" }>, "kind" | "title" | "folder" | "places">,
+  ): Promise<readonly string[] | undefined> {
+    const places = [
+      { name: "主文件夹", path: homedir() },
+      { name: "桌面", path: this.app.path("desktop") },
+      { name: "文档", path: this.app.path("documents") },
+      { name: "下载", path: this.app.path("downloads") },
+      { name: "计算机", path: "/" },
+    ];
+    const { lastFolder: folder } = this;
+    const answer = await this.ask(owner, { ...question, kind: "files", title: this.app.name, folder, places });
+    if (!Array.isArray(answer)) return undefined;
+    const [first] = answer as readonly string[];
+    if (first !== undefined) this.lastFolder = dirname(first);
+    return answer as readonly string[];
+  }
+
+  /** Nothing when the dialog could not be shown. */
+  private ask(owner: AppWindow | null, question: DialogQuestion): Promise<DialogAnswer | undefined> {
+    const prepared = this.prepared.shift();
+    if (prepared !== undefined) return Promise.resolve(prepared);
+    const isMessage = question.kind === "message";
+    const window = this.windows.create({
+      ...(isMessage ? { width: 420, height: 200 } : { width: 760, height: 520, minWidth: 560, minHeight: 360 }),
+      resizable: !isMessage,
+      minimizable: false,
+      maximizable: false,
+      fullscreenable: false,
+      title: question.title,
+      appId: owner?.appId ?? "",
+    });
+    return new Promise((resolve) => {
+      const answer = (given: DialogAnswer | undefined): void => {
+        resolve(given);
+        window.destroy();
+      };
+      this.open_.set(window.id, { window, owner, question, answer });
+      window.on("closed", () => {
+        this.open_.delete(window.id);
+        for (const undo of undos) undo();
+        if (owner?.isVisible()) owner.focus();
+        resolve(isMessage ? undefined : []);
+      });
+      const undos = owner
+        ? [owner.on("closed", () => window.destroy()), owner.on("focus", () => window.isVisible() && window.focus())]
+        : [];
+      window.page.load(this.options.pageAddress).catch((error: unknown) => {
+        this.reportFault(error);
+        answer(undefined);
+      });
+    });
+  }
+
+  private show({ window, owner, question }: OpenDialog, height: number): void {
+    if (question.kind === "message") window.setSize(window.bounds().width, height);
+    const { width } = window.bounds();
+    if (owner?.isVisible()) {
+      const around = owner.bounds();
+      window.setPosition(around.x + (around.width - width) / 2, around.y + (around.height - window.bounds().height) / 2);
+    } else window.center();
+    window.show();
+  }
+
+  /** Only the page of an open dialog may see the disk through us. */
+  private dialogOf(from: Sender): OpenDialog {
+    const dialog = this.open_.get(from.window.id);
+    if (!dialog) throw new Error("no dialog is open in this window");
+    return dialog;
+  }
+}

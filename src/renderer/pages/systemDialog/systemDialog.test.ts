@@ -1,0 +1,101 @@
+import { flushPromises, mount } from "@vue/test-utils";
+import { expect, test } from "vitest";
+import type { DialogAnswer, DialogQuestion, FileQuestion, FolderEntry } from "@/common/contract/systemDialog";
+import type { DialogShell } from "@/renderer/pages/systemDialog/dialogShell";
+import SystemDialog from "@/renderer/pages/systemDialog/SystemDialog.vue";
+
+const entry = (name: string): FolderEntry => ({ name, isFolder: !name.includes("."), sizeBytes: 1, changedAtMs: 0 });
+const disk: Readonly<Record<string, readonly string[]>> = {
+  "/home": ["photos", "work", "a.docx", "b.PDF", "c.txt"],
+  "/home/photos": ["cat.png"],
+  "/home/work": [],
+};
+
+async function open(question: DialogQuestion) {
+  const answers: DialogAnswer[] = [];
+  const shell: DialogShell = {
+    question: async () => question,
+    ready: async () => {},
+    list: async (path) => {
+      const names = disk[path];
+      if (!names) throw new Error("no such folder");
+      return { path, parent: path === "/home" ? "" : "/home", entries: names.map(entry) };
+    },
+    createFolder: async (folder, name) => `${folder}/${name}`,
+    answer: async (answer) => void answers.push(answer),
+  };
+  const page = mount(SystemDialog, { props: { question, shell }, attachTo: document.body });
+  await flushPromises();
+  const click = async (text: string, type = "click", options = {}): Promise<void> => {
+    const found = page.findAll("button, li").find((element) => element.text().startsWith(text));
+    await found?.trigger(type, options);
+    await flushPromises();
+  };
+  return { page, answers, click };
+}
+
+const files: FileQuestion = {
+  kind: "files",
+  title: "Nimbra",
+  files: true,
+  folders: false,
+  multiple: false,
+  canCreateFolders: false,
+  buttonLabel: "打开",
+  filters: [],
+  folder: "/home",
+  places: [],
+};
+
+test("leaving a message box means its last button, also when the first one is the default", async () => {
+  const question = {
+    kind: "message",
+    title: "",
+    type: "info",
+    hasAppIcon: false,
+    defaultId: 0,
+    message: "?",
+    detail: "",
+  } as const;
+  const { page, answers, click } = await open({ ...question, buttons: ["确定", "取消"] });
+  expect(document.activeElement?.textContent).toBe("确定");
+  await page.trigger("keydown", { key: "Escape" });
+  await click("确定");
+  expect(answers).toEqual([1, 0]);
+});
+
+test.each([
+  {
+    name: "a folder is entered where only files count",
+    options: {},
+    marks: ["photos"],
+    then: "cat.png",
+    want: ["/home/photos/cat.png"],
+  },
+  {
+    name: "files and folders together",
+    options: { folders: true, multiple: true },
+    marks: ["work", "c.txt"],
+    want: ["/home/work", "/home/c.txt"],
+  },
+  { name: "the folder on view itself", options: { files: false, folders: true }, marks: [], want: ["/home"] },
+])("$name", async ({ options, marks, then, want }) => {
+  const { answers, click } = await open({ ...files, ...options });
+  for (const mark of marks) await click(mark, "click", { ctrlKey: true });
+  await click("打开");
+  if (then) {
+    await click(then);
+    await click("打开");
+  }
+  expect(answers).toEqual([want]);
+});
+
+test("a file is replaced only after a second word, and gets the type's ending", async () => {
+  const filters = [{ name: "Word", extensions: ["docx"] }];
+  const { page, answers, click } = await open({ ...files, buttonLabel: "保存", filters, saveName: "a" });
+  expect(page.findAll("li").map((row) => row.attributes("title"))).toEqual(["photos", "work", "a.docx"]);
+  await click("保存");
+  expect(answers).toEqual([]);
+  await click("替换");
+  expect(answers).toEqual([["/home/a.docx"]]);
+});
