@@ -50,18 +50,17 @@ const expectNothingLeft = ({ halyxSocket }: StandinsFile, of: string): void => {
   expect(existsSync(join(of, "standins.json"))).toBe(false);
 };
 
-test("only the user can reach a running one; a second start finds it; it ends in order", async () => {
-  const { child } = await startStandins(`--profile=${profile}`);
+test("of two started at once one serves and the other finds it; only the user can reach it; it ends in order", async () => {
+  const both = await Promise.all([1, 2].map(() => startStandins(`--profile=${profile}`)));
   const file = await fileOf(profile);
+  const [serving, other] = both.toSorted(({ child }) => (child.pid === file.pid ? -1 : 1));
+  expect(other?.said).toContain(`run already as process ${file.pid}`);
+  await vi.waitFor(() => expect(other?.child.exitCode).toBe(0));
+
   expect(statSync(join(profile, "standins.json")).mode & 0o777).toBe(0o600);
   expect(statSync(dirname(file.halyxSocket)).mode & 0o777).toBe(0o700);
-
-  const second = await startStandins(`--profile=${profile}`);
-  expect(second.said).toContain("run already");
-  await vi.waitFor(() => expect(second.child.exitCode).toBe(0));
   (await LinkClient.open(file)).close();
-
-  expect(await stop(child, "SIGTERM")).toBe(0);
+  expect(serving && (await stop(serving.child, "SIGTERM"))).toBe(0);
   expectNothingLeft(file, profile);
 });
 

@@ -6,9 +6,12 @@
  *
  * `standins.json` in the profile then tells where they are.
  */
+import { setTimeout as delay } from "node:timers/promises";
 import { parseArgs } from "node:util";
+import { openControl } from "./control";
 import { AlreadyRunning, startStandins } from "./index";
 import { joinStandins } from "./joinStandins";
+import { readStandinsFile } from "./profile";
 
 const parentPid = process.ppid;
 const { values } = parseArgs({
@@ -37,13 +40,27 @@ async function run(profile: string): Promise<void> {
   console.log(`stand-ins ready, Halyx at ${seat.file.halyxSocket}`);
 }
 
-if (!values.profile) {
+/** The other one may still be starting: whoever reads our line wants to reach it. */
+async function tellOfRunning(profile: string): Promise<void> {
+  for (let tries = 0; tries < 100; tries++) {
+    const file = await readStandinsFile(profile);
+    const answers = file && openControl(file.control).halyx();
+    if (await answers?.catch(() => undefined))
+      return console.log(`the stand-ins run already as process ${file?.pid}, Halyx at ${file?.halyxSocket}`);
+    await delay(100);
+  }
+  throw new Error(`another process serves ${profile}, but does not answer`);
+}
+
+const { profile } = values;
+if (!profile) {
   console.error("--profile=DIR is missing");
   process.exitCode = 2;
 } else {
-  run(values.profile).catch((error: unknown) => {
-    if (error instanceof AlreadyRunning) return console.log(error.message);
-    console.error(error);
-    process.exit(1);
-  });
+  run(profile)
+    .catch((error: unknown) => (error instanceof AlreadyRunning ? tellOfRunning(profile) : Promise.reject(error)))
+    .catch((error: unknown) => {
+      console.error(error);
+      process.exit(1);
+    });
 }
