@@ -1,0 +1,97 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { Registry } from "@/common/registry";
+import { createMemoryDesktop } from "@/desktop/memory";
+import { ProfileLock } from "@/desktop/system/profileLock";
+
+let profile: string;
+beforeEach(() => {
+  profile = join(mkdtempSync(join(tmpdir(), "profile-")), "of a user with a long name ".repeat(6)); // too long for a socket
+});
+afterEach(() => rmSync(join(profile, ".."), { recursive: true }));
+
+const fail = (error: unknown): void => {
+  throw error;
+};
+
+test("a second start hands over its arguments; one during the quit waits and takes over", async () => {
+  const [first, second, third] = [1, 2, 3].map(() => new ProfileLock(profile, fail)) as [ProfileLock, ProfileLock, ProfileLock];
+  const onSecondStart = vi.fn();
+  expect(await first.take([], onSecondStart)).toBe(true);
+  expect(await second.take(["--hidden", "nimbra://打开?a=1"], vi.fn())).toBe(false);
+  expect(onSecondStart).toHaveBeenCalledExactlyOnceWith(["--hidden", "nimbra://打开?a=1"]);
+  first.stopListening();
+  const taken = third.take([], vi.fn());
+  setTimeout(() => first.release(), 150);
+  expect(await taken).toBe(true);
+  third.release();
+  expect(readdirSync(profile)).toEqual([]);
+});
+
+test("what a killed holder leaves behind is replaced", async () => {
+  const lock = new ProfileLock(profile, fail);
+  await lock.take([], vi.fn());
+  lock.release();
+  const listen = `process.chdir(process.argv[1]); require("net").createServer().listen("instance.sock", () => console.log("ready"))`;
+  const holder = spawn("flock", [profile, process.execPath, "-e", listen, profile], {
+    detached: true,
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  await once(holder.stdout, "data");
+  process.kill(-(holder.pid ?? 0), "SIGKILL");
+  await once(holder, "exit");
+  expect(existsSync(join(profile, "instance.sock"))).toBe(true);
+  expect(await lock.take([], vi.fn())).toBe(true);
+  lock.release();
+});
+
+test("a quit runs its steps in order, and neither a hung nor a failing one stops it", async () => {
+  const desktop = createMemoryDesktop({ app: { stepLimitMs: 50, command: ["start", "--user-data=x"] } });
+  const { app, machine } = desktop;
+  const steps: string[] = [];
+  app.on("beforeQuit", () => new Promise(() => steps.push("hangs")));
+  app.on("beforeQuit", () => {
+    throw new Error("fails");
+  });
+  app.on("beforeQuit", async () => void steps.push("writes"));
+  app.on("willQuit", () => steps.push("will quit"));
+  const window = desktop.windows.create({});
+  window.on("close", (event) => event.cancel());
+  window.on("closed", () => steps.push("closed"));
+  app.relaunch(["nimbralocal://public.action/openhomepage"]);
+  app.quit();
+  app.quit();
+  await expect.poll(() => machine.exitCode).toBe(0);
+  expect(steps).toEqual(["hangs", "writes", "closed", "will quit"]);
+  expect(machine.launched).toEqual([["start", "--user-data=x", "nimbralocal://public.action/openhomepage"]]);
+  expect(desktop.faults.map(String)).toEqual(["Error: a before-quit handler took longer than 50 ms", "Error: fails"]);
+});
+
+test("a cancelled quit leaves everything as it was, and can be asked for again", async () => {
+  const desktop = createMemoryDesktop();
+  const window = desktop.windows.create({});
+  const undo = desktop.app.on("beforeQuit", (event) => event.cancel());
+  desktop.app.quit();
+  await desktop.settled();
+  expect([window.isDestroyed(), desktop.machine.exitCode]).toEqual([false, undefined]);
+  undo();
+  desktop.app.quit();
+  await expect.poll(() => desktop.machine.exitCode).toBe(0);
+});
+
+test("processes that write the registry at once lose nothing of each other's", async () => {
+  const key = "Software\\Quorvane\\NimbraLocal";
+  const [shell, service] = [new Registry(profile), new Registry(profile)];
+  const numbers = Array.from({ length: 40 }, (_, number) => String(number));
+  await Promise.all(
+    numbers.flatMap((number) => [shell.write(key, `a${number}`, number), service.write(key, `b${number}`, number)]),
+  );
+  expect(await Promise.all(numbers.map((number) => service.read(key.toLowerCase(), `A${number}`)))).toEqual(numbers);
+  expect(await Promise.all(numbers.map((number) => shell.read(key, `b${number}`)))).toEqual(numbers);
+  await service.remove(key, "a1");
+  expect(await shell.read(key, "a1")).toBe("");
+});
