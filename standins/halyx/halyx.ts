@@ -86,8 +86,8 @@ export class Halyx {
   }
 
   /** Sends a message of Halyx's own to every client on the link and answers how many there are. */
-  send(name: string, record: object, isEncrypted = true): number {
-    for (const client of this.clients) this.write(client, name, record, isEncrypted);
+  send(name: string, record: object): number {
+    for (const client of this.clients) this.write(client, name, record, true);
     return this.clients.size;
   }
 
