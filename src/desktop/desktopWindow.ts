@@ -47,6 +47,17 @@ const changeEvents = {
   isFullScreen: ["enterFullScreen", "leaveFullScreen"],
 } as const satisfies Partial<Record<keyof WindowState, readonly [keyof WindowEvents, keyof WindowEvents]>>;
 
+/** Who keeps the list of windows. */
+export interface WindowOwner {
+  /** The screen without panels: where a window is centred. */
+  workArea(): Rect;
+  /** The mirror has changed; no listener of the window has heard of it yet. */
+  changed(window: DesktopWindow): void;
+  ended(window: DesktopWindow): void;
+}
+
+const nextTurn = setImmediate; // taken at load: a test's false clock must not hold back the desktop's events
+
 /** The window that the shell holds, whatever draws it: a mirror that answers at once, and the rules of opening and closing. */
 export class DesktopWindow implements AppWindow {
   appId: string;
@@ -54,6 +65,8 @@ export class DesktopWindow implements AppWindow {
   /** Events of the turn in which the window was created: its creator has no listeners yet. */
   private held: Array<() => void> | undefined = [];
   private state: WindowState;
+  /** Where it returns to from being maximised or in full screen. */
+  private usualBounds: Rect;
   private limits: SizeLimits;
   private isResizable: boolean;
   private isFullScreenable: boolean;
@@ -65,8 +78,7 @@ export class DesktopWindow implements AppWindow {
     readonly page: Page,
     private readonly surface: Surface,
     private readonly options: WindowOptions,
-    private readonly workArea: () => Rect,
-    private readonly onEnd: () => void,
+    private readonly owner: WindowOwner,
   ) {
     surface.attach(this);
     this.appId = options.appId ?? "";
@@ -79,11 +91,12 @@ export class DesktopWindow implements AppWindow {
       options.x === undefined && options.y === undefined ? this.centred(size) : { x: options.x ?? 0, y: options.y ?? 0 };
     const bounds = { ...place, ...size };
     this.state = { bounds, isFocused: false, isMinimized: false, isMaximized: false, isFullScreen: false };
+    this.usualBounds = bounds;
     surface.place(bounds);
     this.applyLimits();
     if (options.title !== undefined) surface.setTitle(options.title);
     if (options.icon !== undefined) surface.setIcon(options.icon);
-    setImmediate(() => {
+    nextTurn(() => {
       const events = this.held ?? [];
       this.held = undefined;
       for (const event of events) event();
@@ -98,6 +111,7 @@ export class DesktopWindow implements AppWindow {
     if (this.isGone) return;
     const wasShown = this.isShown;
     this.isShown = true;
+    if (!wasShown) this.owner.changed(this);
     this.surface.show();
     if (!wasShown) this.emit("show");
   }
@@ -177,6 +191,7 @@ export class DesktopWindow implements AppWindow {
   setResizable(on: boolean): void {
     this.isResizable = on;
     this.applyLimits();
+    this.owner.changed(this);
   }
 
   setFullScreenable(on: boolean): void {
@@ -225,6 +240,10 @@ export class DesktopWindow implements AppWindow {
     return this.state.bounds;
   }
 
+  normalBounds(): Rect {
+    return this.usualBounds;
+  }
+
   isDestroyed(): boolean {
     return this.isGone;
   }
@@ -258,6 +277,8 @@ export class DesktopWindow implements AppWindow {
     if (this.isGone) return;
     const before = this.state;
     this.state = { ...before, ...change };
+    if (!this.state.isMaximized && !this.state.isFullScreen) this.usualBounds = this.state.bounds;
+    this.owner.changed(this);
     const { bounds } = this.state;
     if (bounds.width !== before.bounds.width || bounds.height !== before.bounds.height) this.emit("resize");
     if (bounds.x !== before.bounds.x || bounds.y !== before.bounds.y) this.emit("move");
@@ -275,7 +296,7 @@ export class DesktopWindow implements AppWindow {
     this.report({ isFocused: false });
     this.isGone = true;
     this.isShown = false;
-    this.onEnd();
+    this.owner.ended(this);
     this.events.emit("closed");
   }
 
@@ -288,14 +309,15 @@ export class DesktopWindow implements AppWindow {
     if (fitting.width !== width || fitting.height !== height) this.setBounds({ ...this.state.bounds, ...fitting });
   }
 
-  private fit({ width, height }: Size): Size {
+  /** The nearest size that the limits allow. */
+  fit({ width, height }: Size): Size {
     const { minimum, maximum } = this.limits;
     const between = (low: number, value: number, high: number): number => Math.max(low, Math.min(Math.round(value), high));
     return { width: between(minimum.width, width, maximum.width), height: between(minimum.height, height, maximum.height) };
   }
 
   private centred({ width, height }: Size): { x: number; y: number } {
-    const area = this.workArea();
+    const area = this.owner.workArea();
     const middle = (from: number, space: number, size: number): number => from + Math.max(0, Math.round((space - size) / 2));
     return { x: middle(area.x, area.width, width), y: middle(area.y, area.height, height) };
   }

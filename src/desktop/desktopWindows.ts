@@ -1,26 +1,41 @@
 import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
-import { DesktopWindow, type Surface } from "@/desktop/desktopWindow";
+import { DesktopWindow, type Surface, type WindowOwner } from "@/desktop/desktopWindow";
 import type { AppWindow, Page, Rect, WindowOptions, Windows } from "@/desktop/types";
 
-type WindowsEvents = { focus: (window: AppWindow) => void; allClosed: () => void };
+type WindowsEvents = {
+  focus: (window: AppWindow) => void;
+  /** Before the window's own events. */
+  changed: (window: DesktopWindow) => void;
+  allClosed: () => void;
+};
 
 /** The open windows, and which of them has the focus. */
 export class DesktopWindows implements Windows {
   private readonly windows = new Map<number, DesktopWindow>();
   private readonly events = new Events<WindowsEvents>();
+  private readonly owner: WindowOwner;
   private lastId = 0;
 
   constructor(
     /** Window and page share one id. */
     private readonly build: (id: number, options: WindowOptions) => { readonly page: Page; readonly surface: Surface },
-    private readonly workArea: () => Rect,
-  ) {}
+    readonly workArea: () => Rect,
+  ) {
+    this.owner = {
+      workArea,
+      changed: (window) => this.events.emit("changed", window),
+      ended: (window) => {
+        this.windows.delete(window.id);
+        if (this.windows.size === 0) this.events.emit("allClosed");
+      },
+    };
+  }
 
   create(options: WindowOptions): DesktopWindow {
     const id = ++this.lastId;
     const { page, surface } = this.build(id, options);
-    const window = new DesktopWindow(id, page, surface, options, this.workArea, () => this.forget(window));
+    const window = new DesktopWindow(id, page, surface, options, this.owner);
     this.windows.set(id, window);
     window.on("focus", () => this.events.emit("focus", window));
     if (options.show) window.show();
@@ -52,10 +67,5 @@ export class DesktopWindows implements Windows {
   /** For the layer at the program's end: nobody can refuse. */
   closeAll(): void {
     for (const window of this.windows.values()) window.end();
-  }
-
-  private forget(window: DesktopWindow): void {
-    this.windows.delete(window.id);
-    if (this.windows.size === 0) this.events.emit("allClosed");
   }
 }

@@ -1,4 +1,4 @@
-import type { DesktopWindow, SizeLimits, Surface } from "@/desktop/desktopWindow";
+import type { DesktopWindow, SizeLimits, Surface, WindowState } from "@/desktop/desktopWindow";
 import type { DesktopWindows } from "@/desktop/desktopWindows";
 import type { Rect } from "@/desktop/types";
 
@@ -34,11 +34,11 @@ export class ModelSurface implements Surface {
   }
 
   setMaximized(on: boolean): void {
-    this.window.report({ isMaximized: on });
+    this.spread({ isMaximized: on }, on);
   }
 
   setFullScreen(on: boolean): void {
-    this.window.report({ isFullScreen: on });
+    this.spread({ isFullScreen: on }, on);
   }
 
   setOnTop(on: boolean): void {
@@ -61,5 +61,11 @@ export class ModelSurface implements Surface {
 
   nativeHandle(): string | undefined {
     return undefined;
+  }
+
+  private spread(change: Partial<WindowState>, isWide: boolean): void {
+    const bounds = isWide ? this.windows().workArea() : this.window.normalBounds();
+    this.place(bounds);
+    this.window.report({ ...change, bounds });
   }
 }

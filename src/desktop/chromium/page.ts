@@ -1,0 +1,347 @@
+import { readFile } from "node:fs/promises";
+import type { Protocol } from "devtools-protocol";
+import type { Undo } from "@/common/cleanup";
+import { Events } from "@/common/events";
+import type { BrowserProcess, Preparer } from "@/desktop/chromium/browserProcess";
+import type { Target } from "@/desktop/chromium/devTools";
+import { ownOrigin } from "@/desktop/chromium/ownPages";
+import { PageLink, type PageServices } from "@/desktop/chromium/pageLink";
+import type { OpenedPage } from "@/desktop/chromium/pageOpener";
+import type { DesktopWindow } from "@/desktop/desktopWindow";
+import type { PublishedEntry } from "@/desktop/desktopPublished";
+import type { Page, PageEvents, Rect, WebView } from "@/desktop/types";
+
+/** Sent to every page before it runs. `toShell` is a page's only way to us. */
+export const preparePage: Preparer = (target) =>
+  target.info.type === "page"
+    ? [
+        target.send("Page.enable"),
+        target.send("Runtime.enable"),
+        target.send("Runtime.addBinding", { name: "toShell" }),
+        target.send("Page.setLifecycleEventsEnabled", { enabled: true }),
+      ]
+    : [];
+
+/** A script may be wanted in a document that has only just begun. */
+const untilBody = `document.body ? 0 : new Promise((resolve) => new MutationObserver((_, observer) => {
+  if (document.body) resolve(observer.disconnect());
+}).observe(document, { childList: true, subtree: true }))`;
+
+/** The document in a window, from before the window exists until after it has gone. */
+export class ChromiumPage implements Page {
+  window!: DesktopWindow;
+  private readonly link: PageLink;
+  private readonly events = new Events<PageEvents>();
+  /** The top frame's script contexts with their origins: they tell who speaks. */
+  private readonly contexts = new Map<number, string>();
+  private state: "idle" | "starting" | "loading" = "idle";
+  private settle: { resolve(): void; reject(error: Error): void } | undefined;
+  private address = "";
+  private isOwnLoad = false;
+  private isCrashed = false;
+  private hasPainted = false;
+  private devToolsId: string | undefined;
+  private title: string | undefined;
+  private icon: string | undefined;
+
+  constructor(
+    readonly id: number,
+    private readonly opened: Promise<OpenedPage>,
+    services: PageServices,
+    private readonly startDownload: (url: string) => void,
+  ) {
+    this.link = new PageLink(this, services);
+    opened.then(
+      ({ target }) => this.follow(target),
+      (error: unknown) => {
+        services.reportFault(error);
+        this.gone();
+      },
+    );
+  }
+
+  /** The first call. */
+  attach(window: DesktopWindow): void {
+    this.window = window;
+  }
+
+  on<E extends keyof PageEvents>(name: E, handler: PageEvents[E]): Undo {
+    return this.events.on(name, handler);
+  }
+
+  load(url: string, { userAgent }: { readonly userAgent?: string } = {}): Promise<void> {
+    this.address = url;
+    return this.go(async (target) => {
+      if (this.isCrashed) await this.revive(target);
+      if (userAgent !== undefined) await target.send("Emulation.setUserAgentOverride", { userAgent });
+      const { errorText } = await target.send("Page.navigate", { url });
+      if (errorText) throw new Error(errorText);
+    });
+  }
+
+  reload(): void {
+    void this.go((target) => target.send("Page.reload"));
+  }
+
+  url(): string {
+    return this.address;
+  }
+
+  isLoading(): boolean {
+    return this.state !== "idle";
+  }
+
+  async run<T>(code: string): Promise<T> {
+    const { target } = await this.opened;
+    if (this.state === "starting") await this.documentBegun();
+    if (this.state === "loading") await target.run(untilBody);
+    return target.run<T>(code);
+  }
+
+  insertStyleLink(url: string): Promise<void> {
+    return this.insert("link", { rel: "stylesheet", href: url });
+  }
+
+  insertScriptElement(url: string): Promise<void> {
+    return this.insert("script", { src: url });
+  }
+
+  openDevTools(): void {
+    void this.command(async ({ info }, { browser }) => {
+      const { targetId } = await browser.send("Target.openDevTools", { targetId: info.targetId });
+      this.devToolsId = targetId;
+    });
+  }
+
+  closeDevTools(): void {
+    const targetId = this.devToolsId;
+    this.devToolsId = undefined;
+    if (targetId !== undefined) void this.command((_page, { browser }) => browser.send("Target.closeTarget", { targetId }));
+  }
+
+  download(url: string): void {
+    this.startDownload(url);
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    this.link.send(channel, args);
+  }
+
+  webView(): WebView | undefined {
+    return undefined;
+  }
+
+  setTitle(title: string): void {
+    this.title = title;
+    if (this.state === "idle" && this.address !== "")
+      void this.command((target) => target.run(`document.title = ${JSON.stringify(title)}`));
+  }
+
+  /** Chromium makes the page's icon that of the window. */
+  setIcon(file: string): void {
+    this.icon = file;
+    if (this.state === "idle" && this.address !== "") void this.command((target) => this.placeIcon(target));
+  }
+
+  resize({ x: left, y: top, width, height }: Rect): void {
+    void this.command(async ({ info }, { browser }) => {
+      const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId: info.targetId });
+      await browser.send("Browser.setWindowBounds", { windowId, bounds: { left, top, width, height } });
+    });
+  }
+
+  /** Does not ask the page. */
+  close(): void {
+    void this.command(({ info }, { browser }) => browser.send("Target.closeTarget", { targetId: info.targetId }));
+  }
+
+  /** Chromium knows them; a path that a page sends would prove nothing. "" for files that a script has made. */
+  async filePaths(id: number): Promise<readonly string[]> {
+    const { target } = await this.opened;
+    const { result } = await target.send("Runtime.evaluate", { expression: `filesForShell(${id})`, objectGroup: "files" });
+    if (result.objectId === undefined) return [];
+    const list = await target.send("Runtime.getProperties", { objectId: result.objectId, ownProperties: true });
+    const files = list.result.filter(({ name }) => /^\d+$/.test(name));
+    const paths = await Promise.all(
+      files.map(async ({ value }) => {
+        const { path } = await target.send("DOM.getFileInfo", { objectId: value?.objectId ?? "" }).catch(() => ({ path: "" }));
+        return path;
+      }),
+    );
+    void this.command(() => target.send("Runtime.releaseObjectGroup", { objectGroup: "files" }));
+    return paths;
+  }
+
+  /** For the window: what the page reads of it has changed. */
+  tellWindow(): void {
+    this.link.tellWindow();
+  }
+
+  /** For the window: a part of what own pages read has changed. */
+  tellPublished(entry: PublishedEntry): void {
+    this.link.tellPublished(entry);
+  }
+
+  answer(text: string): Promise<string> {
+    return this.link.answer(text);
+  }
+
+  /** For the page's link: a text for the bridge of that document, and of no other that may have come meanwhile. */
+  write(text: string, contextId: number): void {
+    void this.command((target) =>
+      target.send("Runtime.evaluate", { expression: `fromShell(${JSON.stringify(text)})`, contextId }),
+    );
+  }
+
+  /** For the page's link: what the page wants in a new window. */
+  askForWindow(url: string): void {
+    this.events.emit("newWindow", url);
+  }
+
+  /** Commands leave in the order given. A page that is gone ignores them. */
+  private async command(send: (page: Target, process: BrowserProcess) => Promise<unknown>): Promise<void> {
+    try {
+      const { target, process } = await this.opened;
+      await send(target, process);
+    } catch {} // the page is gone, or its document has changed meanwhile
+  }
+
+  private async placeIcon(target: Target): Promise<void> {
+    if (this.icon === undefined) return;
+    const address = `data:image/png;base64,${await readFile(this.icon, "base64")}`;
+    await target.run(`document.head.append(Object.assign(document.createElement("link"), { rel: "icon", href: "${address}" }))`);
+  }
+
+  private documentBegun(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const undos = [
+        this.events.once("navigated", () => end(resolve)),
+        this.events.once("failLoad", (reason) => end(() => reject(new Error(reason)))),
+      ];
+      const end = (settle: () => void): void => {
+        for (const undo of undos) undo();
+        settle();
+      };
+    });
+  }
+
+  private async insert(element: "link" | "script", properties: Readonly<Record<string, string>>): Promise<void> {
+    await this.run(`new Promise((resolve, reject) => {
+      const element = Object.assign(document.createElement("${element}"), ${JSON.stringify(properties)});
+      element.onload = () => resolve();
+      element.onerror = () => reject(new Error("can't load " + ${JSON.stringify(Object.values(properties).at(-1))}));
+      document.head.append(element);
+    })`);
+  }
+
+  private go(command: (target: Target) => Promise<unknown>): Promise<void> {
+    this.settle?.reject(new Error("another address was loaded instead"));
+    const finished = new Promise<void>((resolve, reject) => (this.settle = { resolve, reject }));
+    finished.catch(() => {}); // `failLoad` tells it too: not everyone waits
+    const { settle } = this;
+    this.state = "starting";
+    this.isOwnLoad = true;
+    this.opened
+      .then(({ target }) => command(target))
+      .catch((error: Error) => {
+        if (this.settle === settle) this.fail(error.message);
+      });
+    return finished;
+  }
+
+  /** A dead page answers no other command until it shows something again. */
+  private async revive(target: Target): Promise<void> {
+    const isThere = new Promise<void>((resolve) => target.once("Page.domContentEventFired", () => resolve()));
+    await target.send("Page.navigate", { url: "about:blank" });
+    await isThere;
+    this.isCrashed = false;
+  }
+
+  private follow(target: Target): void {
+    const mainFrame = target.info.targetId;
+    target.on("Runtime.executionContextCreated", ({ context }) => {
+      const { isDefault, frameId } = context.auxData as { isDefault: boolean; frameId: string };
+      if (isDefault && frameId === mainFrame) this.contexts.set(context.id, context.origin);
+    });
+    target.on("Runtime.executionContextDestroyed", ({ executionContextId }) => this.contexts.delete(executionContextId));
+    target.on("Runtime.bindingCalled", ({ payload, executionContextId }) => {
+      const origin = this.contexts.get(executionContextId);
+      if (origin !== undefined) this.link.receive(payload, executionContextId, origin === ownOrigin);
+    });
+    target.on("Page.frameStartedLoading", ({ frameId }) => {
+      if (frameId === mainFrame && !this.isCrashed) this.events.emit("startLoading");
+    });
+    target.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.parentId === undefined) this.navigated(frame);
+    });
+    target.on("Page.domContentEventFired", () => this.domReady(target));
+    target.on("Page.loadEventFired", () => this.loaded());
+    target.on("Page.lifecycleEvent", ({ name, frameId }) => {
+      if (name === "firstPaint" && frameId === mainFrame) this.painted();
+    });
+    target.on("Page.javascriptDialogOpening", ({ type }) => {
+      const accept = type !== "beforeunload" || this.isOwnLoad || !this.refusesClose();
+      void this.command(() => target.send("Page.handleJavaScriptDialog", { accept }));
+    });
+    target.on("Inspector.targetCrashed", () => {
+      this.isCrashed = true;
+      this.fail("the page has crashed");
+      this.events.emit("crashed");
+    });
+    target.onDetached(() => this.gone());
+  }
+
+  /** The user closes the window; the shell may want to keep it. */
+  private refusesClose(): boolean {
+    this.window.close();
+    return !this.window.isDestroyed();
+  }
+
+  private gone(): void {
+    this.window.end();
+    this.link.end();
+    this.events.emit("destroyed");
+  }
+
+  private navigated({ url, unreachableUrl }: Protocol.Page.Frame): void {
+    if (this.isCrashed || url === "about:blank") return;
+    this.isOwnLoad = false;
+    if (unreachableUrl !== undefined) return this.fail(`can't reach ${unreachableUrl}`);
+    this.state = "loading";
+    this.address = url;
+    this.events.emit("navigated", url);
+  }
+
+  private domReady(target: Target): void {
+    if (this.state !== "loading") return;
+    // Pages that nobody has touched are closed without a question.
+    void this.command(() => target.run("0", { userGesture: true }));
+    if (this.title !== undefined) void this.command(() => target.run(`document.title ||= ${JSON.stringify(this.title)}`));
+    void this.command(() => this.placeIcon(target));
+    this.events.emit("domReady");
+  }
+
+  private loaded(): void {
+    if (this.state !== "loading") return;
+    this.state = "idle";
+    this.settle?.resolve();
+    this.settle = undefined;
+    this.painted(); // an empty page never paints
+    this.events.emit("finishLoad");
+  }
+
+  private fail(reason: string): void {
+    if (this.state === "idle") return;
+    this.state = "idle";
+    this.isOwnLoad = false;
+    this.settle?.reject(new Error(reason));
+    this.settle = undefined;
+    this.events.emit("failLoad", reason);
+  }
+
+  private painted(): void {
+    if (this.hasPainted || this.state === "starting" || this.address === "") return;
+    this.hasPainted = true;
+    this.window.emit("readyToShow");
+  }
+}

@@ -1,0 +1,81 @@
+import { Cleanup } from "@/common/cleanup";
+import type { ShellMessage, WindowFacts } from "@/desktop/page/messages";
+
+type Callable = (...args: unknown[]) => unknown;
+
+/** One document of a page: what it hears, and what it has left in the shell. Its end takes all of that back. */
+export class PageDocument {
+  readonly cleanup = new Cleanup();
+  private readonly listened = new Set<string>();
+  private readonly held = new Map<string, readonly unknown[]>();
+  private readonly functions = new Map<number, Callable>();
+  private readonly waiting = new Set<{ readonly number: number; resolve(): void }>();
+  private contextId: number | undefined;
+  private early: ShellMessage[] = [];
+  private handled = 0;
+  private toldWindow: string;
+
+  constructor(
+    readonly number: number,
+    /** Other pages see nothing of what is published. */
+    readonly isOwnPage: boolean,
+    window: WindowFacts | undefined,
+    /** The last message of these channels waits for the first listener. */
+    private readonly heldChannels: ReadonlySet<string>,
+    private readonly write: (message: ShellMessage, contextId: number) => void,
+  ) {
+    this.toldWindow = JSON.stringify(window);
+  }
+
+  /** The document can be reached from now on. */
+  begin(contextId: number): void {
+    this.contextId = contextId;
+    for (const message of this.early.splice(0)) this.write(message, contextId);
+  }
+
+  post(message: ShellMessage): void {
+    if (this.contextId === undefined) this.early.push(message);
+    else this.write(message, this.contextId);
+  }
+
+  /** What nobody listens for does not leave the shell: not every page may see everything that is told to all. */
+  send(channel: string, args: readonly unknown[]): void {
+    if (this.listened.has(channel)) this.post({ kind: "message", channel, args });
+    else if (this.heldChannels.has(channel)) this.held.set(channel, args);
+  }
+
+  listen(channel: string): void {
+    this.listened.add(channel);
+    const args = this.held.get(channel);
+    this.held.delete(channel);
+    if (args) this.send(channel, args);
+  }
+
+  /** The page reads its own window's state without asking. */
+  tellWindow(state: WindowFacts): void {
+    const text = JSON.stringify(state);
+    if (text === this.toldWindow) return;
+    this.toldWindow = text;
+    this.post({ kind: "ownWindow", state });
+  }
+
+  /** The same function of the page is the same function here. */
+  functionOf(id: number): Callable {
+    const known = this.functions.get(id) ?? ((...args) => this.post({ kind: "listener", id, args }));
+    this.functions.set(id, known);
+    return known;
+  }
+
+  markHandled(number: number): void {
+    this.handled = number;
+    for (const wait of this.waiting) {
+      if (wait.number > number) continue;
+      this.waiting.delete(wait);
+      wait.resolve();
+    }
+  }
+
+  async untilHandled(number: number): Promise<void> {
+    if (number > this.handled) await new Promise<void>((resolve) => this.waiting.add({ number, resolve }));
+  }
+}

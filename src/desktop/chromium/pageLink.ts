@@ -1,0 +1,218 @@
+import type { Undo } from "@/common/cleanup";
+import { toErrorRecord } from "@/common/ipc/errorRecord";
+import type { ChromiumPage } from "@/desktop/chromium/page";
+import { PageDocument } from "@/desktop/chromium/pageDocument";
+import { WindowGrip } from "@/desktop/chromium/windowGrip";
+import type { DesktopChannels } from "@/desktop/desktopChannels";
+import type { DesktopPublished, PublishedEntry } from "@/desktop/desktopPublished";
+import { DesktopWindow } from "@/desktop/desktopWindow";
+import type { DesktopWindows } from "@/desktop/desktopWindows";
+import { fromText, type Kept, toText } from "@/desktop/page/jsonText";
+import type { BlockingAnswer, BlockingCall, DocumentStart, PageMessage, Target, WindowFacts } from "@/desktop/page/messages";
+import type { KeyPress } from "@/desktop/system/accelerators";
+import type { Sender } from "@/desktop/types";
+
+/** What all pages share. */
+export type PageServices = {
+  readonly channels: DesktopChannels;
+  readonly published: DesktopPublished;
+  readonly windows: DesktopWindows;
+  readonly heldChannels: ReadonlySet<string>;
+  press(keys: KeyPress): void;
+  reportFault(error: unknown): void;
+};
+
+const blockingLimitMs = 5_000;
+
+/** The shell's end of the bridge in one window's page. */
+export class PageLink {
+  private document: PageDocument | undefined;
+  private lastNumber = 0;
+  private grip: WindowGrip | undefined;
+
+  constructor(
+    private readonly page: ChromiumPage,
+    private readonly services: PageServices,
+  ) {}
+
+  send(channel: string, args: readonly unknown[]): void {
+    this.document?.send(channel, args);
+  }
+
+  tellWindow(): void {
+    this.document?.tellWindow(windowFacts(this.page.window));
+  }
+
+  tellPublished(entry: PublishedEntry): void {
+    if (this.document?.isOwnPage) this.document.post({ kind: "published", entry });
+  }
+
+  end(): void {
+    this.document?.cleanup.run();
+    this.document = undefined;
+  }
+
+  /** `contextId` names the document that speaks. */
+  receive(text: string, contextId: number, isOwnPage: boolean): void {
+    const message = fromText(text, (kept) => this.find(kept)) as PageMessage;
+    // Own pages have announced themselves by a blocking call.
+    if (message.kind === "begin" && !isOwnPage) this.replaceDocument(0, false, undefined);
+    const { document } = this;
+    const isPresent = document?.number === message.document;
+    if (isPresent && message.kind === "begin") document.begin(contextId);
+    // Of a document that has gone, only what it has reported still counts.
+    if (isPresent || message.kind === "send") this.handle(message, isOwnPage);
+    if (isPresent) document.markHandled(message.number);
+  }
+
+  /** The answer to a page that blocks until it has come. */
+  async answer(text: string): Promise<string> {
+    const { document, number, target } = fromText(text, (kept) => this.find(kept)) as BlockingCall;
+    let answer: BlockingAnswer;
+    try {
+      answer = { value: target ? await this.inTime(document, number, target) : this.begin() };
+    } catch (error) {
+      answer = { error: toErrorRecord(error) };
+    }
+    return toText(answer, keepWindow);
+  }
+
+  private begin(): DocumentStart {
+    const ownWindow = windowFacts(this.page.window);
+    this.replaceDocument(++this.lastNumber, true, ownWindow);
+    return { document: this.lastNumber, entries: this.services.published.entries(), ownWindow };
+  }
+
+  private replaceDocument(number: number, isOwnPage: boolean, window: WindowFacts | undefined): void {
+    this.end();
+    const { heldChannels } = this.services;
+    this.document = new PageDocument(number, isOwnPage, window, heldChannels, (message, contextId) =>
+      this.page.write(toText(message, keepWindow), contextId),
+    );
+    this.tellWindow();
+  }
+
+  /** The page's earlier messages first: they have left it, even where it blocked right after them. */
+  private async inTime(documentNumber: number, number: number, target: Target): Promise<unknown> {
+    const { document } = this;
+    if (document?.number !== documentNumber) throw new Error("the document has gone");
+    let timer: NodeJS.Timeout | undefined;
+    const late = new Promise<never>((_resolve, reject) => {
+      timer = setTimeout(() => reject(new Error("the shell took too long")), blockingLimitMs);
+    });
+    const perform = async (): Promise<unknown> => {
+      await document.untilHandled(number);
+      return withUndo(await this.perform(target, true, true), document);
+    };
+    try {
+      return await Promise.race([perform(), late]);
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  private handle(message: PageMessage, isOwnPage: boolean): void {
+    try {
+      this.act(message, isOwnPage);
+    } catch (error) {
+      this.services.reportFault(error); // a bad handler must not cost the messages behind it
+    }
+  }
+
+  private act(message: PageMessage, isOwnPage: boolean): void {
+    const { services, page } = this;
+    const { window } = page;
+    switch (message.kind) {
+      case "begin":
+        return undefined;
+      case "listen":
+        return this.document?.listen(message.channel);
+      case "send":
+        return services.channels.tell(this.sender(isOwnPage), message.channel, message.args);
+      case "ask":
+        return this.reply(message.id, () => this.perform(message.target, isOwnPage, false));
+      case "files":
+        return this.reply(message.id, () => page.filePaths(message.id));
+      case "open":
+        return page.askForWindow(message.url);
+      case "press":
+        return services.press(message.keys);
+      case "grip":
+        this.grip = new WindowGrip(window, message.grip, message.x, message.y);
+        return undefined;
+      case "drag":
+        return this.grip?.drag(message.x, message.y);
+      case "toggleMaximized":
+        return window.isMaximized() ? window.unmaximize() : window.maximize();
+    }
+  }
+
+  private reply(id: number, work: () => unknown): void {
+    const { document } = this;
+    if (!document) return;
+    (async () => withUndo(await work(), document))().then(
+      (value) => document.post({ kind: "answer", id, value }),
+      (error: unknown) => document.post({ kind: "failure", id, error: toErrorRecord(error) }),
+    );
+  }
+
+  private perform(target: Target, isOwnPage: boolean, isBlocking: boolean): unknown {
+    const { channels, published, windows } = this.services;
+    if ("channel" in target) {
+      const from = this.sender(isOwnPage);
+      return isBlocking ? channels.askSync(from, target.channel, target.args) : channels.ask(from, target.channel, target.args);
+    }
+    if (!isOwnPage) throw new Error("only own pages can call the shell");
+    if ("path" in target) return published.call(target.path, target.member, target.args);
+    const window = windows.byId(target.windowId);
+    return window && callWindow(window, target.member, target.args);
+  }
+
+  private sender(isOwnPage: boolean): Sender {
+    return { page: this.page, window: this.page.window, frameUrl: this.page.url(), isOwnPage };
+  }
+
+  private find({ kind, id }: Kept): unknown {
+    return kind === "function" ? this.document?.functionOf(id) : this.services.windows.byId(id);
+  }
+}
+
+/** A function in an answer is the undo of the call. */
+function withUndo(value: unknown, document: PageDocument): unknown {
+  if (typeof value !== "function") return value;
+  document.cleanup.add(value as Undo);
+  return undefined;
+}
+
+const keepWindow = (value: unknown): Kept | undefined =>
+  value instanceof DesktopWindow ? { kind: "window", id: value.id } : undefined;
+
+const windowFacts = (window: DesktopWindow): WindowFacts => ({
+  isMaximized: window.isMaximized(),
+  isFullScreen: window.isFullScreen(),
+  isVisible: window.isVisible(),
+  isFocused: window.isFocused(),
+  canResize: window.canResize(),
+});
+
+/** The members of a `WindowRef`. */
+function callWindow(window: DesktopWindow, member: string, args: readonly unknown[]): unknown {
+  switch (member) {
+    case "self":
+      return window;
+    case "focus":
+      return window.focus();
+    case "close":
+      return window.close();
+    case "send":
+      return window.page.send(...(args as [string, ...unknown[]]));
+    case "onNavigated":
+      return window.page.on("navigated", args[0] as (url: string) => void);
+    case "isMaximized":
+      return window.isMaximized();
+    case "isFullScreen":
+      return window.isFullScreen();
+    default:
+      throw new Error(`pages can't call a window's "${member}"`);
+  }
+}

@@ -1,0 +1,109 @@
+import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
+import type { Target } from "@/desktop/chromium/devTools";
+import type { XDisplay } from "@/desktop/chromium/x11";
+
+/** An empty page in a hidden window of its own. */
+export type OpenedPage = {
+  readonly process: BrowserProcess;
+  readonly target: Target;
+  /** Nothing without a display. */
+  readonly xWindow: number | undefined;
+};
+
+const limitMs = 15_000;
+const refillAfterMs = 300;
+/** Popups of the hidden first page have no browser controls; without an opener each has a renderer of its own. */
+const openPopup = "void window.open('about:blank', '_blank', 'popup,noopener,width=400,height=300')";
+
+/**
+ * Opens browser windows one at a time, over all processes: only their order tells which window on the screen belongs to which
+ * page. The start of a process opens one too.
+ */
+export class PageOpener {
+  private turn: Promise<unknown> = Promise.resolve();
+  private awaited: { readonly process: BrowserProcess; take(page: Target): void } | undefined;
+  private spare: Promise<OpenedPage | undefined> | undefined;
+  private refilling: NodeJS.Timeout | undefined;
+  private isClosed = false;
+
+  constructor(
+    private readonly display: XDisplay | undefined,
+    private readonly processOf: (partition: string | undefined) => Promise<BrowserProcess>,
+    private readonly reportFault: (error: unknown) => void,
+  ) {}
+
+  startProcess(start: () => Promise<BrowserProcess>): Promise<BrowserProcess> {
+    return this.inTurn(async (xWindow) => {
+      const process = await start();
+      process.onPage((page) => this.receive(process, page));
+      await xWindow;
+      return process;
+    });
+  }
+
+  /** Only the default session keeps a spare page ready. */
+  async open(partition: string | undefined): Promise<OpenedPage> {
+    if (partition !== undefined) return this.make(partition);
+    const taken = this.spare;
+    this.spare = undefined;
+    clearTimeout(this.refilling);
+    this.refilling = setTimeout(() => this.refill(), refillAfterMs);
+    const spare = await taken;
+    return spare && !spare.target.isDetached() ? spare : this.make(undefined);
+  }
+
+  refill(): void {
+    if (this.isClosed) return;
+    this.spare ??= this.make(undefined).catch((error: unknown) => {
+      if (!this.isClosed) this.reportFault(error);
+      return undefined;
+    });
+  }
+
+  close(): void {
+    this.isClosed = true;
+    clearTimeout(this.refilling);
+  }
+
+  private async make(partition: string | undefined): Promise<OpenedPage> {
+    const process = await this.processOf(partition);
+    return this.inTurn(async (xWindow) => {
+      const page = new Promise<Target>((resolve, reject) => {
+        this.awaited = { process, take: resolve };
+        process.onGone(() => reject(new Error("the browser ended while it opened a window")));
+      });
+      await process.anchor.run(openPopup, { userGesture: true }); // without a gesture the popup is refused silently
+      return { process, target: await page, xWindow: await xWindow };
+    });
+  }
+
+  private receive(process: BrowserProcess, page: Target): void {
+    const { awaited } = this;
+    if (awaited?.process === process && page.info.openerId === process.anchor.info.targetId) {
+      this.awaited = undefined;
+      awaited.take(page);
+    } else if (!page.info.url.startsWith("devtools://")) {
+      // Nobody asked for it: a browser shortcut, or a page that got past its bridge.
+      process.browser.send("Target.closeTarget", { targetId: page.info.targetId }).catch(() => {});
+    }
+  }
+
+  private inTurn<T>(open: (xWindow: Promise<number | undefined>) => Promise<T>): Promise<T> {
+    const result = this.turn.then(async () => {
+      const claim = this.display?.claimNext();
+      let timer: NodeJS.Timeout | undefined;
+      const late = new Promise<never>((_resolve, reject) => {
+        timer = setTimeout(() => reject(new Error(`no browser window after ${limitMs} ms`)), limitMs);
+      });
+      try {
+        return await Promise.race([open(claim?.window ?? Promise.resolve(undefined)), late]);
+      } finally {
+        clearTimeout(timer);
+        claim?.drop();
+        this.awaited = undefined;
+      }
+    });
+    this.turn = result.catch(() => {});
+    return result;
+  }
+}

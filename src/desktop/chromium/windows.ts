@@ -1,0 +1,92 @@
+import { randomBytes } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import type { PageFacts } from "@/common/contract/pageBridge";
+import { entryFile } from "@/common/entryFile";
+import type { Preparer } from "@/desktop/chromium/browserProcess";
+import { HeadlessSurface } from "@/desktop/chromium/headlessSurface";
+import { ownOrigin } from "@/desktop/chromium/ownPages";
+import { ChromiumPage } from "@/desktop/chromium/page";
+import type { PageServices } from "@/desktop/chromium/pageLink";
+import type { OpenedPage, PageOpener } from "@/desktop/chromium/pageOpener";
+import type { XDisplay } from "@/desktop/chromium/x11";
+import { XSurface } from "@/desktop/chromium/xSurface";
+import type { PublishedEntry } from "@/desktop/desktopPublished";
+import type { Surface } from "@/desktop/desktopWindow";
+import { DesktopWindows } from "@/desktop/desktopWindows";
+import type { PageStart } from "@/desktop/page/messages";
+import type { Rect, WindowOptions } from "@/desktop/types";
+
+export type WindowParts = {
+  readonly opener: PageOpener;
+  /** Nothing in headless runs. */
+  readonly display: XDisplay | undefined;
+  readonly workArea: () => Rect;
+  readonly services: Omit<PageServices, "windows">;
+  readonly facts: Omit<PageFacts, "pageId">;
+  readonly download: (partition: string | undefined, url: string) => void;
+};
+
+/** Opens the windows that the shell asks for, and finds them again when a page or the display speaks of them. */
+export class ChromiumWindows {
+  readonly list: DesktopWindows;
+  private readonly pages = new Map<string, ChromiumPage>();
+  private readonly surfaces = new Set<XSurface>();
+  private readonly bridge = readFileSync(entryFile("pageBridge"), "utf8");
+
+  constructor(private readonly parts: WindowParts) {
+    this.list = new DesktopWindows((id, options) => this.build(id, options), parts.workArea);
+    this.list.on("changed", (window) => (window.page as ChromiumPage).tellWindow());
+    parts.display?.on("active", (xWindow) => {
+      const surface = [...this.surfaces].find((candidate) => candidate.is(xWindow));
+      this.list.focusOn(surface?.window);
+    });
+  }
+
+  /** Frames of other pages get the part of the bridge that keeps browser habits away. */
+  readonly prepareFrame: Preparer = (frame) =>
+    frame.info.type === "iframe"
+      ? [frame.send("Page.enable"), frame.send("Page.addScriptToEvaluateOnNewDocument", { source: this.script(undefined, "") })]
+      : [];
+
+  tellPublished(entry: PublishedEntry): void {
+    for (const page of this.pages.values()) page.tellPublished(entry);
+  }
+
+  /** The answer to a page that blocks. The first line is the key that the page was given. */
+  async answerBlocked(body: string): Promise<string> {
+    const end = body.indexOf("\n");
+    const page = this.pages.get(body.slice(0, end));
+    if (!page) throw new Error("an unknown page asks");
+    return page.answer(body.slice(end + 1));
+  }
+
+  private build(id: number, options: WindowOptions): { page: ChromiumPage; surface: Surface } {
+    const { display, services, download } = this.parts;
+    const key = randomBytes(16).toString("base64url");
+    const opened = this.open(id, key, options);
+    const page = new ChromiumPage(id, opened, { ...services, windows: this.list }, (url) => download(options.partition, url));
+    this.pages.set(key, page);
+    page.on("destroyed", () => this.pages.delete(key));
+    if (!display) return { page, surface: new HeadlessSurface(() => this.list, page) };
+    const surface = new XSurface(display, options.frame ?? false, page, opened);
+    this.surfaces.add(surface);
+    page.on("destroyed", () => this.surfaces.delete(surface));
+    return { page, surface };
+  }
+
+  private async open(id: number, key: string, options: WindowOptions): Promise<OpenedPage> {
+    const { opener, facts } = this.parts;
+    const { partition, startScript, frame = false } = options;
+    const [page, ownScript] = await Promise.all([opener.open(partition), startScript ? readFile(startScript, "utf8") : ""]);
+    const start: PageStart = { facts: { ...facts, pageId: id }, ownOrigin, key, isFrameless: !frame };
+    const script = { source: this.script(start, ownScript) };
+    page.target.send("Page.addScriptToEvaluateOnNewDocument", script).catch(() => {}); // gone again
+    return page;
+  }
+
+  private script(start: PageStart | undefined, ownScript: string): string {
+    const behind = ownScript && `if (pageStart.desktop) ((desktop) => {\n${ownScript}\n})(pageStart.desktop);`;
+    return `((pageStart) => {\n${this.bridge}\n${behind}\n})(${JSON.stringify(start)})`;
+  }
+}

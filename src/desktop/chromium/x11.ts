@@ -1,0 +1,298 @@
+import { readFileSync } from "node:fs";
+import { createClient, eventMask, type XClient, type XEvent, type XScreen } from "x11";
+import type { Undo } from "@/common/cleanup";
+import { Events } from "@/common/events";
+import type { SizeLimits, WindowState } from "@/desktop/desktopWindow";
+import type { Rect } from "@/desktop/types";
+
+const atomNames = [
+  "_MOTIF_WM_HINTS",
+  "_NET_ACTIVE_WINDOW",
+  "_NET_SUPPORTING_WM_CHECK",
+  "_NET_WM_PID",
+  "_NET_WM_STATE",
+  "_NET_WM_STATE_ABOVE",
+  "_NET_WM_STATE_FULLSCREEN",
+  "_NET_WM_STATE_HIDDEN",
+  "_NET_WM_STATE_MAXIMIZED_HORZ",
+  "_NET_WM_STATE_MAXIMIZED_VERT",
+  "_NET_WORKAREA",
+  "WM_CHANGE_STATE",
+] as const;
+type AtomName = (typeof atomNames)[number];
+
+/** Numbers that every X server knows. */
+const predefined = { anyType: 0, ATOM: 4, WM_NORMAL_HINTS: 40, WM_SIZE_HINTS: 41 } as const;
+
+export type WantedStates = { readonly isMaximized: boolean; readonly isFullScreen: boolean; readonly isOnTop: boolean };
+
+type XEvents = {
+  changed: (window: number, state: Omit<WindowState, "isFocused">) => void;
+  /** The window that has the focus, whosever it is. */
+  active: (window: number) => void;
+};
+
+/**
+ * Our half of what a browser window is to the window manager: Chromium creates the windows, we hide, show and dress them.
+ * One connection, and nothing is polled.
+ */
+export class XDisplay {
+  private readonly events = new Events<XEvents>();
+  private readonly created = new Set<number>();
+  private readonly changing = new Set<number>();
+  private readonly claims = new Set<{ take(window: number): void }>();
+  private workAreaNow: Rect;
+
+  private constructor(
+    private readonly client: XClient,
+    private readonly screen: XScreen,
+    private readonly atoms: Readonly<Record<AtomName, number>>,
+    /** Without one nobody minimises, maximises or hands on the focus. */
+    private readonly hasWindowManager: boolean,
+  ) {
+    this.workAreaNow = { x: 0, y: 0, width: screen.pixel_width, height: screen.pixel_height };
+  }
+
+  static async connect(display: string | undefined): Promise<XDisplay> {
+    const { client, screen } = await new Promise<{ client: XClient; screen: readonly XScreen[] }>((resolve, reject) => {
+      const options = { ...(display === undefined ? {} : { display }), disableBigRequests: true, shm: false };
+      createClient(options, (error, answer) => (error ? reject(error) : resolve(answer)));
+    });
+    client.on("error", () => {}); // a window that is gone; nothing else can fail here
+    const numbers = await Promise.all(
+      atomNames.map(async (name) => [name, await ask<number>((reply) => client.InternAtom(false, name, reply))] as const),
+    );
+    const atoms = Object.fromEntries(numbers) as Record<AtomName, number>;
+    const root = screen[0]!;
+    const manager = await readNumbers(client, root.root, atoms._NET_SUPPORTING_WM_CHECK);
+    const x = new XDisplay(client, root, atoms, manager.length > 0);
+    client.on("event", (event: XEvent) => x.receive(event));
+    client.ChangeWindowAttributes(root.root, { eventMask: eventMask.SubstructureNotify | eventMask.PropertyChange });
+    await x.readWorkArea();
+    return x;
+  }
+
+  on<E extends keyof XEvents>(name: E, handler: XEvents[E]): Undo {
+    return this.events.on(name, handler);
+  }
+
+  get size(): { readonly width: number; readonly height: number } {
+    return { width: this.screen.pixel_width, height: this.screen.pixel_height };
+  }
+
+  get workArea(): Rect {
+    return this.workAreaNow;
+  }
+
+  /** The next window that a browser process of ours opens. It is hidden at once: before one sees it or it takes the focus. */
+  claimNext(): { readonly window: Promise<number>; drop(): void } {
+    const claim = { take: (_window: number): void => {} };
+    const window = new Promise<number>((resolve) => (claim.take = resolve));
+    this.claims.add(claim);
+    return { window, drop: () => void this.claims.delete(claim) };
+  }
+
+  /** Brings a window to the screen, or one that is there to the front, with the focus. */
+  show(window: number, states: WantedStates): void {
+    // The window manager reads the property as it takes the window over, and has removed it when the window was hidden.
+    const { _NET_WM_STATE_ABOVE: above, _NET_WM_STATE_FULLSCREEN: fullScreen } = this.atoms;
+    const wanted = [
+      ...(states.isOnTop ? [above] : []),
+      ...(states.isFullScreen ? [fullScreen] : []),
+      ...(states.isMaximized ? this.maximized : []),
+    ];
+    this.client.ChangeProperty(0, window, this.atoms._NET_WM_STATE, predefined.ATOM, 32, numbers(...wanted));
+    this.client.MapWindow(window);
+    this.activate(window);
+  }
+
+  /** Out of taskbar and window list too; the page goes on. */
+  hide(window: number): void {
+    this.client.UnmapWindow(window);
+    const unmapNotify = Buffer.alloc(32);
+    unmapNotify[0] = 18;
+    unmapNotify.writeUInt32LE(this.screen.root, 4);
+    unmapNotify.writeUInt32LE(window, 8);
+    this.sendToRoot(unmapNotify);
+  }
+
+  /** Restores a minimised window too. */
+  activate(window: number): void {
+    if (this.hasWindowManager) {
+      this.tell(window, "_NET_ACTIVE_WINDOW", 2, 0, 0); // 2: the user wants it, so that no rule against stealing the focus applies
+      return;
+    }
+    this.client.ConfigureWindow(window, { stackMode: 0 });
+    this.client.SetInputFocus(window, 2);
+    this.events.emit("active", window);
+  }
+
+  place(window: number, { x, y, width, height }: Rect): void {
+    this.client.ConfigureWindow(window, { x, y, width: Math.max(1, width), height: Math.max(1, height) });
+  }
+
+  minimize(window: number): void {
+    this.tell(window, "WM_CHANGE_STATE", 3);
+  }
+
+  setMaximized(window: number, on: boolean): void {
+    this.tell(window, "_NET_WM_STATE", Number(on), ...this.maximized, 2);
+  }
+
+  setFullScreen(window: number, on: boolean): void {
+    this.tell(window, "_NET_WM_STATE", Number(on), this.atoms._NET_WM_STATE_FULLSCREEN, 0, 2);
+  }
+
+  setOnTop(window: number, on: boolean): void {
+    this.tell(window, "_NET_WM_STATE", Number(on), this.atoms._NET_WM_STATE_ABOVE, 0, 2);
+  }
+
+  /** Without a frame the page draws its own title bar. */
+  setFrame(window: number, on: boolean): void {
+    const hints = this.atoms._MOTIF_WM_HINTS;
+    this.client.ChangeProperty(0, window, hints, hints, 32, numbers(2, 0, Number(on), 0, 0));
+  }
+
+  setLimits(window: number, { minimum, maximum }: SizeLimits): void {
+    const [userPosition, minimumSize, maximumSize, gravity] = [1, 16, 32, 512];
+    const largest = (size: number): number => Math.min(size, 32_767);
+    const hints = numbers(
+      userPosition | minimumSize | maximumSize | gravity,
+      ...[0, 0, 0, 0], // place and size, long out of use
+      ...[minimum.width, minimum.height, largest(maximum.width), largest(maximum.height)],
+      ...[0, 0, 0, 0, 0, 0, 0, 0],
+      10, // static: places are those of the page, whatever the frame
+    );
+    this.client.ChangeProperty(0, window, predefined.WM_NORMAL_HINTS, predefined.WM_SIZE_HINTS, 32, hints);
+  }
+
+  close(): void {
+    this.client.terminate();
+  }
+
+  private get maximized(): [number, number] {
+    return [this.atoms._NET_WM_STATE_MAXIMIZED_VERT, this.atoms._NET_WM_STATE_MAXIMIZED_HORZ];
+  }
+
+  private receive(event: XEvent): void {
+    const { root } = this.screen;
+    if (event.name === "CreateNotify" && event.parent === root && !event.overrideRedirect) this.created.add(event.wid);
+    // Taken over by the window manager; without one it is mapped as it is.
+    const isTaken = this.hasWindowManager ? event.name === "ReparentNotify" && event.parent !== root : event.name === "MapNotify";
+    if (isTaken && this.created.delete(event.wid)) void this.claim(event.wid);
+    if (event.name === "DestroyNotify") this.created.delete(event.wid);
+    if (event.name === "ConfigureNotify" && event.wid !== root) this.stateChanged(event.wid);
+    if (event.name === "PropertyNotify") this.readProperty(event.wid, event.atom);
+  }
+
+  private async claim(window: number): Promise<void> {
+    if (this.claims.size === 0) return;
+    const [pid] = await this.read(window, this.atoms._NET_WM_PID);
+    const [claim] = this.claims;
+    if (!claim || pid === undefined || !isChildProcess(pid)) return;
+    this.claims.delete(claim);
+    this.hide(window);
+    this.client.ChangeWindowAttributes(window, { eventMask: eventMask.StructureNotify | eventMask.PropertyChange });
+    claim.take(window);
+  }
+
+  private readProperty(window: number, atom: number | undefined): void {
+    if (window === this.screen.root) {
+      if (atom === this.atoms._NET_ACTIVE_WINDOW) void this.readActive();
+      if (atom === this.atoms._NET_WORKAREA) void this.readWorkArea();
+    } else if (atom === this.atoms._NET_WM_STATE) this.stateChanged(window);
+  }
+
+  private async readActive(): Promise<void> {
+    const [window = 0] = await this.read(this.screen.root, this.atoms._NET_ACTIVE_WINDOW);
+    this.events.emit("active", window);
+  }
+
+  private async readWorkArea(): Promise<void> {
+    const [x, y, width, height] = await this.read(this.screen.root, this.atoms._NET_WORKAREA);
+    if (x !== undefined && y !== undefined && width && height) this.workAreaNow = { x, y, width, height };
+  }
+
+  /** The window manager changes a window in several steps; only the outcome counts. */
+  private stateChanged(window: number): void {
+    if (this.changing.has(window)) return;
+    this.changing.add(window);
+    setTimeout(() => {
+      this.changing.delete(window);
+      void this.readState(window);
+    }, 10);
+  }
+
+  private async readState(window: number): Promise<void> {
+    const { client, atoms } = this;
+    const [place, size, states] = await Promise.all([
+      ask<{ destX: number; destY: number }>((reply) => client.TranslateCoordinates(window, this.screen.root, 0, 0, reply)),
+      ask<{ width: number; height: number }>((reply) => client.GetGeometry(window, reply)),
+      this.read(window, atoms._NET_WM_STATE),
+    ]).catch(() => []); // the window is gone
+    if (!place || !size || !states) return;
+    this.events.emit("changed", window, {
+      bounds: { x: place.destX, y: place.destY, width: size.width, height: size.height },
+      isMinimized: states.includes(atoms._NET_WM_STATE_HIDDEN),
+      isMaximized: states.includes(atoms._NET_WM_STATE_MAXIMIZED_VERT),
+      isFullScreen: states.includes(atoms._NET_WM_STATE_FULLSCREEN),
+    });
+  }
+
+  private read(window: number, property: number): Promise<number[]> {
+    return readNumbers(this.client, window, property);
+  }
+
+  /** A request to the window manager. */
+  private tell(window: number, type: AtomName, ...data: number[]): void {
+    const message = Buffer.alloc(32);
+    message[0] = 33;
+    message[1] = 32;
+    message.writeUInt32LE(window, 4);
+    message.writeUInt32LE(this.atoms[type], 8);
+    numbers(...data).copy(message, 12);
+    this.sendToRoot(message);
+  }
+
+  private sendToRoot(event: Buffer): void {
+    this.client.SendEvent(this.screen.root, 0, eventMask.SubstructureNotify | eventMask.SubstructureRedirect, event);
+  }
+}
+
+function ask<T>(request: (reply: (error: Error | null | undefined, value: T) => boolean) => void): Promise<T> {
+  return new Promise((resolve, reject) => {
+    request((error, value) => {
+      if (error) reject(error);
+      else resolve(value);
+      return true; // handled
+    });
+  });
+}
+
+/** Empty when the window has no such property, or is gone. */
+async function readNumbers(client: XClient, window: number, property: number): Promise<number[]> {
+  try {
+    const { data } = await ask<{ data: Buffer }>((reply) =>
+      client.GetProperty(0, window, property, predefined.anyType, 0, 1_000, reply),
+    );
+    return Array.from({ length: data.length >> 2 }, (_, at) => data.readUInt32LE(4 * at));
+  } catch {
+    return [];
+  }
+}
+
+function numbers(...values: number[]): Buffer {
+  const buffer = Buffer.alloc(4 * values.length);
+  values.forEach((value, at) => buffer.writeInt32LE(value | 0, 4 * at));
+  return buffer;
+}
+
+/** Another program of the same kind may open windows at the same moment. */
+function isChildProcess(pid: number): boolean {
+  try {
+    const stat = readFileSync(`/proc/${pid}/stat`, "utf8");
+    return Number(stat.slice(stat.lastIndexOf(")") + 2).split(" ")[1]) === process.pid;
+  } catch {
+    return false;
+  }
+}
