@@ -3,8 +3,9 @@ import { join } from "node:path";
 import type { PageFacts } from "@/common/contract/pageBridge";
 import { Registry } from "@/common/registry";
 import { ownOrigin } from "@/desktop/chromium/ownPages";
+import { DesktopChannels } from "@/desktop/desktopChannels";
 import { DesktopWindows } from "@/desktop/desktopWindows";
-import { MemoryBridge, MemoryChannels, MemoryPublished } from "@/desktop/memory/messages";
+import { MemoryBridge, MemoryPublished } from "@/desktop/memory/messages";
 import { MemoryPage, type PageScript } from "@/desktop/memory/page";
 import { MemoryCrashReporter, MemoryDialogs, MemoryDrag, MemorySystemShell, MemoryUpdater } from "@/desktop/memory/services";
 import { MemorySessions } from "@/desktop/memory/sessions";
@@ -23,6 +24,8 @@ export type MemoryDesktopOptions = {
   readonly app?: Partial<ApplicationOptions>;
   readonly facts?: Partial<PageFacts>;
   readonly pages?: PageScript;
+  /** The last message of these channels waits for a page's first listener. */
+  readonly heldChannels?: readonly string[];
   readonly screen?: { readonly width: number; readonly height: number };
   /** Whether pages may hand their drags over. */
   readonly nativeDrag?: boolean;
@@ -104,8 +107,11 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}) {
   const workArea = { x: 0, y: 0, width, height };
   const profile = options.app?.paths?.userData ?? join(tmpdir(), "memory-desktop");
   const sessions = new MemorySessions();
-  const channels = new MemoryChannels();
-  const published = new MemoryPublished();
+  const channels = new DesktopChannels();
+  const published = new MemoryPublished((entry) => {
+    for (const page of pages.values()) page.tellPublished(entry);
+  });
+  const heldChannels = new Set(options.heldChannels);
   const machine = new MemoryMachine();
   const lock = new MemoryLock();
 
@@ -162,7 +168,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}) {
           const window = windows.byId(id);
           if (!window) throw new Error("the window is gone");
           const from = { page, window, frameUrl: url, isOwnPage: isOwn(url) };
-          return new MemoryBridge(facts(id), from, channels, published, windows, turns);
+          return new MemoryBridge(facts(id), from, { channels, published, windows, turns, heldChannels });
         },
         download: (url) => void session.startDownload(url),
         cookies: () => session.cookies.get({}),

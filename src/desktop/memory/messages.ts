@@ -1,132 +1,66 @@
-import { Cleanup, type Undo } from "@/common/cleanup";
+import type { Undo } from "@/common/cleanup";
 import type { BridgeListener, OwnWindowState, PageBridge, PageFacts, WindowRef } from "@/common/contract/pageBridge";
 import { Events } from "@/common/events";
+import { fromErrorRecord, toErrorRecord } from "@/common/ipc/errorRecord";
+import { PageDocument } from "@/desktop/chromium/pageDocument";
+import type { DesktopChannels } from "@/desktop/desktopChannels";
+import { DesktopPublished, type PublishedEntry } from "@/desktop/desktopPublished";
+import { DesktopWindow } from "@/desktop/desktopWindow";
+import type { DesktopWindows } from "@/desktop/desktopWindows";
 import type { Turns } from "@/desktop/memory/turns";
-import type { Admit, AppWindow, Channels, MemberTable, Published, Sender, Windows } from "@/desktop/types";
+import { fromText, type Kept, toText } from "@/desktop/page/jsonText";
+import type { ShellMessage, Target } from "@/desktop/page/messages";
+import { PublishedGlobals } from "@/desktop/page/publishedGlobals";
+import type { Sender } from "@/desktop/types";
 
-type Handler = (from: Sender, ...args: never[]) => unknown;
-type Answer = { readonly handler: Handler; readonly admit: Admit };
 type Callable = (...args: unknown[]) => unknown;
 
-/** What a value is on the other side of a process border. */
-export const copy = <T>(value: T): T => (value === undefined ? value : (JSON.parse(JSON.stringify(value)) as T));
-
-const ownPagesOnly: Admit = (from) => from.isOwnPage;
-
-export class MemoryChannels implements Channels {
-  private readonly listeners = new Events<Record<string, Handler>>();
-  private readonly answers = new Map<string, Answer>();
-  private readonly syncAnswers = new Map<string, Answer>();
-
-  on(channel: string, handler: Handler, admit = ownPagesOnly): Undo {
-    return this.listeners.on(channel, (from: Sender, ...args: never[]) => {
-      if (from.isOwnPage || admit(from)) handler(from, ...args);
-    });
-  }
-
-  handle(channel: string, handler: Handler, admit = ownPagesOnly): Undo {
-    return register(this.answers, channel, { handler, admit });
-  }
-
-  handleSync(channel: string, handler: Handler): Undo {
-    return register(this.syncAnswers, channel, { handler, admit: ownPagesOnly });
-  }
-
-  /** What a page sends one-way. */
-  tell(from: Sender, channel: string, args: readonly unknown[]): void {
-    this.listeners.emit(channel, from, ...(copy(args) as never[]));
-  }
-
-  /** What a page asks and waits for. */
-  async ask(from: Sender, channel: string, args: readonly unknown[]): Promise<unknown> {
-    return copy(await find(this.answers, from, channel)(from, ...(copy(args) as never[])));
-  }
-
-  /** What a page asks while it blocks. */
-  askSync(from: Sender, channel: string, args: readonly unknown[]): unknown {
-    return copy(find(this.syncAnswers, from, channel)(from, ...(copy(args) as never[])));
-  }
-}
-
-function register(table: Map<string, Answer>, channel: string, answer: Answer): Undo {
-  if (table.has(channel)) throw new Error(`"${channel}" has its answer already`);
-  table.set(channel, answer);
-  return () => table.delete(channel);
-}
-
-function find(table: ReadonlyMap<string, Answer>, from: Sender, channel: string): Handler {
-  const answer = table.get(channel);
-  if (!answer || !(from.isOwnPage || answer.admit(from))) throw new Error(`nobody answers "${channel}"`);
-  return answer.handler;
-}
-
-type Entry =
-  | { readonly value: unknown }
-  | { readonly answer: () => unknown }
-  | { readonly object: Readonly<Record<string, unknown>>; readonly members: MemberTable };
-
-export class MemoryPublished implements Published {
+export class MemoryPublished extends DesktopPublished {
   /** The paths that were refreshed, oldest first. */
   readonly refreshed: string[] = [];
-  private readonly entries = new Map<string, Entry>();
 
-  set(name: string, value: unknown): void {
-    this.entries.set(name, { value: copy(value) });
-  }
-
-  setObject(path: string, object: object, members: MemberTable): void {
-    this.entries.set(path, { object: object as Readonly<Record<string, unknown>>, members });
-  }
-
-  setFunction(name: string, answer: () => unknown): void {
-    this.entries.set(name, { answer });
-  }
-
-  refresh(path: string): void {
+  override refresh(path: string): void {
     this.refreshed.push(path);
-  }
-
-  /** What a page gets under a global's name; `call` carries a call over to the shell. */
-  read(name: string, call: (target: Callable, args: readonly unknown[], isSync: boolean) => unknown): unknown {
-    const view = (entry: Entry): unknown => {
-      if ("value" in entry) return copy(entry.value);
-      if ("answer" in entry) return () => call(entry.answer, [], true);
-      const { object, members } = entry;
-      const result = {};
-      for (const [member, kind] of Object.entries(members)) {
-        const target: Callable = (...args) => (object[member] as Callable)(...args);
-        const get = (): unknown =>
-          kind === "value" ? copy(object[member]) : (...args: unknown[]) => call(target, args, kind === "sync");
-        Object.defineProperty(result, member, { enumerable: true, get });
-      }
-      return result;
-    };
-    const entry = this.entries.get(name);
-    if (entry) return view(entry);
-    const parts = [...this.entries].filter(([path]) => path.startsWith(`${name}.`));
-    if (parts.length === 0) return undefined;
-    return Object.fromEntries(parts.map(([path, part]) => [path.slice(name.length + 1), view(part)]));
+    super.refresh(path);
   }
 }
 
-const isWindow = (value: unknown): value is AppWindow =>
-  typeof value === "object" && value !== null && "nativeHandle" in value && "page" in value;
+export type MemoryShell = {
+  readonly channels: DesktopChannels;
+  readonly published: DesktopPublished;
+  readonly windows: DesktopWindows;
+  readonly turns: Turns;
+  /** The last message of these channels waits for the document's first listener. */
+  readonly heldChannels: ReadonlySet<string>;
+};
 
-/** The bridge of one document, for a test that plays the page. */
+/** What a value is on the other side of a process border. */
+export const copy = <T>(value: T): T => (fromText(toText([value])) as [T])[0]; // in a list, where `undefined` stays itself
+
+const keepWindow = (value: unknown): Kept | undefined =>
+  value instanceof DesktopWindow ? { kind: "window", id: value.id } : undefined;
+
+/** The bridge of one document, for a test that plays the page. Everything crosses over as text, as it does in a browser. */
 export class MemoryBridge implements PageBridge {
   private readonly listeners = new Events<Record<string, BridgeListener>>();
-  private readonly functions = new WeakMap<Callable, Callable>();
-  private readonly cleanup = new Cleanup();
+  private readonly functions: Callable[] = [];
+  private readonly globals = new PublishedGlobals({ ask: (target) => this.ask(target), block: (target) => this.block(target) });
+  private readonly document: PageDocument;
   private outbox: Array<() => void> = [];
 
   constructor(
     readonly facts: PageFacts,
     private readonly from: Sender,
-    private readonly channels: MemoryChannels,
-    private readonly published: MemoryPublished,
-    private readonly windows: Windows,
-    private readonly turns: Turns,
-  ) {}
+    private readonly shell: MemoryShell,
+  ) {
+    this.document = new PageDocument(0, from.isOwnPage, undefined, shell.heldChannels, (message) => {
+      const text = toText(message, keepWindow);
+      shell.turns.later(() => this.receive(this.toPage(text) as ShellMessage));
+    });
+    this.document.begin(0);
+    if (from.isOwnPage)
+      for (const entry of shell.published.entries()) this.globals.put(this.toPage(toText(entry)) as PublishedEntry);
+  }
 
   get ownWindow(): OwnWindowState {
     const { window } = this.from;
@@ -139,6 +73,7 @@ export class MemoryBridge implements PageBridge {
   }
 
   on(channel: string, listener: BridgeListener): Undo {
+    this.document.listen(channel);
     return this.listeners.on(channel, listener);
   }
 
@@ -147,37 +82,24 @@ export class MemoryBridge implements PageBridge {
   }
 
   send(channel: string, ...args: unknown[]): void {
-    this.post(() => this.channels.tell(this.from, channel, args));
+    const text = this.textOf(args);
+    this.post(() => this.shell.channels.tell(this.from, channel, this.toShell(text) as unknown[]));
   }
 
   invoke(channel: string, ...args: unknown[]): Promise<unknown> {
-    return new Promise((resolve, reject) => {
-      this.post(() => this.channels.ask(this.from, channel, args).then(resolve, reject));
-    });
+    return this.ask({ channel, args });
   }
 
   sendSync(channel: string, ...args: unknown[]): unknown {
-    this.flush();
-    return this.channels.askSync(this.from, channel, args);
+    return this.block({ channel, args });
   }
 
   getGlobal(name: string): unknown {
-    return this.published.read(name, (target, args, isSync) => {
-      const carried = args.map((arg) => (typeof arg === "function" ? this.kept(arg as Callable) : copy(arg)));
-      if (isSync) {
-        this.flush();
-        return this.received(target(...carried));
-      }
-      return new Promise((resolve, reject) => {
-        this.post(() => {
-          (async () => this.received(await target(...carried)))().then(resolve, reject);
-        });
-      });
-    });
+    return this.globals.read(name);
   }
 
   windowById(id: number): WindowRef | undefined {
-    const window = this.windows.byId(id);
+    const window = this.shell.windows.byId(id);
     return window && this.reference(window);
   }
 
@@ -186,48 +108,86 @@ export class MemoryBridge implements PageBridge {
     return files.map((file) => ("path" in file ? String(file.path) : ""));
   }
 
-  /** For the page: a message from the shell. */
-  receive(channel: string, args: readonly unknown[]): void {
-    this.listeners.emit(channel, {}, ...(args as never[]));
+  /** For the shell's side of the page. */
+  tell(channel: string, args: readonly unknown[]): void {
+    this.document.send(channel, args);
   }
 
-  /** For the page: its document is gone. */
+  tellPublished(entry: PublishedEntry): void {
+    if (this.from.isOwnPage) this.document.post({ kind: "published", entry });
+  }
+
   end(): void {
     this.outbox = [];
-    this.cleanup.run();
+    this.document.cleanup.run();
+  }
+
+  private receive(message: ShellMessage): void {
+    if (message.kind === "message") this.listeners.emit(message.channel, {}, ...(message.args as never[]));
+    if (message.kind === "listener") this.functions[message.id]?.(...message.args);
+    if (message.kind === "published") this.globals.put(message.entry);
+  }
+
+  private ask(target: Target): Promise<unknown> {
+    const text = this.textOf(target);
+    return new Promise((resolve, reject) => {
+      this.post(() => {
+        const answer = (async () => this.answer(await this.perform(this.toShell(text) as Target, false)))();
+        answer.then(resolve, (error: unknown) => reject(fromErrorRecord(toErrorRecord(error))));
+      });
+    });
+  }
+
+  private block(target: Target): unknown {
+    const text = this.textOf(target);
+    for (const message of this.outbox.splice(0)) message(); // what was sent before is handled before
+    return this.answer(this.perform(this.toShell(text) as Target, true));
   }
 
   private post(message: () => void): void {
     this.outbox.push(message);
-    this.turns.later(() => this.outbox.shift()?.());
+    this.shell.turns.later(() => this.outbox.shift()?.());
   }
 
-  /** What was sent before a blocking call is handled before it. */
-  private flush(): void {
-    for (const message of this.outbox.splice(0)) message();
+  private perform(target: Target, isBlocking: boolean): unknown {
+    const { channels, published } = this.shell;
+    if ("path" in target) return published.call(target.path, target.member, target.args);
+    if ("windowId" in target) throw new Error("a test has the window itself");
+    const { channel, args } = target;
+    return isBlocking ? channels.askSync(this.from, channel, args) : channels.ask(this.from, channel, args);
   }
 
-  /** The same function of the page is the same function in the shell. */
-  private kept(listener: Callable): Callable {
-    const known = this.functions.get(listener) ?? ((...args) => this.turns.later(() => listener(...copy(args))));
-    this.functions.set(listener, known);
-    return known;
+  /** The same function of the page keeps its number. */
+  private textOf(value: unknown): string {
+    return toText(value, (part) => {
+      if (typeof part !== "function") return undefined;
+      const known = this.functions.indexOf(part as Callable);
+      return { kind: "function", id: known >= 0 ? known : this.functions.push(part as Callable) - 1 };
+    });
   }
 
-  private received(answer: unknown): unknown {
-    if (typeof answer === "function") this.cleanup.add(answer as Undo);
-    else if (isWindow(answer)) return this.reference(answer);
-    else return copy(answer);
+  private toShell(text: string): unknown {
+    return fromText(text, ({ kind, id }) => (kind === "function" ? this.document.functionOf(id) : this.shell.windows.byId(id)));
+  }
+
+  private toPage(text: string): unknown {
+    return fromText(text, ({ id }) => this.windowById(id));
+  }
+
+  /** A function in an answer is the undo of the call. */
+  private answer(value: unknown): unknown {
+    if (typeof value !== "function") return (this.toPage(toText([value], keepWindow)) as unknown[])[0];
+    this.document.cleanup.add(value as Undo);
     return undefined;
   }
 
-  private reference(window: AppWindow): WindowRef {
+  private reference(window: DesktopWindow): WindowRef {
     return {
       id: window.id,
       focus: async () => window.focus(),
       close: async () => window.close(),
       send: async (channel, ...args) => window.page.send(channel, ...args),
-      onNavigated: async (listener) => this.cleanup.add(window.page.on("navigated", listener)),
+      onNavigated: async (listener) => this.document.cleanup.add(window.page.on("navigated", listener)),
       isMaximized: () => window.isMaximized(),
       isFullScreen: () => window.isFullScreen(),
     };

@@ -1,5 +1,6 @@
 import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
+import type { PublishedEntry } from "@/desktop/desktopPublished";
 import { copy, type MemoryBridge } from "@/desktop/memory/messages";
 import type { Turns } from "@/desktop/memory/turns";
 import type { Cookie, Page, PageEvents, WebView, WebViewEvents } from "@/desktop/types";
@@ -130,8 +131,12 @@ export class MemoryPage implements Page {
     if (this.isGone) return;
     const message = { channel, args: copy(args) };
     this.sent.push(message);
-    const document = this.document;
-    this.surroundings.turns.later(() => document?.receive(channel, message.args));
+    this.document?.tell(channel, message.args);
+  }
+
+  /** For the layer: a published thing has changed. */
+  tellPublished(entry: PublishedEntry): void {
+    this.document?.tellPublished(entry);
   }
 
   webView(): MemoryWebView | undefined {

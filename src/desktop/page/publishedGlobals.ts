@@ -1,14 +1,17 @@
 import type { PublishedEntry } from "@/desktop/desktopPublished";
-import type { ShellLink } from "@/desktop/page/shellLink";
+import type { Target } from "@/desktop/page/messages";
 
 type View = Record<string, unknown>;
+
+/** The road to the shell: one way waits for the answer, the other blocks. */
+type Road = { ask(target: Target): Promise<unknown>; block(target: Target): unknown };
 
 /** What the shell publishes, as objects of this page: fields are read from a copy, functions run in the shell. */
 export class PublishedGlobals {
   private readonly entries = new Map<string, PublishedEntry>();
   private readonly views = new Map<string, View>();
 
-  constructor(private readonly link: ShellLink) {}
+  constructor(private readonly link: Road) {}
 
   put(entry: PublishedEntry): void {
     if (membersOf(this.entries.get(entry.path)) !== membersOf(entry)) this.views.clear();
