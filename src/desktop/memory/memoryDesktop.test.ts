@@ -9,7 +9,7 @@ test("nothing is reported before the creator of a window has had its turn", asyn
   const seen: string[] = [];
   const window = desktop.windows.create({ show: true });
   void window.page.load(ownPage);
-  await null; // an opener that is itself asynchronous
+  await Promise.resolve(); // an opener that is itself asynchronous
   window.page.on("domReady", () => seen.push("domReady"));
   for (const name of ["show", "focus", "readyToShow", "closed"] as const) window.on(name, () => seen.push(name));
   window.on("close", () => seen.push("close"));

@@ -27,9 +27,9 @@ export class PowerSignals implements Power {
 
   /** Listens to the system. Where there is no such service, nothing is ever reported. */
   watch(): Undo {
-    const child = spawn("gdbus", ["monitor", "--system", "--dest", "org.freedesktop.login1"], {
-      stdio: ["ignore", "pipe", "ignore"],
-    });
+    const monitor = ["gdbus", "monitor", "--system", "--dest", "org.freedesktop.login1"];
+    // It would notice our death only at the next signal.
+    const child = spawn("setpriv", ["--pdeathsig", "TERM", ...monitor], { stdio: ["ignore", "pipe", "ignore"] });
     child.on("error", () => {}); // not installed
     createInterface({ input: child.stdout }).on("line", (line) => this.read(line));
     return () => child.kill();
