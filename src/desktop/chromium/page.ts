@@ -15,6 +15,7 @@ import type { Page, PageEvents, Rect, WebView } from "@/desktop/types";
 export const preparePage: Preparer = (target) =>
   target.info.type === "page"
     ? [
+        target.send("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value: "light" }] }),
         target.send("Page.enable"),
         target.send("Runtime.enable"),
         target.send("Runtime.addBinding", { name: "toShell" }),

@@ -18,7 +18,8 @@ export type PageServices = {
   readonly published: DesktopPublished;
   readonly windows: DesktopWindows;
   readonly heldChannels: ReadonlySet<string>;
-  press(keys: KeyPress): void;
+  /** Whether a menu or hotkey has acted. */
+  press(keys: KeyPress): boolean;
   reportFault(error: unknown): void;
 };
 
@@ -136,7 +137,8 @@ export class PageLink {
       case "open":
         return page.askForWindow(message.url);
       case "press":
-        return services.press(message.keys);
+        services.press(message.keys);
+        return undefined;
       case "grip":
         this.grip = new WindowGrip(window, message.grip, message.x, message.y);
         return undefined;

@@ -15,7 +15,7 @@ import type { PublishedEntry } from "@/desktop/desktopPublished";
 import type { Surface } from "@/desktop/desktopWindow";
 import { DesktopWindows } from "@/desktop/desktopWindows";
 import type { PageStart } from "@/desktop/page/messages";
-import type { Rect, WindowOptions } from "@/desktop/types";
+import type { Page, Rect, WindowOptions } from "@/desktop/types";
 
 export type WindowParts = {
   readonly opener: PageOpener;
@@ -25,6 +25,8 @@ export type WindowParts = {
   readonly services: Omit<PageServices, "windows">;
   readonly facts: Omit<PageFacts, "pageId">;
   readonly download: (partition: string | undefined, url: string) => void;
+  /** Told of every page before anything happens in it. */
+  readonly watch: (page: Page) => void;
 };
 
 /** Opens the windows that the shell asks for, and finds them again when a page or the display speaks of them. */
@@ -62,11 +64,12 @@ export class ChromiumWindows {
   }
 
   private build(id: number, options: WindowOptions): { page: ChromiumPage; surface: Surface } {
-    const { display, services, download } = this.parts;
+    const { display, services, download, watch } = this.parts;
     const key = randomBytes(16).toString("base64url");
     const opened = this.open(id, key, options);
     const page = new ChromiumPage(id, opened, { ...services, windows: this.list }, (url) => download(options.partition, url));
     this.pages.set(key, page);
+    watch(page);
     page.on("destroyed", () => this.pages.delete(key));
     if (!display) return { page, surface: new HeadlessSurface(() => this.list, page) };
     const surface = new XSurface(display, options.frame ?? false, page, opened);

@@ -156,13 +156,12 @@ export class XDisplay {
   setLimits(window: number, { minimum, maximum }: SizeLimits): void {
     const [userPosition, minimumSize, maximumSize, gravity] = [1, 16, 32, 512];
     const largest = (size: number): number => Math.min(size, 32_767);
-    const hints = numbers(
-      userPosition | minimumSize | maximumSize | gravity,
-      ...[0, 0, 0, 0], // place and size, long out of use
-      ...[minimum.width, minimum.height, largest(maximum.width), largest(maximum.height)],
-      ...[0, 0, 0, 0, 0, 0, 0, 0],
-      10, // static: places are those of the page, whatever the frame
-    );
+    const flags = userPosition | minimumSize | maximumSize | gravity;
+    const outOfUse = [0, 0, 0, 0];
+    const sizes = [minimum.width, minimum.height, largest(maximum.width), largest(maximum.height)];
+    const steps = [0, 0, 0, 0, 0, 0, 0, 0];
+    const gravityStatic = 10; // places are those of the page, whatever the frame
+    const hints = numbers(flags, ...outOfUse, ...sizes, ...steps, gravityStatic);
     this.client.ChangeProperty(0, window, predefined.WM_NORMAL_HINTS, predefined.WM_SIZE_HINTS, 32, hints);
   }
 

@@ -1,0 +1,208 @@
+import { readFile, rm } from "node:fs/promises";
+import { hostname, release } from "node:os";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { Registry } from "@/common/registry";
+import { platformBranch } from "@/common/platformBranch";
+import { ownOrigin } from "@/desktop/chromium/ownPages";
+import { preparePage } from "@/desktop/chromium/page";
+import { PageOpener } from "@/desktop/chromium/pageOpener";
+import type { HostResolver } from "@/desktop/chromium/route";
+import { ChromiumSessions, defaultPartition } from "@/desktop/chromium/sessions";
+import { ChromiumWindows } from "@/desktop/chromium/windows";
+import { XDisplay } from "@/desktop/chromium/x11";
+import { DesktopChannels } from "@/desktop/desktopChannels";
+import { DesktopPublished } from "@/desktop/desktopPublished";
+import { Application, type ApplicationOptions } from "@/desktop/system/application";
+import { DisplayClipboard, HeldClipboard } from "@/desktop/system/clipboard";
+import { CrashRecords } from "@/desktop/system/crashRecords";
+import { FeedUpdater } from "@/desktop/system/feedUpdater";
+import { LinuxShell } from "@/desktop/system/linuxShell";
+import { thisMachine } from "@/desktop/system/machine";
+import { ApplicationMenus, ModelTrays, WindowHotkeys } from "@/desktop/system/menus";
+import { PageDialogs } from "@/desktop/system/pageDialogs";
+import { PowerSignals } from "@/desktop/system/power";
+import { type InstanceLock, ProfileLock } from "@/desktop/system/profileLock";
+import { WindowsStandIn } from "@/desktop/system/windowsStandIn";
+import { XSelection } from "@/desktop/system/xSelection";
+import type { Desktop, Screens } from "@/desktop/types";
+
+export type DesktopOptions = {
+  readonly app: ApplicationOptions;
+  readonly versionCode: string;
+  /** Such as ":0". Nothing: no window is seen, and pages work all the same. */
+  readonly display: string | undefined;
+  /** The browser: a full path or a name on PATH. */
+  readonly program?: string;
+  /** Opens a debugging port for tests and for looking inside; every local program can then read the pages. */
+  readonly debugPages: boolean;
+  /** The built pages. */
+  readonly pagesFolder: string;
+  /** Own pages may show the pictures below these folders. */
+  readonly localFolders: () => readonly string[];
+  /** With their colon: what may be opened outside the program. */
+  readonly outsideSchemes: ReadonlySet<string>;
+  /** The last message of these channels waits for a page's first listener. */
+  readonly heldChannels: readonly string[];
+  /** Whether the program may enter itself into the user's desktop, as the one that opens certain addresses. */
+  readonly mayChangeDesktop: boolean;
+  /** Gets the path of a downloaded version as its last argument. */
+  readonly installCommand?: readonly string[];
+  /** Leads a host to another address; for tests. */
+  readonly resolveHost?: HostResolver;
+  readonly reportFault: (error: unknown) => void;
+};
+
+export interface ChromiumDesktop extends Desktop {
+  /** Where a debugger finds the pages, when they may be debugged. */
+  debugAddress(): Promise<string>;
+}
+
+const headlessSize = { width: 1600, height: 1000 };
+
+/** The desktop over Chromium. Its browser starts as soon as `app.takeSingleInstanceLock` has found the profile free. */
+export async function createDesktop(options: DesktopOptions): Promise<ChromiumDesktop> {
+  const { display: displayName, reportFault, debugPages } = options;
+  const profile = options.app.paths.userData;
+  const profilesFolder = join(profile, "sessions");
+  const [display, selection] = displayName
+    ? await Promise.all([XDisplay.connect(displayName), XSelection.connect(displayName)])
+    : [undefined, undefined];
+  const screens: Screens = {
+    primary: () => ({
+      size: display?.size ?? headlessSize,
+      workArea: display?.workArea ?? { x: 0, y: 0, ...headlessSize },
+    }),
+  };
+
+  const sessions: ChromiumSessions = new ChromiumSessions({
+    ...options,
+    profilesFolder,
+    headless: !display,
+    program: options.program ?? "chromium",
+    windowClass: options.app.name,
+    askSavePath: (name, filters) => dialogs.askSavePath(name, filters),
+    startProcess: (start) => opener.startProcess(start),
+  });
+  const opener = new PageOpener(display, (partition) => sessions.process(partition), reportFault);
+  const channels = new DesktopChannels();
+  const published = new DesktopPublished((entry) => windows.tellPublished(entry));
+  const menus = new ApplicationMenus();
+  const hotkeys = new WindowHotkeys();
+  const power = new PowerSignals();
+
+  const profileLock = new ProfileLock(profile, reportFault);
+  const lock: InstanceLock = {
+    async take(args, onSecondStart) {
+      const isTaken = await profileLock.take(args, onSecondStart);
+      if (isTaken) void startBrowser();
+      return isTaken;
+    },
+    stopListening: () => profileLock.stopListening(),
+    release: () => profileLock.release(),
+  };
+  const stopPower = power.watch();
+  const host = {
+    closeWindows: async (): Promise<void> => windows.list.closeAll(),
+    forceLightTheme(): void {}, // every page has light colours from its start
+    async end(): Promise<void> {
+      stopPower();
+      opener.close();
+      await sessions.close();
+      selection?.close();
+      display?.close();
+    },
+  };
+  const app = new Application(options.app, lock, host, thisMachine(options.app.name, options.mayChangeDesktop), reportFault);
+  const crash = new CrashRecords(app, reportFault);
+  const windows = new ChromiumWindows({
+    opener,
+    display,
+    workArea: () => screens.primary().workArea,
+    services: {
+      channels,
+      published,
+      heldChannels: new Set(options.heldChannels),
+      press: (keys) => menus.press(keys) || hotkeys.press(keys),
+      reportFault,
+    },
+    facts: {
+      processId: process.pid,
+      platform: process.platform,
+      release: release(),
+      hostName: hostname(),
+      platformBranch: platformBranch(),
+      locale: app.locale(),
+      appName: app.name,
+      version: app.version,
+      versionCode: options.versionCode,
+      paths: options.app.paths,
+    },
+    download: (partition, url) => sessions.named(partition ?? defaultPartition).download(url),
+    watch: (page) => crash.watch(page),
+  });
+  sessions.addPreparer(preparePage);
+  sessions.addPreparer(windows.prepareFrame);
+  sessions.onBlockingCall((body) => windows.answerBlocked(body));
+  windows.list.on("focus", (window) => app.emit("windowFocus", window));
+  windows.list.on("allClosed", () => app.emit("allWindowsClosed"));
+
+  const portFile = join(profilesFolder, defaultPartition, "DevToolsActivePort");
+  const startBrowser = async (): Promise<void> => {
+    try {
+      if (debugPages) await rm(portFile, { force: true }); // of the last run
+      await sessions.process();
+    } catch (error) {
+      reportFault(error);
+      app.exit(1);
+    }
+    opener.refill(); // the first window is wanted soon
+    app.markReady();
+  };
+
+  const address = `${ownOrigin}/systemDialog.html`;
+  const dialogs = new PageDialogs(
+    app,
+    windows.list,
+    channels,
+    { pageAddress: address, takesPreparedAnswers: debugPages },
+    reportFault,
+  );
+  const system = new LinuxShell(options.outsideSchemes, app.locale());
+  const clipboard = selection && displayName ? new DisplayClipboard(selection, displayName) : new HeldClipboard();
+  return {
+    app,
+    windows: windows.list,
+    sessions,
+    channels,
+    published,
+    dialogs,
+    system,
+    clipboard,
+    menus,
+    trays: new ModelTrays(),
+    hotkeys,
+    drag: { native: false, start() {} }, // nothing here can start a drag on behalf of another program's window
+    screens,
+    power,
+    updater: new FeedUpdater(
+      app,
+      join(profile, "updates"),
+      (request) => sessions.default.request(request),
+      options.installCommand,
+      reportFault,
+    ),
+    crash,
+    windowsApi: new WindowsStandIn(profile, new Registry(profile), clipboard, system),
+    debugAddress: () => readDebugAddress(portFile),
+  };
+}
+
+async function readDebugAddress(portFile: string): Promise<string> {
+  for (let tries = 0; tries < 250; tries++) {
+    const [port, path] = (await readFile(portFile, "utf8").catch(() => "")).split("\n");
+    if (port && path) return `ws://127.0.0.1:${port}${path}`;
+    await sleep(20);
+  }
+  throw new Error("the browser has opened no debugging port");
+}
