@@ -32,6 +32,7 @@ async function serve(): Promise<void> {
   });
 
   const server = createServer(createHttpApp(new InvokeController(services, token)).callback());
+  server.keepAliveTimeout = 0; // clients close idle connections: we might cut one that is just being used again
   server.listen(port, "127.0.0.1");
   await once(server, "listening");
   server.on("error", fail);

@@ -1,6 +1,7 @@
+import axios, { type AxiosError } from "axios";
 import type { Undo } from "@/common/cleanup";
 import { ErrorCode } from "@/common/error/errorMsgConfig";
-import { HttpStatusError, InvokeError } from "@/common/invoke/Error";
+import { InvokeError, TransportError } from "@/common/invoke/Error";
 import { withRetries, type RetrySettings } from "@/common/invoke/retry";
 import { Logger } from "@/common/logsink";
 
@@ -65,7 +66,7 @@ export class API {
     const port = await (this.port ??= this.ask("port", this.road.getPort));
     const body = new URLSearchParams({ ...fields, httpIpcToken, requestTime: String(startedAt) });
 
-    const sending = withRetries(settings, cancelled, (signal) => postForm(port, body, signal));
+    const sending = withRetries(settings, cancelled, (timeout) => postForm(port, body, { timeout, signal: cancelled }));
     log.info(`post params /invoke params.method = ${fields.method}`, fields); // while the service is at work
     const reply = await sending;
 
@@ -89,9 +90,14 @@ export class API {
   }
 }
 
-async function postForm(port: number, body: URLSearchParams, signal?: AbortSignal): Promise<Reply> {
+type Limits = { readonly timeout: number; readonly signal?: AbortSignal };
+
+async function postForm(port: number, body: URLSearchParams, limits: Limits): Promise<Reply> {
   const address = `http://127.0.0.1:${port}/invoke?r=${Math.floor(Math.random() * 1e13)}${Date.now()}`;
-  const response = await fetch(address, { method: "POST", body, signal, credentials: "omit" });
-  if (!response.ok) throw new HttpStatusError(response.status, await response.text());
-  return (await response.json()) as Reply;
+  try {
+    return (await axios.post<Reply>(address, body, { ...limits, responseType: "json", proxy: false })).data;
+  } catch (error) {
+    const { message, response } = error as AxiosError; // the error itself also holds the request, and in it the token
+    throw new TransportError(message, response?.status, response?.data);
+  }
 }

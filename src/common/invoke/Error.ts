@@ -9,14 +9,15 @@ export class InvokeError extends Error {
   }
 }
 
-/** The HTTP layer refused the post: no function was called. */
-export class HttpStatusError extends Error {
-  override readonly name = "HttpStatusError";
+/** A call that got no reply envelope. Status and data are there when the HTTP layer answered something else. */
+export class TransportError extends Error {
+  override readonly name = "TransportError";
 
   constructor(
-    readonly httpStatus: number,
-    readonly httpResponseData: string,
+    message: string,
+    readonly httpStatus?: number,
+    readonly httpResponseData?: unknown,
   ) {
-    super(`the local service answered with status ${httpStatus}`);
+    super(message);
   }
 }

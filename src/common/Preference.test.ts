@@ -1,0 +1,58 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { Preference } from "@/common/Preference";
+import { Sealer } from "@/common/sealer";
+
+let userData: string;
+let file: string;
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), "nb-pref-"));
+  file = join(userData, "Constants.json");
+});
+afterEach(() => rmSync(userData, { recursive: true }));
+
+const open = (): Preference => new Preference(userData, new Sealer(userData));
+
+test("keeps values over a restart, credentials sealed", async () => {
+  const first = open();
+  await first.set("nimbra_sid", "the session");
+  await first.set("bounds", { x: 1 });
+  await first.set("gone", 1);
+  await first.remove("gone");
+
+  const second = open();
+  expect(await second.getAll()).toEqual({ nimbra_sid: "the session", bounds: { x: 1 } });
+  expect(readFileSync(file, "utf8")).not.toContain("the session");
+  expect(statSync(file).mode & 0o077).toBe(0);
+});
+
+test("reads credentials of before sealing; one that can't be unsealed is empty", async () => {
+  writeFileSync(file, JSON.stringify({ nimbra_sid: "clear", nimbra_pwd: "sealed:1:damaged" }));
+  expect(await open().getAll()).toEqual({ nimbra_sid: "clear", nimbra_pwd: "" });
+});
+
+test("gives copies, keeps the object given, and tells missing from null", async () => {
+  const preference = open();
+  const given = { x: 1 };
+  await preference.set("bounds", given);
+  (await preference.get<typeof given>("bounds"))!.x = 2;
+  expect(await preference.get("bounds")).toEqual({ x: 1 });
+  given.x = 3;
+  expect(await preference.get("bounds")).toEqual({ x: 3 });
+  expect([await preference.get("constructor"), await preference.has("constructor")]).toEqual([undefined, false]);
+});
+
+test("a damaged file is emptied", async () => {
+  writeFileSync(file, '{"a": 1');
+  expect(await open().get("a")).toBe(undefined);
+  expect(readFileSync(file, "utf8")).toBe("{}");
+});
+
+test("fails towards nobody when the file can't be read", async () => {
+  mkdirSync(file);
+  const preference = open();
+  await preference.set("a", 1, true);
+  expect([await preference.get("a"), await preference.getAll()]).toEqual([null, null]);
+});
