@@ -117,7 +117,9 @@ export class BrowserProcess {
 }
 
 async function prepare(target: Target, isWaiting: boolean, preparers: readonly Preparer[]): Promise<void> {
-  const isOurs = preparedTypes.has(target.info.type);
+  // A service worker also arrives through each of its pages, but what is set there ends with that page.
+  const isRepeated = target.info.type === "service_worker" && target.parent?.info.type !== "browser";
+  const isOurs = preparedTypes.has(target.info.type) && !isRepeated;
   const steps = isOurs ? preparers.flatMap((preparer) => preparer(target)) : [];
   if (target.info.type === "page" || target.info.type === "iframe")
     steps.push(target.send("Target.setAutoAttach", holdNewTargets));
@@ -147,6 +149,8 @@ function browserArguments(options: BrowserOptions): string[] {
     `--class=${options.windowClass}`,
     `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${options.ownPagesPort}`,
     `--proxy-server=http://127.0.0.1:${options.relayPort}`,
+    // The relay judges certificates, those of loopback servers too; without TLS loopback needs no relay.
+    "--proxy-bypass-list=<-loopback>;http://127.0.0.1;http://localhost;http://*.localhost",
     `--ignore-certificate-errors-spki-list=${options.relayKeyHash}`,
     "--disable-background-timer-throttling",
     "--disable-renderer-backgrounding",

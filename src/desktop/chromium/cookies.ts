@@ -4,7 +4,7 @@ import { Events } from "@/common/events";
 import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
 import type { Cookie, CookieFilter, Cookies } from "@/desktop/types";
 
-const compareEveryMs = 3_000;
+const compareEveryMs = 2_000;
 
 /** The cookies of one session's browser process, read and written through its anchor. */
 export class BrowserCookies implements Cookies {
@@ -39,8 +39,7 @@ export class BrowserCookies implements Cookies {
     const { expiresMs, ...parameters } = cookie;
     const { anchor } = await this.browser();
     const expires = expiresMs === undefined ? {} : { expires: expiresMs / 1000 };
-    const { success } = await anchor.send("Network.setCookie", { ...parameters, ...expires });
-    if (!success) throw new Error(`the browser refused the cookie "${cookie.name}" for ${new URL(cookie.url).origin}`);
+    await anchor.send("Network.setCookie", { ...parameters, ...expires });
     await this.report(cookie, false);
   }
 

@@ -40,6 +40,7 @@ export class Route {
   }
 
   close(): void {
+    for (const agent of [this.plainAgent, this.secureAgent, this.proxyAgent]) agent.destroy(); // or it would use a dead one again
     for (const socket of this.sockets) socket.destroy();
   }
 

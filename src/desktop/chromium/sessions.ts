@@ -153,8 +153,8 @@ async function logIn(anchor: Target, username: string, password: string): Promis
   const undoPause = anchor.on("Fetch.requestPaused", ({ requestId }) => {
     anchor.send("Fetch.continueRequest", { requestId }).catch(() => {});
   });
-  const asked = anchor.send("Fetch.enable", { patterns: [{ urlPattern: `${loginAddress}*` }], handleAuthRequests: true });
-  await Promise.all([asked, anchor.run(`fetch("${loginAddress}", { mode: "no-cors" }).then(() => {})`)]);
+  await anchor.send("Fetch.enable", { patterns: [{ urlPattern: `${loginAddress}*` }], handleAuthRequests: true });
+  await anchor.run(`fetch("${loginAddress}", { mode: "no-cors" }).then(() => {})`);
   await anchor.send("Fetch.disable");
   undoLogin();
   undoPause();
