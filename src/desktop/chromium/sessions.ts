@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import type { Protocol } from "devtools-protocol";
 import { BrowserProcess, type Preparer } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
 import type { AskSavePath } from "@/desktop/chromium/downloads";
@@ -30,6 +31,9 @@ export type SessionsOptions = {
   /** Puts the start of a process in line with the opening of windows. */
   readonly startProcess: (start: () => Promise<BrowserProcess>) => Promise<BrowserProcess>;
 };
+
+/** What own pages may do without asking the user; all else is refused. */
+const ownPermissions: Protocol.Browser.PermissionType[] = ["clipboardReadWrite", "clipboardSanitizedWrite", "notifications"];
 
 export const defaultPartition = "default";
 
@@ -132,7 +136,10 @@ export class ChromiumSessions implements Sessions {
     login.catch((error: unknown) => anchor.isDetached() || reportFault(error));
     this.relay.expectLogin(login); // own pages do not wait for it
     await session.follow(process);
+    const permissions = { origin: ownOrigin, permissions: ownPermissions };
+    const isGranted = process.browser.send("Browser.grantPermissions", permissions);
     await anchor.send("Network.setCookie", { ...this.ownPages.guard, url: ownOrigin, httpOnly: true, sameSite: "Strict" });
+    await isGranted;
     return process;
   }
 
