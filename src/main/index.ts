@@ -1,0 +1,85 @@
+import { randomBytes } from "node:crypto";
+import { fileURLToPath } from "node:url";
+import { Logger, setLogSink } from "@/common/logsink";
+import { openLogFiles } from "@/common/logsink/logFiles";
+import { logUncaughtErrors } from "@/common/moniter/badJS";
+import { buildInfo, version, versionCode } from "@/common/packageFacts";
+import { Preference } from "@/common/Preference";
+import { Sealer } from "@/common/sealer";
+import { ProcessType, setProcessType } from "@/common/utils/ProcessUtils";
+import { createDesktop } from "@/desktop/chromium";
+import { markLaunch, startApplication } from "@/main/application";
+import { HalyxSocket } from "@/main/base/appConnect/HalyxSocket";
+import { forkService } from "@/main/common/child/forkService";
+import { applicationPaths, readLaunch } from "@/main/launch";
+
+/** The loopback token: nobody can guess it, and every process reads it as the same number. */
+const drawToken = (): number => Number(randomBytes(8).readBigUInt64BE() >> 11n);
+
+async function main(): Promise<void> {
+  const shellStartTime = Date.now();
+  const httpIpcToken = drawToken();
+  const args = process.argv.slice(2);
+  const launch = readLaunch(args);
+  const program = fileURLToPath(import.meta.url);
+  const log = new Logger("main/index");
+  const reportFault = (error: unknown): void => log.error("desktop", error);
+
+  const desktop = await createDesktop({
+    app: {
+      name: "Nimbra",
+      version,
+      appPath: fileURLToPath(new URL("../..", import.meta.url)),
+      isPackaged: false,
+      isDevRun: false,
+      locale: Intl.DateTimeFormat().resolvedOptions().locale,
+      paths: applicationPaths(launch.userData, program),
+      args,
+      command: [process.execPath, ...process.execArgv, program, ...args.filter((arg) => arg !== "--hidden")],
+    },
+    versionCode: String(versionCode),
+    display: launch.isHeadless ? undefined : process.env["DISPLAY"],
+    debugPages: launch.debugPages,
+    pagesFolder: fileURLToPath(new URL("../pages", import.meta.url)),
+    localFolders: () => [],
+    outsideSchemes: new Set(["http:", "https:", "mailto:", "halyx:"]),
+    heldChannels: [],
+    mayChangeDesktop: false,
+    reportFault,
+  });
+  const { app } = desktop;
+  if (!(await app.takeSingleInstanceLock())) app.exit(0);
+
+  const { sink, flush } = openLogFiles(launch.userData);
+  setLogSink(sink, process.pid);
+  markLaunch("lock taken, browser starts");
+  log.info("build", buildInfo, process.versions, process.platform);
+  for (const signal of ["SIGTERM", "SIGINT"] as const)
+    process.on(signal, () => {
+      log.info(`app.quit ${signal}`);
+      app.quit();
+    });
+
+  const transport = new HalyxSocket(launch.halyx);
+  await startApplication({
+    desktop,
+    transport,
+    preference: new Preference(launch.userData, new Sealer(launch.userData)),
+    httpIpcToken,
+    forkService: (config) => forkService(app, httpIpcToken, shellStartTime, config),
+    ports: launch.ports,
+    isHidden: launch.isHidden,
+    onMainWindowShown() {
+      if (launch.debugPages) void desktop.debugAddress().then((address) => console.log(`ready ${address}`));
+    },
+  });
+  app.on("willQuit", () => transport.close());
+  void flush;
+}
+
+setProcessType(ProcessType.MAIN);
+logUncaughtErrors();
+main().catch((error: unknown) => {
+  console.error(error); // there may be no log yet
+  process.exit(1);
+});

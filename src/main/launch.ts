@@ -1,0 +1,56 @@
+import { homedir, tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { parseArgs } from "node:util";
+import type { PathName } from "@/desktop/types";
+
+/** What this start of the program was asked to do. */
+export type Launch = {
+  readonly userData: string;
+  /** The socket of Halyx; without it nobody can be followed. */
+  readonly halyx: string;
+  readonly isHeadless: boolean;
+  /** Lets a debugger look into the pages, and tells on standard output when the main window shows. */
+  readonly debugPages: boolean;
+  readonly ports: number | undefined;
+  /** Started by the system at login. */
+  readonly isHidden: boolean;
+};
+
+/** Unknown arguments are left alone: the last one of a second start may be an address to open. */
+export function readLaunch(args: readonly string[]): Launch {
+  const { values } = parseArgs({
+    args: [...args],
+    strict: false,
+    options: {
+      "user-data": { type: "string" },
+      halyx: { type: "string" },
+      ports: { type: "string" },
+      headless: { type: "boolean" },
+      "debug-pages": { type: "boolean" },
+      hidden: { type: "boolean" },
+    },
+  });
+  const text = (value: unknown): string => (typeof value === "string" ? value : "");
+  const configFolder = process.env["XDG_CONFIG_HOME"] || join(homedir(), ".config");
+  return {
+    userData: resolve(text(values["user-data"]) || join(configFolder, "Nimbra")),
+    halyx: text(values.halyx),
+    isHeadless: values.headless === true,
+    debugPages: values["debug-pages"] === true,
+    ports: Number(text(values.ports)) || undefined,
+    isHidden: values.hidden === true,
+  };
+}
+
+/** Where the application finds and keeps things. */
+export function applicationPaths(userData: string, program: string): Readonly<Record<PathName, string>> {
+  const home = homedir();
+  return {
+    userData,
+    temp: tmpdir(),
+    exe: program,
+    documents: join(home, "Documents"),
+    downloads: join(home, "Downloads"),
+    desktop: join(home, "Desktop"),
+  };
+}
