@@ -50,8 +50,7 @@ async function main(): Promise<void> {
   const { app } = desktop;
   if (!(await app.takeSingleInstanceLock())) app.exit(0);
 
-  const { sink, flush } = openLogFiles(launch.userData);
-  setLogSink(sink, process.pid);
+  setLogSink(openLogFiles(launch.userData).sink, process.pid);
   markLaunch("lock taken, browser starts");
   log.info("build", buildInfo, process.versions, process.platform);
   for (const signal of ["SIGTERM", "SIGINT"] as const)
@@ -74,7 +73,6 @@ async function main(): Promise<void> {
     },
   });
   app.on("willQuit", () => transport.close());
-  void flush;
 }
 
 setProcessType(ProcessType.MAIN);
