@@ -26,7 +26,7 @@ test.each(cases)("$name", ({ value, want }) => expect(substrLog(value)).toBe(wan
 
 test("writes like the inspector", () => {
   const value = {
-    ...{ "a-b": 1, $c: null, é: undefined, _d1: -0, e: Number.NaN, f: true },
+    names: { "a-b": 1, $c: null, é: undefined, _d1: -0, e: Number.NaN, f: true },
     texts: { quote: "it's", both: `it's "it"`, all: "' \" `", control: "a\n\t\u0001\\", wide: "中文" },
   };
   const inspected = inspect(value, { breakLength: Infinity, compact: true }).replace(/\s/g, "");
