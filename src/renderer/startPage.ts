@@ -20,6 +20,7 @@ export function startPage(root: Component): Page {
   void i18n.chooseLocale(platform.Logic.halyx_getHalyxLangConfig, bridge.facts.locale);
 
   const app = createApp(root).use(store).provide(platformKey, platform).provide(i18nKey, i18n);
+  window.addEventListener("unhandledrejection", ({ reason }) => logger.error("unhandled", reason));
   app.config.errorHandler = (error, _component, where) => logger.error(where, error);
   return { app, platform, store };
 }

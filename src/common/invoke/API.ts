@@ -1,7 +1,6 @@
-import axios, { type AxiosError } from "axios";
 import type { Undo } from "@/common/cleanup";
 import { ErrorCode } from "@/common/error/errorMsgConfig";
-import { InvokeError, TransportError } from "@/common/invoke/Error";
+import { InvokeError } from "@/common/invoke/Error";
 import { withRetries, type RetrySettings } from "@/common/invoke/retry";
 import { Logger } from "@/common/logsink";
 
@@ -13,7 +12,16 @@ export type ServiceRoad = {
   readonly getPort: () => number | Promise<number>;
   /** The service was started anew, perhaps at another port. */
   readonly onRestart: (listener: () => void) => Undo | void;
+  /** A page's own way to post. Node needs a client for it, which is loaded with the first call. */
+  readonly post?: PostForm;
 };
+
+/** Answers the reply envelope; anything else is a `TransportError`. A `timeout` of 0 is none. */
+export type PostForm = (
+  address: string,
+  body: URLSearchParams,
+  limits: { readonly timeout: number; readonly signal?: AbortSignal },
+) => Promise<Reply>;
 
 export type Fields = { readonly method: string; readonly params: string; readonly withoutRemoteAwait?: "true" };
 
@@ -66,7 +74,12 @@ export class API {
     const port = await (this.port ??= this.ask("port", this.road.getPort));
     const body = new URLSearchParams({ ...fields, httpIpcToken, requestTime: String(startedAt) });
 
-    const sending = withRetries(settings, cancelled, (timeout) => postForm(port, body, { timeout, signal: cancelled }));
+    const post = this.road.post ?? (await import("@/common/invoke/postFromNode")).postFromNode;
+
+    const sending = withRetries(settings, cancelled, (timeout) => {
+      const address = `http://127.0.0.1:${port}/invoke?r=${Math.floor(Math.random() * 1e13)}${Date.now()}`;
+      return post(address, body, { timeout, signal: cancelled });
+    });
     log.info(`post params /invoke params.method = ${fields.method}`, fields); // while the service is at work
     const reply = await sending;
 
@@ -87,17 +100,5 @@ export class API {
       this[what] = undefined;
       throw error;
     }
-  }
-}
-
-type Limits = { readonly timeout: number; readonly signal?: AbortSignal };
-
-async function postForm(port: number, body: URLSearchParams, limits: Limits): Promise<Reply> {
-  const address = `http://127.0.0.1:${port}/invoke?r=${Math.floor(Math.random() * 1e13)}${Date.now()}`;
-  try {
-    return (await axios.post<Reply>(address, body, { ...limits, responseType: "json", proxy: false })).data;
-  } catch (error) {
-    const { message, response } = error as AxiosError; // the error itself also holds the request, and in it the token
-    throw new TransportError(message, response?.status, response?.data);
   }
 }

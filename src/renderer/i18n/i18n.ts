@@ -8,23 +8,14 @@ export type TextValues = Readonly<Record<string, string | number>> | ReadonlyArr
 export type I18n = {
   readonly locale: ShallowRef<Language>;
   readonly translate: (key: string, values?: TextValues) => string;
-  readonly chooseLocale: (askLanguage: () => Promise<string>, systemLocale: string) => Promise<void>;
+  readonly chooseLocale: (askLanguage: () => Promise<string | undefined>, systemLocale: string) => Promise<void>;
 };
 
-const localeAliases: Readonly<Record<string, Language>> = {
-  cn: "zh-CN",
-  "zh-cn": "zh-CN",
-  zh: "zh-CN",
-  tw: "zh-TW",
-  "zh-tw": "zh-TW",
-  en: "en",
-  "en-au": "en",
-  "en-ca": "en",
-  "en-gb": "en",
-  "en-nz": "en",
-  "en-us": "en",
-  "en-za": "en",
-};
+const localeAliases: ReadonlyMap<string, Language> = new Map([
+  ...["cn", "zh-cn", "zh"].map((alias) => [alias, "zh-CN"] as const),
+  ...["tw", "zh-tw"].map((alias) => [alias, "zh-TW"] as const),
+  ...["en", "en-au", "en-ca", "en-gb", "en-nz", "en-us", "en-za"].map((alias) => [alias, "en"] as const),
+]);
 
 /** The other languages are loaded when one of them is chosen: most members never need them. */
 const loadTexts: Partial<Record<Language, () => Promise<Texts>>> = {
@@ -34,15 +25,15 @@ const loadTexts: Partial<Record<Language, () => Promise<Texts>>> = {
 
 export function createI18n(): I18n {
   const locale = shallowRef<Language>("zh-CN");
-  const tables = shallowReactive<Partial<Record<Language, Texts>>>({});
+  const tables = shallowReactive<Partial<Record<Language, ReadonlyMap<string, string>>>>({});
 
-  const translate: I18n["translate"] = (key, values) => fillIn(tables[locale.value]?.[key] ?? key, values);
+  const translate: I18n["translate"] = (key, values) => fillIn(tables[locale.value]?.get(key) ?? key, values);
 
   const chooseLocale: I18n["chooseLocale"] = async (askLanguage, systemLocale) => {
     const answer = await askLanguage().catch(() => systemLocale);
-    const chosen = localeAliases[answer.toLowerCase()] ?? "zh-CN";
+    const chosen = localeAliases.get(answer?.toLowerCase() ?? "") ?? "zh-CN";
     const texts = await loadTexts[chosen]?.();
-    if (texts) tables[chosen] = texts;
+    if (texts) tables[chosen] = new Map(Object.entries(texts));
     locale.value = chosen;
     document.documentElement.lang = chosen;
   };

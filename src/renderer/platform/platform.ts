@@ -5,6 +5,7 @@ import { createApi, type Api } from "@/renderer/platform/Api";
 import { createEventsCenter, type EventsCenter, type Subscribe } from "@/renderer/platform/EventsCenter";
 import { createGetGlobal, type GetGlobal } from "@/renderer/platform/getGlobal";
 import { createLogic, type Logic } from "@/renderer/platform/Logic";
+import { postFromPage } from "@/renderer/platform/postFromPage";
 
 declare global {
   interface Window {
@@ -29,6 +30,7 @@ export function createPlatform(bridge: PageBridge): Platform {
     getToken: () => getGlobal("httpIpcToken"),
     getPort: async () => (await getGlobal("BaseController").getConfig()).NODE_SVR_PORT,
     onRestart: (listener) => EventsCenter.nodeSvrRestart("on", listener),
+    post: postFromPage,
   });
   return { Api: createApi(invoke), EventsCenter, Logic: createLogic(bridge, getGlobal), getGlobal, invoke };
 }

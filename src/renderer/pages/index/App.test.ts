@@ -1,0 +1,159 @@
+import { flushPromises } from "@vue/test-utils";
+import { expect, test } from "vitest";
+import { createMemoryHistory } from "vue-router";
+import type { CorpList } from "@/common/contract/corpManager";
+import type { SpaceInfo } from "@/common/contract/roomManager";
+import App from "@/renderer/pages/index/App.vue";
+import { createIndexRouter } from "@/renderer/pages/index/router";
+import { openTestPage, type FakeService } from "@/renderer/testPage";
+
+const corp = { corpid: "8", name: "云岭科技", vid: "5", logo: "", acct_type: 0, is_personal_corp: false };
+const corps: CorpList = { targetUser: null, targetCorpList: [{ corpid: "8", corpInfo: corp }], currentCorpId: "8" };
+
+const space = (space_id: string, place: Partial<SpaceInfo> = {}): SpaceInfo => ({
+  space_id,
+  name: `空间 ${space_id}`,
+  type: 1,
+  mtime: 0,
+  create_corp_id: "8",
+  icon_url: "",
+  sticky_time: 0,
+  shield: false,
+  pos: 0,
+  top_pos: 0,
+  operatorAuth: 2,
+  ...place,
+});
+const mine = space("mine", { type: 2, name: "我的文件" });
+
+function later<Value>() {
+  let resolve: (value: Value) => void = () => {};
+  const promise = new Promise<Value>((done) => (resolve = done));
+  return { promise, resolve };
+}
+
+/** Answers the space list as given, everything else as a company at work would. */
+const serviceWith =
+  (listSpaces: (isLocal: boolean) => unknown): FakeService =>
+  (method, args) =>
+    method.startsWith("CorpManager.") ? corps : listSpaces(args.at(-1) as boolean);
+
+async function openMainWindow(service: FakeService) {
+  const page = await openTestPage(App, {
+    service,
+    prepare: ({ app, platform }) => app.use(createIndexRouter(platform.invoke.cancel, createMemoryHistory())),
+  });
+  const entries = () => [...page.root.querySelectorAll("nav button")] as HTMLElement[];
+  return {
+    ...page,
+    names: () => entries().map((entry) => entry.textContent),
+    openName: () => page.root.querySelector("#spaceHeader h1")?.textContent,
+    click: async (name: string) => {
+      [...page.root.querySelectorAll("button")].find((button) => button.textContent?.trim() === name)?.click();
+      await flushPromises();
+    },
+  };
+}
+
+test("the stored spaces show at once, the server's take their place, quick access first", async () => {
+  const server = later<readonly SpaceInfo[]>();
+  const { names, openName, root } = await openMainWindow(
+    serviceWith((isLocal) => (isLocal ? [space("a", { pos: 1 }), mine] : server.promise)),
+  );
+  expect(names()).toEqual(["最近浏览", "我的文件", "空间 a"]);
+  expect(openName()).toBe("我的文件");
+
+  const trash = space("trash", { type: 3 });
+  const everyone = space("s.8.t");
+  const [late, early, top] = [space("late", { pos: 10 }), space("early", { pos: 9 }), space("top", { top_pos: 1 })];
+  server.resolve([late, trash, everyone, early, mine, top]);
+  await flushPromises();
+  expect(names()).toEqual(["最近浏览", "我的文件", "空间 top", "空间 early", "空间 late"]);
+  expect([...root.querySelectorAll("h2")].map((title) => title.textContent)).toEqual(["快速访问", "共享空间"]);
+});
+
+test("a change of space drops what the old one waits for, not the server's list, and the list leaves the choice alone", async () => {
+  const server = later<readonly SpaceInfo[]>();
+  const { names, openName, click, platform } = await openMainWindow((method, args) => {
+    if (method.startsWith("RestManager.")) return new Promise(() => {});
+    return serviceWith((isLocal) => (isLocal ? [mine, space("a")] : server.promise))(method, args);
+  });
+  const waiting = platform.invoke("RestManager.getAdminServerConfigBashUrl");
+  await click("空间 a");
+  expect(await waiting).toBeUndefined();
+
+  server.resolve([mine, space("a"), space("b")]);
+  await flushPromises();
+  expect(names()).toContain("空间 b");
+  expect(openName()).toBe("空间 a");
+});
+
+test("a space that is gone gives way to the recent files", async () => {
+  let spaces = [mine, space("a")];
+  const { openName, click, bridge } = await openMainWindow(serviceWith(() => spaces));
+  await click("空间 a");
+  spaces = [mine];
+  bridge.emit("node_svr_restart");
+  await flushPromises();
+  expect(openName()).toBe("最近浏览");
+});
+
+test("a dead service is said in the middle of an empty window, and forgotten when it is back", async () => {
+  let isDead = true;
+  const { root, names, bridge } = await openMainWindow((method, args) => {
+    if (isDead) throw new TypeError("Failed to fetch");
+    return serviceWith(() => [mine])(method, args);
+  });
+  expect(root.querySelector("[role=alert]")?.textContent).toContain("连接失败");
+
+  isDead = false;
+  bridge.emit("node_svr_restart");
+  await flushPromises();
+  expect(root.querySelector("[role=alert]")).toBeNull();
+  expect(names()).toContain("我的文件");
+});
+
+test("a server out of reach leaves the stored spaces, with a way to ask again", async () => {
+  let isReachable = false;
+  const { root, names, click } = await openMainWindow(
+    serviceWith((isLocal) => {
+      if (isLocal || isReachable) return isReachable ? [mine, space("new")] : [mine];
+      throw -1;
+    }),
+  );
+  expect(names()).toEqual(["最近浏览", "我的文件"]);
+  expect(root.querySelector("[role=status]")?.textContent).toContain("连接失败");
+
+  isReachable = true;
+  await click("重试");
+  expect(root.querySelector("[role=status]")).toBeNull();
+  expect(names()).toContain("空间 new");
+});
+
+test("without companies and spaces the window still comes to rest", async () => {
+  const { root, openName } = await openMainWindow((method) =>
+    method.startsWith("CorpManager.") ? { targetUser: null, targetCorpList: [], currentCorpId: "" } : [],
+  );
+  expect(root.textContent).toContain("暂无共享空间");
+  expect(openName()).toBe("最近浏览");
+});
+
+test("arrow keys walk through all groups from the one entry that the tab key reaches", async () => {
+  const { root } = await openMainWindow(serviceWith(() => [mine, space("top", { top_pos: 1 }), space("a")]));
+  const tabStops = [...root.querySelectorAll<HTMLElement>("nav button[tabindex='0']")];
+  expect(tabStops.map((entry) => entry.id)).toEqual(["personalSpace"]);
+
+  const press = (key: string): string | undefined => {
+    document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+    return document.activeElement?.id;
+  };
+  tabStops[0]?.focus();
+  expect(["ArrowDown", "ArrowDown", "ArrowDown", "Home", "ArrowUp", "End"].map(press)).toEqual([
+    "commonSpaceItem0",
+    "commonSpaceItem1",
+    "commonSpaceItem1",
+    "recentSpace",
+    "recentSpace",
+    "commonSpaceItem1",
+  ]);
+});
