@@ -71,10 +71,10 @@ export class BrowserProcess {
     const anchor = new Promise<Target>((resolve) => {
       devTools.onAttached((target, isWaiting) => {
         const isPage = target.info.type === "page";
+        // The first page begins as an empty document; what is sent to that one is lost with it.
+        if (isPage && !process_) target.once("Page.frameNavigated", () => resolve(target));
         void prepare(target, isWaiting, preparers).then(() => {
-          if (!isPage) return;
-          if (process_) for (const handler of process_.pageHandlers) handler(target);
-          else resolve(target);
+          if (isPage && process_) for (const handler of process_.pageHandlers) handler(target);
         }, reportFault);
       });
     });
@@ -122,7 +122,7 @@ async function prepare(target: Target, isWaiting: boolean, preparers: readonly P
   const isOurs = preparedTypes.has(target.info.type) && !isRepeated;
   const steps = isOurs ? preparers.flatMap((preparer) => preparer(target)) : [];
   if (target.info.type === "page" || target.info.type === "iframe")
-    steps.push(target.send("Target.setAutoAttach", holdNewTargets));
+    steps.push(target.send("Page.enable"), target.send("Target.setAutoAttach", holdNewTargets));
   if (isWaiting) steps.push(target.send("Runtime.runIfWaitingForDebugger"));
   const results = await Promise.allSettled(steps);
   const failed = results.find((result) => result.status === "rejected");
@@ -134,7 +134,8 @@ async function writeFirstPreferences(profile: string): Promise<void> {
   const file = join(profile, "Default", "Preferences");
   if (existsSync(file)) return;
   await mkdir(join(profile, "Default"), { recursive: true, mode: 0o700 });
-  const values = { profile: { cookie_controls_mode: 0, default_content_setting_values: { legacy_cookie_access: 1 } } };
+  const profileValues = { cookie_controls_mode: 0, default_content_setting_values: { legacy_cookie_access: 1 } };
+  const values = { profile: profileValues, translate: { enabled: false } }; // else every Chinese page is offered in English
   await writeFile(file, JSON.stringify(values));
 }
 
@@ -162,7 +163,7 @@ function browserArguments(options: BrowserOptions): string[] {
     "--disable-component-update",
     "--disable-sync",
     "--gaia-url=http://127.0.0.1:9",
-    "--disable-features=NetworkTimeServiceQuerying,OptimizationHints,Translate", // only the last such switch counts
+    "--disable-features=NetworkTimeServiceQuerying,OptimizationHints", // only the last such switch counts
     ...(options.headless ? ["--headless=new", "--screen-info={1600x1000}"] : ["--ozone-platform=x11"]),
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []), // Chromium refuses to start as root without it
     ...(existsSync("/dev/dri") ? [] : ["--disable-gpu"]),
