@@ -1,7 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { fileURLToPath } from "node:url";
 import { Logger, setLogSink } from "@/common/logsink";
-import { openLogFiles } from "@/common/logsink/logFiles";
 import { logUncaughtErrors } from "@/common/moniter/badJS";
 import { buildInfo, version, versionCode } from "@/common/packageFacts";
 import { Preference } from "@/common/Preference";
@@ -50,7 +49,6 @@ async function main(): Promise<void> {
   const { app } = desktop;
   if (!(await app.takeSingleInstanceLock())) app.exit(0);
 
-  setLogSink(openLogFiles(launch.userData).sink, process.pid);
   markLaunch("lock taken, browser starts");
   log.info("build", buildInfo, process.versions, process.platform);
   for (const signal of ["SIGTERM", "SIGINT"] as const)
@@ -60,7 +58,7 @@ async function main(): Promise<void> {
     });
 
   const transport = new HalyxSocket(launch.halyx);
-  await startApplication({
+  const started = startApplication({
     desktop,
     transport,
     preference: new Preference(launch.userData, new Sealer(launch.userData)),
@@ -73,6 +71,10 @@ async function main(): Promise<void> {
     },
   });
   app.on("willQuit", () => transport.close());
+  // Loaded beside the browser's start; lines written until then are kept.
+  const { openLogFiles } = await import("@/common/logsink/logFiles");
+  setLogSink(openLogFiles(launch.userData).sink, process.pid);
+  await started;
 }
 
 setProcessType(ProcessType.MAIN);
