@@ -1,6 +1,7 @@
 import { homedir, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
+import { userFolders } from "@/desktop/system/folders";
 import type { PathName } from "@/desktop/types";
 
 /** What this start of the program was asked to do. */
@@ -44,13 +45,5 @@ export function readLaunch(args: readonly string[]): Launch {
 
 /** Where the application finds and keeps things. */
 export function applicationPaths(userData: string, program: string): Readonly<Record<PathName, string>> {
-  const home = homedir();
-  return {
-    userData,
-    temp: tmpdir(),
-    exe: program,
-    documents: join(home, "Documents"),
-    downloads: join(home, "Downloads"),
-    desktop: join(home, "Desktop"),
-  };
+  return { userData, temp: tmpdir(), exe: program, ...userFolders() };
 }
