@@ -6,9 +6,11 @@ import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
 import { BrowserCookies } from "@/desktop/chromium/cookies";
 import type { Target } from "@/desktop/chromium/devTools";
 import { type AskSavePath, Downloads } from "@/desktop/chromium/downloads";
+import { FramedPages } from "@/desktop/chromium/framedPages";
 import { PausedRequests } from "@/desktop/chromium/pausedRequests";
 import { AnsweredRequests, ChangedHeaders } from "@/desktop/chromium/requestRules";
 import type { Route } from "@/desktop/chromium/route";
+import { ChromiumWebView } from "@/desktop/chromium/webView";
 import type { Download, Session, SessionRequest, SessionResponse } from "@/desktop/types";
 
 export type SessionParts = {
@@ -29,13 +31,14 @@ export class ChromiumSession implements Session {
   private readonly downloads: Downloads;
   private readonly answers = new AnsweredRequests();
   private readonly headers = new ChangedHeaders();
+  private readonly framedPages = new FramedPages();
   private readonly targets = new Set<Target>();
   private ownUserAgent: string | undefined;
 
   constructor(private readonly parts: SessionParts) {
     const { browser, profile, askSavePath, reportFault } = parts;
     this.cookies = new BrowserCookies(browser, reportFault);
-    this.pausedRequests = new PausedRequests([this.answers, this.headers], reportFault);
+    this.pausedRequests = new PausedRequests([this.answers, this.headers, this.framedPages], reportFault);
     this.downloads = new Downloads(
       join(profile, "Unfinished downloads"),
       (request) => this.request(request),
@@ -48,7 +51,8 @@ export class ChromiumSession implements Session {
   prepare(target: Target): Array<Promise<unknown>> {
     this.targets.add(target);
     target.onDetached(() => this.targets.delete(target));
-    return [...this.pausedRequests.prepare(target), ...this.nameBrowser(target)];
+    const forView = this.framedPages.prepare(target); // first: it decides what else is paused
+    return [...forView, ...this.pausedRequests.prepare(target), ...this.nameBrowser(target)];
   }
 
   /** A browser process of the session has started. */
@@ -113,6 +117,15 @@ export class ChromiumSession implements Session {
   /** Saves what the address answers; the outcome comes through `onDownload`. */
   download(url: string): void {
     void this.downloads.start(url).catch(this.parts.reportFault);
+  }
+
+  /** The view in a frame of the page. Asked for before the page loads. */
+  webViewIn(opened: Promise<{ readonly target: Target }>): ChromiumWebView {
+    const view = new ChromiumWebView(opened, this.cookies);
+    opened
+      .then(({ target }) => Promise.all([this.framedPages.hold(target, view), this.pausedRequests.update(target)]))
+      .catch(() => {}); // the page is gone
+    return view;
   }
 
   private nameBrowser(target: Target): Array<Promise<unknown>> {

@@ -4,6 +4,7 @@ import { askBeforeClosing, askForNewWindows } from "@/desktop/page/leaving";
 import type { PageStart, WindowFacts } from "@/desktop/page/messages";
 import { PublishedGlobals } from "@/desktop/page/publishedGlobals";
 import { ShellLink } from "@/desktop/page/shellLink";
+import { connectView } from "@/desktop/page/viewFrame";
 import { drawFrame } from "@/desktop/page/windowFrame";
 
 /** Runs in every frame before its first script. What only the shell knows stands in front; frames of web views have none. */
@@ -18,10 +19,12 @@ declare global {
 
 type Messages = Pick<PageBridge, "on" | "off" | "send" | "invoke">;
 
-const toShell = window.toShell;
+const { toShell, toView } = window;
 delete window.toShell;
+delete window.toView;
 refuseBrowserHabits();
 if (pageStart && toShell && self === top) connect(pageStart, toShell);
+if (toView && parent === top) connectView(toView);
 
 function connect(start: PageStart, write: (text: string) => void): void {
   let ownWindow: WindowFacts = { isMaximized: false, isFullScreen: false, isVisible: false, isFocused: false, canResize: false };
