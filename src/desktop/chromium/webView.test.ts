@@ -1,0 +1,112 @@
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { entryFile } from "@/common/entryFile";
+import type { Target } from "@/desktop/chromium/devTools";
+import { ownOrigin } from "@/desktop/chromium/ownPages";
+import { ChromiumSessions } from "@/desktop/chromium/sessions";
+import { TestNetwork } from "@/desktop/chromium/testNetwork";
+import type { ChromiumWebView } from "@/desktop/chromium/webView";
+
+const partition = "persist:webviewsession";
+let network: TestNetwork;
+let folder: string;
+let sessions: ChromiumSessions;
+let view: ChromiumWebView;
+let holder: Target;
+
+beforeAll(async () => {
+  network = await TestNetwork.start(["sign.test"], ({ url, headers }, response) => {
+    if (url === "/scanned") {
+      const cookies = ["sid=1; HttpOnly; SameSite=Lax; Max-Age=99", "skey=2; SameSite=Strict", "uin=3"];
+      return void response.writeHead(302, { location: "/index?rsp_data=4", "set-cookie": cookies }).end();
+    }
+    const policy = "default-src * 'unsafe-inline'; frame-ancestors 'none'";
+    response.writeHead(200, { "content-type": "text/html", "x-frame-options": "DENY", "content-security-policy": policy });
+    return void response.end(`<p>${headers.cookie} ${headers["user-agent"]}</p><a href="/new" target="_blank">new</a>
+      <script>
+        console.log("at " + location.pathname);
+        addEventListener("message", ({ data }) => sendToHost(JSON.stringify(data)));
+      </script>`);
+  });
+  folder = await mkdtemp(join(tmpdir(), "nb-view-"));
+  await mkdir(join(folder, "pages/holder"), { recursive: true });
+  await writeFile(join(folder, "pages/holder/holder.html"), '<!doctype html><iframe name="webview"></iframe>');
+  await writeFile(join(folder, "ca.pem"), network.certificate.authority);
+  sessions = new ChromiumSessions({
+    profilesFolder: join(folder, "profiles"),
+    pagesFolder: folder,
+    localFolders: () => [],
+    headless: true,
+    display: undefined,
+    program: "chromium",
+    windowClass: "nimbra-test",
+    debugPages: false,
+    resolveHost: network.resolveHost,
+    startProcess: (begin) => begin(),
+    askSavePath: async () => undefined,
+    reportFault: (error) => expect.unreachable(String(error)),
+  });
+  sessions.trustCompany({ base: "https://sign.test", caFile: join(folder, "ca.pem") });
+  const bridge = await readFile(entryFile("pageBridge"), "utf8");
+  sessions.addPreparer((target) =>
+    target.info.type === "iframe"
+      ? [target.send("Page.addScriptToEvaluateOnNewDocument", { source: `((pageStart) => {${bridge}})()` })]
+      : [],
+  );
+  const process = await sessions.process(partition);
+  const opened = new Promise<{ target: Target }>((resolve) => process.onPage((target) => resolve({ target })));
+  view = sessions.named(partition).webViewIn(opened);
+  await process.anchor.run("void window.open('about:blank', '_blank', 'popup,noopener')", { userGesture: true });
+  holder = (await opened).target;
+  const loaded = new Promise<void>((resolve) => holder.once("Page.loadEventFired", () => resolve()));
+  await holder.send("Page.enable");
+  await holder.send("Page.navigate", { url: `${ownOrigin}/holder.html` });
+  await loaded;
+});
+
+afterAll(async () => {
+  await sessions.close();
+  network.cleanup.run();
+  await rm(folder, { recursive: true });
+});
+
+const next = <E extends "navigated" | "newWindow" | "hostMessage" | "console" | "failLoad">(name: E): Promise<unknown> =>
+  new Promise((resolve) => {
+    const undo = view.on(name, (value: unknown) => {
+      undo();
+      resolve(value);
+    });
+  });
+
+test("signs in on a page that forbids frames, and keeps all of its cookies", async () => {
+  const line = next("console");
+  await view.load("https://sign.test/qr", { userAgent: "Scan/1" });
+  expect(await line).toBe("at /qr");
+  expect(await view.run("document.querySelector('p').textContent")).toBe("undefined Scan/1");
+  const navigated = next("navigated");
+  await view.load("https://sign.test/scanned");
+  expect(await navigated).toBe("https://sign.test/index?rsp_data=4");
+  expect(await view.run("document.querySelector('p').textContent")).toBe("uin=3; sid=1; skey=2 Scan/1");
+  expect((await view.cookies()).map(({ name }) => name)).toEqual(expect.arrayContaining(["sid", "skey", "uin"]));
+});
+
+test("gives the shown page one way to speak, and leaves its new windows to the shell", async () => {
+  await view.load("https://sign.test/");
+  const message = next("hostMessage");
+  view.send({ text: "</script> 中" });
+  expect(await message).toBe('{"text":"</script> 中"}');
+  const asked = next("newWindow");
+  await view.run("document.querySelector('a').click()");
+  expect(await asked).toBe("https://sign.test/new");
+  expect(await view.run("[typeof desktop, typeof toView, typeof toShell]")).toEqual(["undefined", "undefined", "undefined"]);
+  await view.run("void (top.location = 'https://sign.test/')").catch(() => {});
+  expect(await holder.run("location.origin")).toBe(ownOrigin);
+});
+
+test("tells when nothing can be shown", async () => {
+  const failed = next("failLoad");
+  await view.load("https://other.test/");
+  expect(await failed).toContain("https://other.test/");
+});
