@@ -16,7 +16,12 @@ type Message = {
   readonly sessionId?: string;
 };
 
-type OpenCall = { readonly method: string; resolve(value: unknown): void; reject(error: Error): void };
+type OpenCall = {
+  readonly method: string;
+  readonly sessionId: string | undefined;
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+};
 
 /** A page, frame or worker of the browser, or the browser itself: what commands are sent to and events come from. */
 export class Target {
@@ -120,7 +125,7 @@ export class DevTools {
       return Promise.reject(new Error(`${method}: the target is gone`));
     return new Promise((resolve, reject) => {
       const id = ++this.lastId;
-      this.calls.set(id, { method, resolve, reject });
+      this.calls.set(id, { method, sessionId, resolve, reject });
       this.output.write(`${JSON.stringify({ id, method, params: params ?? {}, sessionId })}\0`);
     });
   }
@@ -172,15 +177,23 @@ export class DevTools {
   private detach(sessionId: string): void {
     const target = this.targets.get(sessionId);
     this.targets.delete(sessionId);
+    this.failCalls((call) => call.sessionId === sessionId, "the target is gone"); // the browser answers them no more
     target?.end();
   }
 
   private end(): void {
     if (this.isGone) return;
     this.isGone = true;
-    for (const call of this.calls.values()) call.reject(new Error(`${call.method}: the browser is gone`));
-    this.calls.clear();
+    this.failCalls(() => true, "the browser is gone");
     for (const sessionId of this.targets.keys()) this.detach(sessionId);
     this.events.emit("gone");
+  }
+
+  private failCalls(test: (call: OpenCall) => boolean, reason: string): void {
+    for (const [id, call] of this.calls) {
+      if (!test(call)) continue;
+      this.calls.delete(id);
+      call.reject(new Error(`${call.method}: ${reason}`));
+    }
   }
 }

@@ -139,6 +139,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
       paths: options.app.paths,
     },
     download: (partition, url) => sessions.named(partition ?? defaultPartition).download(url),
+    webViewIn: (partition, opened) => sessions.named(partition ?? defaultPartition).webViewIn(opened),
     watch: (page) => crash.watch(page),
   });
   sessions.addPreparer(preparePage);

@@ -16,7 +16,6 @@ export const preparePage: Preparer = (target) =>
   target.info.type === "page"
     ? [
         target.send("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value: "light" }] }),
-        target.send("Page.enable"),
         target.send("Runtime.enable"),
         target.send("Runtime.addBinding", { name: "toShell" }),
         target.send("Page.setLifecycleEventsEnabled", { enabled: true }),
@@ -50,6 +49,7 @@ export class ChromiumPage implements Page {
     private readonly opened: Promise<OpenedPage>,
     services: PageServices,
     private readonly startDownload: (url: string) => void,
+    private readonly view: WebView | undefined,
   ) {
     this.link = new PageLink(this, services);
     opened.then(
@@ -129,7 +129,7 @@ export class ChromiumPage implements Page {
   }
 
   webView(): WebView | undefined {
-    return undefined;
+    return this.view;
   }
 
   setTitle(title: string): void {
@@ -194,9 +194,9 @@ export class ChromiumPage implements Page {
     );
   }
 
-  /** For the page's link: what the page wants in a new window. */
-  askForWindow(url: string): void {
-    this.events.emit("newWindow", url);
+  /** For the page's link: what the page itself tells. */
+  tell(name: "newWindow" | "titleUpdated", text: string): void {
+    this.events.emit(name, text);
   }
 
   /** Commands leave in the order given. A page that is gone ignores them. */
@@ -259,7 +259,7 @@ export class ChromiumPage implements Page {
   }
 
   private follow(target: Target): void {
-    const mainFrame = target.info.targetId;
+    const mainFrame = target.info.targetId; // the same by the browser's own rule
     target.on("Runtime.executionContextCreated", ({ context }) => {
       const { isDefault, frameId } = context.auxData as { isDefault: boolean; frameId: string };
       if (isDefault && frameId === mainFrame) this.contexts.set(context.id, context.origin);

@@ -135,7 +135,9 @@ export class PageLink {
       case "files":
         return this.reply(message.id, () => page.filePaths(message.id));
       case "open":
-        return page.askForWindow(message.url);
+        return page.tell("newWindow", message.url);
+      case "title":
+        return page.tell("titleUpdated", message.title);
       case "press":
         services.press(message.keys);
         return undefined;

@@ -36,6 +36,7 @@ export class PageOpener {
     return this.inTurn(async (xWindow) => {
       const process = await start();
       process.onPage((page) => this.receive(process, page));
+      if (this.display) this.display.scale = await process.anchor.run<number>("devicePixelRatio");
       await xWindow;
       return process;
     });

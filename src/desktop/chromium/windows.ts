@@ -15,7 +15,7 @@ import type { PublishedEntry } from "@/desktop/desktopPublished";
 import type { Surface } from "@/desktop/desktopWindow";
 import { DesktopWindows } from "@/desktop/desktopWindows";
 import type { PageStart } from "@/desktop/page/messages";
-import type { Page, Rect, WindowOptions } from "@/desktop/types";
+import type { Page, Rect, WebView, WindowOptions } from "@/desktop/types";
 
 export type WindowParts = {
   readonly opener: PageOpener;
@@ -25,6 +25,7 @@ export type WindowParts = {
   readonly services: Omit<PageServices, "windows">;
   readonly facts: Omit<PageFacts, "pageId">;
   readonly download: (partition: string | undefined, url: string) => void;
+  readonly webViewIn: (partition: string | undefined, opened: Promise<OpenedPage>) => WebView;
   /** Told of every page before anything happens in it. */
   readonly watch: (page: Page) => void;
 };
@@ -48,7 +49,7 @@ export class ChromiumWindows {
   /** Frames of other pages get the part of the bridge that keeps browser habits away. */
   readonly prepareFrame: Preparer = (frame) =>
     frame.info.type === "iframe"
-      ? [frame.send("Page.enable"), frame.send("Page.addScriptToEvaluateOnNewDocument", { source: this.script(undefined, "") })]
+      ? [frame.send("Page.addScriptToEvaluateOnNewDocument", { source: this.script(undefined, "") })]
       : [];
 
   tellPublished(entry: PublishedEntry): void {
@@ -64,10 +65,12 @@ export class ChromiumWindows {
   }
 
   private build(id: number, options: WindowOptions): { page: ChromiumPage; surface: Surface } {
-    const { display, services, download, watch } = this.parts;
+    const { display, services, download, webViewIn, watch } = this.parts;
     const key = randomBytes(16).toString("base64url");
     const opened = this.open(id, key, options);
-    const page = new ChromiumPage(id, opened, { ...services, windows: this.list }, (url) => download(options.partition, url));
+    const view = options.allowWebView ? webViewIn(options.partition, opened) : undefined;
+    const startDownload = (url: string): void => download(options.partition, url);
+    const page = new ChromiumPage(id, opened, { ...services, windows: this.list }, startDownload, view);
     this.pages.set(key, page);
     watch(page);
     page.on("destroyed", () => this.pages.delete(key));

@@ -37,11 +37,13 @@ type XEvents = {
  * One connection, and nothing is polled.
  */
 export class XDisplay {
+  /** Pixels of the screen to one of a page. All places and sizes outside of this class are those of pages. */
+  scale = 1;
   private readonly events = new Events<XEvents>();
   private readonly created = new Set<number>();
   private readonly changing = new Set<number>();
   private readonly claims = new Set<{ take(window: number): void }>();
-  private workAreaNow: Rect;
+  private workAreaPixels: Rect;
 
   private constructor(
     private readonly client: XClient,
@@ -50,7 +52,7 @@ export class XDisplay {
     /** Without one nobody minimises, maximises or hands on the focus. */
     private readonly hasWindowManager: boolean,
   ) {
-    this.workAreaNow = { x: 0, y: 0, width: screen.pixel_width, height: screen.pixel_height };
+    this.workAreaPixels = { x: 0, y: 0, width: screen.pixel_width, height: screen.pixel_height };
   }
 
   static async connect(display: string | undefined): Promise<XDisplay> {
@@ -77,11 +79,12 @@ export class XDisplay {
   }
 
   get size(): { readonly width: number; readonly height: number } {
-    return { width: this.screen.pixel_width, height: this.screen.pixel_height };
+    const { pixel_width: width, pixel_height: height } = this.screen;
+    return scaled({ x: 0, y: 0, width, height }, 1 / this.scale);
   }
 
   get workArea(): Rect {
-    return this.workAreaNow;
+    return scaled(this.workAreaPixels, 1 / this.scale);
   }
 
   /** The next window that a browser process of ours opens. It is hidden at once: before one sees it or it takes the focus. */
@@ -127,7 +130,8 @@ export class XDisplay {
     this.events.emit("active", window);
   }
 
-  place(window: number, { x, y, width, height }: Rect): void {
+  place(window: number, bounds: Rect): void {
+    const { x, y, width, height } = scaled(bounds, this.scale);
     this.client.ConfigureWindow(window, { x, y, width: Math.max(1, width), height: Math.max(1, height) });
   }
 
@@ -155,10 +159,10 @@ export class XDisplay {
 
   setLimits(window: number, { minimum, maximum }: SizeLimits): void {
     const [userPosition, minimumSize, maximumSize, gravity] = [1, 16, 32, 512];
-    const largest = (size: number): number => Math.min(size, 32_767);
+    const pixels = (size: number): number => Math.min(Math.round(size * this.scale), 32_767);
     const flags = userPosition | minimumSize | maximumSize | gravity;
     const outOfUse = [0, 0, 0, 0];
-    const sizes = [minimum.width, minimum.height, largest(maximum.width), largest(maximum.height)];
+    const sizes = [minimum.width, minimum.height, maximum.width, maximum.height].map(pixels);
     const steps = [0, 0, 0, 0, 0, 0, 0, 0];
     const gravityStatic = 10; // places are those of the page, whatever the frame
     const hints = numbers(flags, ...outOfUse, ...sizes, ...steps, gravityStatic);
@@ -209,7 +213,7 @@ export class XDisplay {
 
   private async readWorkArea(): Promise<void> {
     const [x, y, width, height] = await this.read(this.screen.root, this.atoms._NET_WORKAREA);
-    if (x !== undefined && y !== undefined && width && height) this.workAreaNow = { x, y, width, height };
+    if (x !== undefined && y !== undefined && width && height) this.workAreaPixels = { x, y, width, height };
   }
 
   /** The window manager changes a window in several steps; only the outcome counts. */
@@ -231,7 +235,7 @@ export class XDisplay {
     ]).catch(() => []); // the window is gone
     if (!place || !size || !states) return;
     this.events.emit("changed", window, {
-      bounds: { x: place.destX, y: place.destY, width: size.width, height: size.height },
+      bounds: scaled({ x: place.destX, y: place.destY, width: size.width, height: size.height }, 1 / this.scale),
       isMinimized: states.includes(atoms._NET_WM_STATE_HIDDEN),
       isMaximized: states.includes(atoms._NET_WM_STATE_MAXIMIZED_VERT),
       isFullScreen: states.includes(atoms._NET_WM_STATE_FULLSCREEN),
@@ -256,6 +260,11 @@ export class XDisplay {
   private sendToRoot(event: Buffer): void {
     this.client.SendEvent(this.screen.root, 0, eventMask.SubstructureNotify | eventMask.SubstructureRedirect, event);
   }
+}
+
+function scaled({ x, y, width, height }: Rect, factor: number): Rect {
+  const round = (value: number): number => Math.round(value * factor);
+  return { x: round(x), y: round(y), width: round(width), height: round(height) };
 }
 
 function ask<T>(request: (reply: (error: Error | null | undefined, value: T) => boolean) => void): Promise<T> {

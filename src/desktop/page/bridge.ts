@@ -2,6 +2,7 @@ import type { PageBridge, WindowRef } from "@/common/contract/pageBridge";
 import { refuseBrowserHabits, reportKeys } from "@/desktop/page/browserHabits";
 import { askBeforeClosing, askForNewWindows } from "@/desktop/page/leaving";
 import type { PageStart, WindowFacts } from "@/desktop/page/messages";
+import { reportTitle } from "@/desktop/page/pageTitle";
 import { PublishedGlobals } from "@/desktop/page/publishedGlobals";
 import { ShellLink } from "@/desktop/page/shellLink";
 import { connectView } from "@/desktop/page/viewFrame";
@@ -54,6 +55,7 @@ function connect(start: PageStart, write: (text: string) => void): void {
 
   askBeforeClosing();
   askForNewWindows((url) => link.post({ kind: "open", url }));
+  reportTitle((title) => link.post({ kind: "title", title }));
   reportKeys((keys) => link.post({ kind: "press", keys }));
   if (!start.isFrameless) return;
   drawFrame(() => ownWindow, {

@@ -62,7 +62,8 @@ export function reportKeys(report: (keys: KeyPress) => void): void {
   addEventListener(
     "keydown",
     ({ key, ctrlKey: ctrl, altKey: alt, shiftKey: shift, metaKey: meta, repeat }) => {
-      if (!repeat && (ctrl || alt || meta || /^F\d+$/.test(key))) report({ key, ctrl, alt, shift, meta });
+      if (repeat || ["Control", "Alt", "Shift", "Meta"].includes(key)) return;
+      if (ctrl || alt || meta || /^F\d+$/.test(key)) report({ key, ctrl, alt, shift, meta });
     },
     true,
   );

@@ -49,6 +49,7 @@ export type PageMessage = { readonly document: number; readonly number: number }
     | { readonly kind: "toggleMaximized" }
     | { readonly kind: "press"; readonly keys: KeyPress }
     | { readonly kind: "open"; readonly url: string }
+    | { readonly kind: "title"; readonly title: string }
     | { readonly kind: "files"; readonly id: number }
   );
 
