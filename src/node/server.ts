@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { Cleanup } from "@/common/cleanup";
 import { Channel } from "@/common/ipc/Channel";
 import { MsgType } from "@/common/ipc/MsgType";
@@ -38,7 +39,7 @@ async function serve(): Promise<void> {
   server.on("error", fail);
   channel.on(MsgType.MSG_NODESVR_HEARTBEAT_PING, () => channel.send(MsgType.MSG_NODESVR_HEARTBEAT_PONG));
   channel.send(MsgType.MSG_NODESVR_READY);
-  log.info(`当前服务器已经启动,请访问 http://127.0.0.1:${port}`);
+  log.info(`当前服务器已经启动,请访问 http://127.0.0.1:${(server.address() as AddressInfo).port}`);
 }
 
 /** The shell learns of it and starts another one. */
@@ -62,4 +63,5 @@ logUncaughtErrors();
 process.on("SIGTERM", () => end(0));
 // The shell may be killed without a word; nothing of it may stay behind.
 process.on("disconnect", () => end(0));
+if (!process.connected) end(0); // gone while our modules were loading
 serve().catch(fail);

@@ -19,6 +19,5 @@ export function readStartUp(argv: readonly string[], env: NodeJS.ProcessEnv): St
   const { httpIpcToken, ...times } = JSON.parse(argv[3] ?? "") as Omit<StartUp, "paths"> & { httpIpcToken?: number };
   const token = httpIpcToken ?? env["NODE_HTTP_IPC_TOKEN"];
   if (!token) throw new Error("started without a token");
-  delete env["NODE_HTTP_IPC_TOKEN"]; // not for the programs that we start
   return { ...times, paths, token: String(token), port: Number(env["NODE_SVR_PORT"]) };
 }

@@ -1,0 +1,71 @@
+import { fork, type ChildProcess } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { createServer, type AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { entryFile } from "@/common/entryFile";
+import { createInvoke } from "@/common/invoke";
+import { Channel } from "@/common/ipc/Channel";
+import { MsgType, type InvokeRequest } from "@/common/ipc/MsgType";
+import type { LogLine } from "@/common/logsink";
+
+let userData: string;
+let child: ChildProcess;
+const taken = createServer();
+beforeEach(() => void (userData = mkdtempSync(join(tmpdir(), "nb-service-"))));
+afterEach(() => {
+  child.kill("SIGKILL");
+  taken.close();
+  rmSync(userData, { recursive: true });
+});
+
+/** The least that the program expects of a parent: nobody is signed in. */
+function start(env: NodeJS.ProcessEnv, startUp = "{}") {
+  const paths = JSON.stringify({ name: "Nimbra", appPath: "/", userData, temp: tmpdir(), exe: "/nimbra" });
+  child = fork(fileURLToPath(entryFile("service")), [paths, startUp], { env: { ...process.env, NODE_SVR_PORT: "0", ...env } });
+  const channel = new Channel(child);
+  const heard: string[] = [];
+  channel.on<LogLine>(MsgType.MSG_LOGSINK, ({ msg }) => void heard.push(msg.join(" ")));
+  channel.on<InvokeRequest>(MsgType.MSG_NODESVR_INVOKE_REQUEST, ({ seq }) => {
+    if (seq !== undefined) channel.send(MsgType.MSG_NODESVR_INVOKE_RESPONSE, { seq, result: "" });
+  });
+  for (const type of [MsgType.MSG_NODESVR_READY, MsgType.MSG_NODESVR_INIT_ERROR, MsgType.MSG_NODESVR_HEARTBEAT_PONG])
+    channel.on(type, () => void heard.push(type));
+  const ended = once(child, "exit") as Promise<[number | null, string | null]>;
+  return { channel, heard, ended };
+}
+
+test("listens, answers its parent and callers with the token, and ends when the parent is gone", async () => {
+  const { channel, heard, ended } = start({ NODE_HTTP_IPC_TOKEN: "4711" });
+  await expect.poll(() => heard.join(), { timeout: 10_000 }).toMatch(/msg_nodesvr_ready.*http:/s);
+  channel.send(MsgType.MSG_NODESVR_HEARTBEAT_PING);
+  await expect.poll(() => heard).toContain(MsgType.MSG_NODESVR_HEARTBEAT_PONG);
+
+  const port = Number(/127\.0\.0\.1:(\d+)/.exec(heard.join())?.[1]);
+  const invokeWith = (token: number) => createInvoke({ getToken: () => token, getPort: () => port, onRestart: () => {} });
+  expect(await invokeWith(4711)("RestManager.getAdminServerConfigBashUrl")).toBe("");
+  expect(await invokeWith(4712)("RestManager.getAdminServerConfigBashUrl")).toEqual({});
+  expect(heard.join()).not.toContain("4711");
+
+  child.disconnect();
+  expect(await ended).toEqual([0, null]);
+});
+
+const badStarts = [
+  { name: "its port is taken", env: { NODE_HTTP_IPC_TOKEN: "1" }, isTaken: true, want: "EADDRINUSE" },
+  { name: "it has no token", env: {}, want: "withoutatoken" },
+  { name: "its arguments are no JSON", env: { NODE_HTTP_IPC_TOKEN: "1" }, startUp: "{", want: "JSON" },
+  { name: "its store can't be opened", env: { NODE_HTTP_IPC_TOKEN: "1" }, isBlocked: true, want: "Error" },
+];
+test.each(badStarts)("tells its parent and ends when $name", async ({ env, startUp, isTaken, isBlocked, want }) => {
+  if (isBlocked) writeFileSync(join(userData, "sqlite3"), "a plain file where the folder should be");
+  if (isTaken) await once(taken.listen(0, "127.0.0.1"), "listening");
+  const port = isTaken ? (taken.address() as AddressInfo).port : 0;
+  const { heard, ended } = start({ ...env, NODE_SVR_PORT: String(port) }, startUp);
+  expect(await ended).toEqual([1, null]);
+  await expect.poll(() => heard).toContain(MsgType.MSG_NODESVR_INIT_ERROR);
+  expect(heard.find((line) => line.includes("initServer error"))).toContain(want);
+});
