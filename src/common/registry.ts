@@ -5,11 +5,18 @@ import writeFileAtomic from "write-file-atomic";
 /** The current user's part and the machine's part. */
 export type Hive = "user" | "machine";
 
+export interface RegistryValues {
+  write(key: string, name: string, value: string): Promise<void>;
+  /** "" when there is none. */
+  read(key: string, name: string, hive?: Hive): Promise<string>;
+  remove(key: string, name: string): Promise<void>;
+}
+
 /**
  * Text values under the paths that Windows' registry has for them, kept in the profile. Shell and local service write at the
  * same time: one file a value, replaced whole, so neither can undo what the other has just written.
  */
-export class Registry {
+export class Registry implements RegistryValues {
   constructor(private readonly profile: string) {}
 
   async write(key: string, name: string, value: string): Promise<void> {
@@ -18,7 +25,6 @@ export class Registry {
     await writeFileAtomic(file, value, { mode: 0o600 });
   }
 
-  /** "" when there is none. */
   async read(key: string, name: string, hive: Hive = "user"): Promise<string> {
     try {
       return await readFile(this.file(hive, key, name), "utf8");

@@ -1,13 +1,18 @@
 import { tmpdir } from "node:os";
-import { join } from "node:path";
 import type { PageFacts } from "@/common/contract/pageBridge";
-import { Registry } from "@/common/registry";
 import { ownOrigin } from "@/desktop/chromium/ownPages";
 import { DesktopChannels } from "@/desktop/desktopChannels";
 import { DesktopWindows } from "@/desktop/desktopWindows";
 import { MemoryBridge, MemoryPublished } from "@/desktop/memory/messages";
 import { MemoryPage, type PageScript } from "@/desktop/memory/page";
-import { MemoryCrashReporter, MemoryDialogs, MemoryDrag, MemorySystemShell, MemoryUpdater } from "@/desktop/memory/services";
+import {
+  MemoryCrashReporter,
+  MemoryDialogs,
+  MemoryDrag,
+  MemoryRegistry,
+  MemorySystemShell,
+  MemoryUpdater,
+} from "@/desktop/memory/services";
 import { MemorySessions } from "@/desktop/memory/sessions";
 import { Turns } from "@/desktop/memory/turns";
 import { ModelSurface } from "@/desktop/modelSurface";
@@ -21,7 +26,9 @@ import { WindowsStandIn } from "@/desktop/system/windowsStandIn";
 import type { AppWindow, Desktop, Screens } from "@/desktop/types";
 
 export type MemoryDesktopOptions = {
-  readonly app?: Partial<ApplicationOptions>;
+  readonly app?: Partial<Omit<ApplicationOptions, "paths">>;
+  /** Nothing is written there by the desktop itself. */
+  readonly profile?: string;
   readonly facts?: Partial<PageFacts>;
   readonly pages?: PageScript;
   /** The last message of these channels waits for a page's first listener. */
@@ -105,7 +112,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}) {
   const turns = new Turns(reportFault);
   const { width, height } = options.screen ?? { width: 1600, height: 1000 };
   const workArea = { x: 0, y: 0, width, height };
-  const profile = options.app?.paths?.userData ?? join(tmpdir(), "memory-desktop");
+  const profile = options.profile ?? "/home/user/.config/memory-desktop";
   const sessions = new MemorySessions();
   const channels = new DesktopChannels();
   const published = new MemoryPublished((entry) => {
@@ -133,7 +140,6 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}) {
         documents: "/home/user/Documents",
         downloads: "/home/user/Downloads",
         desktop: "/home/user/Desktop",
-        ...options.app?.paths,
       },
     },
     lock,
@@ -207,7 +213,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}) {
     power: new PowerSignals(),
     updater: new MemoryUpdater(),
     crash: new MemoryCrashReporter(),
-    windowsApi: new WindowsStandIn(profile, new Registry(profile), clipboard, system),
+    windowsApi: new WindowsStandIn(profile, new MemoryRegistry(), clipboard, system),
   } satisfies Desktop;
 
   const known = <T>(table: ReadonlyMap<number, T>, window: AppWindow): T => {

@@ -1,5 +1,6 @@
 import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
+import type { Hive, RegistryValues } from "@/common/registry";
 import type {
   AppWindow,
   CrashReporter,
@@ -118,3 +119,21 @@ export class MemoryCrashReporter implements CrashReporter {
     this.started.push(options);
   }
 }
+
+export class MemoryRegistry implements RegistryValues {
+  private readonly values = new Map<string, string>();
+
+  async write(key: string, name: string, value: string): Promise<void> {
+    this.values.set(placeOf("user", key, name), value);
+  }
+
+  async read(key: string, name: string, hive: Hive = "user"): Promise<string> {
+    return this.values.get(placeOf(hive, key, name)) ?? "";
+  }
+
+  async remove(key: string, name: string): Promise<void> {
+    this.values.delete(placeOf("user", key, name));
+  }
+}
+
+const placeOf = (hive: Hive, key: string, name: string): string => `${hive}\\${key}\\${name}`.toLowerCase();

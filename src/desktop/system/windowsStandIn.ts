@@ -1,13 +1,13 @@
 import { rm } from "node:fs/promises";
 import { relative, resolve, sep } from "node:path";
-import type { Registry } from "@/common/registry";
+import type { RegistryValues } from "@/common/registry";
 import type { Clipboard, SystemShell, WindowsApi } from "@/desktop/types";
 
 /** What callers use of Windows' own services, answered by the means of this system. */
 export class WindowsStandIn implements WindowsApi {
   constructor(
     private readonly profile: string,
-    private readonly registry: Registry,
+    private readonly registry: RegistryValues,
     private readonly clipboard: Clipboard,
     private readonly system: SystemShell,
   ) {}

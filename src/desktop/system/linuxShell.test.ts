@@ -1,0 +1,52 @@
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { LinuxShell } from "@/desktop/system/linuxShell";
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "programs-"));
+  vi.stubEnv("PATH", `${folder}:${process.env["PATH"]}`);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
+
+/** A program that writes down its arguments, one a line. */
+function install(name: string, exitCode: number): () => readonly string[] {
+  const record = join(folder, `${name}.args`);
+  writeFileSync(join(folder, name), `#!/bin/sh\nprintf '%s\\n' "$@" > '${record}'\nexit ${exitCode}\n`);
+  chmodSync(join(folder, name), 0o755);
+  return () => readFileSync(record, "utf8").trimEnd().split("\n");
+}
+
+const shell = new LinuxShell(new Set(["https:"]), "zh-CN");
+const oddPath = '/tmp/it\'s $(here) & "there".txt';
+
+test("outside text reaches a program as one argument, and only as a kind of address that is allowed", async () => {
+  const opened = install("xdg-open", 0);
+  await shell.openExternal("https://example.com/?a=$(id)&b='x y'");
+  expect(opened()).toEqual(["https://example.com/?a=$(id)&b=%27x%20y%27"]);
+  await shell.openPath(oddPath);
+  expect(opened()).toEqual([oddPath]);
+  for (const address of ["file:///etc/passwd", "javascript:alert(1)", "--help"])
+    await expect(shell.openExternal(address)).rejects.toThrow();
+  await expect(shell.openPath("--help")).rejects.toThrow("no full path");
+});
+
+test("a file is shown by the file manager; where there is none, its folder is opened", async () => {
+  const asked = install("gdbus", 0);
+  await shell.showInFolder(oddPath);
+  expect(asked()).toContain("['file:///tmp/it%27s%20$(here)%20&%20%22there%22.txt']");
+  install("gdbus", 1);
+  const opened = install("xdg-open", 0);
+  await shell.showInFolder(oddPath);
+  expect(opened()).toEqual(["/tmp"]);
+});
+
+test("a program that fails to open something is a failure", async () => {
+  install("xdg-open", 3);
+  await expect(shell.openPath("/tmp")).rejects.toThrow("code 3");
+});
