@@ -1,3 +1,4 @@
+import { appendFileSync, mkdirSync } from "node:fs";
 import { appendFile, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { EOL } from "node:os";
 import { join } from "node:path";
@@ -32,35 +33,52 @@ export class DailyFiles {
     await this.writing;
   }
 
+  /** For the last lines of a process: what still waits is in its file when this returns, or lost. */
+  writeNow(): void {
+    if (this.pending.length === 0) return;
+    try {
+      mkdirSync(this.folder, { recursive: true });
+      appendFileSync(this.path(dayOf(new Date())), this.pending.splice(0).join(""), { mode: 0o600 });
+    } catch {}
+  }
+
   private async writePending(): Promise<void> {
     while (this.pending.length > 0) {
-      const lines = this.pending.splice(0);
-      const note = this.lostLines > 0 ? `${EOL}(${this.lostLines} lines lost: the disk refused them)${EOL}` : "";
+      let lines: string[] | undefined;
       try {
-        await this.append(note + lines.join(""));
+        const file = await this.openToday();
+        lines = this.pending.splice(0); // not before: what is taken out, `writeNow` can't reach
+        const note = this.lostLines > 0 ? `${EOL}(${this.lostLines} lines lost: the disk refused them)${EOL}` : "";
+        await appendFile(file, note + lines.join(""), { mode: 0o600 });
         this.lostLines = 0;
       } catch {
-        this.lostLines += lines.length;
+        this.lostLines += (lines ?? this.pending.splice(0)).length;
+        this.lastDay = ""; // the folder may be gone
       }
     }
     this.writing = undefined;
   }
 
-  private async append(text: string): Promise<void> {
+  /** The file for the next lines, with room in it. */
+  private async openToday(): Promise<string> {
     const day = dayOf(new Date());
     if (day !== this.lastDay) {
       await mkdir(this.folder, { recursive: true });
       await this.removeOld();
       this.lastDay = day;
     }
-    const file = join(this.folder, `${this.name}.${day}.log`);
+    const file = this.path(day);
     if ((await sizeOf(file)) >= this.limits.sizeBytes) await rename(file, await this.nextNumbered(day));
-    await appendFile(file, text, { mode: 0o600 });
+    return file;
+  }
+
+  private path(day: string): string {
+    return join(this.folder, `${this.name}.${day}.log`);
   }
 
   private async nextNumbered(day: string): Promise<string> {
     for (let number = 1; ; number++) {
-      const file = join(this.folder, `${this.name}.${day}.${number}.log`);
+      const file = this.path(`${day}.${number}`);
       if ((await sizeOf(file)) === 0) return file;
     }
   }

@@ -69,3 +69,13 @@ test("a disk that refuses costs lines, not the log", async () => {
   await files.flush();
   expect(read(folder, readdirSync(folder)[0]!)).toBe("\n(1 lines lost: the disk refused them)\nkept\n");
 });
+
+test("a process that ends at once writes its last lines, once", async () => {
+  const files = new DailyFiles(root, "vaultry", limits);
+  files.write("first");
+  files.write("last");
+  files.writeNow();
+  const written = read(root, readdirSync(root)[0]!);
+  await files.flush();
+  expect([written, read(root, readdirSync(root)[0]!)]).toEqual(["first\nlast\n", "first\nlast\n"]);
+});

@@ -13,6 +13,8 @@ export function openLogFiles(userData: string): { readonly sink: LogSink; readon
   const folder = join(existsSync(hostLogs) ? hostLogs : userData, "NimbraLocalLog");
   const files = new DailyFiles(folder, "vaultry", { sizeBytes: 20 * 1024 * 1024, days: 10 });
 
+  process.once("exit", () => files.writeNow());
+
   // The library's own date appender counts files where days are to be kept, and is silent for good after one failed write.
   const appender: log4js.AppenderModule = {
     configure: (_config, layouts) => {
