@@ -69,7 +69,7 @@ test.each([
     name: "a folder is entered where only files count",
     options: {},
     marks: ["photos"],
-    then: "cat.png",
+    next: "cat.png",
     want: ["/home/photos/cat.png"],
   },
   {
@@ -79,12 +79,12 @@ test.each([
     want: ["/home/work", "/home/c.txt"],
   },
   { name: "the folder on view itself", options: { files: false, folders: true }, marks: [], want: ["/home"] },
-])("$name", async ({ options, marks, then, want }) => {
+])("$name", async ({ options, marks, next, want }) => {
   const { answers, click } = await open({ ...files, ...options });
   for (const mark of marks) await click(mark, "click", { ctrlKey: true });
   await click("打开");
-  if (then) {
-    await click(then);
+  if (next) {
+    await click(next);
     await click("打开");
   }
   expect(answers).toEqual([want]);
