@@ -24,8 +24,8 @@ const signOutScenes: ReadonlySet<string> = new Set([
   "corpListIsNero",
 ]);
 
-/** How an attempt to follow Halyx ends: signed in, or with the scene that the sign-in page explains. */
-type Outcome = "signedIn" | "halyxGetVidFail" | "followHalyxLoginFail" | "loginOpenDisk";
+/** How an attempt to follow Halyx can fail: scenes that the sign-in page explains. */
+type Failure = "halyxGetVidFail" | "followHalyxLoginFail" | "loginOpenDisk";
 
 export type LoginWindowOptions = {
   readonly desktop: Desktop;
@@ -42,7 +42,7 @@ export type LoginWindowOptions = {
 
 /** Signs the member in as Halyx knows him, and owns the window that is shown when that fails. */
 export class LoginWindowController extends BaseWindowController implements ShellModule<"LoginWindowController"> {
-  private attempt: Promise<Outcome> | undefined;
+  private attempt: Promise<void> | undefined;
 
   constructor(private readonly options: LoginWindowOptions) {
     super(faceId.drive, options.desktop, options.account);
@@ -55,13 +55,8 @@ export class LoginWindowController extends BaseWindowController implements Shell
   async openLoginWindow({ from = "" }: { readonly from?: string } = {}): Promise<string | undefined> {
     const { account, driveWindows, isStandalone } = this.options;
     if (from === "" && account.hasLogined && driveWindows.getInstanceMainWindow()) return "vaultryWindowExist";
-    let scene = from;
-    if (!signOutScenes.has(from) && from !== "loginOpenDisk" && !(await isStandalone())) {
-      const outcome = await (this.attempt ??= this.followHalyx().finally(() => (this.attempt = undefined)));
-      if (outcome === "signedIn") return undefined;
-      scene = outcome;
-    }
-    this.showPage(scene);
+    if (signOutScenes.has(from) || from === "loginOpenDisk" || (await isStandalone())) this.showPage(from);
+    else await (this.attempt ??= this.followHalyx().finally(() => (this.attempt = undefined)));
     return undefined;
   }
 
@@ -93,10 +88,15 @@ export class LoginWindowController extends BaseWindowController implements Shell
     }
   }
 
-  private async followHalyx(): Promise<Outcome> {
+  private async followHalyx(): Promise<void> {
+    const failure = await this.tryToFollow();
+    if (failure) this.showPage(failure);
+  }
+
+  private async tryToFollow(): Promise<Failure | undefined> {
     await this.options.serviceReady();
     try {
-      const { ret, data } = await this.options.halyx.halyx_getVid({ timeout: 6_000 });
+      const { ret, data } = await this.options.halyx.halyx_getVid();
       if (ret === -2) return "loginOpenDisk";
       if (ret !== 0 || !data?.code) return "halyxGetVidFail";
       return await this.signIn({ code: data.code, vcode: data.vcode ?? "" });
@@ -106,12 +106,12 @@ export class LoginWindowController extends BaseWindowController implements Shell
     }
   }
 
-  private async signIn(code: { code: string; vcode: string }): Promise<Outcome> {
+  private async signIn(code: { code: string; vcode: string }): Promise<Failure | undefined> {
     try {
       const session = await this.options.invoke("LoginManager.followHalyxLogin", code);
       if (!session?.vlSid) return "followHalyxLoginFail";
       await this.goToMainWindow(session.lastTimeLoginCorpId ?? "", session.lastTimeLoginVid ?? "");
-      return "signedIn";
+      return undefined;
     } catch (error) {
       this.log.error("followHalyxLogin fail", error);
       return "followHalyxLoginFail";
