@@ -12,7 +12,7 @@ export type ServiceRoad = {
   readonly getPort: () => number | Promise<number>;
   /** The service was started anew, perhaps at another port. */
   readonly onRestart: (listener: () => void) => Undo | void;
-  /** A page's own way to post. Node needs a client for it, which is loaded with the first call. */
+  /** A page's own way to post. Node's is loaded with the first call. */
   readonly post?: PostForm;
 };
 

@@ -80,16 +80,17 @@ test("a failure of the service keeps its code; one of the way is tried again onl
   const error: Answer = (response) => response.writeHead(500).end('"no"');
   answers = [reply({}, -9003, "full"), error, cut, reply("address"), cut, cut];
   await expect(invoke.invokeWithRetry(method)).rejects.toMatchObject({ name: "InvokeError", code: -9003, message: "full" });
-  await expect(invoke(method)).rejects.toMatchObject({ httpStatus: 500, httpResponseData: "no" });
+  await expect(invoke(method)).rejects.toMatchObject({ httpStatus: 500, httpResponseData: '"no"' });
   expect(await invoke.invokeWithRetry(method)).toBe("address");
   await expect(invoke.invokeWithRetry(method)).rejects.toThrow();
   expect(answers).toEqual([]);
 });
 
 test("an attempt that hangs is given up and made again", async () => {
-  answers = [hang, reply("address")];
+  const stop: Answer = (response) => void response.write('{"head":');
+  answers = [hang, stop, reply("address")];
   const api = new API({ getToken: () => 1, getPort: () => (server.address() as AddressInfo).port, onRestart: () => {} });
-  expect(await api.post({ method, params: "[]" }, { timeout: 50, retry: 1 })).toBe("address");
+  expect(await api.post({ method, params: "[]" }, { timeout: 50, retry: 2 })).toBe("address");
 });
 
 test("each further attempt gets twice the time", async () => {
