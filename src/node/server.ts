@@ -8,7 +8,6 @@ import { Logger, setLogSink } from "@/common/logsink";
 import { logUncaughtErrors } from "@/common/moniter/badJS";
 import { Preference } from "@/common/Preference";
 import { Sealer } from "@/common/sealer";
-import { createHttpApp } from "@/node/app";
 import { InvokeController } from "@/node/controller/invokeController";
 import { createInvokeShell } from "@/node/lib/invoke";
 import { readStartUp } from "@/node/lib/startUp";
@@ -24,13 +23,15 @@ async function serve(): Promise<void> {
 
   const sealer = new Sealer(paths.userData);
   // They bring the last session back first: a page that asked before would be sent to sign in.
-  const services = await createServices({
+  const creating = createServices({
     paths,
     sealer,
     cleanup,
     invokeShell: createInvokeShell(channel),
     preference: new Preference(paths.userData, sealer),
   });
+  // The HTTP library loads while they wait for store and shell.
+  const [services, { createHttpApp }] = await Promise.all([creating, import("@/node/app")]);
 
   const server = createServer(createHttpApp(new InvokeController(services, token)).callback());
   server.keepAliveTimeout = 0; // clients close idle connections: we might cut one that is just being used again
