@@ -1,5 +1,6 @@
 import { Events } from "@/common/events";
 import { createInvoke } from "@/common/invoke";
+import { postFromNode } from "@/common/invoke/postFromNode";
 import type { Preference } from "@/common/Preference";
 import type { Desktop } from "@/desktop/types";
 import type { HalyxTransport } from "@/main/base/appConnect/HalyxSocket";
@@ -46,6 +47,7 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
       return (await base.getConfig()).NODE_SVR_PORT;
     },
     onRestart: (listener) => events.on("NODE_SVR_RESTART", listener),
+    post: postFromNode,
   });
 
   // A start at login counts as one only until somebody starts the program himself.

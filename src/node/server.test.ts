@@ -8,6 +8,7 @@ import { fileURLToPath } from "node:url";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { entryFile } from "@/common/entryFile";
 import { createInvoke } from "@/common/invoke";
+import { postFromNode } from "@/common/invoke/postFromNode";
 import { Channel } from "@/common/ipc/Channel";
 import { MsgType, type InvokeRequest } from "@/common/ipc/MsgType";
 import type { LogLine } from "@/common/logsink";
@@ -45,7 +46,8 @@ test("listens, answers its parent and callers with the token, and ends when the 
   await expect.poll(() => heard).toContain(MsgType.MSG_NODESVR_HEARTBEAT_PONG);
 
   const port = Number(/127\.0\.0\.1:(\d+)/.exec(heard.join())?.[1]);
-  const invokeWith = (token: number) => createInvoke({ getToken: () => token, getPort: () => port, onRestart: () => {} });
+  const invokeWith = (token: number) =>
+    createInvoke({ getToken: () => token, getPort: () => port, onRestart: () => {}, post: postFromNode });
   expect(await invokeWith(4711)("RestManager.getAdminServerConfigBashUrl")).toBe("");
   expect(await invokeWith(4712)("RestManager.getAdminServerConfigBashUrl")).toEqual({});
   expect(heard.join()).not.toContain("4711");

@@ -12,8 +12,8 @@ export type ServiceRoad = {
   readonly getPort: () => number | Promise<number>;
   /** The service was started anew, perhaps at another port. */
   readonly onRestart: (listener: () => void) => Undo | void;
-  /** A page's own way to post. Node's is loaded with the first call. */
-  readonly post?: PostForm;
+  /** With what this kind of process has: pages with `fetch`, Node with its own client. */
+  readonly post: PostForm;
 };
 
 /** Answers the reply envelope; anything else is a `TransportError`. A `timeout` of 0 is none. */
@@ -74,11 +74,9 @@ export class API {
     const port = await (this.port ??= this.ask("port", this.road.getPort));
     const body = new URLSearchParams({ ...fields, httpIpcToken, requestTime: String(startedAt) });
 
-    const post = this.road.post ?? (await import("@/common/invoke/postFromNode")).postFromNode;
-
     const sending = withRetries(settings, cancelled, (timeout) => {
       const address = `http://127.0.0.1:${port}/invoke?r=${Math.floor(Math.random() * 1e13)}${Date.now()}`;
-      return post(address, body, { timeout, signal: cancelled });
+      return this.road.post(address, body, { timeout, signal: cancelled });
     });
     log.info(`post params /invoke params.method = ${fields.method}`, fields); // while the service is at work
     const reply = await sending;

@@ -5,6 +5,7 @@ import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createInvoke, type InvokeClient } from "@/common/invoke";
 import { API } from "@/common/invoke/API";
+import { postFromNode } from "@/common/invoke/postFromNode";
 import { withRetries } from "@/common/invoke/retry";
 import { setLogSink } from "@/common/logsink";
 
@@ -45,6 +46,7 @@ beforeEach(async () => {
       return (server.address() as AddressInfo).port;
     },
     onRestart: (listener) => void (restart = listener),
+    post: postFromNode,
   });
 });
 afterEach(async () => {
@@ -89,7 +91,12 @@ test("a failure of the service keeps its code; one of the way is tried again onl
 test("an attempt that hangs is given up and made again", async () => {
   const stop: Answer = (response) => void response.write('{"head":');
   answers = [hang, stop, reply("address")];
-  const api = new API({ getToken: () => 1, getPort: () => (server.address() as AddressInfo).port, onRestart: () => {} });
+  const api = new API({
+    getToken: () => 1,
+    getPort: () => (server.address() as AddressInfo).port,
+    onRestart: () => {},
+    post: postFromNode,
+  });
   expect(await api.post({ method, params: "[]" }, { timeout: 50, retry: 2 })).toBe("address");
 });
 

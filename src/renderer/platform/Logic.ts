@@ -1,4 +1,4 @@
-import type { OwnWindowState, PageBridge } from "@/common/contract/pageBridge";
+import type { PageBridge } from "@/common/contract/pageBridge";
 import type { Language } from "@/common/contract/shellModules";
 import type { GetGlobal } from "@/renderer/platform/getGlobal";
 
@@ -10,7 +10,6 @@ export function createLogic(bridge: PageBridge, getGlobal: GetGlobal) {
   const isWindows = (): boolean => bridge.facts.platformBranch === "win";
   return {
     isWindows,
-    getCurWindow: (): OwnWindowState => bridge.ownWindow,
     isCurrentWindowMax: (): boolean => (isWindows() ? bridge.ownWindow.isMaximized : bridge.ownWindow.isFullScreen),
     closeWindow: (): Promise<void> => shell().CommonWindowController.invoke("closeWindow"),
     maxWindow: (): Promise<void> => shell().CommonWindowController.invoke("maxWindow"),

@@ -28,7 +28,11 @@ export function createPlatform(bridge: PageBridge): Platform {
   const EventsCenter = createEventsCenter(bridge);
   const invoke = createInvoke({
     getToken: () => getGlobal("httpIpcToken"),
-    getPort: async () => (await getGlobal("BaseController").getConfig()).NODE_SVR_PORT,
+    async getPort() {
+      const { getNodeServerState, getConfig } = getGlobal("BaseController");
+      await getNodeServerState(); // a service that starts anew may end up at another port
+      return (await getConfig()).NODE_SVR_PORT;
+    },
     onRestart: (listener) => EventsCenter.nodeSvrRestart("on", listener),
     post: postFromPage,
   });

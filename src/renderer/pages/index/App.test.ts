@@ -5,6 +5,7 @@ import type { CorpList } from "@/common/contract/corpManager";
 import type { SpaceInfo } from "@/common/contract/roomManager";
 import App from "@/renderer/pages/index/App.vue";
 import { createIndexRouter } from "@/renderer/pages/index/router";
+import type { FakeShell } from "@/renderer/platform/fakeBridge";
 import { openTestPage, type FakeService } from "@/renderer/testPage";
 
 const corp = { corpid: "8", name: "云岭科技", vid: "5", logo: "", acct_type: 0, is_personal_corp: false };
@@ -38,9 +39,10 @@ const serviceWith =
   (method, args) =>
     method.startsWith("CorpManager.") ? corps : listSpaces(args.at(-1) as boolean);
 
-async function openMainWindow(service: FakeService) {
+async function openMainWindow(service: FakeService, shell?: FakeShell) {
   const page = await openTestPage(App, {
     service,
+    shell,
     prepare: ({ app, platform }) => app.use(createIndexRouter(platform.invoke.cancel, createMemoryHistory())),
   });
   const entries = () => [...page.root.querySelectorAll("nav button")] as HTMLElement[];
@@ -96,6 +98,22 @@ test("a space that is gone gives way to the recent files", async () => {
   bridge.emit("node_svr_restart");
   await flushPromises();
   expect(openName()).toBe("最近浏览");
+});
+
+test("a service that starts anew is asked once it is ready", async () => {
+  const ready = later<void>();
+  const getNodeServerState = () => ready.promise;
+  const getConfig = async () => ({ NODE_SVR_PORT: 1, NODE_GRPC_MIN_PROT: 2, NODE_GRPC_MAX_PROT: 3 });
+  const asked: string[] = [];
+  const service = serviceWith(() => [mine]);
+  const { names } = await openMainWindow((method, args) => (asked.push(method), service(method, args)), {
+    globals: { BaseController: { getConfig, getNodeServerState } },
+  });
+  expect([asked, names()]).toEqual([[], ["最近浏览"]]);
+
+  ready.resolve();
+  await flushPromises();
+  expect(names()).toEqual(["最近浏览", "我的文件"]);
 });
 
 test("a dead service is said in the middle of an empty window, and forgotten when it is back", async () => {

@@ -1,3 +1,4 @@
+import { computed, watch } from "vue";
 import type { Router } from "vue-router";
 import type { Store } from "vuex";
 import type { PageState } from "@/common/store/pageStore";
@@ -5,7 +6,10 @@ import { findPersonalSpace, navItemId } from "@/renderer/pages/index/leftBar/use
 
 /** Opens entries of the left bar. The route alone says which one is open. */
 export function useSpaceFocus(store: Store<PageState>, router: Router) {
-  const openId = (): string => String(router.currentRoute.value.params["id"] ?? "");
+  const activeRouterId = computed(() => String(router.currentRoute.value.params["id"] ?? ""));
+  const tellStore = (id: string): void => store.commit("folder_setCurSpaceId", { curSpaceId: id === navItemId.recent ? "" : id });
+  watch(activeRouterId, tellStore, { immediate: true });
+
   const isOpenable = (id: string): boolean =>
     id === navItemId.recent || store.state.folder.spaceList.some((space) => space.id === id);
 
@@ -16,9 +20,9 @@ export function useSpaceFocus(store: Store<PageState>, router: Router) {
 
   /** Keeps what is on view; at the start, and when that space is gone, it finds another. */
   async function autoFocusRoomAfterFetchData(): Promise<void> {
-    const target = openId() || findPersonalSpace(store.state.folder.spaceList)?.id || navItemId.recent;
+    const target = activeRouterId.value || findPersonalSpace(store.state.folder.spaceList)?.id || navItemId.recent;
     await redirect(isOpenable(target) ? target : navItemId.recent, true);
   }
 
-  return { redirect, isOpenable, autoFocusRoomAfterFetchData };
+  return { activeRouterId, redirect, isOpenable, autoFocusRoomAfterFetchData };
 }
