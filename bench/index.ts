@@ -1,0 +1,30 @@
+/** `npm run bench [-- GROUP]` prints a line a figure: name, value, aim, and "ok" or "short". */
+import { measureStart } from "./start";
+
+export type Figure = {
+  readonly name: string;
+  readonly value: number;
+  readonly unit: string;
+  /** The most it should be; a figure without one is printed plainly. */
+  readonly most?: number;
+};
+
+/** Each group starts and ends what it measures. */
+const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = { start: measureStart };
+
+const chosen = process.argv.slice(2);
+const unknown = chosen.filter((name) => !Object.hasOwn(groups, name));
+if (unknown.length > 0) {
+  console.error(`no group ${unknown.join(", ")}; there are: ${Object.keys(groups).join(", ")}`);
+  process.exit(2);
+}
+
+const print = ({ name, value, unit, most }: Figure): void => {
+  const aim = most === undefined ? "" : `  aim ${most}  ${value <= most ? "ok" : "short"}`;
+  console.log(`${name.padEnd(64)} ${value.toFixed(value < 100 ? 2 : 0).padStart(8)} ${unit}${aim}`);
+};
+
+for (const [name, measure] of Object.entries(groups)) {
+  if (chosen.length > 0 && !chosen.includes(name)) continue;
+  for await (const figure of measure()) print(figure);
+}

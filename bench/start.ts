@@ -1,0 +1,145 @@
+import { spawn } from "node:child_process";
+import { readFile, rm } from "node:fs/promises";
+import type { Readable, Writable } from "node:stream";
+import type { Page } from "playwright-core";
+import { startStandins } from "../standins/index";
+import { newProfile, processesOf, startNimbra, type Nimbra } from "../tests/nimbra";
+import type { Figure } from "./index";
+
+const rounds = 7;
+const calls = 1_000;
+
+const median = (values: readonly number[]): number =>
+  values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
+
+/** How fast the program stands before its user, against what the browser beneath it needs in any case. */
+export async function* measureStart(): AsyncGenerator<Figure> {
+  const profile = await newProfile();
+  const bareProfile = await newProfile();
+  const standins = await startStandins({ profile }); // the outside world runs already when a person starts the program
+  try {
+    await (await startNimbra({ profile })).quit();
+    await startBareChromium(bareProfile);
+    const ours: number[] = [];
+    const ratios: number[] = [];
+    for (let round = 0; round < rounds; round += 1) {
+      const nimbra = await startNimbra({ profile });
+      await nimbra.quit();
+      ours.push(nimbra.readyMs);
+      ratios.push(nimbra.readyMs / (await startBareChromium(bareProfile)));
+    }
+    yield { name: "second start until the main window shows", value: median(ours), unit: "ms" };
+    yield { name: "  against a bare Chromium start with one page", value: median(ratios), unit: "times", most: 2 };
+
+    const nimbra = await startNimbra({ profile });
+    try {
+      yield* measureRunning(nimbra);
+    } finally {
+      await nimbra.quit();
+    }
+  } finally {
+    await standins.close();
+    await Promise.all([profile, bareProfile].map((folder) => rm(folder, { recursive: true, force: true })));
+  }
+}
+
+/** Until its one page has loaded, seen over the debugging pipe. */
+async function startBareChromium(profile: string): Promise<number> {
+  const startedAt = performance.now();
+  const child = spawn(
+    "chromium",
+    [
+      "--headless=new",
+      "--disable-gpu",
+      "--no-first-run",
+      "--disable-background-networking",
+      "--disable-component-update",
+      "--disable-sync",
+      "--remote-debugging-pipe",
+      `--user-data-dir=${profile}`,
+      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+      "data:text/html,<title>bare</title>",
+    ],
+    { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
+  );
+  const exited = new Promise((resolve) => child.once("exit", resolve));
+  const input = child.stdio[3] as Writable;
+  const output = child.stdio[4] as Readable;
+  const ask = (): boolean => input.write('{"id":1,"method":"Target.getTargets"}\0');
+  let received = "";
+  const loaded = new Promise<void>((resolve) => {
+    output.on("data", (chunk: Buffer) => {
+      received += chunk;
+      if (received.includes('"title":"bare"')) resolve();
+      else if (received.endsWith("\0")) setTimeout(ask, 2);
+    });
+  });
+  ask();
+  await loaded;
+  const elapsedMs = performance.now() - startedAt;
+  input.write('{"id":2,"method":"Browser.close"}\0');
+  await exited;
+  return elapsedMs;
+}
+
+async function* measureRunning({ mainWindow, profile, shell }: Nimbra): AsyncGenerator<Figure> {
+  const [invoke, bare] = await compareCalls(mainWindow);
+  yield { name: "invoke from a page, median", value: invoke, unit: "ms" };
+  yield { name: "  against a bare fetch POST", value: invoke / bare, unit: "times", most: 1.5 };
+
+  yield { name: "opening a further window", value: await openFurtherWindow(mainWindow), unit: "ms" };
+
+  const service = (await processesOf(profile)).map(async (pid) => {
+    const isService = (await readFile(`/proc/${pid}/cmdline`, "utf8")).includes("service.js");
+    return isService ? residentMegabytes(pid) : 0;
+  });
+  yield { name: "memory of the shell", value: await residentMegabytes(shell.pid ?? 0), unit: "MB" };
+  yield { name: "memory of the local service", value: Math.max(...(await Promise.all(service))), unit: "MB" };
+}
+
+/** Medians in ms of the page's own client and of a plain post of the same form, taken in turn. */
+function compareCalls(page: Page): Promise<[number, number]> {
+  return page.evaluate(async (count) => {
+    type Platform = { invoke: (method: string, ...args: unknown[]) => Promise<unknown>; getGlobal: (name: string) => any };
+    const root = document.querySelector("#app") as unknown as {
+      __vue_app__: { _context: { provides: Record<symbol, unknown> } };
+    };
+    const { provides } = root.__vue_app__._context;
+    const key = Object.getOwnPropertySymbols(provides).find((symbol) => symbol.description === "platform");
+    const { invoke, getGlobal } = provides[key!] as Platform;
+    const method = "RestManager.getAdminServerConfigBashUrl";
+    const { NODE_SVR_PORT: port } = await getGlobal("BaseController").getConfig();
+    const form = { method, params: "[]", httpIpcToken: String(getGlobal("httpIpcToken")), requestTime: String(Date.now()) };
+    const post = async (): Promise<unknown> => {
+      const body = new URLSearchParams(form);
+      return (await fetch(`http://127.0.0.1:${port}/invoke?r=${Math.random()}`, { method: "POST", body })).json();
+    };
+    const time = async (call: () => Promise<unknown>): Promise<number> => {
+      const from = performance.now();
+      await call();
+      return performance.now() - from;
+    };
+    const middle = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1]!;
+    const ours: number[] = [];
+    const bare: number[] = [];
+    for (let n = 0; n < count; n += 1) {
+      ours.push(await time(() => invoke(method)));
+      bare.push(await time(post));
+    }
+    return [middle(ours), middle(bare)] as [number, number];
+  }, calls);
+}
+
+async function openFurtherWindow(page: Page): Promise<number> {
+  const opened = page.context().waitForEvent("page");
+  const startedAt = performance.now();
+  await page.evaluate('void desktop.getGlobal("mainProcessModule").windowManager.openWindow("login.html")');
+  const further = await opened;
+  await further.waitForLoadState("domcontentloaded");
+  return performance.now() - startedAt;
+}
+
+async function residentMegabytes(pid: number): Promise<number> {
+  const status = await readFile(`/proc/${pid}/status`, "utf8");
+  return Number(/^VmRSS:\s+(\d+) kB$/m.exec(status)?.[1]) / 1024;
+}

@@ -1,0 +1,154 @@
+import { spawn, type ChildProcess } from "node:child_process";
+import { existsSync } from "node:fs";
+import { cp, mkdir, mkdtemp, readFile, readdir, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { chromium, type Browser, type Page } from "playwright-core";
+import type { TestContext } from "vitest";
+import { entryFile } from "@/common/entryFile";
+import { openControl, type Control } from "../standins/control";
+import { readStandinsFile } from "../standins/profile";
+
+export type NimbraOptions = {
+  /** A folder that an earlier start has used; a new one when absent. */
+  readonly profile?: string;
+  /** Shares the stand-ins of that profile, as another member. */
+  readonly join?: string;
+  /** Without it the program runs headless. */
+  readonly display?: string;
+};
+
+/** The whole program, started as a person starts it. */
+export type Nimbra = {
+  readonly profile: string;
+  readonly shell: ChildProcess;
+  readonly browser: Browser;
+  readonly mainWindow: Page;
+  readonly control: Control;
+  /** From the start to the main window's showing. */
+  readonly readyMs: number;
+  readonly output: () => string;
+  /** Asks it to quit, as Ctrl+C does; answers the exit code. */
+  readonly quit: () => Promise<number | null>;
+};
+
+const readyLimitMs = 30_000;
+let ranges = 0;
+
+/** Each start gets ports of its own, also beside other test processes. */
+const nextPorts = (): number => 20_000 + (((process.pid * 37 + ranges++) * 200) % 12_000);
+
+export const newProfile = (): Promise<string> => mkdtemp(join(tmpdir(), "nimbra-test-"));
+
+export async function startNimbra({ profile, join: joined, display }: NimbraOptions = {}): Promise<Nimbra> {
+  const folder = profile ?? (await newProfile());
+  const startedAt = performance.now();
+  const shell = spawn(
+    process.execPath,
+    [
+      "--enable-source-maps",
+      fileURLToPath(entryFile("start")),
+      `--user-data=${folder}`,
+      `--ports=${nextPorts()}`,
+      "--debug-pages",
+      ...(display === undefined ? ["--headless"] : []),
+      ...(joined === undefined ? [] : [`--join=${joined}`]),
+    ],
+    { stdio: ["ignore", "pipe", "pipe"], env: { ...process.env, ...(display === undefined ? {} : { DISPLAY: display }) } },
+  );
+  const exited = new Promise<number | null>((resolve) => shell.once("exit", resolve));
+  let output = "";
+  shell.stderr.on("data", (chunk: Buffer) => (output += chunk));
+  const address = await new Promise<string>((resolve, reject) => {
+    const fail = (reason: string): void => reject(new Error(`${reason}\n${output}`));
+    const limit = setTimeout(() => {
+      shell.kill();
+      fail("the main window did not show in time");
+    }, readyLimitMs);
+    shell.stdout.on("data", (chunk: Buffer) => {
+      output += chunk;
+      const ready = /^ready (\S+)$/m.exec(output);
+      if (!ready?.[1]) return;
+      clearTimeout(limit);
+      resolve(ready[1]);
+    });
+    void exited.then((code) => {
+      clearTimeout(limit);
+      fail(`the program ended with code ${code}`);
+    });
+  });
+  const readyMs = performance.now() - startedAt;
+  const browser = await chromium.connectOverCDP(address);
+  const standins = await readStandinsFile(folder);
+  if (!standins) throw new Error("the program runs without its stand-ins");
+  return {
+    profile: folder,
+    shell,
+    browser,
+    mainWindow: await pageNamed(browser, "index.html"),
+    control: openControl(standins.control),
+    readyMs,
+    output: () => output,
+    quit: async () => {
+      await browser.close();
+      shell.kill("SIGTERM");
+      return exited;
+    },
+  };
+}
+
+/** Waits for the own page of that file name. */
+export async function pageNamed(browser: Browser, file: string): Promise<Page> {
+  for (let tries = 0; tries < 200; tries += 1) {
+    const page = browser
+      .contexts()
+      .flatMap((context) => context.pages())
+      .find((one) => new URL(one.url()).pathname === `/${file}`);
+    if (page) return page;
+    await new Promise((resolve) => setTimeout(resolve, 25));
+  }
+  throw new Error(`no window shows ${file}`);
+}
+
+/** Every process that names the profile in its command line: shell, local service, browsers, stand-ins. */
+export async function processesOf(profile: string): Promise<number[]> {
+  const pids = (await readdir("/proc")).map(Number).filter((pid) => pid > 0 && pid !== process.pid);
+  const named = await Promise.all(
+    pids.map(async (pid) => ((await readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "")).includes(profile) ? pid : 0)),
+  );
+  return named.filter((pid) => pid > 0);
+}
+
+/** Waits until nothing of the profile runs any more; answers what is left after the limit. */
+export async function leftProcesses(profile: string, limitMs = 5_000): Promise<number[]> {
+  const until = performance.now() + limitMs;
+  let left = await processesOf(profile);
+  while (left.length > 0 && performance.now() < until) {
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    left = await processesOf(profile);
+  }
+  return left;
+}
+
+/** Starts the program for one test: its log and a picture are kept when the test fails, and nothing of it stays behind. */
+export async function startForTest(context: TestContext, options: NimbraOptions = {}): Promise<Nimbra> {
+  const nimbra = await startNimbra(options);
+  context.onTestFailed(() => keepTraces(nimbra, context.task.name));
+  context.onTestFinished(async () => {
+    if (nimbra.shell.exitCode === null && nimbra.shell.signalCode === null) await nimbra.quit();
+    for (const pid of await leftProcesses(nimbra.profile)) process.kill(pid, "SIGKILL");
+    if (!options.profile) await rm(nimbra.profile, { recursive: true, force: true });
+  });
+  return nimbra;
+}
+
+async function keepTraces(nimbra: Nimbra, testName: string): Promise<void> {
+  const folder = fileURLToPath(new URL(`../failed/${testName.replaceAll(/\W+/g, "-")}`, entryFile("_")));
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, "output.txt"), nimbra.output());
+  const logs = join(nimbra.profile, "NimbraLocalLog");
+  if (existsSync(logs)) await cp(logs, join(folder, "log"), { recursive: true });
+  await nimbra.mainWindow.screenshot({ path: join(folder, "main-window.png"), timeout: 5_000 }).catch(() => {}); // it may be gone
+  console.error(`traces of the failed run: ${folder}`);
+}
