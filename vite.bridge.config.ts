@@ -1,6 +1,6 @@
 import { fileURLToPath } from "node:url";
 import { defineConfig } from "vite";
-import { alias } from "./vite.alias";
+import { alias } from "./vite.alias.ts";
 
 /** The script that the desktop layer places before every page's own: one text, read by the shell at its start. */
 export default defineConfig({

@@ -2,7 +2,7 @@ import { existsSync, readdirSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import vue from "@vitejs/plugin-vue";
 import { defineConfig } from "vite";
-import { alias } from "./vite.alias";
+import { alias } from "./vite.alias.ts";
 
 const pages = fileURLToPath(new URL("src/renderer/pages", import.meta.url));
 

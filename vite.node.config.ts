@@ -1,6 +1,6 @@
 import { fileURLToPath } from "node:url";
 import { defineConfig } from "vite";
-import { alias } from "./vite.alias";
+import { alias } from "./vite.alias.ts";
 
 const entry = (path: string): string => fileURLToPath(new URL(path, import.meta.url));
 

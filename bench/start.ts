@@ -101,10 +101,8 @@ async function* measureRunning({ mainWindow, profile, shell }: Nimbra): AsyncGen
 function compareCalls(page: Page): Promise<[number, number]> {
   return page.evaluate(async (count) => {
     type Platform = { invoke: (method: string, ...args: unknown[]) => Promise<unknown>; getGlobal: (name: string) => any };
-    const root = document.querySelector("#app") as unknown as {
-      __vue_app__: { _context: { provides: Record<symbol, unknown> } };
-    };
-    const { provides } = root.__vue_app__._context;
+    const { document } = globalThis as any;
+    const provides: Record<symbol, unknown> = document.querySelector("#app").__vue_app__._context.provides;
     const key = Object.getOwnPropertySymbols(provides).find((symbol) => symbol.description === "platform");
     const { invoke, getGlobal } = provides[key!] as Platform;
     const method = "RestManager.getAdminServerConfigBashUrl";
