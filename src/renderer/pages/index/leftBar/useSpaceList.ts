@@ -20,8 +20,12 @@ export function useSpaceList({ Api, EventsCenter }: Platform, store: Store<PageS
   const hadInit = (): boolean => store.getters.account_hadInit as boolean;
 
   async function initAccount(): Promise<void> {
+    const takeAnswer = (answer: CorpList | undefined, isLocal = false): void => {
+      // An empty local store knows nothing; only the server can say that there is no company.
+      if (answer && !(isLocal && answer.targetCorpList.length === 0)) store.commit("account_update", toAccount(answer));
+    };
     // A failure is in the log by now, and the list that follows shows it to the member.
-    await Api.getCorpList((answer) => answer && store.commit("account_update", toAccount(answer))).catch(() => {});
+    await Api.getCorpList(takeAnswer).catch(() => {});
     if (!hadInit()) await fetchSpaceList();
   }
 
