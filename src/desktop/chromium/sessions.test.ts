@@ -84,11 +84,8 @@ async function open(partition: string, url: string): Promise<Target> {
   });
   await process.anchor.run("void window.open('about:blank', '_blank', 'popup,noopener')", { userGesture: true });
   const page = await opened;
-  await Promise.all([
-    page.send("Page.enable"),
-    new Promise<void>((resolve) => page.once("Page.loadEventFired", () => resolve())),
-    page.send("Page.navigate", { url }),
-  ]);
+  await page.send("Page.navigate", { url });
+  await page.run("document.readyState === 'complete' || new Promise((resolve) => (onload = () => resolve()))");
   return page;
 }
 

@@ -60,10 +60,8 @@ beforeAll(async () => {
   view = sessions.named(partition).webViewIn(opened);
   await process.anchor.run("void window.open('about:blank', '_blank', 'popup,noopener')", { userGesture: true });
   holder = (await opened).target;
-  const loaded = new Promise<void>((resolve) => holder.once("Page.loadEventFired", () => resolve()));
-  await holder.send("Page.enable");
   await holder.send("Page.navigate", { url: `${ownOrigin}/holder.html` });
-  await loaded;
+  await holder.run("document.readyState === 'complete' || new Promise((resolve) => (onload = () => resolve()))");
 });
 
 afterAll(async () => {
