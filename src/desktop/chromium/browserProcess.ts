@@ -70,12 +70,11 @@ export class BrowserProcess {
     let process_: BrowserProcess | undefined;
     const anchor = new Promise<Target>((resolve) => {
       devTools.onAttached((target, isWaiting) => {
-        const isPage = target.info.type === "page";
-        // The first page begins as an empty document; what is sent to that one is lost with it.
-        if (isPage && !process_) target.once("Page.frameNavigated", () => resolve(target));
-        void prepare(target, isWaiting, preparers).then(() => {
-          if (isPage && process_) for (const handler of process_.pageHandlers) handler(target);
+        const isLaterPage = target.info.type === "page" && process_ !== undefined;
+        prepare(target, isWaiting, preparers).then(() => {
+          if (isLaterPage) for (const handler of process_?.pageHandlers ?? []) handler(target);
         }, reportFault);
+        if (target.info.type === "page" && !process_) firstDocument(target).then(() => resolve(target), reportFault);
       });
     });
     const attached = devTools.browser.send("Target.setAutoAttach", {
@@ -87,7 +86,7 @@ export class BrowserProcess {
     return process_;
   }
 
-  /** Each page that appears after the anchor, prepared and running. */
+  /** Each page that appears after the anchor, prepared and running. One that is led on before would not be watched. */
   onPage(handler: (page: Target) => void): Undo {
     this.pageHandlers.add(handler);
     return () => this.pageHandlers.delete(handler);
@@ -95,6 +94,10 @@ export class BrowserProcess {
 
   onGone(handler: () => void): Undo {
     return this.devTools.onGone(handler);
+  }
+
+  get isGone(): boolean {
+    return this.devTools.isGone;
   }
 
   get pid(): number {
@@ -114,6 +117,13 @@ export class BrowserProcess {
     await ended;
     clearTimeout(force);
   }
+}
+
+/** The first page begins as an empty document; what is sent to that one is lost with it. */
+async function firstDocument(page: Target): Promise<void> {
+  const isReplaced = new Promise<void>((resolve) => page.once("Page.frameNavigated", () => resolve()));
+  const { frameTree } = await page.send("Page.getFrameTree");
+  if (!frameTree.frame.url.startsWith("data:")) await isReplaced;
 }
 
 async function prepare(target: Target, isWaiting: boolean, preparers: readonly Preparer[]): Promise<void> {

@@ -97,7 +97,8 @@ export class DevTools {
   private readonly events = new Events<{ attached: (target: Target, isWaiting: boolean) => void; gone: () => void }>();
   private parts: Buffer[] = [];
   private lastId = 0;
-  private isGone = false;
+  /** The pipe is closed: the browser has ended. */
+  isGone = false;
 
   constructor(
     input: Readable,

@@ -22,6 +22,8 @@ export const preparePage: Preparer = (target) =>
       ]
     : [];
 
+const silenceLimitMs = 15_000;
+
 /** A script may be wanted in a document that has only just begun. */
 const untilBody = `document.body ? 0 : new Promise((resolve) => new MutationObserver((_, observer) => {
   if (document.body) resolve(observer.disconnect());
@@ -53,7 +55,7 @@ export class ChromiumPage implements Page {
   ) {
     this.link = new PageLink(this, services);
     opened.then(
-      ({ target }) => this.follow(target),
+      (page) => this.follow(page),
       (error: unknown) => {
         services.reportFault(error);
         this.gone();
@@ -189,9 +191,10 @@ export class ChromiumPage implements Page {
 
   /** For the page's link: a text for the bridge of that document, and of no other that may have come meanwhile. */
   write(text: string, contextId: number): void {
+    const silence = setTimeout(() => this.window.emit("unresponsive"), silenceLimitMs);
     void this.command((target) =>
       target.send("Runtime.evaluate", { expression: `fromShell(${JSON.stringify(text)})`, contextId }),
-    );
+    ).then(() => clearTimeout(silence));
   }
 
   /** For the page's link: what the page itself tells. */
@@ -258,7 +261,7 @@ export class ChromiumPage implements Page {
     this.isCrashed = false;
   }
 
-  private follow(target: Target): void {
+  private follow({ target, process }: OpenedPage): void {
     const mainFrame = target.info.targetId; // the same by the browser's own rule
     target.on("Runtime.executionContextCreated", ({ context }) => {
       const { isDefault, frameId } = context.auxData as { isDefault: boolean; frameId: string };
@@ -289,7 +292,11 @@ export class ChromiumPage implements Page {
       this.fail("the page has crashed");
       this.events.emit("crashed");
     });
-    target.onDetached(() => this.gone());
+    target.onDetached(() => {
+      const isLost = process.isGone && !this.window.isDestroyed();
+      this.gone();
+      if (isLost) this.events.emit("crashed"); // with its window
+    });
   }
 
   /** The user closes the window; the shell may want to keep it. */

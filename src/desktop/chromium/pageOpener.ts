@@ -24,6 +24,7 @@ export class PageOpener {
   private awaited: { readonly process: BrowserProcess; take(page: Target): void } | undefined;
   private spare: Promise<OpenedPage | undefined> | undefined;
   private refilling: NodeJS.Timeout | undefined;
+  private scale: Promise<number> | undefined;
   private isClosed = false;
 
   constructor(
@@ -36,7 +37,8 @@ export class PageOpener {
     return this.inTurn(async (xWindow) => {
       const process = await start();
       process.onPage((page) => this.receive(process, page));
-      if (this.display) this.display.scale = await process.anchor.run<number>("devicePixelRatio");
+      if (this.display) this.scale = process.anchor.run<number>("devicePixelRatio");
+      this.scale?.catch(() => {}); // a page that can't be asked can't open a window either
       await xWindow;
       return process;
     });
@@ -48,9 +50,10 @@ export class PageOpener {
     const taken = this.spare;
     this.spare = undefined;
     clearTimeout(this.refilling);
-    this.refilling = setTimeout(() => this.refill(), refillAfterMs);
     const spare = await taken;
-    return spare && !spare.target.isDetached() ? spare : this.make(undefined);
+    const page = spare && !spare.target.isDetached() ? spare : await this.make(undefined);
+    this.refilling = setTimeout(() => this.refill(), refillAfterMs);
+    return page;
   }
 
   refill(): void {
@@ -69,12 +72,11 @@ export class PageOpener {
   private async make(partition: string | undefined): Promise<OpenedPage> {
     const process = await this.processOf(partition);
     return this.inTurn(async (xWindow) => {
-      const page = new Promise<Target>((resolve, reject) => {
-        this.awaited = { process, take: resolve };
-        process.onGone(() => reject(new Error("the browser ended while it opened a window")));
-      });
+      const page = new Promise<Target>((resolve) => (this.awaited = { process, take: resolve }));
       await process.anchor.run(openPopup, { userGesture: true }); // without a gesture the popup is refused silently
-      return { process, target: await page, xWindow: await xWindow };
+      const opened = { process, target: await page, xWindow: await xWindow };
+      if (this.display && this.scale) this.display.scale = await this.scale;
+      return opened;
     });
   }
 

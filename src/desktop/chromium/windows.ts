@@ -86,8 +86,7 @@ export class ChromiumWindows {
     const { partition, startScript, frame = false } = options;
     const [page, ownScript] = await Promise.all([opener.open(partition), startScript ? readFile(startScript, "utf8") : ""]);
     const start: PageStart = { facts: { ...facts, pageId: id }, ownOrigin, key, isFrameless: !frame };
-    const script = { source: this.script(start, ownScript) };
-    page.target.send("Page.addScriptToEvaluateOnNewDocument", script).catch(() => {}); // gone again
+    await page.target.send("Page.addScriptToEvaluateOnNewDocument", { source: this.script(start, ownScript) });
     return page;
   }
 
