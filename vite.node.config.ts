@@ -21,6 +21,7 @@ export default defineConfig({
         standins: entry("standins/main.ts"),
         start: entry("standins/start.ts"),
         bench: entry("bench/index.ts"),
+        benchWindow: entry("bench/furtherWindow.ts"),
       },
       output: { entryFileNames: "[name].js", chunkFileNames: "[name].js" },
     },

@@ -1,9 +1,12 @@
-import { spawn } from "node:child_process";
+import { execFile, spawn } from "node:child_process";
 import { readFile, rm } from "node:fs/promises";
 import type { Readable, Writable } from "node:stream";
+import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
 import type { Page } from "playwright-core";
 import { startStandins } from "../standins/index";
 import { newProfile, processesOf, startNimbra, type Nimbra } from "../tests/nimbra";
+import { entryFile } from "@/common/entryFile";
 import type { Figure } from "./index";
 
 const rounds = 7;
@@ -87,7 +90,7 @@ async function* measureRunning({ mainWindow, profile, shell }: Nimbra): AsyncGen
   yield { name: "invoke from a page, median", value: invoke, unit: "ms" };
   yield { name: "  against a bare fetch POST", value: invoke / bare, unit: "times", most: 1.5 };
 
-  yield { name: "opening a further window", value: await openFurtherWindow(mainWindow), unit: "ms" };
+  yield { name: "opening a further window", value: await openFurtherWindow(), unit: "ms" };
 
   const service = (await processesOf(profile)).map(async (pid) => {
     const isService = (await readFile(`/proc/${pid}/cmdline`, "utf8")).includes("service.js");
@@ -128,13 +131,15 @@ function compareCalls(page: Page): Promise<[number, number]> {
   }, calls);
 }
 
-async function openFurtherWindow(page: Page): Promise<number> {
-  const opened = page.context().waitForEvent("page");
-  const startedAt = performance.now();
-  await page.evaluate('void desktop.getGlobal("mainProcessModule").windowManager.openWindow("login.html")');
-  const further = await opened;
-  await further.waitForLoadState("domcontentloaded");
-  return performance.now() - startedAt;
+/** A program of its own, because a desktop ends with its process. */
+async function openFurtherWindow(): Promise<number> {
+  const profile = await newProfile();
+  try {
+    const { stdout } = await promisify(execFile)(process.execPath, [fileURLToPath(entryFile("benchWindow")), profile]);
+    return Number(stdout);
+  } finally {
+    await rm(profile, { recursive: true, force: true });
+  }
 }
 
 async function residentMegabytes(pid: number): Promise<number> {
