@@ -70,6 +70,7 @@ export class DesktopWindow implements AppWindow {
   private limits: SizeLimits;
   private isResizable: boolean;
   private isFullScreenable: boolean;
+  private isCentred: boolean;
   private isShown = false;
   private isGone = false;
 
@@ -87,8 +88,8 @@ export class DesktopWindow implements AppWindow {
     const { minWidth = 0, minHeight = 0, maxWidth = Infinity, maxHeight = Infinity } = options;
     this.limits = { minimum: { width: minWidth, height: minHeight }, maximum: { width: maxWidth, height: maxHeight } };
     const size = this.fit({ width: options.width ?? 800, height: options.height ?? 600 });
-    const place =
-      options.x === undefined && options.y === undefined ? this.centred(size) : { x: options.x ?? 0, y: options.y ?? 0 };
+    this.isCentred = options.x === undefined && options.y === undefined;
+    const place = this.isCentred ? this.centred(size) : { x: options.x ?? 0, y: options.y ?? 0 };
     const bounds = { ...place, ...size };
     this.state = { bounds, isFocused: false, isMinimized: false, isMaximized: false, isFullScreen: false };
     this.usualBounds = bounds;
@@ -178,6 +179,12 @@ export class DesktopWindow implements AppWindow {
 
   center(): void {
     this.setBounds({ ...this.state.bounds, ...this.centred(this.state.bounds) });
+    this.isCentred = true;
+  }
+
+  /** For the surface: the screen is known better now than when the window was asked for. */
+  centerAgain(): void {
+    if (this.isCentred) this.center();
   }
 
   setAlwaysOnTop(on: boolean): void {
@@ -219,6 +226,7 @@ export class DesktopWindow implements AppWindow {
 
   setBounds(bounds: Rect): void {
     if (this.isGone) return;
+    this.isCentred = false;
     const wanted = { x: Math.round(bounds.x), y: Math.round(bounds.y), ...this.fit(bounds) };
     if (!this.isResizable) this.surface.setLimits({ minimum: wanted, maximum: wanted });
     this.surface.place(wanted);

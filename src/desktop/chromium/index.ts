@@ -10,7 +10,7 @@ import { PageOpener } from "@/desktop/chromium/pageOpener";
 import type { HostResolver } from "@/desktop/chromium/route";
 import { ChromiumSessions, defaultPartition } from "@/desktop/chromium/sessions";
 import { ChromiumWindows } from "@/desktop/chromium/windows";
-import { XDisplay } from "@/desktop/chromium/x11";
+import type { XDisplay } from "@/desktop/chromium/x11";
 import { DesktopChannels } from "@/desktop/desktopChannels";
 import { DesktopPublished } from "@/desktop/desktopPublished";
 import { Application, type ApplicationOptions } from "@/desktop/system/application";
@@ -24,7 +24,7 @@ import { PageDialogs } from "@/desktop/system/pageDialogs";
 import { PowerSignals } from "@/desktop/system/power";
 import { type InstanceLock, ProfileLock } from "@/desktop/system/profileLock";
 import { WindowsStandIn } from "@/desktop/system/windowsStandIn";
-import { XSelection } from "@/desktop/system/xSelection";
+import type { XSelection } from "@/desktop/system/xSelection";
 import type { Desktop, Screens } from "@/desktop/types";
 
 export type DesktopOptions = {
@@ -65,9 +65,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
   const { display: displayName, reportFault, debugPages } = options;
   const profile = options.app.paths.userData;
   const profilesFolder = join(profile, "sessions");
-  const [display, selection] = displayName
-    ? await Promise.all([XDisplay.connect(displayName), XSelection.connect(displayName)])
-    : [undefined, undefined];
+  const [display, selection] = displayName ? await connectDisplay(displayName) : [];
   const screens: Screens = {
     primary: () => ({
       size: display?.size ?? headlessSize,
@@ -82,7 +80,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     program: options.program ?? "chromium",
     windowClass: options.app.name,
     askSavePath: (name, filters) => dialogs.askSavePath(name, filters),
-    startProcess: (start) => opener.startProcess(start),
+    startProcess: (start, partition) => opener.startProcess(start, partition),
   });
   const opener = new PageOpener(display, (partition) => sessions.process(partition), reportFault);
   const channels = new DesktopChannels();
@@ -95,8 +93,10 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
   const lock: InstanceLock = {
     async take(args, onSecondStart) {
       const isTaken = await profileLock.take(args, onSecondStart);
-      if (isTaken) void startBrowser();
-      return isTaken;
+      if (!isTaken) return false;
+      void startBrowser();
+      app.markReady(); // windows can be asked for: they wait for the browser, and the shell need not
+      return true;
     },
     stopListening: () => profileLock.stopListening(),
     release: () => profileLock.release(),
@@ -157,8 +157,6 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
       reportFault(error);
       app.exit(1);
     }
-    opener.refill(); // the first window is wanted soon
-    app.markReady();
   };
 
   const address = `${ownOrigin}/systemDialog.html`;
@@ -197,6 +195,13 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     windowsApi: new WindowsStandIn(profile, new Registry(profile), clipboard, system),
     debugAddress: () => readDebugAddress(portFile),
   };
+}
+
+/** Loaded only where there is a display: a headless start does not wait for it. */
+async function connectDisplay(name: string): Promise<[XDisplay, XSelection]> {
+  const modules = [import("@/desktop/chromium/x11"), import("@/desktop/system/xSelection")] as const;
+  const [{ XDisplay }, { XSelection }] = await Promise.all(modules);
+  return Promise.all([XDisplay.connect(name), XSelection.connect(name)]);
 }
 
 async function readDebugAddress(portFile: string): Promise<string> {

@@ -1,5 +1,6 @@
 import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
+import { defaultPartition } from "@/desktop/chromium/sessions";
 import type { XDisplay } from "@/desktop/chromium/x11";
 
 /** An empty page in a hidden window of its own. */
@@ -29,12 +30,12 @@ export class PageOpener {
 
   constructor(
     private readonly display: XDisplay | undefined,
-    private readonly processOf: (partition: string | undefined) => Promise<BrowserProcess>,
+    private readonly processOf: (partition: string) => Promise<BrowserProcess>,
     private readonly reportFault: (error: unknown) => void,
   ) {}
 
-  startProcess(start: () => Promise<BrowserProcess>): Promise<BrowserProcess> {
-    return this.inTurn(async (xWindow) => {
+  async startProcess(start: () => Promise<BrowserProcess>, partition: string): Promise<BrowserProcess> {
+    const process = await this.inTurn(async (xWindow) => {
       const process = await start();
       process.onPage((page) => this.receive(process, page));
       if (this.display) this.scale = process.anchor.run<number>("devicePixelRatio");
@@ -42,26 +43,21 @@ export class PageOpener {
       await xWindow;
       return process;
     });
+    if (partition === defaultPartition) this.refill(process); // a window is wanted soon
+    return process;
   }
 
   /** Only the default session keeps a spare page ready. */
-  async open(partition: string | undefined): Promise<OpenedPage> {
-    if (partition !== undefined) return this.make(partition);
+  async open(partition: string = defaultPartition): Promise<OpenedPage> {
+    const process = await this.processOf(partition);
+    if (partition !== defaultPartition) return this.make(process);
     const taken = this.spare;
     this.spare = undefined;
     clearTimeout(this.refilling);
     const spare = await taken;
-    const page = spare && !spare.target.isDetached() ? spare : await this.make(undefined);
-    this.refilling = setTimeout(() => this.refill(), refillAfterMs);
+    const page = spare && !spare.target.isDetached() ? spare : await this.make(process);
+    this.refilling = setTimeout(() => this.refill(process), refillAfterMs);
     return page;
-  }
-
-  refill(): void {
-    if (this.isClosed) return;
-    this.spare ??= this.make(undefined).catch((error: unknown) => {
-      if (!this.isClosed) this.reportFault(error);
-      return undefined;
-    });
   }
 
   close(): void {
@@ -69,8 +65,15 @@ export class PageOpener {
     clearTimeout(this.refilling);
   }
 
-  private async make(partition: string | undefined): Promise<OpenedPage> {
-    const process = await this.processOf(partition);
+  private refill(process: BrowserProcess): void {
+    if (this.isClosed || process.isGone) return;
+    this.spare ??= this.make(process).catch((error: unknown) => {
+      if (!this.isClosed) this.reportFault(error);
+      return undefined;
+    });
+  }
+
+  private make(process: BrowserProcess): Promise<OpenedPage> {
     return this.inTurn(async (xWindow) => {
       const page = new Promise<Target>((resolve) => (this.awaited = { process, take: resolve }));
       await process.anchor.run(openPopup, { userGesture: true }); // without a gesture the popup is refused silently

@@ -29,7 +29,7 @@ export type SessionsOptions = {
   readonly askSavePath: AskSavePath;
   readonly reportFault: (error: unknown) => void;
   /** Puts the start of a process in line with the opening of windows. */
-  readonly startProcess: (start: () => Promise<BrowserProcess>) => Promise<BrowserProcess>;
+  readonly startProcess: (start: () => Promise<BrowserProcess>, partition: string) => Promise<BrowserProcess>;
 };
 
 /** What own pages may do without asking the user; all else is refused. */
@@ -129,7 +129,8 @@ export class ChromiumSessions implements Sessions {
       relayKeyHash: this.relay.certificate.keyHash,
     };
     const prepare: Preparer = (target) => [...session.prepare(target), ...this.preparers.flatMap((preparer) => preparer(target))];
-    const process = await this.options.startProcess(() => BrowserProcess.start(browserOptions, [prepare], reportFault));
+    const start = (): Promise<BrowserProcess> => BrowserProcess.start(browserOptions, [prepare], reportFault);
+    const process = await this.options.startProcess(start, partition);
     const { anchor } = process;
     session.pausedRequests.forget(anchor);
     const login = logIn(anchor, user, this.relay.password);

@@ -104,6 +104,7 @@ export class XSurface implements Surface {
     this.display.setFrame(xWindow, this.hasFrame);
     if (this.limits) this.display.setLimits(xWindow, this.limits);
     this.place(this.window.normalBounds());
+    this.window.centerAgain();
     const undo = this.display.on("changed", (changed, state) => {
       // Hidden, the window manager knows nothing of it: the states wait for the next time it is shown.
       if (changed !== xWindow || !this.isShown) return;
