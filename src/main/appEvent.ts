@@ -16,10 +16,14 @@ export function listenToApp({ desktop: { app }, driveWindows, loginWindow, invok
   app.on("activate", show);
 
   app.on("beforeQuit", async () => {
-    driveWindows.setAllWindowForceClose();
     // A sign-in that never reached the main window is forgotten.
     if (!loginWindow.hasInstanceLoginWindow() || driveWindows.getInstanceMainWindow()) return;
     await invoke("LoginManager.clearLoginInfoBeforeAppQuit").catch((error: unknown) => log.error("before-quit err:", error));
   });
-  app.on("beforeQuit", () => service.stop());
+  app.on("beforeQuit", () => {
+    // Pages go first: without the service they would show failures.
+    driveWindows.closeAllWindows();
+    loginWindow.closeAllWindows();
+    return service.stop();
+  });
 }

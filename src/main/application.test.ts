@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { session, startScriptedShell, type ShellOptions } from "@/main/scriptedShell";
 
@@ -138,6 +139,38 @@ test("when the service dies it is started again at a port of its own, and pages 
   await vi.waitFor(() => expect(shell.services).toHaveLength(2));
   const [window] = shell.desktop.windows.all();
   expect(window && shell.desktop.pageOf(window).sent.map(({ channel }) => channel)).toContain("node_svr_restart");
+});
+
+describe("Halyx has signed a member in", () => {
+  const cases = [
+    { name: "the same one", reply: { ret: 0, data: { vid: "22" } }, calls: 0, page: "index.html?sid=sid-0" },
+    { name: "another one", reply: { ret: 0, data: { vid: "23" } }, calls: 1, page: "index.html?sid=sid-0" },
+    { name: "one without a drive", reply: { ret: -2 }, calls: 0, page: "login.html?from=loginOpenDisk" },
+  ];
+  test.each(cases)("$name", async ({ reply, calls, page }) => {
+    const shell = await start({ stored, halyx: { halyx_getVid: reply } });
+    await shell.started;
+    shell.halyx.say("halyx_didLogin", {});
+    await sleep(50); // what must not happen has had its chance
+    await vi.waitFor(() => {
+      expect(shell.calls.filter((method) => method === "LoginManager.forceToLoginPage")).toHaveLength(calls);
+      expect(shell.pages()).toEqual([page]);
+    });
+  });
+});
+
+test("when Halyx signs its member out, the session is given up and the program ends", async () => {
+  const shell = await start({ stored });
+  await shell.started;
+  shell.halyx.say("halyx_didLogout", { data: { logout: true } });
+  await vi.waitFor(() => expect(shell.desktop.machine.exitCode).toBe(0));
+  expect(shell.calls).toContain("LoginManager.clearLoginAccountInfo");
+});
+
+test("the main window comes back where it was, unless the screen no longer shows that place", async () => {
+  const shell = await start({ stored: { ...stored, mainWindowBounds: '{"x":900,"y":20,"width":1000,"height":700}' } });
+  await shell.started;
+  expect(shell.desktop.windows.all()[0]?.bounds()).toEqual({ x: 0, y: 20, width: 1000, height: 700 });
 });
 
 test("only listed functions of the shell can be called", async () => {

@@ -6,25 +6,27 @@ import { buildInfo, version, versionCode } from "@/common/packageFacts";
 import { Preference } from "@/common/Preference";
 import { Sealer } from "@/common/sealer";
 import { ProcessType, setProcessType } from "@/common/utils/ProcessUtils";
-import { createDesktop } from "@/desktop/chromium";
+import { createDesktop, type ChromiumDesktop } from "@/desktop/chromium";
 import { markLaunch, startApplication } from "@/main/application";
 import { HalyxSocket } from "@/main/base/appConnect/HalyxSocket";
 import { forkService } from "@/main/common/child/forkService";
-import { applicationPaths, readLaunch } from "@/main/launch";
+import { applicationPaths, readLaunch, type Launch } from "@/main/launch";
 
 /** The loopback token: nobody can guess it, and every process reads it as the same number. */
 const drawToken = (): number => Number(randomBytes(8).readBigUInt64BE() >> 11n);
 
-async function main(): Promise<void> {
-  const shellStartTime = Date.now();
-  const httpIpcToken = drawToken();
-  const args = process.argv.slice(2);
-  const launch = readLaunch(args);
-  const program = fileURLToPath(import.meta.url);
-  const log = new Logger("main/index");
-  const reportFault = (error: unknown): void => log.error("desktop", error);
+const log = new Logger("main/index");
 
-  const desktop = await createDesktop({
+/** Until the first window is there, nobody looks into the log for the reason why there is none. */
+let isStarting = true;
+const reportFault = (error: unknown): void => {
+  if (isStarting) console.error(error);
+  log.error("desktop", error);
+};
+
+function openDesktop(launch: Launch, args: readonly string[]): Promise<ChromiumDesktop> {
+  const program = fileURLToPath(import.meta.url);
+  return createDesktop({
     app: {
       name: "Nimbra",
       version,
@@ -46,6 +48,13 @@ async function main(): Promise<void> {
     mayChangeDesktop: false,
     reportFault,
   });
+}
+
+async function main(): Promise<void> {
+  const shellStartTime = Date.now();
+  const args = process.argv.slice(2);
+  const launch = readLaunch(args);
+  const desktop = await openDesktop(launch, args);
   const { app } = desktop;
   if (!(await app.takeSingleInstanceLock())) app.exit(0);
 
@@ -57,7 +66,9 @@ async function main(): Promise<void> {
       app.quit();
     });
 
+  const httpIpcToken = drawToken();
   const transport = new HalyxSocket(launch.halyx);
+  app.on("willQuit", () => transport.close());
   const started = startApplication({
     desktop,
     transport,
@@ -67,13 +78,15 @@ async function main(): Promise<void> {
     ports: launch.ports,
     isHidden: launch.isHidden,
     onMainWindowShown() {
+      isStarting = false;
       if (launch.debugPages) void desktop.debugAddress().then((address) => console.log(`ready ${address}`));
     },
   });
-  app.on("willQuit", () => transport.close());
   // Loaded beside the browser's start; lines written until then are kept.
   const { openLogFiles } = await import("@/common/logsink/logFiles");
-  setLogSink(openLogFiles(launch.userData).sink, process.pid);
+  const { sink, flush } = openLogFiles(launch.userData);
+  setLogSink(sink, process.pid);
+  app.on("beforeQuit", flush);
   await started;
 }
 
