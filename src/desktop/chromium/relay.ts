@@ -102,6 +102,7 @@ export class Relay {
       const onward = await route.request(new URL(request.url ?? ""), { method: request.method, headers });
       onward.once("error", () => response.destroy());
       onward.once("response", (answer) => {
+        if (answer.statusCode === 407) return onward.destroy(new Error("the company's proxy refuses the login")); // or Chromium would doubt ours
         response.writeHead(answer.statusCode ?? 502, answerHeaders(answer));
         pipeline(answer, response, () => {});
       });

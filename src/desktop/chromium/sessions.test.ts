@@ -8,7 +8,7 @@ import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
 import { ownOrigin } from "@/desktop/chromium/ownPages";
 import { ChromiumSessions } from "@/desktop/chromium/sessions";
-import { TestNetwork } from "@/desktop/chromium/testNetwork";
+import { proxyLogin, TestNetwork } from "@/desktop/chromium/testNetwork";
 import type { DownloadState } from "@/desktop/types";
 
 let network: TestNetwork;
@@ -141,6 +141,16 @@ test("opens the company's server and our own pages to those alone who may", asyn
   })`;
   expect([await own.run(picture), await outside.run(picture)]).toEqual(["load", "error"]);
   expect(await fetchText(outside, "https://other.test/")).toContain("Failed to fetch");
+});
+
+test("fails a request when the company's proxy refuses the login, and recovers with the next setting", async () => {
+  const page = await open("default", "http://drive.test/");
+  await sessions.default.setProxy({ rules: await network.startHttpProxy(), bypass: "" });
+  expect(await fetchText(page, "/refused")).toContain("Failed to fetch");
+  sessions.default.onProxyLogin(async () => proxyLogin);
+  expect(await fetchText(page, "/allowed")).toContain("GET /allowed");
+  await sessions.default.setProxy({ rules: "", bypass: "" });
+  expect(await fetchText(page, "/direct")).toContain("GET /direct");
 });
 
 test("keeps lasting cookies over a restart, and no others; tells of watched ones that a page writes", async () => {

@@ -33,7 +33,8 @@ export class TestNetwork {
   async startHttpProxy(): Promise<string> {
     const wanted = `Basic ${Buffer.from(`${proxyLogin.username}:${proxyLogin.password}`).toString("base64")}`;
     const server = createServer((asked, response) => {
-      if (asked.headers["proxy-authorization"] !== wanted) return void response.writeHead(407).end();
+      if (asked.headers["proxy-authorization"] !== wanted)
+        return void response.writeHead(407, { "proxy-authenticate": "Basic" }).end();
       this.proxied.push(`${asked.method} ${asked.url}`);
       const { pathname } = new URL(asked.url ?? "");
       const onward = request({ port: this.ports.plain, path: pathname, method: asked.method, headers: asked.headers });
