@@ -40,12 +40,15 @@ const holdNewTargets: Protocol.Target.SetAutoAttachRequest = { autoAttach: true,
  */
 export class BrowserProcess {
   private readonly pageHandlers = new Set<(page: Target) => void>();
+  private lasting: Promise<Target>;
 
   private constructor(
     private readonly child: ChildProcess,
     private readonly devTools: DevTools,
-    readonly anchor: Target,
-  ) {}
+    public anchor: Target,
+  ) {
+    this.lasting = Promise.resolve(anchor);
+  }
 
   get browser(): Target {
     return this.devTools.browser;
@@ -84,6 +87,26 @@ export class BrowserProcess {
     await Promise.race([started, attached]);
     process_ = new BrowserProcess(child, devTools, await Promise.race([started, anchor]));
     return process_;
+  }
+
+  /**
+   * Lets the first page become a window, so that the program need not wait for a second one. It still serves as anchor until
+   * the answer is called with the page that takes its place.
+   */
+  lendAnchor(): (replacement: Target) => void {
+    let replace = (_replacement: Target): void => {};
+    this.lasting = new Promise((resolve) => {
+      replace = (replacement) => {
+        this.anchor = replacement;
+        resolve(replacement);
+      };
+    });
+    return replace;
+  }
+
+  /** The anchor that nobody leads to another address. */
+  lastingAnchor(): Promise<Target> {
+    return this.lasting;
   }
 
   /** Each page that appears after the anchor, prepared and running. One that is led on before would not be watched. */

@@ -155,7 +155,10 @@ export class ChromiumPage implements Page {
 
   /** Does not ask the page. */
   close(): void {
-    void this.command(({ info }, { browser }) => browser.send("Target.closeTarget", { targetId: info.targetId }));
+    void this.command(async ({ info }, process) => {
+      await process.lastingAnchor(); // this page may stand in for it, and the browser ends with its last window
+      await process.browser.send("Target.closeTarget", { targetId: info.targetId });
+    });
   }
 
   /** Chromium knows them; a path that a page sends would prove nothing. "" for files that a script has made. */

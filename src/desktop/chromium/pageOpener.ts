@@ -13,6 +13,7 @@ export type OpenedPage = {
 
 const limitMs = 15_000;
 const refillAfterMs = 300;
+const lentForMs = 2_000;
 /** Popups of the hidden first page have no browser controls; without an opener each has a renderer of its own. */
 const openPopup = "void window.open('about:blank', '_blank', 'popup,noopener,width=400,height=300')";
 
@@ -25,7 +26,6 @@ export class PageOpener {
   private awaited: { readonly process: BrowserProcess; take(page: Target): void } | undefined;
   private spare: Promise<OpenedPage | undefined> | undefined;
   private refilling: NodeJS.Timeout | undefined;
-  private scale: Promise<number> | undefined;
   private isClosed = false;
 
   constructor(
@@ -35,16 +35,14 @@ export class PageOpener {
   ) {}
 
   async startProcess(start: () => Promise<BrowserProcess>, partition: string): Promise<BrowserProcess> {
-    const process = await this.inTurn(async (xWindow) => {
+    const first = await this.inTurn(async (xWindow) => {
       const process = await start();
       process.onPage((page) => this.receive(process, page));
-      if (this.display) this.scale = process.anchor.run<number>("devicePixelRatio");
-      this.scale?.catch(() => {}); // a page that can't be asked can't open a window either
-      await xWindow;
-      return process;
+      if (this.display) this.display.scale = await process.anchor.run<number>("devicePixelRatio");
+      return { process, target: process.anchor, xWindow: await xWindow };
     });
-    if (partition === defaultPartition) this.refill(process); // a window is wanted soon
-    return process;
+    if (partition === defaultPartition) this.lend(first);
+    return first.process;
   }
 
   /** Only the default session keeps a spare page ready. */
@@ -65,21 +63,45 @@ export class PageOpener {
     clearTimeout(this.refilling);
   }
 
+  /** The browser's first page serves as the first window: nobody waits for a second one while the program starts. */
+  private lend(first: OpenedPage): void {
+    const { process, target } = first;
+    const replaceAnchor = process.lendAnchor();
+    this.spare = Promise.resolve(first);
+    let isReplaced = false;
+    const replace = (): void => {
+      if (isReplaced || this.isClosed) return;
+      isReplaced = true;
+      void this.tryMake(process).then((page) => page && replaceAnchor(page.target));
+    };
+    // Opening a window holds up the page that does it, so it has its own first look before.
+    target.once("Page.frameNavigated", () => target.once("Page.loadEventFired", replace));
+    setTimeout(replace, lentForMs).unref();
+  }
+
   private refill(process: BrowserProcess): void {
     if (this.isClosed || process.isGone) return;
-    this.spare ??= this.make(process).catch((error: unknown) => {
-      if (!this.isClosed) this.reportFault(error);
+    this.spare ??= this.tryMake(process);
+  }
+
+  private async tryMake(process: BrowserProcess): Promise<OpenedPage | undefined> {
+    try {
+      return await this.make(process);
+    } catch (error) {
+      if (!this.isClosed && !process.isGone) this.reportFault(error);
       return undefined;
-    });
+    }
   }
 
   private make(process: BrowserProcess): Promise<OpenedPage> {
     return this.inTurn(async (xWindow) => {
       const page = new Promise<Target>((resolve) => (this.awaited = { process, take: resolve }));
-      await process.anchor.run(openPopup, { userGesture: true }); // without a gesture the popup is refused silently
-      const opened = { process, target: await page, xWindow: await xWindow };
-      if (this.display && this.scale) this.display.scale = await this.scale;
-      return opened;
+      const { anchor } = process;
+      // In a world of its own, since a page's `window.open` asks the shell.
+      const { executionContextId } = await anchor.send("Page.createIsolatedWorld", { frameId: anchor.info.targetId });
+      // Without a gesture the popup is refused silently.
+      await anchor.run(openPopup, { userGesture: true, contextId: executionContextId });
+      return { process, target: await page, xWindow: await xWindow };
     });
   }
 

@@ -131,15 +131,17 @@ export class ChromiumSessions implements Sessions {
     const prepare: Preparer = (target) => [...session.prepare(target), ...this.preparers.flatMap((preparer) => preparer(target))];
     const start = (): Promise<BrowserProcess> => BrowserProcess.start(browserOptions, [prepare], reportFault);
     const process = await this.options.startProcess(start, partition);
-    const { anchor } = process;
-    session.pausedRequests.forget(anchor);
-    const login = logIn(anchor, user, this.relay.password);
-    login.catch((error: unknown) => anchor.isDetached() || reportFault(error));
+    const login = process.lastingAnchor().then((anchor) => {
+      session.pausedRequests.forget(anchor);
+      return logIn(anchor, user, this.relay.password);
+    });
+    login.catch((error: unknown) => process.anchor.isDetached() || reportFault(error));
     this.relay.expectLogin(login); // own pages do not wait for it
     await session.follow(process);
     const permissions = { origin: ownOrigin, permissions: ownPermissions };
     const isGranted = process.browser.send("Browser.grantPermissions", permissions);
-    await anchor.send("Network.setCookie", { ...this.ownPages.guard, url: ownOrigin, httpOnly: true, sameSite: "Strict" });
+    const guard = { ...this.ownPages.guard, url: ownOrigin, httpOnly: true, sameSite: "Strict" } as const;
+    await process.anchor.send("Network.setCookie", guard);
     await isGranted;
     return process;
   }
