@@ -57,6 +57,8 @@ export class BrowserProcess {
   static async start(
     options: BrowserOptions,
     preparers: readonly Preparer[],
+    /** Given to the browser itself while its first page is still on the way. */
+    prepareBrowser: (browser: Target) => Promise<unknown>,
     reportFault: (error: unknown) => void,
   ): Promise<BrowserProcess> {
     await writeFirstPreferences(options.profile);
@@ -84,8 +86,9 @@ export class BrowserProcess {
       ...holdNewTargets,
       filter: [{ type: "browser", exclude: true }, { type: "tab", exclude: true }, {}],
     });
-    await Promise.race([started, attached]);
-    process_ = new BrowserProcess(child, devTools, await Promise.race([started, anchor]));
+    const isPrepared = Promise.all([attached, prepareBrowser(devTools.browser)]);
+    const [firstPage] = await Promise.race([started, Promise.all([anchor, isPrepared])]);
+    process_ = new BrowserProcess(child, devTools, firstPage);
     return process_;
   }
 

@@ -2,6 +2,7 @@ import type { Protocol } from "devtools-protocol";
 import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
 import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
+import type { Target } from "@/desktop/chromium/devTools";
 import type { Cookie, CookieFilter, Cookies } from "@/desktop/types";
 
 const compareEveryMs = 2_000;
@@ -11,7 +12,7 @@ export class BrowserCookies implements Cookies {
   private readonly events = new Events<{ changed: (cookie: Cookie, removed: boolean) => void }>();
   private readonly watched: string[] = [];
   private seen: ReadonlyMap<string, Cookie> | undefined;
-  private running: BrowserProcess | undefined;
+  private running: Target | undefined;
 
   constructor(
     private readonly browser: () => Promise<BrowserProcess>,
@@ -56,20 +57,13 @@ export class BrowserCookies implements Cookies {
   }
 
   /** Chromium tells of no change: while it runs, the watched names are compared from time to time. */
-  async follow(process: BrowserProcess): Promise<void> {
-    if (!this.running) await this.removeLeftOver(process);
-    this.running = process;
+  async follow(browser: Target): Promise<void> {
+    if (!this.running) await removeLeftOver(browser);
+    this.running = browser;
     this.seen = undefined; // what a new process holds at its start is no change
     const timer = setInterval(() => void this.compare(), compareEveryMs);
-    process.onGone(() => clearInterval(timer));
+    browser.onDetached(() => clearInterval(timer));
     await this.compare();
-  }
-
-  /** After a hard end the cookies of that run's session may still be there. */
-  private async removeLeftOver({ anchor }: BrowserProcess): Promise<void> {
-    const { cookies } = await anchor.send("Storage.getCookies");
-    const leftOver = cookies.filter(({ session }) => session);
-    await Promise.all(leftOver.map(({ name, domain, path }) => anchor.send("Network.deleteCookies", { name, domain, path })));
   }
 
   private async report(cookie: Cookie, removed: boolean): Promise<void> {
@@ -81,7 +75,7 @@ export class BrowserCookies implements Cookies {
     const { running, watched } = this;
     if (!running || watched.length === 0) return;
     try {
-      const { cookies } = await running.anchor.send("Storage.getCookies");
+      const { cookies } = await running.send("Storage.getCookies");
       const found = new Map(
         cookies.filter(({ name }) => watched.includes(name)).map((cookie) => [keyOf(cookie), toCookie(cookie)]),
       );
@@ -90,9 +84,26 @@ export class BrowserCookies implements Cookies {
       for (const [key, cookie] of before) if (!found.has(key)) this.events.emit("changed", cookie, true);
       for (const [key, cookie] of found) if (before.get(key)?.value !== cookie.value) this.events.emit("changed", cookie, false);
     } catch (error) {
-      if (!running.anchor.isDetached()) this.reportFault(error);
+      if (!running.isDetached()) this.reportFault(error);
     }
   }
+}
+
+/** After a hard end the cookies of that run's session may still be there. */
+async function removeLeftOver(browser: Target): Promise<void> {
+  const { cookies } = await browser.send("Storage.getCookies");
+  const leftOver = cookies.filter(({ session }) => session);
+  if (leftOver.length === 0) return;
+  const ended = leftOver.map((cookie) => ({ ...cookieFor(cookie), expires: 1 }));
+  await browser.send("Storage.setCookies", { cookies: ended });
+}
+
+/** What writes the same cookie again. Only one for a whole domain names it. */
+export function cookieFor(cookie: Protocol.Network.Cookie): Protocol.Network.CookieParam & { readonly url: string } {
+  const { name, value, domain, path, secure, httpOnly, session, expires } = cookie;
+  const url = `${secure ? "https" : "http"}://${domain.replace(/^\./, "")}${path}`;
+  const lasting = session ? {} : { expires };
+  return { url, name, value, path, secure, httpOnly, ...lasting, ...(domain.startsWith(".") ? { domain } : {}) };
 }
 
 const keyOf = (cookie: Protocol.Network.Cookie): string => `${cookie.domain} ${cookie.path} ${cookie.name}`;

@@ -187,6 +187,7 @@ export class DevTools {
     this.isGone = true;
     this.failCalls(() => true, "the browser is gone");
     for (const sessionId of this.targets.keys()) this.detach(sessionId);
+    this.browser.end();
     this.events.emit("gone");
   }
 

@@ -5,7 +5,7 @@ import { basename, join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
-import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
+import type { Target } from "@/desktop/chromium/devTools";
 import type { Download, DownloadState, FileFilter, SessionRequest, SessionResponse } from "@/desktop/types";
 
 /** Where a file goes for which the shell has set no path. Nothing: the user wants it no longer. */
@@ -65,7 +65,7 @@ export class Downloads {
     return this.events.on("begun", handler);
   }
 
-  async follow({ browser }: BrowserProcess): Promise<void> {
+  async follow(browser: Target): Promise<void> {
     const running = new Map<string, RunningDownload>();
     browser.on("Browser.downloadWillBegin", ({ guid, url, suggestedFilename }) => {
       const stop = (): void => void browser.send("Browser.cancelDownload", { guid }).catch(this.reportFault);

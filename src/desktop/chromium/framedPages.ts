@@ -1,4 +1,5 @@
 import type { Protocol } from "devtools-protocol";
+import { cookieFor } from "@/desktop/chromium/cookies";
 import type { Target } from "@/desktop/chromium/devTools";
 import type { PausedRequest, PauseRule } from "@/desktop/chromium/pausedRequests";
 import type { ChromiumWebView } from "@/desktop/chromium/webView";
@@ -38,12 +39,12 @@ export class FramedPages implements PauseRule {
   }
 
   async handle(target: Target, paused: PausedRequest): Promise<boolean> {
-    const { networkId = "", request, responseStatusCode: status } = paused;
+    const { networkId = "", responseStatusCode: status } = paused;
     if (status === undefined) return false;
     const refused = this.refused.get(target);
     const cookies = refused?.get(networkId) ?? [];
     refused?.delete(networkId);
-    for (const { cookie } of cookies) if (cookie) await target.send("Network.setCookie", withoutMark(cookie, request.url));
+    for (const { cookie } of cookies) if (cookie) await target.send("Network.setCookie", cookieFor(cookie)); // without its mark
     const isRedirect = status >= 300 && status < 400;
     if (isRedirect || !this.isShownPage(target, paused) || !paused.responseHeaders?.some(forbidsFrames)) return false;
     await showAnyway(target, paused, status);
@@ -69,12 +70,6 @@ export class FramedPages implements PauseRule {
     const isView = target.parent !== undefined && this.views.has(target.parent) && frameId === target.info.targetId;
     return resourceType === "Document" && (isFrameOfPage || isView);
   }
-}
-
-function withoutMark(cookie: Protocol.Network.Cookie, url: string): Protocol.Network.SetCookieRequest {
-  const { name, value, domain, path, secure, httpOnly, session, expires } = cookie;
-  const lasting = session ? {} : { expires };
-  return { url, name, value, path, secure, httpOnly, ...lasting, ...(domain.startsWith(".") ? { domain } : {}) };
 }
 
 const isPolicy = ({ name }: Protocol.Fetch.HeaderEntry): boolean => name.toLowerCase() === "content-security-policy";

@@ -102,7 +102,11 @@ export class Relay {
       const onward = await route.request(new URL(request.url ?? ""), { method: request.method, headers });
       onward.once("error", () => response.destroy());
       onward.once("response", (answer) => {
-        if (answer.statusCode === 407) return onward.destroy(new Error("the company's proxy refuses the login")); // or Chromium would doubt ours
+        if (answer.statusCode === 407) {
+          onward.destroy();
+          response.destroy(); // the company's proxy refuses; Chromium would take it for our refusal
+          return;
+        }
         response.writeHead(answer.statusCode ?? 502, answerHeaders(answer));
         pipeline(answer, response, () => {});
       });

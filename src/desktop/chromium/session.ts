@@ -55,9 +55,9 @@ export class ChromiumSession implements Session {
     return [...forView, ...this.pausedRequests.prepare(target), ...this.nameBrowser(target)];
   }
 
-  /** A browser process of the session has started. */
-  async follow(process: BrowserProcess): Promise<void> {
-    await Promise.all([this.cookies.follow(process), this.downloads.follow(process)]);
+  /** A browser process of the session is starting. */
+  async follow(browser: Target): Promise<void> {
+    await Promise.all([this.cookies.follow(browser), this.downloads.follow(browser)]);
   }
 
   async clearStorage({ origin, storages }: { readonly origin: string; readonly storages: readonly string[] }): Promise<void> {

@@ -129,7 +129,13 @@ export class ChromiumSessions implements Sessions {
       relayKeyHash: this.relay.certificate.keyHash,
     };
     const prepare: Preparer = (target) => [...session.prepare(target), ...this.preparers.flatMap((preparer) => preparer(target))];
-    const start = (): Promise<BrowserProcess> => BrowserProcess.start(browserOptions, [prepare], reportFault);
+    const prepareBrowser = async (browser: Target): Promise<void> => {
+      const permissions = { origin: ownOrigin, permissions: ownPermissions };
+      await Promise.all([session.follow(browser), browser.send("Browser.grantPermissions", permissions)]);
+      const guard = { ...this.ownPages.guard, url: ownOrigin, httpOnly: true, sameSite: "Strict" } as const;
+      await browser.send("Storage.setCookies", { cookies: [guard] });
+    };
+    const start = (): Promise<BrowserProcess> => BrowserProcess.start(browserOptions, [prepare], prepareBrowser, reportFault);
     const process = await this.options.startProcess(start, partition);
     const login = process.lastingAnchor().then((anchor) => {
       session.pausedRequests.forget(anchor);
@@ -137,12 +143,6 @@ export class ChromiumSessions implements Sessions {
     });
     login.catch((error: unknown) => process.anchor.isDetached() || reportFault(error));
     this.relay.expectLogin(login); // own pages do not wait for it
-    await session.follow(process);
-    const permissions = { origin: ownOrigin, permissions: ownPermissions };
-    const isGranted = process.browser.send("Browser.grantPermissions", permissions);
-    const guard = { ...this.ownPages.guard, url: ownOrigin, httpOnly: true, sameSite: "Strict" } as const;
-    await process.anchor.send("Network.setCookie", guard);
-    await isGranted;
     return process;
   }
 
