@@ -2,6 +2,7 @@ import { readFile, rm } from "node:fs/promises";
 import { hostname, release } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { Cleanup } from "@/common/cleanup";
 import { Registry } from "@/common/registry";
 import { platformBranch } from "@/common/platformBranch";
 import { ownOrigin } from "@/desktop/chromium/ownPages";
@@ -56,6 +57,8 @@ export type DesktopOptions = {
 export interface ChromiumDesktop extends Desktop {
   /** Where a debugger finds the pages, when they may be debugged. */
   debugAddress(): Promise<string>;
+  /** Ends everything but this process: for tests. `app.quit` does more. */
+  end(): Promise<void>;
 }
 
 const headlessSize = { width: 1600, height: 1000 };
@@ -101,12 +104,12 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     stopListening: () => profileLock.stopListening(),
     release: () => profileLock.release(),
   };
-  const stopPower = power.watch();
+  const cleanup = new Cleanup();
   const host = {
     closeWindows: async (): Promise<void> => windows.list.closeAll(),
     forceLightTheme(): void {}, // every page has light colours from its start
     async end(): Promise<void> {
-      stopPower();
+      cleanup.run();
       opener.close();
       await sessions.close();
       selection?.close();
@@ -153,6 +156,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     try {
       if (debugPages) await rm(portFile, { force: true }); // of the last run
       await sessions.process();
+      cleanup.add(power.watch()); // only now: the start has better things to do
     } catch (error) {
       reportFault(error);
       app.exit(1);
@@ -194,6 +198,11 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     crash,
     windowsApi: new WindowsStandIn(profile, new Registry(profile), clipboard, system),
     debugAddress: () => readDebugAddress(portFile),
+    async end() {
+      windows.list.closeAll();
+      await host.end();
+      lock.release();
+    },
   };
 }
 

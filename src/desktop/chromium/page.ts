@@ -48,7 +48,7 @@ export class ChromiumPage implements Page {
 
   constructor(
     readonly id: number,
-    private readonly opened: Promise<OpenedPage>,
+    readonly opened: Promise<OpenedPage>,
     services: PageServices,
     private readonly startDownload: (url: string) => void,
     private readonly view: WebView | undefined,

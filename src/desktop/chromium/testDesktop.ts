@@ -1,0 +1,62 @@
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type ChromiumDesktop, createDesktop } from "@/desktop/chromium/index";
+import { ownOrigin } from "@/desktop/chromium/ownPages";
+
+export const testPage = `${ownOrigin}/test.html`;
+
+/** A whole desktop for tests, with one page of its own in a folder of its own. */
+export class TestDesktop {
+  readonly faults: unknown[] = [];
+
+  private constructor(
+    readonly folder: string,
+    readonly desktop: ChromiumDesktop,
+  ) {}
+
+  static async start(html: string, display?: string): Promise<TestDesktop> {
+    const folder = await mkdtemp(join(tmpdir(), "nb-desktop-"));
+    await mkdir(join(folder, "pages/test"), { recursive: true });
+    await writeFile(join(folder, "pages/test/test.html"), html);
+    const name = "nimbra-test";
+    const paths = {
+      userData: join(folder, "profile"),
+      temp: folder,
+      exe: "",
+      documents: folder,
+      downloads: folder,
+      desktop: folder,
+    };
+    const app = {
+      name,
+      version: "1.2.3",
+      appPath: folder,
+      isPackaged: true,
+      isDevRun: false,
+      locale: "zh-CN",
+      args: [],
+      command: [],
+    };
+    const desktop = await createDesktop({
+      app: { ...app, paths },
+      versionCode: "7",
+      display,
+      debugPages: false,
+      pagesFolder: folder,
+      localFolders: () => [],
+      outsideSchemes: new Set(),
+      heldChannels: ["held"],
+      mayChangeDesktop: false,
+      reportFault: (error) => test.faults.push(error),
+    });
+    const test = new TestDesktop(folder, desktop);
+    await desktop.app.takeSingleInstanceLock();
+    return test;
+  }
+
+  async close(): Promise<void> {
+    await this.desktop.end();
+    await rm(this.folder, { recursive: true, force: true });
+  }
+}
