@@ -199,7 +199,7 @@ function browserArguments(options: BrowserOptions): string[] {
     "--disable-component-update",
     "--disable-sync",
     "--gaia-url=http://127.0.0.1:9",
-    "--disable-features=NetworkTimeServiceQuerying,OptimizationHints", // only the last such switch counts
+    "--disable-features=NetworkTimeServiceQuerying,OptimizationHints,AutofillServerCommunication", // only the last such switch counts
     ...(options.headless ? ["--headless=new", "--screen-info={1600x1000}"] : ["--ozone-platform=x11"]),
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []), // Chromium refuses to start as root without it
     ...(existsSync("/dev/dri") ? [] : ["--disable-gpu"]),

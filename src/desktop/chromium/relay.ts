@@ -10,6 +10,17 @@ import type { ServerTrust } from "@/desktop/chromium/serverTrust";
 /** Answered by the relay itself: a browser process asks for it to learn its login. */
 export const loginAddress = "http://relay.invalid/";
 
+/** What Chromium would tell its maker by itself: of updates, forms, visited pages. No page needs these hosts. */
+const makersHosts = new Set([
+  "clients2.google.com",
+  "clientservices.googleapis.com",
+  "content-autofill.googleapis.com",
+  "optimizationguide-pa.googleapis.com",
+  "redirector.gvt1.com",
+  "safebrowsing.googleapis.com",
+  "update.googleapis.com",
+]);
+
 const tunnelStands = "HTTP/1.1 200 Connection Established\r\n\r\n";
 
 /** Headers that belong to one connection and not to the request that it carries. */
@@ -72,6 +83,7 @@ export class Relay {
     if (!route) return refuse(client, '407 Proxy Authentication Required\r\nProxy-Authenticate: Basic realm="relay"');
     const [, name = "", portText] = /^(.+):(\d+)$/.exec(request.url ?? "") ?? [];
     const [host, port] = [bareHost(name), Number(portText)];
+    if (makersHosts.has(host)) return refuse(client, "403 Forbidden");
     const connection = await route.connect(host, port);
     if (head.length > 0) client.unshift(head);
     if (!this.trust.isCompany(host, port)) {
