@@ -23,7 +23,9 @@ beforeAll(async () => {
   const { published, channels } = fixture.desktop;
   published.set("token", 41);
   published.setFunction("readCount", () => count);
-  channels.on("count", () => void count++);
+  channels.on("count", () => {
+    count++;
+  });
   outside = createServer((_request, response) => {
     response.setHeader("content-type", "text/html").end("<!doctype html><title>outside</title>");
   });

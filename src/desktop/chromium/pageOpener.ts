@@ -23,7 +23,7 @@ const openPopup = "void window.open('about:blank', '_blank', 'popup,noopener,wid
  */
 export class PageOpener {
   private turn: Promise<unknown> = Promise.resolve();
-  private awaited: { readonly process: BrowserProcess; take(page: Target): void } | undefined;
+  private awaited: { readonly opener: Target; take(page: Target): void } | undefined;
   private spare: Promise<OpenedPage | undefined> | undefined;
   private refilling: NodeJS.Timeout | undefined;
   private isClosed = false;
@@ -95,8 +95,8 @@ export class PageOpener {
 
   private make(process: BrowserProcess): Promise<OpenedPage> {
     return this.inTurn(async (xWindow) => {
-      const page = new Promise<Target>((resolve) => (this.awaited = { process, take: resolve }));
       const { anchor } = process;
+      const page = new Promise<Target>((resolve) => (this.awaited = { opener: anchor, take: resolve }));
       // In a world of its own, since a page's `window.open` asks the shell.
       const { executionContextId } = await anchor.send("Page.createIsolatedWorld", { frameId: anchor.info.targetId });
       // Without a gesture the popup is refused silently.
@@ -107,7 +107,7 @@ export class PageOpener {
 
   private receive(process: BrowserProcess, page: Target): void {
     const { awaited } = this;
-    if (awaited?.process === process && page.info.openerId === process.anchor.info.targetId) {
+    if (awaited && page.info.openerId === awaited.opener.info.targetId) {
       this.awaited = undefined;
       awaited.take(page);
     } else if (!page.info.url.startsWith("devtools://")) {

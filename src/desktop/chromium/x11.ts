@@ -44,13 +44,13 @@ export class XDisplay {
   private readonly changing = new Set<number>();
   private readonly claims = new Set<{ take(window: number): void }>();
   private workAreaPixels: Rect;
+  /** Without one nobody minimises, maximises or hands on the focus. It may come later than we. */
+  private hasWindowManager = false;
 
   private constructor(
     private readonly client: XClient,
     private readonly screen: XScreen,
     private readonly atoms: Readonly<Record<AtomName, number>>,
-    /** Without one nobody minimises, maximises or hands on the focus. */
-    private readonly hasWindowManager: boolean,
   ) {
     this.workAreaPixels = { x: 0, y: 0, width: screen.pixel_width, height: screen.pixel_height };
   }
@@ -66,11 +66,10 @@ export class XDisplay {
     );
     const atoms = Object.fromEntries(numbers) as Record<AtomName, number>;
     const root = screen[0]!;
-    const manager = await readNumbers(client, root.root, atoms._NET_SUPPORTING_WM_CHECK);
-    const x = new XDisplay(client, root, atoms, manager.length > 0);
+    const x = new XDisplay(client, root, atoms);
     client.on("event", (event: XEvent) => x.receive(event));
     client.ChangeWindowAttributes(root.root, { eventMask: eventMask.SubstructureNotify | eventMask.PropertyChange });
-    await x.readWorkArea();
+    await Promise.all([x.readWorkArea(), x.readManager()]);
     return x;
   }
 
@@ -180,8 +179,9 @@ export class XDisplay {
   private receive(event: XEvent): void {
     const { root } = this.screen;
     if (event.name === "CreateNotify" && event.parent === root && !event.overrideRedirect) this.created.add(event.wid);
-    // Taken over by the window manager; without one it is mapped as it is.
-    const isTaken = this.hasWindowManager ? event.name === "ReparentNotify" && event.parent !== root : event.name === "MapNotify";
+    // The window manager takes it over by a frame around it; without one it is mapped as it is.
+    const isTaken =
+      event.name === "ReparentNotify" ? event.parent !== root : event.name === "MapNotify" && !this.hasWindowManager;
     if (isTaken && this.created.delete(event.wid)) void this.claim(event.wid);
     if (event.name === "DestroyNotify") this.created.delete(event.wid);
     if (event.name === "ConfigureNotify" && event.wid !== root) this.stateChanged(event.wid);
@@ -203,12 +203,17 @@ export class XDisplay {
     if (window === this.screen.root) {
       if (atom === this.atoms._NET_ACTIVE_WINDOW) void this.readActive();
       if (atom === this.atoms._NET_WORKAREA) void this.readWorkArea();
+      if (atom === this.atoms._NET_SUPPORTING_WM_CHECK) void this.readManager();
     } else if (atom === this.atoms._NET_WM_STATE) this.stateChanged(window);
   }
 
   private async readActive(): Promise<void> {
     const [window = 0] = await this.read(this.screen.root, this.atoms._NET_ACTIVE_WINDOW);
     this.events.emit("active", window);
+  }
+
+  private async readManager(): Promise<void> {
+    this.hasWindowManager = (await this.read(this.screen.root, this.atoms._NET_SUPPORTING_WM_CHECK)).length > 0;
   }
 
   private async readWorkArea(): Promise<void> {
