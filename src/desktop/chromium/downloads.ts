@@ -79,6 +79,9 @@ export class Downloads {
       running.delete(guid);
       void this.finish(download, join(this.folder, guid), state === "completed");
     });
+    browser.onDetached(() => {
+      for (const download of running.values()) download.end("interrupted");
+    });
     await (this.cleaned ??= rm(this.folder, { recursive: true, force: true })); // what an earlier run has left half done
     const behaviour = { behavior: "allowAndName", downloadPath: this.folder, eventsEnabled: true } as const;
     await browser.send("Browser.setDownloadBehavior", behaviour);

@@ -142,7 +142,8 @@ export class ChromiumSessions implements Sessions {
       return logIn(anchor, user, this.relay.password);
     });
     login.catch((error: unknown) => process.anchor.isDetached() || reportFault(error));
-    this.relay.expectLogin(login); // own pages do not wait for it
+    const isGone = new Promise<void>((resolve) => process.onGone(resolve));
+    this.relay.expectLogin(Promise.race([login, isGone])); // own pages do not wait for it
     return process;
   }
 
