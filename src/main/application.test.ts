@@ -90,6 +90,16 @@ test("after a sign-out the reason is shown, and nobody is signed in again at onc
   expect(shell.calls).not.toContain("LoginManager.followHalyxLogin");
 });
 
+test("a sign-out ends the sign-in that was still on its way", async () => {
+  const shell = await start({
+    service: {
+      "CorpManager.updateCorpLoginTime": () => void shell.services[0]?.ask("afterLoginOutFromNodeServer", "beForcedQuit"),
+    },
+  });
+  await shell.started;
+  await vi.waitFor(() => expect(shell.pages()).toEqual(["login.html?from=beForcedQuit"]));
+});
+
 test("closing the main window hides it, a second start shows it, quitting closes it and ends the service", async () => {
   const shell = await start({ stored });
   await shell.started;

@@ -79,6 +79,7 @@ export class LoginWindowController extends BaseWindowController implements Shell
   }
 
   async goBackToLoginWindowAfterloginOut(scene: string): Promise<void> {
+    await this.attempt; // a sign-in from before the sign-out may not end as the new one
     try {
       this.options.account.emit("loginOut");
       if (!this.hasInstanceLoginWindow()) this.options.driveWindows.closeAllWindows();
