@@ -35,7 +35,10 @@ async function run(profile: string): Promise<void> {
   };
   for (const signal of ["SIGTERM", "SIGINT"]) process.on(signal, end);
   process.on("SIGHUP", () => values.keep || end());
-  if (!values.keep) setInterval(() => process.ppid !== parentPid && end(), 500);
+  if (!values.keep) {
+    process.on("disconnect", end); // at once, where the parent has opened a channel: its next start must not find us dying
+    setInterval(() => process.ppid !== parentPid && end(), 500);
+  }
   if ("ended" in seat) void seat.ended.then(end);
   console.log(`stand-ins ready, Halyx at ${seat.file.halyxSocket}`);
 }

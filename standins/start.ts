@@ -47,15 +47,16 @@ async function startStandins(): Promise<void> {
       ...(joined === undefined ? [] : [`--join=${resolve(joined)}`]),
       ...(fromPort === undefined ? [] : [`--ports=${Number(fromPort) + 100}`]),
     ],
-    { stdio: ["ignore", "pipe", "inherit"], detached: true }, // Ctrl+C ends the program first, its outside world after it
+    { stdio: ["ignore", "pipe", "inherit", "ipc"], detached: true }, // Ctrl+C ends the program first, its outside world after it
   );
   await new Promise<void>((done, fail) => {
-    child.stdout.once("data", () => done());
+    child.stdout?.once("data", () => done());
     child.once("error", fail);
     child.once("exit", (code) => fail(new Error(`the stand-ins ended at their start with code ${code}`)));
   });
-  child.stdout.destroy();
+  child.stdout?.destroy();
   child.unref();
+  child.channel?.unref();
 }
 
 async function findStandins(): Promise<StandinsFile> {
