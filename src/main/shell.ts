@@ -1,3 +1,4 @@
+import type { ServiceConfig } from "@/common/contract/shellModules";
 import { Events } from "@/common/events";
 import { createInvoke } from "@/common/invoke";
 import { postFromNode } from "@/common/invoke/postFromNode";
@@ -14,7 +15,6 @@ import { AppConnectionManager } from "@/main/common/module/AppConnectionManager"
 import { BaseController } from "@/main/lib/BaseController";
 import { createEventCenter } from "@/main/lib/shellEvents";
 import { NimbraWindowController } from "@/main/nimbra/controller/NimbraWindowController";
-import type { ServiceConfig } from "@/common/contract/shellModules";
 
 /** What the process around the shell gives it. */
 export type ShellHost = {
