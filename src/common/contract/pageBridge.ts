@@ -20,6 +20,7 @@ export type PageFacts = {
 export type OwnWindowState = {
   readonly isMaximized: boolean;
   readonly isFullScreen: boolean;
+  /** Neither hidden nor minimised. `document.hidden` and its event say the same. */
   readonly isVisible: boolean;
   readonly isFocused: boolean;
 };

@@ -136,6 +136,15 @@ test("an outside page sees neither bridge nor published values, and its start sc
   expect(await window.page.run("[typeof desktop, typeof toShell]")).toEqual(["undefined", "undefined"]);
 });
 
+test("a page hears that its window is hidden, and goes on", async () => {
+  const window = await open();
+  await window.page.run(`void (window.seen = [document.hidden], document.onvisibilitychange = () => seen.push(document.hidden))`);
+  window.show();
+  window.hide();
+  await vi.waitFor(async () => expect(await window.page.run("seen")).toEqual([true, false, true]));
+  expect(await window.page.run("new Promise((resolve) => requestAnimationFrame(() => resolve(true)))")).toBe(true);
+});
+
 test("of the held channels the last message waits for the first listener", async () => {
   const { page } = await open();
   page.send("held", 1);

@@ -275,8 +275,17 @@ export class ChromiumPage implements Page {
       const origin = this.contexts.get(executionContextId);
       if (origin !== undefined) this.link.receive(payload, executionContextId, origin === ownOrigin);
     });
-    target.on("Page.frameStartedLoading", ({ frameId }) => {
-      if (frameId === mainFrame && !this.isCrashed) this.events.emit("startLoading");
+    target.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
+      if (frameId !== mainFrame || this.isCrashed || /sameDocument/i.test(navigationType)) return;
+      this.state = "starting";
+      this.events.emit("startLoading");
+    });
+    target.on("Page.frameStoppedLoading", ({ frameId }) => {
+      // Some addresses bring a file instead of a page. What the shell loads has an outcome of its own.
+      if (frameId === mainFrame && this.state === "starting" && !this.settle) this.fail("no page came");
+    });
+    target.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId === mainFrame) this.address = url;
     });
     target.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId === undefined) this.navigated(frame);
@@ -314,13 +323,13 @@ export class ChromiumPage implements Page {
     this.events.emit("destroyed");
   }
 
-  private navigated({ url, unreachableUrl }: Protocol.Page.Frame): void {
+  private navigated({ url, urlFragment = "", unreachableUrl }: Protocol.Page.Frame): void {
     if (this.isCrashed || url === "about:blank") return;
     this.isOwnLoad = false;
     if (unreachableUrl !== undefined) return this.fail(`can't reach ${unreachableUrl}`);
     this.state = "loading";
-    this.address = url;
-    this.events.emit("navigated", url);
+    this.address = url + urlFragment;
+    this.events.emit("navigated", this.address);
   }
 
   private domReady(target: Target): void {

@@ -194,7 +194,7 @@ const keepWindow = (value: unknown): Kept | undefined =>
 const windowFacts = (window: DesktopWindow): WindowFacts => ({
   isMaximized: window.isMaximized(),
   isFullScreen: window.isFullScreen(),
-  isVisible: window.isVisible(),
+  isVisible: window.isVisible() && !window.isMinimized(),
   isFocused: window.isFocused(),
   canResize: window.canResize(),
 });

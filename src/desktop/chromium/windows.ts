@@ -85,6 +85,8 @@ export class ChromiumWindows {
     const { opener, facts } = this.parts;
     const { partition, startScript, frame = false } = options;
     const [page, ownScript] = await Promise.all([opener.open(partition), startScript ? readFile(startScript, "utf8") : ""]);
+    if (options.background)
+      void page.target.send("Emulation.setDefaultBackgroundColorOverride", { color: rgba(options.background) });
     const start: PageStart = { facts: { ...facts, pageId: id }, ownOrigin, key, isFrameless: !frame };
     await page.target.send("Page.addScriptToEvaluateOnNewDocument", { source: this.script(start, ownScript) });
     return page;
@@ -94,4 +96,10 @@ export class ChromiumWindows {
     const behind = ownScript && `if (pageStart.desktop) ((desktop) => {\n${ownScript}\n})(pageStart.desktop);`;
     return `((pageStart) => {\n${this.bridge}\n${behind}\n})(${JSON.stringify(start)})`;
   }
+}
+
+/** "#F2F3F5" as the browser wants it. */
+function rgba(colour: string): { r: number; g: number; b: number } {
+  const value = Number.parseInt(colour.slice(1), 16);
+  return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 };
 }

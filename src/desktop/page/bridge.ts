@@ -6,6 +6,7 @@ import { reportTitle } from "@/desktop/page/pageTitle";
 import { PublishedGlobals } from "@/desktop/page/publishedGlobals";
 import { ShellLink } from "@/desktop/page/shellLink";
 import { connectView } from "@/desktop/page/viewFrame";
+import { announceVisibility } from "@/desktop/page/visibility";
 import { drawFrame } from "@/desktop/page/windowFrame";
 
 /** Runs in every frame before its first script. What only the shell knows stands in front; frames of web views have none. */
@@ -28,9 +29,12 @@ if (pageStart && toShell && self === top) connect(pageStart, toShell);
 if (toView && parent === top) connectView(toView);
 
 function connect(start: PageStart, write: (text: string) => void): void {
-  let ownWindow: WindowFacts = { isMaximized: false, isFullScreen: false, isVisible: false, isFocused: false, canResize: false };
+  let ownWindow: WindowFacts = { isMaximized: false, isFullScreen: false, isVisible: true, isFocused: false, canResize: false };
   const link = new ShellLink(start, write, (message) => {
-    if (message.kind === "ownWindow") ownWindow = message.state;
+    if (message.kind === "ownWindow") {
+      ownWindow = message.state;
+      tellVisibility();
+    }
     if (message.kind === "published") globals.put(message.entry);
   });
   const globals = new PublishedGlobals(link);
@@ -53,6 +57,7 @@ function connect(start: PageStart, write: (text: string) => void): void {
     Object.defineProperty(window, "desktop", { value: desktop, enumerable: true });
   }
 
+  const tellVisibility = announceVisibility(() => ownWindow.isVisible);
   askBeforeClosing();
   askForNewWindows((url) => link.post({ kind: "open", url }));
   reportTitle((title) => link.post({ kind: "title", title }));
