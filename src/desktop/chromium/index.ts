@@ -3,6 +3,7 @@ import { hostname, release } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { Cleanup } from "@/common/cleanup";
+import type { PageFacts } from "@/common/contract/pageBridge";
 import { Registry } from "@/common/registry";
 import { platformBranch } from "@/common/platformBranch";
 import { ownOrigin } from "@/desktop/chromium/ownPages";
@@ -105,10 +106,12 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     release: () => profileLock.release(),
   };
   const cleanup = new Cleanup();
+  let isEnding = false;
   const host = {
     closeWindows: async (): Promise<void> => windows.list.closeAll(),
     forceLightTheme(): void {}, // every page has light colours from its start
     async end(): Promise<void> {
+      isEnding = true;
       cleanup.run();
       opener.close();
       await sessions.close();
@@ -129,18 +132,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
       press: (keys) => menus.press(keys) || hotkeys.press(keys),
       reportFault,
     },
-    facts: {
-      processId: process.pid,
-      platform: process.platform,
-      release: release(),
-      hostName: hostname(),
-      platformBranch: platformBranch(),
-      locale: app.locale(),
-      appName: app.name,
-      version: app.version,
-      versionCode: options.versionCode,
-      paths: options.app.paths,
-    },
+    facts: pageFacts(options),
     download: (partition, url) => sessions.named(partition ?? defaultPartition).download(url),
     webViewIn: (partition, opened) => sessions.named(partition ?? defaultPartition).webViewIn(opened),
     watch: (page) => crash.watch(page),
@@ -158,6 +150,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
       await sessions.process();
       cleanup.add(power.watch()); // only now: the start has better things to do
     } catch (error) {
+      if (isEnding) return; // the user was quicker
       reportFault(error);
       app.exit(1);
     }
@@ -205,6 +198,19 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     },
   };
 }
+
+const pageFacts = ({ app, versionCode }: DesktopOptions): Omit<PageFacts, "pageId"> => ({
+  processId: process.pid,
+  platform: process.platform,
+  release: release(),
+  hostName: hostname(),
+  platformBranch: platformBranch(),
+  locale: app.locale,
+  appName: app.name,
+  version: app.version,
+  versionCode,
+  paths: app.paths,
+});
 
 /** Loaded only where there is a display: a headless start does not wait for it. */
 async function connectDisplay(name: string): Promise<[XDisplay, XSelection]> {

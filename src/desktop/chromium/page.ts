@@ -8,7 +8,6 @@ import { ownOrigin } from "@/desktop/chromium/ownPages";
 import { PageLink, type PageServices } from "@/desktop/chromium/pageLink";
 import type { OpenedPage } from "@/desktop/chromium/pageOpener";
 import type { DesktopWindow } from "@/desktop/desktopWindow";
-import type { PublishedEntry } from "@/desktop/desktopPublished";
 import type { Page, PageEvents, Rect, WebView } from "@/desktop/types";
 
 /** Sent to every page before it runs. `toShell` is a page's only way to us. */
@@ -32,7 +31,7 @@ const untilBody = `document.body ? 0 : new Promise((resolve) => new MutationObse
 /** The document in a window, from before the window exists until after it has gone. */
 export class ChromiumPage implements Page {
   window!: DesktopWindow;
-  private readonly link: PageLink;
+  readonly link: PageLink;
   private readonly events = new Events<PageEvents>();
   /** The top frame's script contexts with their origins: they tell who speaks. */
   private readonly contexts = new Map<number, string>();
@@ -96,6 +95,7 @@ export class ChromiumPage implements Page {
 
   async run<T>(code: string): Promise<T> {
     const { target } = await this.opened;
+    if (this.isCrashed) throw new Error("the page has crashed"); // it would never answer
     if (this.state === "starting") await this.documentBegun();
     if (this.state === "loading") await target.run(untilBody);
     return target.run<T>(code);
@@ -178,22 +178,9 @@ export class ChromiumPage implements Page {
     return paths;
   }
 
-  /** For the window: what the page reads of it has changed. */
-  tellWindow(): void {
-    this.link.tellWindow();
-  }
-
-  /** For the window: a part of what own pages read has changed. */
-  tellPublished(entry: PublishedEntry): void {
-    this.link.tellPublished(entry);
-  }
-
-  answer(text: string): Promise<string> {
-    return this.link.answer(text);
-  }
-
   /** For the page's link: a text for the bridge of that document, and of no other that may have come meanwhile. */
   write(text: string, contextId: number): void {
+    if (this.isCrashed) return;
     const silence = setTimeout(() => this.window.emit("unresponsive"), silenceLimitMs);
     void this.command((target) =>
       target.send("Runtime.evaluate", { expression: `fromShell(${JSON.stringify(text)})`, contextId }),
@@ -296,8 +283,9 @@ export class ChromiumPage implements Page {
       if (name === "firstPaint" && frameId === mainFrame) this.painted();
     });
     target.on("Page.javascriptDialogOpening", ({ type }) => {
-      const accept = type !== "beforeunload" || this.isOwnLoad || !this.refusesClose();
-      void this.command(() => target.send("Page.handleJavaScriptDialog", { accept }));
+      if (type !== "beforeunload") return; // the browser shows those to the user
+      void this.command(() => target.send("Page.handleJavaScriptDialog", { accept: this.isOwnLoad }));
+      if (!this.isOwnLoad) this.window.close(); // the user wants it: the shell decides, and closes it itself
     });
     target.on("Inspector.targetCrashed", () => {
       this.isCrashed = true;
@@ -309,12 +297,6 @@ export class ChromiumPage implements Page {
       this.gone();
       if (isLost) this.events.emit("crashed"); // with its window
     });
-  }
-
-  /** The user closes the window; the shell may want to keep it. */
-  private refusesClose(): boolean {
-    this.window.close();
-    return !this.window.isDestroyed();
   }
 
   private gone(): void {

@@ -39,7 +39,7 @@ export class ChromiumWindows {
 
   constructor(private readonly parts: WindowParts) {
     this.list = new DesktopWindows((id, options) => this.build(id, options), parts.workArea);
-    this.list.on("changed", (window) => (window.page as ChromiumPage).tellWindow());
+    this.list.on("changed", (window) => (window.page as ChromiumPage).link.tellWindow());
     parts.display?.on("active", (xWindow) => {
       const surface = [...this.surfaces].find((candidate) => candidate.is(xWindow));
       this.list.focusOn(surface?.window);
@@ -53,7 +53,7 @@ export class ChromiumWindows {
       : [];
 
   tellPublished(entry: PublishedEntry): void {
-    for (const page of this.pages.values()) page.tellPublished(entry);
+    for (const page of this.pages.values()) page.link.tellPublished(entry);
   }
 
   /** The answer to a page that blocks. The first line is the key that the page was given. */
@@ -61,7 +61,7 @@ export class ChromiumWindows {
     const end = body.indexOf("\n");
     const page = this.pages.get(body.slice(0, end));
     if (!page) throw new Error("an unknown page asks");
-    return page.answer(body.slice(end + 1));
+    return page.link.answer(body.slice(end + 1));
   }
 
   private build(id: number, options: WindowOptions): { page: ChromiumPage; surface: Surface } {
