@@ -56,7 +56,7 @@ export class ChromiumPage implements Page {
     opened.then(
       (page) => this.follow(page),
       (error: unknown) => {
-        services.reportFault(error);
+        if (!this.window.isDestroyed()) services.reportFault(error);
         this.gone();
       },
     );

@@ -45,7 +45,7 @@ export class ShellLink {
 
   post(message: Sent): void {
     const { document } = this;
-    this.write(toText({ ...message, document, number: ++this.number }, (value) => this.keep(value)));
+    this.write(this.textOf({ ...message, document, number: ++this.number }, message.kind === "ask" ? message.target : undefined));
   }
 
   ask(target: Target): Promise<unknown> {
@@ -65,7 +65,7 @@ export class ShellLink {
     const call: BlockingCall = { document: this.document, number: this.number, ...(target && { target }) };
     const request = new XMLHttpRequest();
     request.open("POST", "/_sync", false);
-    request.send(`${this.start.key}\n${toText(call, (value) => this.keep(value))}`);
+    request.send(`${this.start.key}\n${this.textOf(call, target)}`);
     if (request.status !== 200) throw new Error(`the shell answered with status ${request.status}`);
     const answer = this.read(request.responseText) as BlockingAnswer;
     if ("error" in answer) throw fromErrorRecord(answer.error);
@@ -119,6 +119,11 @@ export class ShellLink {
 
   private read(text: string): unknown {
     return fromText(text, ({ kind, id }) => (kind === "window" ? this.windowOf(id) : undefined));
+  }
+
+  /** Only calls can pass functions; on channels they are left out like everything else that JSON lacks. */
+  private textOf(value: unknown, target: Target | undefined): string {
+    return toText(value, target && !("channel" in target) ? (part) => this.keep(part) : undefined);
   }
 
   /** The same function goes out under the same number, so that the shell can tell which one to take off. */

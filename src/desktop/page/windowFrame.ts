@@ -33,12 +33,11 @@ export function drawFrame(state: () => WindowFacts, actions: FrameActions): void
   let shownEdge: string | undefined;
   let isHeld = false;
 
-  const gripAt = (event: MouseEvent): Grip | undefined => {
-    const edge = state().canResize ? edgeAt(event.clientX, event.clientY, innerWidth, innerHeight) : undefined;
-    return edge ?? (isTitleBar(event.target) ? "title" : undefined);
-  };
+  const edgeUnder = (event: MouseEvent): Grip | undefined =>
+    state().canResize ? edgeAt(event.clientX, event.clientY, innerWidth, innerHeight) : undefined;
+  const gripUnder = (event: MouseEvent): Grip | undefined => edgeUnder(event) ?? (isTitleBar(event.target) ? "title" : undefined);
   const showCursor = (event: MouseEvent): void => {
-    const edge = state().canResize ? edgeAt(event.clientX, event.clientY, innerWidth, innerHeight) : undefined;
+    const edge = edgeUnder(event);
     if (edge === shownEdge) return;
     shownEdge = edge;
     cursor.replaceSync(edge ? `* { cursor: ${edge}-resize !important }` : "");
@@ -47,7 +46,7 @@ export function drawFrame(state: () => WindowFacts, actions: FrameActions): void
   addEventListener(
     "mousedown",
     (event) => {
-      const grip = event.button === 0 ? gripAt(event) : undefined;
+      const grip = event.button === 0 ? gripUnder(event) : undefined;
       if (!grip) return;
       event.preventDefault(); // no text is marked on the way
       if (grip !== "title") event.stopPropagation();
@@ -62,6 +61,6 @@ export function drawFrame(state: () => WindowFacts, actions: FrameActions): void
   });
   addEventListener("mouseup", () => (isHeld = false));
   addEventListener("dblclick", (event) => {
-    if (gripAt(event) === "title") actions.toggleMaximized();
+    if (gripUnder(event) === "title") actions.toggleMaximized();
   });
 }
