@@ -4,6 +4,7 @@ import { alias } from "./vite.alias.ts";
 
 /** The script that the desktop layer places before every page's own: one text, read by the shell at its start. */
 export default defineConfig({
+  logLevel: "warn",
   resolve: { alias },
   publicDir: false,
   build: {

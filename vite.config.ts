@@ -14,6 +14,7 @@ const pageFiles = readdirSync(pages)
 export default defineConfig({
   root: "src/renderer",
   publicDir: "static",
+  logLevel: "warn",
   resolve: { alias },
   plugins: [vue()],
   build: {

@@ -6,6 +6,7 @@ const entry = (path: string): string => fileURLToPath(new URL(path, import.meta.
 
 /** Every program that Node starts by file name lies in one folder, so that `entryFile` finds it. */
 export default defineConfig({
+  logLevel: "warn",
   resolve: { alias },
   build: {
     ssr: true,
