@@ -48,13 +48,13 @@ async function open(options = {}, url = testPage): Promise<AppWindow> {
 /** The page as the browser's debugger sees it: what a user does comes from there. */
 const targetOf = async ({ page }: AppWindow): Promise<Target> => (await (page as ChromiumPage).opened).target;
 
-const reloaded = (window: AppWindow): Promise<void> =>
+const reloaded = (window: AppWindow, reload = (): void => window.page.reload()): Promise<void> =>
   new Promise((resolve) => {
     const undo = window.page.on("finishLoad", () => {
       undo();
       resolve();
     });
-    window.page.reload();
+    reload();
   });
 
 test("published values are there before a page's first script, and new ones before any later message", async () => {
@@ -170,6 +170,7 @@ test("the user's close can be refused; what the page does by itself passes", asy
   await window.page.run("void (location.search = '?again')");
   await vi.waitFor(() => expect(window.page.url()).toContain("again"));
   await reloaded(window);
+  await reloaded(window, () => void target.send("Page.reload")); // a debugger's
   expect(asked).toHaveBeenCalledTimes(2);
   undo();
   target.send("Page.close").catch(() => {});

@@ -38,7 +38,6 @@ export class ChromiumPage implements Page {
   private state: "idle" | "starting" | "loading" = "idle";
   private settle: { resolve(): void; reject(error: Error): void } | undefined;
   private address = "";
-  private isOwnLoad = false;
   private isCrashed = false;
   private hasPainted = false;
   private devToolsId: string | undefined;
@@ -234,7 +233,6 @@ export class ChromiumPage implements Page {
     finished.catch(() => {}); // `failLoad` tells it too: not everyone waits
     const { settle } = this;
     this.state = "starting";
-    this.isOwnLoad = true;
     this.opened
       .then(({ target }) => command(target))
       .catch((error: Error) => {
@@ -284,8 +282,9 @@ export class ChromiumPage implements Page {
     });
     target.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type !== "beforeunload") return; // the browser shows those to the user
-      void this.command(() => target.send("Page.handleJavaScriptDialog", { accept: this.isOwnLoad }));
-      if (!this.isOwnLoad) this.window.close(); // the user wants it: the shell decides, and closes it itself
+      const isLeaving = this.state === "starting"; // for another page; what the page itself starts is not even asked
+      void this.command(() => target.send("Page.handleJavaScriptDialog", { accept: isLeaving }));
+      if (!isLeaving) this.window.close(); // the user wants it: the shell decides, and closes it itself
     });
     target.on("Inspector.targetCrashed", () => {
       this.isCrashed = true;
@@ -307,7 +306,6 @@ export class ChromiumPage implements Page {
 
   private navigated({ url, urlFragment = "", unreachableUrl }: Protocol.Page.Frame): void {
     if (this.isCrashed || url === "about:blank") return;
-    this.isOwnLoad = false;
     if (unreachableUrl !== undefined) return this.fail(`can't reach ${unreachableUrl}`);
     this.state = "loading";
     this.address = url + urlFragment;
@@ -335,7 +333,6 @@ export class ChromiumPage implements Page {
   private fail(reason: string): void {
     if (this.state === "idle") return;
     this.state = "idle";
-    this.isOwnLoad = false;
     this.settle?.reject(new Error(reason));
     this.settle = undefined;
     this.events.emit("failLoad", reason);
