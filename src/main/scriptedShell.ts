@@ -96,7 +96,7 @@ export class ScriptedHalyx implements HalyxTransport {
 
   constructor(readonly answers: Record<string, unknown>) {}
 
-  send(name: string, record: LinkRecord): void {
+  async send(name: string, record: LinkRecord): Promise<void> {
     this.received.push({ name, record });
     if (name in this.answers) setImmediate(() => this.say(`${name}-${String(record["ac_id"])}`, this.answers[name]));
   }

@@ -19,14 +19,14 @@ export type PageState = SharedState & { folder: FolderState };
  */
 export function createPageStore(bridge: Pick<PageBridge, "on" | "send">, readSnapshot: () => string): Store<PageState> {
   const store = createStore<PageState>({ modules: { ...sharedModules, folder } });
-  const { state: snapshot } = JSON.parse(readSnapshot()) as { state?: never };
-  if (snapshot) store.replaceState(mergeSnapshot(store.state as never, snapshot) as never);
-
   const applyHere = store.commit;
   bridge.on(storeChannel.mutationToPages, (_event, { type, payload }: StoreMessage) => {
     if (sharedMutations.has(type)) applyHere(type, payload);
   });
+  // Joined first, read after: a change that falls between the two is not missed.
   bridge.send(storeChannel.connect);
+  const { state: snapshot } = JSON.parse(readSnapshot()) as { state?: never };
+  if (snapshot) store.replaceState(mergeSnapshot(store.state as never, snapshot) as never);
 
   store.commit = (type: string | { type: string }, payload?: unknown) => {
     const change = typeof type === "string" ? { type, payload } : { type: type.type, payload: type };

@@ -12,8 +12,8 @@ type Listener = (record: never) => void;
 
 /** Carries named records between the shell and Halyx. */
 export interface HalyxTransport {
-  /** Lost while Halyx does not run: whoever needs an answer sets a time limit. */
-  send(name: string, record: LinkRecord): void;
+  /** Fails while Halyx does not run. A message that has left may still be lost: who needs an answer sets a time limit. */
+  send(name: string, record: LinkRecord): Promise<void>;
   on<R>(name: string, listener: (record: R) => void): Undo;
   /** Only the keys of a running Halyx open what it has enciphered. */
   keys(): LinkKeys;
@@ -35,10 +35,14 @@ export class HalyxSocket implements HalyxTransport {
     this.connect();
   }
 
-  send(name: string, record: LinkRecord): void {
+  async send(name: string, record: LinkRecord): Promise<void> {
     const message: LinkMessage =
       record["is_encrypted"] === 0 ? { name, record } : { name, cipher: encryptText(JSON.stringify(record), this.keys().link) };
-    this.connect()?.write(`${JSON.stringify(message)}\n`);
+    const socket = this.connect();
+    if (!socket) throw new Error("Halyx does not run");
+    await new Promise<void>((resolve, reject) => {
+      socket.write(`${JSON.stringify(message)}\n`, (error) => (error ? reject(error) : resolve()));
+    });
   }
 
   on<R>(name: string, listener: (record: R) => void): Undo {

@@ -32,6 +32,8 @@ export type ConnectionFacts = {
 const languages: ReadonlyArray<Language | undefined> = [undefined, "zh-CN", "zh-TW", "en"];
 const proxyTypes: ReadonlyArray<ProxySetting["type"]> = ["", "http", "socks", "socks"];
 const serverConfigLifeMs = 3_000;
+/** No answer comes to what was never sent: Halyx gets a moment to start, and the member no long wait. */
+const unsentPauseMs = 300;
 
 /** Asks Halyx, the host messenger, whose sign-in, proxy, server address and language the program follows. */
 export class AppConnectionManager implements ShellModule<"appConnectionManager"> {
@@ -69,11 +71,11 @@ export class AppConnectionManager implements ShellModule<"appConnectionManager">
       const send = (): void => {
         sends++;
         if (timeout > 0) timer = setTimeout(expire, timeout);
-        try {
-          this.transport.send(name, record);
-        } catch (error) {
-          this.log.error(`${name} could not be sent`, error); // as if it were lost: the next send may succeed
-        }
+        this.transport.send(name, record).catch((error: unknown) => {
+          this.log.error(`${name} could not be sent`, error);
+          clearTimeout(timer);
+          timer = setTimeout(expire, unsentPauseMs);
+        });
       };
       const expire = (): void => {
         if (sends < retryNum) return send();
