@@ -33,7 +33,7 @@ describe("the first sign-in", () => {
       "CorpManager.setCorpIdIntoCookie",
       "CorpManager.getCorpList",
     ]);
-    expect(shell.pages()).toEqual(["index.html?sid=sid-1"]);
+    expect(shell.pages()).toEqual(["index.html"]);
     expect(shell.desktop.windows.all()[0]?.isVisible()).toBe(true);
   });
 
@@ -65,7 +65,7 @@ describe("the first sign-in", () => {
 test("with a stored session the main window does not wait for the service", async () => {
   const shell = await start({ stored, beforeReady: () => new Promise(() => {}) });
   await shell.started;
-  expect(shell.pages()).toEqual(["index.html?sid=sid-0"]);
+  expect(shell.pages()).toEqual(["index.html"]);
 });
 
 test("a session that the service refuses is replaced: its window closes and the sign-in begins anew", async () => {
@@ -79,7 +79,7 @@ test("a session that the service refuses is replaced: its window closes and the 
   });
   const shellStarted = shell.started;
   await shell.started;
-  await vi.waitFor(() => expect(shell.pages()).toEqual(["index.html?sid=sid-1"]));
+  await vi.waitFor(() => expect(shell.pages()).toEqual(["index.html"]));
 });
 
 test("after a sign-out the reason is shown, and nobody is signed in again at once", async () => {
@@ -153,8 +153,8 @@ test("when the service dies it is started again at a port of its own, and pages 
 
 describe("Halyx has signed a member in", () => {
   const cases = [
-    { name: "the same one", reply: { ret: 0, data: { vid: "22" } }, calls: 0, page: "index.html?sid=sid-0" },
-    { name: "another one", reply: { ret: 0, data: { vid: "23" } }, calls: 1, page: "index.html?sid=sid-0" },
+    { name: "the same one", reply: { ret: 0, data: { vid: "22" } }, calls: 0, page: "index.html" },
+    { name: "another one", reply: { ret: 0, data: { vid: "23" } }, calls: 1, page: "index.html" },
     { name: "one without a drive", reply: { ret: -2 }, calls: 0, page: "login.html?from=loginOpenDisk" },
   ];
   test.each(cases)("$name", async ({ reply, calls, page }) => {

@@ -76,7 +76,7 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
     isStandalone: () => mode.checkIsStandalongLogin(),
     ownLanguage: () => settings.getLanguage(),
   });
-  const driveWindows = new NimbraWindowController({ desktop, session: account, preference, events, isAutoRun });
+  const driveWindows = new NimbraWindowController({ desktop, preference, events, isAutoRun });
   const loginWindow = new LoginWindowController({
     desktop,
     account,

@@ -10,7 +10,6 @@ const saveDelayMs = 500;
 
 export type NimbraWindowOptions = {
   readonly desktop: Desktop;
-  readonly session: { readonly vlSid: string };
   readonly preference: Preference;
   readonly events: EventCenter;
   /** Started by the system at login: the main window waits, hidden, until somebody asks for it. */
@@ -22,7 +21,7 @@ export class NimbraWindowController extends BaseWindowController implements Shel
   private saveTimer: NodeJS.Timeout | undefined;
 
   constructor(private readonly options: NimbraWindowOptions) {
-    super(faceId.drive, options.desktop, options.session);
+    super(faceId.drive, options.desktop);
   }
 
   getInstanceMainWindow(): AppWindow | undefined {
@@ -34,17 +33,13 @@ export class NimbraWindowController extends BaseWindowController implements Shel
     const known = this.getInstanceMainWindow();
     if (known) return this.showOnTop(known);
     const request = { id: mainId, width: 1080, height: 720, minWidth: 880, minHeight: 580, title: "Nimbra", ...bounds };
-    const window = this.openWindow(
-      "index.html",
-      { ...request, needSidParam: true },
-      {
-        handleReadyShow: () => {
-          if (!this.options.isAutoRun()) this.showOnTop(window);
-        },
-        handleShow: () => this.options.events.emit("main_window_shown"),
-        handleClosed: () => this.options.events.emit("main_window_close"),
+    const window = this.openWindow("index.html", request, {
+      handleReadyShow: () => {
+        if (!this.options.isAutoRun()) this.showOnTop(window);
       },
-    );
+      handleShow: () => this.options.events.emit("main_window_shown"),
+      handleClosed: () => this.options.events.emit("main_window_close"),
+    });
     this.setWindowForceHide(mainId, true);
     for (const event of ["resize", "move"] as const) window.on(event, () => this.saveBoundsSoon(window));
     this.options.events.emit("main_window_open");

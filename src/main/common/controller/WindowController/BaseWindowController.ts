@@ -15,8 +15,6 @@ export type WindowRequest = WindowOptions & {
   /** The business id: one live window each. */
   readonly id: string;
   readonly query?: Readonly<Record<string, string>>;
-  /** The page's address carries the session id. */
-  readonly needSidParam?: boolean;
 };
 
 /** What a page hears about its own window. */
@@ -41,19 +39,20 @@ export class BaseWindowController {
   constructor(
     readonly appId: string,
     protected readonly desktop: Desktop,
-    private readonly session: { readonly vlSid: string },
   ) {}
 
-  /** The address of a page of ours. Values of the query are written as they are: callers encode what may hold "&" or "#". */
-  getNavigateUrl(page: string, { query = {}, needSidParam = false }: Pick<WindowRequest, "query" | "needSidParam"> = {}): string {
+  /**
+   * The address of a page of ours. Values of the query are written as they are: callers encode what may hold "&" or "#".
+   * Nothing secret belongs there, since the browser keeps a history of addresses.
+   */
+  getNavigateUrl(page: string, query: WindowRequest["query"] = {}): string {
     const parts = Object.entries(query).map(([key, value]) => `${key}=${value}`);
-    if (needSidParam && this.session.vlSid) parts.unshift(`sid=${this.session.vlSid}`);
     return `${ownOrigin}/${page}${parts.length > 0 ? `?${parts.join("&")}` : ""}`;
   }
 
   /** Answers the window at once, hidden; its page loads after the caller's turn has begun to listen. */
   openWindow(page: string, request: WindowRequest, hooks: WindowHooks = {}): AppWindow {
-    const { id, query, needSidParam, ...options } = request;
+    const { id, query, ...options } = request;
     const window = this.desktop.windows.create({
       frame: false,
       background: "#F2F3F5",
@@ -75,12 +74,12 @@ export class BaseWindowController {
     if (hooks.handleReadyShow) window.on("readyToShow", hooks.handleReadyShow);
     for (const [event, channel] of Object.entries(windowMessages) as Array<[keyof typeof windowMessages, string]>)
       window.on(event, () => window.page.send(channel));
-    this.loadPage(window, page, { query, needSidParam });
+    this.loadPage(window, page, query);
     return window;
   }
 
-  protected loadPage(window: AppWindow, page: string, address: Pick<WindowRequest, "query" | "needSidParam">): void {
-    window.page.load(this.getNavigateUrl(page, address)).catch((error: unknown) => this.log.error(`${page} did not load`, error));
+  protected loadPage(window: AppWindow, page: string, query: WindowRequest["query"]): void {
+    window.page.load(this.getNavigateUrl(page, query)).catch((error: unknown) => this.log.error(`${page} did not load`, error));
   }
 
   getWindowByBizId(id: string): AppWindow | undefined {

@@ -45,7 +45,7 @@ export class LoginWindowController extends BaseWindowController implements Shell
   private attempt: Promise<void> | undefined;
 
   constructor(private readonly options: LoginWindowOptions) {
-    super(faceId.drive, options.desktop, options.account);
+    super(faceId.drive, options.desktop);
   }
 
   /**
@@ -136,7 +136,7 @@ export class LoginWindowController extends BaseWindowController implements Shell
     const query: Record<string, string> = scene ? { from: scene } : {};
     const known = this.getInstanceLoginWindow();
     if (known) {
-      this.loadPage(known, "login.html", { query });
+      this.loadPage(known, "login.html", query);
       this.focusLoginWindow();
       return;
     }
