@@ -8,9 +8,14 @@ import type { ChromiumPage } from "@/desktop/chromium/page";
 import { TestDesktop, testPage } from "@/desktop/chromium/testDesktop";
 import type { AppWindow } from "@/desktop/types";
 
+/** Other tests share the machine: what takes milliseconds alone may take a second here. */
+const eventually = (check: () => void | Promise<void>): Promise<void> => vi.waitFor(check, { timeout: 10_000, interval: 20 });
+
 const html = `<!doctype html><title>test</title>
   <script>window.atStart = [desktop.getGlobal("token"), desktop.getGlobal("readCount")(), typeof toShell]</script>
   <body><a href="/other.html" target="_blank">other</a></body>`;
+
+vi.setConfig({ testTimeout: 20_000, hookTimeout: 30_000 });
 
 let fixture: TestDesktop;
 let outside: Server;
@@ -63,7 +68,7 @@ test("published values are there before a page's first script, and new ones befo
   await page.run('void desktop.on("changed", () => (window.seen = desktop.getGlobal("token")))');
   fixture.desktop.published.set("token", 42);
   page.send("changed");
-  await vi.waitFor(async () => expect(await page.run("window.seen")).toBe(42));
+  await eventually(async () => expect(await page.run("window.seen")).toBe(42));
 });
 
 test("a blocking call finds the page's earlier messages handled", async () => {
@@ -109,7 +114,7 @@ test("pages reach the listed members of an object, their errors, bytes, function
   expect(seen).toEqual([Object.keys(members), "undefined x one", [0, 200], ["refused", -3], window.id]);
   expect(listeners.size).toBe(1); // the same function arrived as the same one
   for (const listener of listeners) listener("hello");
-  await vi.waitFor(async () => expect(await window.page.run("heard")).toBe("hello"));
+  await eventually(async () => expect(await window.page.run("heard")).toBe("hello"));
   await reloaded(window);
   expect(listeners.size).toBe(0); // the document has taken its listener along
 });
@@ -141,7 +146,7 @@ test("a page hears that its window is hidden, and goes on", async () => {
   await window.page.run(`void (window.seen = [document.hidden], document.onvisibilitychange = () => seen.push(document.hidden))`);
   window.show();
   window.hide();
-  await vi.waitFor(async () => expect(await window.page.run("seen")).toEqual([true, false, true]));
+  await eventually(async () => expect(await window.page.run("seen")).toEqual([true, false, true]));
   expect(await window.page.run("new Promise((resolve) => requestAnimationFrame(() => resolve(true)))")).toBe(true);
 });
 
@@ -165,16 +170,16 @@ test("the user's close can be refused; what the page does by itself passes", asy
   const target = await targetOf(window);
   for (const times of [1, 2]) {
     target.send("Page.close").catch(() => {}); // as the user's click does
-    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(times));
+    await eventually(() => expect(asked).toHaveBeenCalledTimes(times));
   }
   await window.page.run("void (location.search = '?again')");
-  await vi.waitFor(() => expect(window.page.url()).toContain("again"));
+  await eventually(() => expect(window.page.url()).toContain("again"));
   await reloaded(window);
   await reloaded(window, () => void target.send("Page.reload")); // a debugger's
   expect(asked).toHaveBeenCalledTimes(2);
   undo();
   target.send("Page.close").catch(() => {});
-  await vi.waitFor(() => expect(window.isDestroyed()).toBe(true));
+  await eventually(() => expect(window.isDestroyed()).toBe(true));
 });
 
 test("new windows are the shell's decision", async () => {
@@ -183,7 +188,7 @@ test("new windows are the shell's decision", async () => {
   window.page.on("newWindow", (url) => asked.push(url));
   const before = fixture.desktop.windows.all().length;
   expect(await window.page.run("[window.open('/one.html'), document.querySelector('a').click()]")).toEqual([null, null]);
-  await vi.waitFor(() => expect(asked.map((url) => new URL(url).pathname)).toEqual(["/one.html", "/other.html"]));
+  await eventually(() => expect(asked.map((url) => new URL(url).pathname)).toEqual(["/one.html", "/other.html"]));
   expect(fixture.desktop.windows.all()).toHaveLength(before);
 });
 
@@ -208,13 +213,13 @@ test("a page that has crashed loads again; when the whole browser is lost, its w
   const crashed = vi.fn();
   window.page.on("crashed", crashed);
   (await targetOf(window)).send("Page.crash").catch(() => {});
-  await vi.waitFor(() => expect(crashed).toHaveBeenCalledTimes(1));
+  await eventually(() => expect(crashed).toHaveBeenCalledTimes(1));
   await window.page.load(testPage);
   expect(await window.page.run("typeof desktop")).toBe("object");
 
   const { process: browser } = await (window.page as ChromiumPage).opened;
   process.kill(browser.pid, "SIGKILL");
-  await vi.waitFor(() => expect(crashed).toHaveBeenCalledTimes(2));
+  await eventually(() => expect(crashed).toHaveBeenCalledTimes(2));
   expect(fixture.desktop.windows.all()).toEqual([]);
   expect(await (await open()).page.run("document.title")).toBe("test");
 });

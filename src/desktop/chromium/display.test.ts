@@ -16,7 +16,11 @@ const html = `<!doctype html><title>test</title><body style="margin: 0; height: 
 
 const number = 100 + (process.pid % 10_000);
 const display = `:${number}`;
+/** Other tests share the machine: what takes milliseconds alone may take a second here. */
+const eventually = (check: () => void | Promise<void>): Promise<void> => vi.waitFor(check, { timeout: 10_000, interval: 20 });
 const programs: ChildProcess[] = [];
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
+
 let fixture: TestDesktop;
 let user: TestUser;
 
@@ -69,14 +73,14 @@ beforeAll(async () => {
   const start = (name: string, ...args: string[]): number =>
     programs.push(spawn(name, args, { stdio: "ignore", env: { ...process.env, DISPLAY: display } }));
   start("Xvfb", display, "-screen", "0", "1200x800x24", "-nolisten", "tcp");
-  await vi.waitFor(() => expect(existsSync(`/tmp/.X11-unix/X${number}`)).toBe(true), 5_000);
+  await eventually(() => expect(existsSync(`/tmp/.X11-unix/X${number}`)).toBe(true));
   const folder = await mkdtemp(join(tmpdir(), "nb-display-"));
   start("openbox", "--startup", `touch ${folder}/ready`);
-  await vi.waitFor(() => expect(existsSync(`${folder}/ready`)).toBe(true), 5_000);
+  await eventually(() => expect(existsSync(`${folder}/ready`)).toBe(true));
   await rm(folder, { recursive: true });
   user = await TestUser.connect();
   fixture = await TestDesktop.start(html, display);
-}, 20_000);
+});
 
 afterAll(async () => {
   await fixture.close();
@@ -92,7 +96,7 @@ async function open(options: Partial<Rect> & { readonly minWidth?: number }): Pr
   const window = fixture.desktop.windows.create(options);
   await window.page.load(testPage);
   window.show();
-  await vi.waitFor(() => expect(window.isFocused()).toBe(true));
+  await eventually(() => expect(window.isFocused()).toBe(true));
   return window;
 }
 
@@ -105,36 +109,36 @@ test("a window without a frame is shown, hidden, minimised and maximised, and he
   for (const name of ["show", "hide", "focus", "blur", "minimize", "restore", "maximize", "unmaximize"] as const)
     window.on(name, () => events.push(name));
   const expectEvents = async (...names: string[]): Promise<void> => {
-    await vi.waitFor(() => expect(events.toSorted()).toEqual(names.toSorted()));
+    await eventually(() => expect(events.toSorted()).toEqual(names.toSorted()));
     events.length = 0;
   };
 
   window.focus();
-  await vi.waitFor(() => expect(window.isFocused()).toBe(true));
+  await eventually(() => expect(window.isFocused()).toBe(true));
   expect(other.isFocused()).toBe(false);
   await expectEvents("focus");
 
   window.maximize();
-  await vi.waitFor(() => expect(window.isMaximized()).toBe(true));
+  await eventually(() => expect(window.isMaximized()).toBe(true));
   // The page fills the screen: no title bar of the window manager's takes room.
-  await vi.waitFor(async () => expect(await window.page.run("[innerWidth, innerHeight]")).toEqual([1200, 800]));
+  await eventually(async () => expect(await window.page.run("[innerWidth, innerHeight]")).toEqual([1200, 800]));
   await expectEvents("maximize");
   window.hide();
-  await vi.waitFor(() => expect(other.isFocused()).toBe(true));
+  await eventually(() => expect(other.isFocused()).toBe(true));
   await expectEvents("blur", "hide");
   window.show();
-  await vi.waitFor(() => expect(window.isFocused()).toBe(true));
+  await eventually(() => expect(window.isFocused()).toBe(true));
   expect(window.isMaximized()).toBe(true);
   await expectEvents("focus", "show");
   window.unmaximize();
-  await vi.waitFor(() => expect(window.bounds()).toEqual(bounds));
+  await eventually(() => expect(window.bounds()).toEqual(bounds));
   await expectEvents("unmaximize");
 
   window.minimize();
-  await vi.waitFor(() => expect(window.isMinimized()).toBe(true));
+  await eventually(() => expect(window.isMinimized()).toBe(true));
   await expectEvents("blur", "minimize");
   window.focus();
-  await vi.waitFor(() => expect(window.isMinimized()).toBe(false));
+  await eventually(() => expect(window.isMinimized()).toBe(false));
   await expectEvents("focus", "restore");
   window.destroy();
   other.destroy();
@@ -143,7 +147,7 @@ test("a window without a frame is shown, hidden, minimised and maximised, and he
 test("the page's title bar moves the window, its edges size it, and browser shortcuts do nothing", async () => {
   const window = await open({ x: 100, y: 100, width: 600, height: 400, minWidth: 500 });
   const expectBounds = (...bounds: number[]): Promise<void> =>
-    vi.waitFor(() => expect(Object.values(window.bounds())).toEqual(bounds));
+    eventually(() => expect(Object.values(window.bounds())).toEqual(bounds));
   await user.drag([400, 120], [450, 170]);
   await expectBounds(150, 150, 600, 400);
   await user.drag([749, 549], [849, 449]);
@@ -168,11 +172,11 @@ test("the page's title bar moves the window, its edges size it, and browser shor
   });
   const [alt, f4] = [64, 70];
   await user.press(alt, f4);
-  await vi.waitFor(() => expect(window.isVisible()).toBe(false));
+  await eventually(() => expect(window.isVisible()).toBe(false));
   expect(window.isDestroyed()).toBe(false);
   refuse();
   window.show();
-  await vi.waitFor(() => expect(window.isFocused()).toBe(true));
+  await eventually(() => expect(window.isFocused()).toBe(true));
   await user.press(alt, f4);
-  await vi.waitFor(() => expect(window.isDestroyed()).toBe(true));
+  await eventually(() => expect(window.isDestroyed()).toBe(true));
 });

@@ -26,6 +26,8 @@ const predefined = { anyType: 0, ATOM: 4, WM_NORMAL_HINTS: 40, WM_SIZE_HINTS: 41
 
 export type WantedStates = { readonly isMaximized: boolean; readonly isFullScreen: boolean; readonly isOnTop: boolean };
 
+const settleMs = 15;
+
 type XEvents = {
   changed: (window: number, state: Omit<WindowState, "isFocused">) => void;
   /** The window that has the focus, whosever it is. */
@@ -184,7 +186,7 @@ export class XDisplay {
       event.name === "ReparentNotify" ? event.parent !== root : event.name === "MapNotify" && !this.hasWindowManager;
     if (isTaken && this.created.delete(event.wid)) void this.claim(event.wid);
     if (event.name === "DestroyNotify") this.created.delete(event.wid);
-    if (event.name === "ConfigureNotify" && event.wid !== root) this.stateChanged(event.wid);
+    if (event.name === "ConfigureNotify" && event.wid !== root) this.afterwards(event.wid, () => this.readState(event.wid));
     if (event.name === "PropertyNotify") this.readProperty(event.wid, event.atom);
   }
 
@@ -201,10 +203,10 @@ export class XDisplay {
 
   private readProperty(window: number, atom: number | undefined): void {
     if (window === this.screen.root) {
-      if (atom === this.atoms._NET_ACTIVE_WINDOW) void this.readActive();
+      if (atom === this.atoms._NET_ACTIVE_WINDOW) this.afterwards(window, () => this.readActive());
       if (atom === this.atoms._NET_WORKAREA) void this.readWorkArea();
       if (atom === this.atoms._NET_SUPPORTING_WM_CHECK) void this.readManager();
-    } else if (atom === this.atoms._NET_WM_STATE) this.stateChanged(window);
+    } else if (atom === this.atoms._NET_WM_STATE) this.afterwards(window, () => this.readState(window));
   }
 
   private async readActive(): Promise<void> {
@@ -221,14 +223,14 @@ export class XDisplay {
     if (x !== undefined && y !== undefined && width && height) this.workAreaPixels = { x, y, width, height };
   }
 
-  /** The window manager changes a window in several steps; only the outcome counts. */
-  private stateChanged(window: number): void {
+  /** The window manager changes things in several steps, the focus by way of nobody; only the outcome counts. */
+  private afterwards(window: number, read: () => Promise<void>): void {
     if (this.changing.has(window)) return;
     this.changing.add(window);
     setTimeout(() => {
       this.changing.delete(window);
-      void this.readState(window);
-    }, 10);
+      void read();
+    }, settleMs);
   }
 
   private async readState(window: number): Promise<void> {
