@@ -1,13 +1,6 @@
 /** `npm run bench [-- GROUP]` prints a line a figure: name, value, aim, and "ok" or "short". */
+import type { Figure } from "./figure";
 import { measureStart } from "./start";
-
-export type Figure = {
-  readonly name: string;
-  readonly value: number;
-  readonly unit: string;
-  /** The most it should be; a figure without one is printed plainly. */
-  readonly most?: number;
-};
 
 /** Each group starts and ends what it measures. */
 const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = { start: measureStart };

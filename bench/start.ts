@@ -7,7 +7,7 @@ import type { Page } from "playwright-core";
 import { startStandins } from "../standins/index";
 import { newProfile, processesOf, startNimbra, type Nimbra } from "../tests/nimbra";
 import { entryFile } from "@/common/entryFile";
-import type { Figure } from "./index";
+import type { Figure } from "./figure";
 
 const rounds = 7;
 const calls = 1_000;

@@ -13,14 +13,7 @@ export type SessionFields = {
 };
 
 /** A member's row in the public store. */
-export type User = {
-  readonly vlUin: string;
-  readonly nimbraUin: string;
-  readonly vlSid: string;
-  readonly vlSkey: string;
-  readonly vlDataTicket: string;
-  readonly vlHxticket: string;
-  readonly vlUinPwd: string;
+export type User = Omit<SessionFields, "corpId" | "vid"> & {
   readonly lastTimeLoginCorpId: string;
   readonly lastTimeLoginVid: string;
   readonly nickname: string;
