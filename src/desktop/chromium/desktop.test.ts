@@ -169,8 +169,11 @@ test("the user's close can be refused; what the page does by itself passes", asy
   const undo = window.on("close", asked);
   const target = await targetOf(window);
   for (const times of [1, 2]) {
+    const answered = new Promise((resolve) => target.once("Page.javascriptDialogClosed", resolve));
     target.send("Page.close").catch(() => {}); // as the user's click does
-    await eventually(() => expect(asked).toHaveBeenCalledTimes(times));
+    await answered;
+    await window.page.run("0"); // the browser overhears a further click until its page goes on
+    expect(asked).toHaveBeenCalledTimes(times);
   }
   await window.page.run("void (location.search = '?again')");
   await eventually(() => expect(window.page.url()).toContain("again"));

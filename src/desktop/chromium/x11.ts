@@ -27,6 +27,7 @@ const predefined = { anyType: 0, ATOM: 4, WM_NORMAL_HINTS: 40, WM_SIZE_HINTS: 41
 export type WantedStates = { readonly isMaximized: boolean; readonly isFullScreen: boolean; readonly isOnTop: boolean };
 
 const settleMs = 15;
+const nobodyMs = 250;
 
 type XEvents = {
   changed: (window: number, state: Omit<WindowState, "isFocused">) => void;
@@ -209,9 +210,11 @@ export class XDisplay {
     } else if (atom === this.atoms._NET_WM_STATE) this.afterwards(window, () => this.readState(window));
   }
 
-  private async readActive(): Promise<void> {
+  private async readActive(isSecondLook = false): Promise<void> {
     const [window = 0] = await this.read(this.screen.root, this.atoms._NET_ACTIVE_WINDOW);
-    this.events.emit("active", window);
+    // Nobody has the focus for a moment while it changes hands, and even when it stays where it is.
+    if (window === 0 && !isSecondLook) setTimeout(() => void this.readActive(true), nobodyMs);
+    else this.events.emit("active", window);
   }
 
   private async readManager(): Promise<void> {
