@@ -1,7 +1,6 @@
 import type { Undo } from "@/common/cleanup";
 
 type Handler = (...args: never[]) => unknown;
-export type EventTable = Record<string, Handler>;
 
 /**
  * An emitter that runs in every process kind. `on` answers its own undo.

@@ -57,7 +57,6 @@ function followLaunch(shell: Shell, onMainWindowShown: () => void): void {
   events.on("NODE_SVR_RESTART", () => broadcast(desktop, "node_svr_restart"));
   events.once("main_window_shown", () => {
     markLaunch("main window shown");
-    desktop.published.set("mainWindowShownTime", Date.now());
     onMainWindowShown();
   });
 }

@@ -1,7 +1,6 @@
 import { shellModuleKinds, type ShellModule, type ShellModules } from "@/common/contract/shellModules";
 import { MsgType } from "@/common/ipc/MsgType";
 import { log, type LogLine } from "@/common/logsink";
-import { broadcast } from "@/main/common/controller/broadcast";
 import { CommonWindowController } from "@/main/common/controller/WindowController/CommonWindowController";
 import type { Shell } from "@/main/shell";
 
@@ -9,19 +8,13 @@ import type { Shell } from "@/main/shell";
 export function publishToPages(shell: Shell, httpIpcToken: number): void {
   const { desktop, driveWindows } = shell;
   const modules: { readonly [Key in keyof ShellModules]: ShellModule<Key> } = {
-    windowManager: driveWindows,
     LoginWindowController: shell.loginWindow,
     CommonWindowController: new CommonWindowController(desktop.windows, [driveWindows]),
     appConnectionManager: shell.halyx,
     loginAccount: shell.account,
-    settingController: shell.settings,
-    CommonController: { getPath: (name) => desktop.app.path(name as never) ?? "" },
-    mainService: { broadcast: (channel, ...args) => broadcast(desktop, channel, ...args) },
   };
   const { published } = desktop;
   published.set("httpIpcToken", httpIpcToken);
-  published.set("launchAfterLoginPage", false);
-  published.set("mainWindowShownTime", 0);
   published.setObject("BaseController", shell.base, { getConfig: "call", getNodeServerState: "call" });
   for (const [key, members] of Object.entries(shellModuleKinds))
     published.setObject(`mainProcessModule.${key}`, modules[key as keyof ShellModules], members);

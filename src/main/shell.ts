@@ -1,5 +1,4 @@
 import type { ServiceConfig } from "@/common/contract/shellModules";
-import { Events } from "@/common/events";
 import { createInvoke } from "@/common/invoke";
 import { postFromNode } from "@/common/invoke/postFromNode";
 import type { Preference } from "@/common/Preference";
@@ -7,7 +6,7 @@ import type { Desktop } from "@/desktop/types";
 import type { HalyxTransport } from "@/main/base/appConnect/HalyxSocket";
 import type { ServiceChild } from "@/main/common/child/ServiceSupervisor";
 import { broadcast } from "@/main/common/controller/broadcast";
-import { LoginController, type LoginEvents } from "@/main/common/controller/LoginController";
+import { LoginController } from "@/main/common/controller/LoginController";
 import { ModeController } from "@/main/common/controller/ModeController";
 import { SettingController } from "@/main/common/controller/SettingController";
 import { LoginWindowController } from "@/main/common/controller/WindowController/LoginWindowController";
@@ -59,7 +58,6 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
   const settings = new SettingController(preference, () => app.locale());
   const account = new LoginController(
     preference,
-    new Events<LoginEvents>(),
     {
       cookieChanged(cookies) {
         published.refresh("mainProcessModule.loginAccount"); // before the message: pages read it when they hear of it
@@ -86,7 +84,6 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
     isStandalone: () => mode.checkIsStandalongLogin(),
     serviceReady: () => base.getNodeServerState(),
     isAutoRun,
-    onSignedIn: (wasAsked) => published.set("launchAfterLoginPage", wasAsked),
   });
   return { desktop, transport, events, base, invoke, isAutoRun, mode, settings, account, halyx, driveWindows, loginWindow };
 }

@@ -1,8 +1,3 @@
-import type { HalyxVidReply } from "@/common/contract/mainService";
-
-/** Place and size of a window on the screen, in pixels; what is missing is chosen by the shell. */
-export type WindowBounds = { readonly x?: number; readonly y?: number; readonly width?: number; readonly height?: number };
-
 export type Language = "zh-CN" | "zh-TW" | "en";
 
 /**
@@ -10,43 +5,20 @@ export type Language = "zh-CN" | "zh-TW" | "en";
  * mirrored values that can be read at once and are fresh before any message about their change.
  */
 export type ShellModules = {
-  readonly windowManager: {
-    readonly openMainWindow: (bounds?: WindowBounds) => Promise<void>;
-    readonly getMainWindowBounds: () => Promise<WindowBounds>;
-  };
   readonly LoginWindowController: {
     readonly openLoginWindow: (options?: { readonly from?: string }) => Promise<string | undefined>;
-    readonly closeLoginWindow: () => Promise<void>;
   };
   readonly CommonWindowController: {
     /** Acts on the focused window of whichever face. */
     readonly invoke: (operation: "closeWindow" | "minWindow" | "maxWindow") => Promise<void>;
   };
   readonly appConnectionManager: {
-    readonly halyx_getVid: (options?: { readonly isNotNeedCode?: boolean; readonly timeout?: number }) => Promise<HalyxVidReply>;
     readonly halyx_getHalyxLangConfig: () => Promise<Language>;
   };
   readonly loginAccount: {
-    readonly vlSid: string;
-    readonly vlSkey: string;
     readonly corpId: string;
     readonly vid: string;
-    readonly isHalyxAppOnline: boolean;
-    readonly emit: (event: "loginIn") => Promise<void>;
     readonly openHalyxApp: () => Promise<void>;
-    readonly getLoginDevice: () => Promise<{ readonly platform: string; readonly hostname: string } | undefined>;
-  };
-  readonly settingController: {
-    readonly getLanguage: () => Promise<Language>;
-    readonly setLanguage: (language: Language | "systemLanguage") => Promise<void>;
-    readonly getAutoLogin: () => Promise<boolean>;
-    readonly setAutoLogin: (on: boolean) => Promise<void>;
-  };
-  readonly CommonController: {
-    readonly getPath: (name: string) => Promise<string>;
-  };
-  readonly mainService: {
-    readonly broadcast: (channel: string, ...args: unknown[]) => Promise<void>;
   };
 };
 
@@ -63,23 +35,10 @@ type Kind<Member> = Member extends (...args: never[]) => Promise<unknown> ? "cal
 export const shellModuleKinds: {
   readonly [K in keyof ShellModules]: { readonly [M in keyof ShellModules[K]]: Kind<ShellModules[K][M]> };
 } = {
-  windowManager: { openMainWindow: "call", getMainWindowBounds: "call" },
-  LoginWindowController: { openLoginWindow: "call", closeLoginWindow: "call" },
+  LoginWindowController: { openLoginWindow: "call" },
   CommonWindowController: { invoke: "call" },
-  appConnectionManager: { halyx_getVid: "call", halyx_getHalyxLangConfig: "call" },
-  loginAccount: {
-    vlSid: "value",
-    vlSkey: "value",
-    corpId: "value",
-    vid: "value",
-    isHalyxAppOnline: "value",
-    emit: "call",
-    openHalyxApp: "call",
-    getLoginDevice: "call",
-  },
-  settingController: { getLanguage: "call", setLanguage: "call", getAutoLogin: "call", setAutoLogin: "call" },
-  CommonController: { getPath: "call" },
-  mainService: { broadcast: "call" },
+  appConnectionManager: { halyx_getHalyxLangConfig: "call" },
+  loginAccount: { corpId: "value", vid: "value", openHalyxApp: "call" },
 };
 
 /** Where the local service listens. The spelling of the last two is the one that its callers look up. */
@@ -101,7 +60,4 @@ export type ShellGlobals = {
     /** Waits until the local service answers. */
     readonly getNodeServerState: () => Promise<void>;
   };
-  readonly launchAfterLoginPage: boolean;
-  /** Milliseconds since the epoch; 0 before the main window was first shown. */
-  readonly mainWindowShownTime: number;
 };

@@ -38,11 +38,6 @@ export function log(level: LevelName, ...parts: readonly string[]): void {
   deliver(level, () => parts);
 }
 
-/** Like `log`, for parts that may be any value. */
-export function logWithCut(level: LevelName, ...values: readonly unknown[]): void {
-  log(level, ...values.map(asText));
-}
-
 /** Writes the lines of one source module. Texts are written whole, every other value as one short text. */
 export class Logger {
   constructor(private readonly category = "") {}

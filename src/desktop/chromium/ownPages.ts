@@ -2,10 +2,10 @@ import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
 import { extname, join, normalize, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { text } from "node:stream/consumers";
+import { closeAtOnce, listenOnLoopback } from "@/desktop/chromium/loopbackServer";
 import type { SessionRequest, SessionResponse } from "@/desktop/types";
 
 /** Chromium leads this name to the port of our server, so that storage and cached files outlive a change of port. */
@@ -73,21 +73,14 @@ export class OwnPages {
     });
   });
 
-  constructor(private readonly options: OwnPagesOptions) {
-    this.server.requestTimeout = 0; // a long upload is no fault
-  }
+  constructor(private readonly options: OwnPagesOptions) {}
 
-  async listen(): Promise<number> {
-    await new Promise<void>((resolve, reject) => {
-      this.server.once("error", reject);
-      this.server.listen(0, "127.0.0.1", resolve);
-    });
-    return (this.server.address() as AddressInfo).port;
+  listen(): Promise<number> {
+    return listenOnLoopback(this.server);
   }
 
   close(): void {
-    this.server.close();
-    this.server.closeAllConnections();
+    closeAtOnce(this.server);
   }
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {

@@ -1,10 +1,11 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo, Socket } from "node:net";
+import type { Socket } from "node:net";
 import { pipeline, type Duplex } from "node:stream";
 import { TLSSocket } from "node:tls";
 import { OwnCertificate } from "@/desktop/chromium/ownCertificate";
 import { bareHost, type Route } from "@/desktop/chromium/route";
+import { closeAtOnce, listenOnLoopback } from "@/desktop/chromium/loopbackServer";
 import type { ServerTrust } from "@/desktop/chromium/serverTrust";
 
 /** Answered by the relay itself: a browser process asks for it to learn its login. */
@@ -43,15 +44,10 @@ export class Relay {
       client.on("error", () => client.destroy());
       this.openTunnel(request, client, head).catch(() => refuse(client, "502 Bad Gateway"));
     });
-    this.server.requestTimeout = 0; // a long upload is no fault
   }
 
-  async listen(): Promise<number> {
-    await new Promise<void>((resolve, reject) => {
-      this.server.once("error", reject);
-      this.server.listen(0, "127.0.0.1", resolve);
-    });
-    return (this.server.address() as AddressInfo).port;
+  listen(): Promise<number> {
+    return listenOnLoopback(this.server);
   }
 
   /** `user` is the session's name at the relay; it must hold no colon. */
@@ -65,8 +61,7 @@ export class Relay {
   }
 
   close(): void {
-    this.server.close();
-    this.server.closeAllConnections();
+    closeAtOnce(this.server);
     for (const route of this.routes.values()) route.close();
   }
 

@@ -6,10 +6,8 @@ export type ShellEvents = {
   NODE_SERVER_READY: () => void;
   /** The local service has gone and is being started again: its port is another one from now on. */
   NODE_SVR_RESTART: () => void;
-  main_window_open: () => void;
   /** It is on the screen; comes again after it was hidden. */
   main_window_shown: () => void;
-  main_window_close: () => void;
 };
 
 export type EventCenter = Events<ShellEvents>;

@@ -1,6 +1,4 @@
-import { hostname } from "node:os";
 import type { SessionFields, User } from "@/common/contract/account";
-import type { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
 import type { Preference } from "@/common/Preference";
 import { sessionCookies } from "@/common/wire/driveService";
@@ -31,8 +29,6 @@ const userFields: Readonly<Record<keyof User, true>> = {
 /** What a sign-in must have brought before it counts. */
 const neededFields = ["vlSid", "vlUin", "nimbraUin", "vlSkey", "corpId", "vid"] as const;
 
-export type LoginEvents = { loginIn: () => void; loginOut: () => void };
-
 /** What the sign-in state tells the windows. */
 export type LoginAnnouncer = {
   /** The session has changed; windows read it anew. */
@@ -52,13 +48,11 @@ export class LoginController implements SessionFields {
   vlHxticket = "";
   corpId = "";
   vid = "";
-  readonly isHalyxAppOnline = true;
   private readonly log = new Logger("main/common/controller/LoginController");
   private appDidLogin = false;
 
   constructor(
     private readonly preference: Preference,
-    private readonly events: Events<LoginEvents>,
     private readonly announcer: LoginAnnouncer,
     private readonly openExternal: (address: string) => Promise<void>,
   ) {}
@@ -97,11 +91,6 @@ export class LoginController implements SessionFields {
     return Object.fromEntries(values.filter(([, value]) => typeof value !== "object")) as Record<string, string>;
   }
 
-  /** Pages report the end of a sign-in. */
-  emit(event: keyof LoginEvents): void {
-    this.events.emit(event);
-  }
-
   /** Starts Halyx or brings it forward. */
   async openHalyxApp(): Promise<void> {
     try {
@@ -109,10 +98,6 @@ export class LoginController implements SessionFields {
     } catch (error) {
       this.log.error("openHalyxApp fail", error);
     }
-  }
-
-  getLoginDevice(): { platform: string; hostname: string } {
-    return { platform: process.platform, hostname: hostname() };
   }
 
   /** Called whenever the session may have become complete. */

@@ -1,4 +1,4 @@
-import type { Language, ShellModule } from "@/common/contract/shellModules";
+import type { Language } from "@/common/contract/shellModules";
 import type { Preference } from "@/common/Preference";
 
 const languages: ReadonlyArray<readonly [Language, readonly string[]]> = [
@@ -8,24 +8,16 @@ const languages: ReadonlyArray<readonly [Language, readonly string[]]> = [
 ];
 
 /** The language and automatic sign-in that the member has chosen. */
-export class SettingController implements ShellModule<"settingController"> {
+export class SettingController {
   constructor(
     private readonly preference: Preference,
     private readonly systemLocale: () => string,
   ) {}
 
-  setLanguage(language: Language | "systemLanguage"): Promise<void> {
-    return this.preference.set("language", language);
-  }
-
   async getLanguage(): Promise<Language> {
     const chosen = await this.preference.get<string>("language");
     const wanted = (!chosen || chosen === "systemLanguage" ? this.systemLocale() : chosen).toLowerCase();
     return languages.find(([, names]) => names.includes(wanted))?.[0] ?? "zh-CN";
-  }
-
-  setAutoLogin(on: boolean): Promise<void> {
-    return this.preference.set("autoLoginEnabled", on);
   }
 
   async getAutoLogin(): Promise<boolean> {

@@ -1,4 +1,3 @@
-import type { ShellModule, WindowBounds } from "@/common/contract/shellModules";
 import type { Preference } from "@/common/Preference";
 import type { AppWindow, Desktop } from "@/desktop/types";
 import { BaseWindowController, faceId } from "@/main/common/controller/WindowController/BaseWindowController";
@@ -7,6 +6,9 @@ import type { EventCenter } from "@/main/lib/shellEvents";
 const mainId = "main";
 const boundsKey = "mainWindowBounds";
 const saveDelayMs = 500;
+
+/** Place and size of a window on the screen, in pixels; what is missing is chosen by the desktop. */
+type WindowBounds = { readonly x?: number; readonly y?: number; readonly width?: number; readonly height?: number };
 
 export type NimbraWindowOptions = {
   readonly desktop: Desktop;
@@ -17,7 +19,7 @@ export type NimbraWindowOptions = {
 };
 
 /** The windows of the drive, first of all its main window. */
-export class NimbraWindowController extends BaseWindowController implements ShellModule<"windowManager"> {
+export class NimbraWindowController extends BaseWindowController {
   private saveTimer: NodeJS.Timeout | undefined;
 
   constructor(private readonly options: NimbraWindowOptions) {
@@ -38,11 +40,9 @@ export class NimbraWindowController extends BaseWindowController implements Shel
         if (!this.options.isAutoRun()) this.showOnTop(window);
       },
       handleShow: () => this.options.events.emit("main_window_shown"),
-      handleClosed: () => this.options.events.emit("main_window_close"),
     });
     this.setWindowForceHide(mainId, true);
     for (const event of ["resize", "move"] as const) window.on(event, () => this.saveBoundsSoon(window));
-    this.options.events.emit("main_window_open");
   }
 
   /** Those of the last run, moved to where the screen still shows them. */

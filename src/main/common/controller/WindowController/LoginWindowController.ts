@@ -37,7 +37,6 @@ export type LoginWindowOptions = {
   /** Waits until the local service answers. */
   readonly serviceReady: () => Promise<void>;
   readonly isAutoRun: () => boolean;
-  readonly onSignedIn: (wasAsked: boolean) => void;
 };
 
 /** Signs the member in as Halyx knows him, and owns the window that is shown when that fails. */
@@ -81,7 +80,6 @@ export class LoginWindowController extends BaseWindowController implements Shell
   async goBackToLoginWindowAfterloginOut(scene: string): Promise<void> {
     await this.attempt; // a sign-in from before the sign-out may not end as the new one
     try {
-      this.options.account.emit("loginOut");
       if (!this.hasInstanceLoginWindow()) this.options.driveWindows.closeAllWindows();
       await this.openLoginWindow(signOutScenes.has(scene) ? { from: scene } : {});
     } catch (error) {
@@ -120,15 +118,12 @@ export class LoginWindowController extends BaseWindowController implements Shell
   }
 
   private async goToMainWindow(corpId: string, vid: string): Promise<void> {
-    const { invoke, account, driveWindows, onSignedIn } = this.options;
+    const { invoke, driveWindows } = this.options;
     await invoke("LoginManager.setLastTimeLoginInfo", corpId, vid);
     await invoke("CorpManager.updateCorpLoginTime", corpId);
     await invoke("CorpManager.setCorpIdIntoCookie", corpId);
     await invoke("CorpManager.getCorpList", false).catch((error: unknown) => this.log.error("getCorpList err:", error));
-    const bounds = await driveWindows.getMainWindowBounds();
-    account.emit("loginIn");
-    onSignedIn(this.hasInstanceLoginWindow());
-    driveWindows.openMainWindow(bounds);
+    driveWindows.openMainWindow(await driveWindows.getMainWindowBounds());
     this.closeLoginWindow();
   }
 
