@@ -52,15 +52,19 @@ class TestUser {
     await sleep(100); // as long as the browser would take to open something
   }
 
-  async drag(from: readonly [number, number], to: readonly [number, number]): Promise<void> {
+  /** Holds the button until `check` passes: the browser may be late to hand the pointer to the window manager. */
+  async drag(from: readonly [number, number], to: readonly [number, number], check: () => void): Promise<void> {
     this.send(6, 0, 0, 0, ...from);
     await sleep(50);
     this.send(4, 1, 0, 0, 0, 0);
-    for (const part of [0.2, 0.6, 1]) {
-      await sleep(30);
-      this.send(6, 0, 0, 0, from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part);
-    }
-    await sleep(50);
+    await eventually(async () => {
+      for (const part of [0.2, 0.6, 1]) {
+        await sleep(30);
+        this.send(6, 0, 0, 0, from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part);
+      }
+      await sleep(50);
+      check();
+    });
     this.send(5, 1, 0, 0, 0, 0);
   }
 
@@ -146,16 +150,15 @@ test("a window without a frame is shown, hidden, minimised and maximised, and he
 
 test("the page's title bar moves the window, its edges size it, and browser shortcuts do nothing", async () => {
   const window = await open({ x: 100, y: 100, width: 600, height: 400, minWidth: 500 });
-  const expectBounds = (...bounds: number[]): Promise<void> =>
-    eventually(() => expect(Object.values(window.bounds())).toEqual(bounds));
-  await user.drag([400, 120], [450, 170]);
-  await expectBounds(150, 150, 600, 400);
-  await user.drag([749, 549], [849, 449]);
-  await expectBounds(150, 150, 700, 300);
-  await user.drag([151, 300], [400, 300]);
-  await expectBounds(350, 150, 500, 300); // no narrower than its least width
-  await user.drag([600, 300], [650, 350]);
-  await expectBounds(350, 150, 500, 300);
+  const drag = async (from: [number, number], to: [number, number], bounds: number[]): Promise<void> => {
+    const check = (): void => expect(Object.values(window.bounds())).toEqual(bounds);
+    await user.drag(from, to, check);
+    await eventually(check);
+  };
+  await drag([400, 120], [450, 170], [150, 150, 600, 400]);
+  await drag([749, 549], [849, 449], [150, 150, 700, 300]);
+  await drag([151, 300], [400, 300], [350, 150, 500, 300]); // no narrower than its least width
+  await drag([600, 300], [650, 350], [350, 150, 500, 300]);
 
   const [control, n, t, w, f12, f5] = [37, 57, 28, 25, 96, 71];
   await window.page.run("window.isSame = true");
