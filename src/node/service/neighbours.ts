@@ -1,0 +1,26 @@
+import { Logger } from "@/common/logsink";
+
+/** What the sync drive, the transfers and the plug-in service do for the services here. Each registers its own. */
+export type Neighbours = {
+  /** Watches the account's drive folder from now on. Called after each sign-in and change of company. */
+  "DriveManager.start": () => Promise<void>;
+  /** Ends all transfers; their rows show them as failed. */
+  "MissionManager.tryToStopAllMissionsAndReset": () => Promise<void>;
+};
+
+const log = new Logger("node/service/neighbours");
+const registered: Partial<Neighbours> = {};
+
+export function registerNeighbour<Name extends keyof Neighbours>(name: Name, step: Neighbours[Name]): void {
+  registered[name] = step;
+}
+
+/** Answers nothing while the neighbour does not exist: the step is skipped. */
+export function callNeighbour<Name extends keyof Neighbours>(
+  name: Name,
+  ...args: Parameters<Neighbours[Name]>
+): ReturnType<Neighbours[Name]> | undefined {
+  const step = registered[name] as ((...given: typeof args) => ReturnType<Neighbours[Name]>) | undefined;
+  if (!step) log.info(`skipped, nobody does it yet: ${name}`);
+  return step?.(...args);
+}
