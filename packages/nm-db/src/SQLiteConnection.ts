@@ -1,6 +1,6 @@
 import { Worker } from "node:worker_threads";
 import type { SQLiteOptions } from "./SQLiteOptions";
-import type { StatementReply, StatementRequest, StatementResult } from "./statement";
+import type { Params, StatementReply, StatementRequest, StatementResult } from "./statement";
 
 type Waiting = { readonly sql: string; resolve(result: StatementResult): void; reject(error: Error): void };
 
@@ -11,8 +11,9 @@ export class SQLiteConnection {
   private lastId = 0;
   private lost?: Error;
 
-  constructor(private readonly options: SQLiteOptions) {
-    this.worker = new Worker(options.workerFile, { workerData: { sqliteFilePath: options.sqliteFilePath } });
+  constructor(private readonly options: Omit<SQLiteOptions, "connectionPoolSize">) {
+    const { workerFile, sqliteFilePath, key } = options;
+    this.worker = new Worker(workerFile, { workerData: { sqliteFilePath, key } });
     this.worker.unref();
     this.worker.on("message", (reply: StatementReply) => this.settle(reply));
     this.worker.on("error", (error) => this.lose(error));
@@ -24,13 +25,25 @@ export class SQLiteConnection {
   }
 
   /** Runs one statement; a failure carries SQLite's symbolic result code as `code`. */
-  run(sql: string, params: StatementRequest["params"] = [], firstOnly = false): Promise<StatementResult> {
+  run(sql: string, params: Params = [], firstOnly = false): Promise<StatementResult> {
+    return this.ask({ sql, params, firstOnly });
+  }
+
+  /**
+   * Runs one writing statement for each list of parameters and gives the row ids. All travel to the thread together;
+   * they are stored together only within a transaction.
+   */
+  async runForEach(sql: string, paramLists: readonly Params[]): Promise<readonly number[]> {
+    return (await this.ask({ sql, paramLists })).lastIDs ?? [];
+  }
+
+  private ask(request: Omit<StatementRequest, "id">): Promise<StatementResult> {
     return new Promise((resolve, reject) => {
       if (this.lost) return reject(this.lost);
       const id = ++this.lastId;
-      this.waiting.set(id, { sql, resolve, reject });
+      this.waiting.set(id, { sql: request.sql, resolve, reject });
       this.worker.ref(); // a process must not end between a statement and its answer
-      this.worker.postMessage({ id, sql, params, firstOnly } satisfies StatementRequest);
+      this.worker.postMessage({ id, ...request } satisfies StatementRequest);
     });
   }
 

@@ -1,9 +1,8 @@
 import { SQLiteConnectionPool } from "./SQLiteConnectionPool";
 import type { SQLiteOptions } from "./SQLiteOptions";
-import type { Row, SqlValue, WriteResult } from "./statement";
+import type { Params, Row, SqlValue, WriteResult } from "./statement";
 
 type Table = { readonly columns: string[]; key?: string };
-type Params = ReadonlyArray<SqlValue | undefined>;
 
 /** Every statement of one database file goes through its helper. Table and column names in the text come from our own schema. */
 export class SQLiteHelper {

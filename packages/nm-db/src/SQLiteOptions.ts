@@ -1,5 +1,7 @@
 export type SQLiteOptions = {
   readonly sqliteFilePath: string;
+  /** The file is enciphered with it, in the form of SQLCipher 4; without one it is a plain file. */
+  readonly key?: string;
   /** The most connections, each with its thread, that are opened to the file. */
   readonly connectionPoolSize: number;
   /** The built program of a connection's thread, `sqliteWorker`. */

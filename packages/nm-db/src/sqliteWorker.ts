@@ -4,7 +4,7 @@ import type { Row, SqlValue, StatementReply, StatementRequest } from "./statemen
 
 /** One thread is one connection: SQLite blocks here and never on the thread that asked. */
 const port = parentPort!;
-const { sqliteFilePath } = workerData as { sqliteFilePath: string };
+const { sqliteFilePath, key } = workerData as { sqliteFilePath: string; key?: string };
 const statements = new Map<string, Statement<unknown[], Row>>();
 let handle: Handle | undefined;
 
@@ -12,9 +12,13 @@ port.on("message", (request: StatementRequest) => {
   port.postMessage(answer(request));
 });
 
-function answer({ id, sql, params, firstOnly }: StatementRequest): StatementReply {
+function answer({ id, sql, params = [], firstOnly, paramLists }: StatementRequest): StatementReply {
   try {
     const statement = prepare(sql);
+    if (paramLists) {
+      const lastIDs = paramLists.map((list) => Number(statement.run(list.map(toSql)).lastInsertRowid));
+      return { id, rows: [], lastID: lastIDs.at(-1) ?? 0, changes: lastIDs.length, lastIDs };
+    }
     const values = params.map(toSql);
     if (!statement.reader) {
       const { lastInsertRowid, changes } = statement.run(values);
@@ -29,10 +33,19 @@ function answer({ id, sql, params, firstOnly }: StatementRequest): StatementRepl
   }
 }
 
+function open(): Handle {
+  const opened = new Database(sqliteFilePath).defaultSafeIntegers();
+  if (!key) return opened;
+  opened.pragma("cipher='sqlcipher'");
+  opened.pragma("legacy=4"); // the page form of SQLCipher 4
+  opened.key(Buffer.from(key)); // never in statement text, which is logged
+  return opened;
+}
+
 function prepare(sql: string): Statement<unknown[], Row> {
   let statement = statements.get(sql);
   if (!statement) {
-    handle ??= new Database(sqliteFilePath).defaultSafeIntegers();
+    handle ??= open();
     statement = handle.prepare<unknown[], Row>(sql);
     statements.set(sql, statement);
   }
