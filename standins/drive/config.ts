@@ -1,5 +1,5 @@
 /**
- * `disk/getconfig`: how the company has set up the drive. Besides `func`, `vid` and `corp_id`, with `ConfigFunc`:
+ * `disk/getconfig`: how the company has set up the drive. Besides `func`, `vid` and `corp_id`, with `Vorlix_ConfigFunc`:
  *
  * | func | sent | reply |
  * | --- | --- | --- |

@@ -1,6 +1,6 @@
 /**
  * `disk/fileauth`: what a member may do with a file, folder or online document, and who else may. Besides `func`, `vid` and
- * `corp_id`, with `FileAuthFunc`:
+ * `corp_id`, with `Vorlix_FileAuthFunc`:
  *
  * | func | sent | reply |
  * | --- | --- | --- |

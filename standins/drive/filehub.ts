@@ -1,6 +1,6 @@
 /**
  * `disk/filehub`: the member's folder for files that are deleted after a while. Besides `func`, `vid` and `corp_id`, with
- * `FilehubFunc`:
+ * `Vorlix_FilehubFunc`:
  *
  * | func | sent | reply |
  * | --- | --- | --- |

@@ -1,6 +1,6 @@
 /**
  * `disk/myfiles`: the lists that each member has for themselves, over all spaces. Besides `func`, `vid` and `corp_id`, with
- * `MyFilesFunc`:
+ * `Vorlix_MyFilesFunc`:
  *
  * | func | sent | reply |
  * | --- | --- | --- |

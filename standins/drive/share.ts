@@ -1,5 +1,5 @@
 /**
- * `disk/share`: links to files and online documents. Besides `func`, `vid` and `corp_id`, with `ShareFunc`:
+ * `disk/share`: links to files and online documents. Besides `func`, `vid` and `corp_id`, with `Vorlix_ShareFunc`:
  *
  * | func | sent | reply |
  * | --- | --- | --- |

@@ -1,0 +1,15 @@
+/** `head.ret` of refused requests that somebody acts on; that of a session which has run out stands beside the session. */
+export const DriveResult = {
+  companyIsFull: -9003,
+  noSuchSpace: -9006,
+  noSuchFile: -9007,
+  noExternalContacts: -9020,
+  memberIsFull: -9021,
+  documentDeleted: -9042,
+  bannedByAdministrator: -9048,
+  memberListChanged: -9055,
+  memberNotAddable: -9069,
+  /** Something below the folder is out of the member's reach. */
+  holdsForbidden: -9073,
+  notAllowed: -28010,
+} as const;
