@@ -1,0 +1,135 @@
+import { type Agent as PlainAgent } from "node:http";
+import { Agent } from "node:https";
+import { isIPv6 } from "node:net";
+import { rootCertificates } from "node:tls";
+import { ca } from "@quorvane/cross-ca";
+import type { ProxySetting } from "@/common/contract/mainService";
+import { Logger } from "@/common/logsink";
+import { lumiq } from "@/common/lumiq";
+
+/** Which widened list of trusted roots a client wants, after a certificate error; "" before one. */
+export type TrustMode = "" | "ALL_CA" | "ALL_CA_EXPECT_EXPIRED";
+
+export type ProxyRecord = {
+  readonly type: string;
+  readonly host: string;
+  readonly port: number;
+  readonly auth?: { readonly username: string; readonly password: string };
+};
+
+/** To be spread into a request's settings, with the HTTP client's own proxy handling switched off: the proxy is in the agents. */
+export type RequestAgents = {
+  readonly proxy?: ProxyRecord;
+  readonly httpAgent?: PlainAgent;
+  readonly httpsAgent: PlainAgent;
+};
+
+type Trust = { readonly roots: readonly string[]; readonly agent: Agent };
+
+/** How this process's clients reach the network: the user's proxy, and the roots that they trust. One a process. */
+export class Proxy {
+  private readonly log = new Logger("common~/Proxy");
+  private readonly plainAgent = new Agent({ keepAlive: true });
+  private reading?: Promise<Partial<ProxySetting>>;
+  private all: Trust = { roots: [], agent: this.plainAgent };
+  private merged: Trust = { roots: [], agent: this.plainAgent };
+  private merging?: Promise<readonly string[]>;
+  /** The list that a caller has named last; all callers share it. */
+  private current: readonly string[] = [];
+
+  constructor(
+    private readonly readSetting: () => Promise<Partial<ProxySetting>>,
+    private readonly readSystemRoots: () => Promise<readonly string[]> = async () => (await ca("ROOT")) ?? [],
+  ) {}
+
+  /** Nothing when the proxy is off or not complete. */
+  async getProxy(): Promise<ProxyRecord | null> {
+    const { switch: isOn, type = "", host, port, username, password } = await (this.reading ?? this.read());
+    if (isOn !== "on" || !host || !port) {
+      this.log.info("proxy:", null);
+      return null;
+    }
+    const proxy = { type, host, port: Number(port) };
+    this.log.info("proxy:", { ...proxy, username });
+    return username && password ? { ...proxy, auth: { username, password } } : proxy;
+  }
+
+  /** After the setting has changed. */
+  updateProxy(): void {
+    void this.read();
+  }
+
+  /** Reads the system's roots anew and widens both lists by them. Never fails: a list that can't be made stays as it was. */
+  async getCAList(): Promise<void> {
+    const systemRoots = this.readSystemRoots();
+    await Promise.all([this.renewAll(systemRoots), this.renewMerged(systemRoots)]);
+    this.log.info("getProxyConfig info totalCa", this.all.roots.length);
+    this.log.info("getProxyConfig info totalExpectExpiredCa", this.merged.roots.length);
+  }
+
+  async getProxyConfig(mode?: TrustMode, options: { readonly isCerError?: boolean } = {}): Promise<RequestAgents> {
+    const proxy = await this.getProxy();
+    if (options.isCerError) {
+      await this.getCAList();
+      lumiq.onEvent("get-ca");
+    }
+    if (mode === "ALL_CA") this.current = this.all.roots;
+    if (mode === "ALL_CA_EXPECT_EXPIRED") this.current = this.merged.roots;
+    if (proxy) return this.agentsThrough(proxy);
+    if (this.current.length === 0) return { httpsAgent: this.plainAgent };
+    return { httpsAgent: mode === "ALL_CA_EXPECT_EXPIRED" ? this.merged.agent : this.all.agent };
+  }
+
+  /** A failed read is not remembered: the next request tries again. */
+  private read(): Promise<Partial<ProxySetting>> {
+    const reading = this.readSetting();
+    this.reading = reading;
+    reading.catch(() => {
+      if (this.reading === reading) this.reading = undefined;
+    });
+    return reading;
+  }
+
+  private async agentsThrough(proxy: ProxyRecord): Promise<RequestAgents> {
+    const { type, host, port, auth } = proxy;
+    const trust = { rejectUnauthorized: true, ...(this.current.length > 0 && { ca: [...this.current] }) };
+    const login = auth ? `${encodeURIComponent(auth.username)}:${encodeURIComponent(auth.password)}@` : "";
+    const address = `${login}${isIPv6(host) ? `[${host}]` : host}:${port}`;
+    const isHttp = type === "http";
+    const agent = isHttp
+      ? new (await import("https-proxy-agent")).HttpsProxyAgent(`http://${address}`)
+      : new (await import("socks-proxy-agent")).SocksProxyAgent(`socks://${address}`); // the proxy looks host names up
+    // Given to the constructors, it would count for the way to the proxy alone, or not at all.
+    Object.assign(agent.options, trust);
+    return isHttp ? { proxy, httpsAgent: agent } : { httpAgent: agent, httpsAgent: agent };
+  }
+
+  private async renewAll(systemRoots: Promise<readonly string[]>): Promise<void> {
+    const roots = [...rootCertificates];
+    try {
+      roots.push(...(await systemRoots));
+    } catch (error) {
+      this.log.error("getProxyConfig totalCa error", error);
+    }
+    this.all = trustIn(roots);
+  }
+
+  /** Once a process, unless it fails. */
+  private async renewMerged(systemRoots: Promise<readonly string[]>): Promise<void> {
+    try {
+      this.merged = trustIn(await (this.merging ??= merge(systemRoots)));
+    } catch (error) {
+      this.merging = undefined;
+      this.log.error("getProxyConfig totalExpectExpiredCa error", error);
+    }
+  }
+}
+
+async function merge(systemRoots: Promise<readonly string[]>): Promise<readonly string[]> {
+  const { mergeRoots } = await import("@/common/cer-deduplicate"); // late, as the proxy agents are: few ever need them
+  return mergeRoots(rootCertificates, await systemRoots);
+}
+
+function trustIn(roots: readonly string[]): Trust {
+  return { roots, agent: new Agent({ keepAlive: true, ca: [...roots] }) };
+}
