@@ -1,5 +1,5 @@
 import { Worker } from "node:worker_threads";
-import type { SQLiteOptions } from "./SQLiteOptions";
+import type { SQLiteConnectionOptions } from "./SQLiteOptions";
 import type { Params, StatementReply, StatementRequest, StatementResult } from "./statement";
 
 type Waiting = { readonly sql: string; resolve(result: StatementResult): void; reject(error: Error): void };
@@ -11,7 +11,7 @@ export class SQLiteConnection {
   private lastId = 0;
   private lost?: Error;
 
-  constructor(private readonly options: Omit<SQLiteOptions, "connectionPoolSize">) {
+  constructor(private readonly options: SQLiteConnectionOptions) {
     const { workerFile, sqliteFilePath, key } = options;
     this.worker = new Worker(workerFile, { workerData: { sqliteFilePath, key } });
     this.worker.unref();

@@ -1,42 +1,58 @@
 import { SQLiteConnection } from "./SQLiteConnection";
 import type { SQLiteOptions } from "./SQLiteOptions";
 
-/** Lends a connection for each statement. It opens one only when all others are at work, so a quiet store costs one thread. */
+type Waiting = { readonly isWrite: boolean; take(connection: SQLiteConnection): void };
+
+/**
+ * Lends connections. All writes go through the first one, so that none of them finds the file locked by another. Reads take
+ * any; a further one is opened only when the others are at work, so a quiet store costs one thread.
+ */
 export class SQLiteConnectionPool {
-  private readonly connections = new Set<SQLiteConnection>();
+  private readonly connections: SQLiteConnection[] = [];
   private readonly lent = new Set<SQLiteConnection>();
-  private readonly waiting: Array<(connection: SQLiteConnection) => void> = [];
+  private waiting: Waiting[] = [];
+  private isClosed = false;
+  private onIdle?: () => void;
 
   constructor(private readonly options: SQLiteOptions) {}
 
-  async use<Result>(task: (connection: SQLiteConnection) => Promise<Result>): Promise<Result> {
-    const connection = this.lend() ?? (await new Promise<SQLiteConnection>((resolve) => this.waiting.push(resolve)));
+  async use<Result>(isWrite: boolean, task: (connection: SQLiteConnection) => Promise<Result>): Promise<Result> {
+    if (this.isClosed) throw new Error(`the store is closed: ${this.options.sqliteFilePath}`);
+    const connection =
+      this.lend(isWrite) ?? (await new Promise<SQLiteConnection>((take) => this.waiting.push({ isWrite, take })));
     try {
       return await task(connection);
     } finally {
-      this.free(connection);
+      this.lent.delete(connection);
+      this.serveWaiting();
     }
   }
 
+  /** What was asked before still runs; what comes later fails. */
   async close(): Promise<void> {
-    await Promise.all([...this.connections].map((connection) => connection.close()));
+    this.isClosed = true;
+    if (this.lent.size > 0) await new Promise<void>((resolve) => (this.onIdle = resolve));
+    await Promise.all(this.connections.map((connection) => connection.close()));
   }
 
-  /** The connection opened first comes first: most statements stay prepared in it. */
-  private lend(): SQLiteConnection | undefined {
-    for (const connection of this.connections) if (connection.isLost) this.connections.delete(connection);
-    let connection = [...this.connections].find((candidate) => !this.lent.has(candidate));
-    if (!connection && this.connections.size < this.options.connectionPoolSize) {
-      connection = new SQLiteConnection(this.options);
-      this.connections.add(connection);
+  private lend(isWrite: boolean): SQLiteConnection | undefined {
+    const count = isWrite ? 1 : this.options.connectionPoolSize;
+    for (let n = 0; n < count; n += 1) {
+      let connection = this.connections[n];
+      if (!connection || connection.isLost) this.connections[n] = connection = new SQLiteConnection(this.options);
+      if (this.lent.has(connection)) continue;
+      this.lent.add(connection);
+      return connection;
     }
-    if (connection) this.lent.add(connection);
-    return connection;
+    return undefined;
   }
 
-  private free(connection: SQLiteConnection): void {
-    this.lent.delete(connection);
-    const next = this.waiting.length > 0 ? this.lend() : undefined;
-    if (next) this.waiting.shift()?.(next);
+  private serveWaiting(): void {
+    this.waiting = this.waiting.filter(({ isWrite, take }) => {
+      const connection = this.lend(isWrite);
+      if (connection) take(connection);
+      return !connection;
+    });
+    if (this.lent.size === 0) this.onIdle?.();
   }
 }

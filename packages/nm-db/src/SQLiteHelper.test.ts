@@ -22,6 +22,7 @@ const open = (name = "store", worker = "sqliteWorker"): Promise<SQLiteHelper> =>
     sqliteFilePath: join(folder, "made at open", `${name}.sqlite`),
     connectionPoolSize: 2,
     workerFile: new URL(`./${worker}.js`, process.env["NB_BUILT"]),
+    log: { info: vi.fn(), warn: vi.fn(), error: vi.fn() },
     onSqlError,
   }).open();
 

@@ -1,24 +1,32 @@
+import { AsyncLocalStorage } from "node:async_hooks";
+import type { SQLiteConnection } from "./SQLiteConnection";
 import { SQLiteConnectionPool } from "./SQLiteConnectionPool";
 import type { SQLiteOptions } from "./SQLiteOptions";
-import type { Params, Row, SqlValue, WriteResult } from "./statement";
+import type { Params, Row, SqlValue, StatementResult, WriteResult } from "./statement";
+
+export type Conflict = "" | "OR REPLACE" | "OR IGNORE";
 
 type Table = { readonly columns: string[]; key?: string };
+type Fields = Record<string, SqlValue | undefined>;
+type Transaction = { readonly connection: SQLiteConnection; state: "open" | "committed" | "rolled back" };
 
 /** Every statement of one database file goes through its helper. Table and column names in the text come from our own schema. */
 export class SQLiteHelper {
   private readonly connectionPool: SQLiteConnectionPool;
   private readonly tables = new Map<string, Table>();
+  /** Tells the statements of a transaction's task from everybody else's. */
+  private readonly transactions = new AsyncLocalStorage<Transaction>();
 
-  constructor(options: SQLiteOptions) {
+  constructor(private readonly options: SQLiteOptions) {
     this.connectionPool = new SQLiteConnectionPool(options);
   }
 
   async query(sql: string, params?: Params): Promise<Row[]> {
-    return (await this.connectionPool.use((connection) => connection.run(sql, params))).rows;
+    return (await this.run(sql, params)).rows;
   }
 
   async queryOne(sql: string, params?: Params): Promise<Row | undefined> {
-    return (await this.connectionPool.use((connection) => connection.run(sql, params, true))).rows[0];
+    return (await this.run(sql, params, true)).rows[0];
   }
 
   /** The first row as an instance of the class: columns that the row lacks keep the class's defaults. */
@@ -27,25 +35,79 @@ export class SQLiteHelper {
     return row && Object.assign(new entity(), row);
   }
 
+  async queryEntityList<Entity extends object>(entity: new () => Entity, sql: string, params?: Params): Promise<Entity[]> {
+    return (await this.query(sql, params)).map((row) => Object.assign(new entity(), row));
+  }
+
+  insert(sql: string, params?: Params): Promise<WriteResult> {
+    return this.run(sql, params);
+  }
+
+  update(sql: string, params?: Params): Promise<WriteResult> {
+    return this.run(sql, params);
+  }
+
+  delete(sql: string, params?: Params): Promise<WriteResult> {
+    return this.run(sql, params);
+  }
+
   async exec(sql: string): Promise<void> {
-    await this.connectionPool.use((connection) => connection.run(sql));
+    await this.run(sql);
   }
 
   /**
    * Writes the record's fields that are columns. With its key set it replaces that row, without it adds one and gets the
    * new key.
    */
-  async insertEntity(table: string, record: object): Promise<WriteResult> {
-    const known = this.tables.get(table);
-    if (!known) throw new Error(`can not find table ${table}`);
-    const { columns, key } = known;
-    const fields = record as Record<string, SqlValue | undefined>;
-    const marks = columns.map(() => "?").join(",");
-    const sql = `INSERT OR REPLACE INTO ${table} (${columns.join(",")}) values (${marks})`;
-    const values = columns.map((column) => fields[column]);
-    const { lastID, changes } = await this.connectionPool.use((connection) => connection.run(sql, values));
-    if (key) fields[key] ??= lastID;
+  async insertEntity(table: string, record: object, conflict: Conflict = "OR REPLACE"): Promise<WriteResult> {
+    const { columns, key } = this.getTable(table);
+    const fields = record as Fields;
+    const { lastID, changes } = await this.run(insertText(table, columns, conflict), valuesOf(fields, columns));
+    if (key && changes > 0) fields[key] ??= lastID;
     return { lastID, changes };
+  }
+
+  /** All records or none, as `insertEntity` writes one; they travel to the connection's thread together. */
+  async insertEntityList(table: string, records: readonly object[], conflict: "" | "OR REPLACE" = "OR REPLACE"): Promise<void> {
+    const { columns, key } = this.getTable(table);
+    const transaction = this.transactions.getStore();
+    if (transaction?.state !== "open") return this.runInTransaction(() => this.insertEntityList(table, records, conflict));
+    const values = records.map((record) => valuesOf(record as Fields, columns));
+    const ids = await transaction.connection.runForEach(insertText(table, columns, conflict), values);
+    if (key) for (const [n, record] of records.entries()) (record as Fields)[key] ??= ids[n];
+  }
+
+  hasColumn(table: string, column: string): boolean {
+    return this.tables.get(table)?.columns.includes(column) ?? false;
+  }
+
+  /** Whether the caller belongs to the task of an open transaction. */
+  get isInTransaction(): boolean {
+    return this.transactions.getStore()?.state === "open";
+  }
+
+  /**
+   * All that the task writes through this helper is stored together, or nothing and the call fails as the task did. Only the
+   * task's own statements run in the transaction, reads included; other writes wait until it has ended. Hence the task waits
+   * for nothing that somebody else has to write here, and for no server.
+   */
+  async runInTransaction<Result>(task: () => Promise<Result>): Promise<Result> {
+    if (this.isInTransaction) throw new Error("You should not begin transaction in transaction");
+    return this.connectionPool.use(true, async (connection) => {
+      await connection.run("BEGIN IMMEDIATE;");
+      const transaction: Transaction = { connection, state: "open" };
+      try {
+        const result = await this.transactions.run(transaction, task);
+        transaction.state = "committed";
+        await connection.run("COMMIT;");
+        return result;
+      } catch (error) {
+        transaction.state = "rolled back";
+        this.options.log.error("rollback with error: ", error);
+        await connection.run("ROLLBACK;").catch(() => {}); // SQLite has done it itself after some failures
+        throw error;
+      }
+    });
   }
 
   async getVersion(): Promise<number> {
@@ -56,7 +118,7 @@ export class SQLiteHelper {
     await this.exec(`PRAGMA user_version=${version};`);
   }
 
-  /** Reads once what `insertEntity` must know of each table. */
+  /** Reads once what `insertEntity` and `hasColumn` must know of each table. */
   async loadTableColumns(): Promise<void> {
     const columns = await this.query(
       "select t.name as tableName, c.name, c.pk from sqlite_master t, pragma_table_info(t.name) c where t.type='table' order by t.name, c.cid",
@@ -70,7 +132,28 @@ export class SQLiteHelper {
     }
   }
 
+  /** Ends once the running statements have. Later ones fail. */
   async close(): Promise<void> {
     await this.connectionPool.close();
   }
+
+  private getTable(name: string): Table {
+    const table = this.tables.get(name);
+    if (!table) throw new Error(`can not find table ${name}`);
+    return table;
+  }
+
+  private async run(sql: string, params?: Params, firstOnly?: boolean): Promise<StatementResult> {
+    const transaction = this.transactions.getStore();
+    if (transaction?.state === "open") return transaction.connection.run(sql, params, firstOnly);
+    const isWrite = !/^select/i.test(sql);
+    // What is left of a failed task would else be stored without the rest.
+    if (isWrite && transaction?.state === "rolled back") throw new Error("the transaction of this statement was rolled back");
+    return this.connectionPool.use(isWrite, (connection) => connection.run(sql, params, firstOnly));
+  }
 }
+
+const insertText = (table: string, columns: readonly string[], conflict: Conflict): string =>
+  `INSERT ${conflict} INTO ${table} (${columns.join(",")}) values (${columns.map(() => "?").join(",")})`;
+
+const valuesOf = (fields: Fields, columns: readonly string[]): Params => columns.map((column) => fields[column]);

@@ -1,5 +1,5 @@
 export { SQLiteConnection } from "./SQLiteConnection";
-export { SQLiteHelper } from "./SQLiteHelper";
+export { SQLiteHelper, type Conflict } from "./SQLiteHelper";
 export { SQLiteOpenHelper } from "./SQLiteOpenHelper";
-export type { SQLiteOptions } from "./SQLiteOptions";
-export type { Params, Row, SqlValue } from "./statement";
+export type { SQLiteConnectionOptions, SQLiteLog, SQLiteOptions } from "./SQLiteOptions";
+export type { Params, Row, SqlValue, WriteResult } from "./statement";

@@ -36,6 +36,7 @@ export async function createServices({ paths, invokeShell, sealer, cleanup }: Se
     sqliteFilePath: join(paths.userData, "sqlite3", "public.sqlite"),
     connectionPoolSize: 4,
     workerFile: entryFile("sqliteWorker"),
+    log,
     onSqlError: ({ code, message }, sql) => log.error(`onSqlError, sql=${sql},code=${code}`, message),
   }).open();
   const users = new UserController(opening, sealer);
