@@ -19,6 +19,7 @@ export default defineConfig({
         shell: entry("src/main/index.ts"),
         service: entry("src/node/server.ts"),
         sqliteWorker: entry("packages/nm-db/src/sqliteWorker.ts"),
+        md5Script: entry("src/node/service/fs/md5Script.ts"),
         standins: entry("standins/main.ts"),
         start: entry("standins/start.ts"),
         bench: entry("bench/index.ts"),

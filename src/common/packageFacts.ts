@@ -1,4 +1,4 @@
-import { buildInfo as built, version, versionCode } from "../../package.json";
+import { buildInfo as built, name, version, versionCode } from "../../package.json";
 
 /** What the build system says of a build. A text "true" counts like the value. */
 export type BuildInfo = {
@@ -8,5 +8,5 @@ export type BuildInfo = {
   readonly ISTEST?: string | boolean;
 };
 
-export { version, versionCode };
+export { name, version, versionCode };
 export const buildInfo: BuildInfo = built;

@@ -1,9 +1,12 @@
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { Cleanup } from "@/common/cleanup";
 import { LogicError } from "@/common/error/LogicError";
 import { createHttpApp } from "@/node/app";
 import { InvokeController } from "@/node/controller/invokeController";
+import { SseController } from "@/node/controller/sseController";
+import { SseManager } from "@/node/service/sse/SseManager";
 
 const circle: Record<string, unknown> = {};
 circle["self"] = circle;
@@ -33,14 +36,19 @@ class Sample {
 const members = ["facts", "empty", "greet", "add", "zero", "nothing", "circle", "returnFailure", "failWithRet", "fail", "hang"];
 const allowed = Object.fromEntries(members.map((member) => [`Sample.${member}`, true as const]));
 const controller = new InvokeController({ Sample: new Sample() }, "77", allowed);
-const server = createHttpApp(controller).listen(0, "127.0.0.1");
+const cleanup = new Cleanup();
+const hub = new SseManager(cleanup);
+const server = createHttpApp(controller, new SseController(hub, () => "s&key")).listen(0, "127.0.0.1");
 let address: string;
 
 beforeAll(async () => {
   if (!server.listening) await once(server, "listening");
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 });
-afterAll(() => void server.close());
+afterAll(() => {
+  cleanup.run();
+  server.close();
+});
 
 const post = (fields: Record<string, string>, headers = {}): Promise<Response> =>
   fetch(`${address}/invoke?r=1`, { method: "POST", body: new URLSearchParams(fields), headers });

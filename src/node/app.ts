@@ -4,11 +4,13 @@ import Router from "@koa/router";
 import Koa from "koa";
 import { Logger } from "@/common/logsink";
 import type { InvokeController } from "@/node/controller/invokeController";
+import type { SseController } from "@/node/controller/sseController";
 
 /** The loopback HTTP application: what it serves is listed here, and nothing else is served. */
-export function createHttpApp(invoke: InvokeController): Koa {
+export function createHttpApp(invoke: InvokeController, sse: SseController): Koa {
   const router = new Router();
   router.post("/invoke", (ctx) => invoke.index(ctx));
+  router.get("/sse", (ctx) => sse.index(ctx));
 
   const log = new Logger("node/app");
   const app = new Koa();

@@ -9,6 +9,7 @@ import { logUncaughtErrors } from "@/common/moniter/badJS";
 import { Preference } from "@/common/Preference";
 import { Sealer } from "@/common/sealer";
 import { InvokeController } from "@/node/controller/invokeController";
+import { SseController } from "@/node/controller/sseController";
 import { createInvokeShell } from "@/node/lib/invoke";
 import { readStartUp } from "@/node/lib/startUp";
 import { createServices } from "@/node/service";
@@ -31,9 +32,10 @@ async function serve(): Promise<void> {
     preference: new Preference(paths.userData, sealer),
   });
   // The HTTP library loads while they wait for store and shell.
-  const [services, { createHttpApp }] = await Promise.all([creating, import("@/node/app")]);
+  const [{ services, sseManager, getSkey }, { createHttpApp }] = await Promise.all([creating, import("@/node/app")]);
 
-  const server = createServer(createHttpApp(new InvokeController(services, token)).callback());
+  const app = createHttpApp(new InvokeController(services, token), new SseController(sseManager, getSkey));
+  const server = createServer(app.callback());
   server.keepAliveTimeout = 0; // clients close idle connections: we might cut one that is just being used again
   server.listen(port, "127.0.0.1");
   await once(server, "listening");

@@ -1,10 +1,17 @@
 import { corpManagerCallable, type CorpManagerCalls } from "@/common/contract/corpManager";
+import { lifeCyclerCallable, type LifeCyclerCalls } from "@/common/contract/lifeCycler";
 import { loginManagerCallable, type LoginManagerCalls } from "@/common/contract/loginManager";
 import { restManagerCallable, type RestManagerCalls } from "@/common/contract/restManager";
 import { roomManagerCallable, type RoomManagerCalls } from "@/common/contract/roomManager";
+import { statusManagerCallable, type StatusManagerCalls } from "@/common/contract/statusManager";
 
 /** Every function of the local service that a page or the shell may call, by "<service>.<function>". */
-export type Calls = LoginManagerCalls & CorpManagerCalls & RoomManagerCalls & RestManagerCalls;
+export type Calls = LoginManagerCalls &
+  CorpManagerCalls &
+  RoomManagerCalls &
+  RestManagerCalls &
+  LifeCyclerCalls &
+  StatusManagerCalls;
 
 /** What a service must offer: its own part of the call table. */
 export type ServiceOf<Name extends string> = {
@@ -25,4 +32,6 @@ export const callable: Readonly<Record<keyof Calls, true>> = {
   ...corpManagerCallable,
   ...roomManagerCallable,
   ...restManagerCallable,
+  ...lifeCyclerCallable,
+  ...statusManagerCallable,
 };

@@ -6,13 +6,19 @@ import { Logger } from "@/common/logsink";
 import type { Preference } from "@/common/Preference";
 import type { Sealer } from "@/common/sealer";
 import type { InvokeShell } from "@/node/lib/invoke";
+import { createEventCenter } from "@/node/lib/serviceEvents";
 import { PublicSQLiteOpenHelper } from "@/node/model/db_model/public_domain_model/PublicSQLiteOpenHelper";
 import { UserController } from "@/node/model/db_model/public_domain_model/User";
 import { CorpManager } from "@/node/service/corp/CorpManager";
+import { PathDamon } from "@/node/service/fs/PathDamon";
+import { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import { LoginAccount } from "@/node/service/login/LoginAccount";
 import { LoginManager } from "@/node/service/login/LoginManager";
+import { callNeighbour } from "@/node/service/neighbours";
 import { RestManager } from "@/node/service/rest/RestManager";
 import { RoomManager } from "@/node/service/room/RoomManager";
+import { SseManager } from "@/node/service/sse/SseManager";
+import { StatusManager } from "@/node/service/status/StatusManager";
 import type { PathRecord } from "@/node/shellapp";
 
 /** What the process gives its services. */
@@ -29,8 +35,17 @@ export type ServiceHost = {
 /** The service objects that the invoke route reaches, by the names that callers use. */
 export type Services = { readonly [Name in ServiceName]: ServiceOf<Name> };
 
+/** What the process serves over HTTP. */
+export type Hosted = {
+  readonly services: Services;
+  readonly sseManager: SseManager;
+  /** Opens the event stream; empty while nobody is signed in. */
+  readonly getSkey: () => string;
+  readonly lifeCycler: LifeCycler;
+};
+
 /** Builds every service once, with what each needs passed in. They are ready when the last session is restored or missed. */
-export async function createServices({ paths, invokeShell, sealer, cleanup }: ServiceHost): Promise<Services> {
+export async function createServices({ paths, invokeShell, preference, sealer, cleanup }: ServiceHost): Promise<Hosted> {
   const log = new Logger("node/service/index");
   const opening = new PublicSQLiteOpenHelper({
     sqliteFilePath: join(paths.userData, "sqlite3", "public.sqlite"),
@@ -40,7 +55,11 @@ export async function createServices({ paths, invokeShell, sealer, cleanup }: Se
     onSqlError: ({ code, message }, sql) => log.error(`onSqlError, sql=${sql},code=${code}`, message),
   }).open();
   const users = new UserController(opening, sealer);
-  const account = new LoginAccount(users, invokeShell, ({ vlUin, corpId, vid }) => log.info("signed in", { vlUin, corpId, vid }));
+  const events = createEventCenter();
+  const sseManager = new SseManager(cleanup);
+  const statusManager = new StatusManager(invokeShell, events);
+  const lifeCycler = new LifeCycler(new PathDamon(users), preference, [() => callNeighbour("DriveManager.start")]);
+  const account = new LoginAccount(users, invokeShell, (session) => void lifeCycler.onAppDidLogin(session));
   const rest: RestManager = new RestManager(account, invokeShell, () => login.renewSession());
   const login = new LoginManager(rest, account, users, invokeShell);
 
@@ -48,10 +67,13 @@ export async function createServices({ paths, invokeShell, sealer, cleanup }: Se
   cleanup.add(() => void publicStore.close());
   // The HTTP client takes a sixth of a second to load: not while the program starts, but before the first page asks.
   setTimeout(() => void import("axios"), 100).unref();
-  return {
+  const services: Services = {
     LoginManager: login,
     CorpManager: new CorpManager(rest, account, invokeShell),
     RoomManager: new RoomManager(rest, account),
     RestManager: rest,
+    LifeCycler: lifeCycler,
+    StatusManager: statusManager,
   };
+  return { services, sseManager, lifeCycler, getSkey: () => account.session.vlSkey };
 }

@@ -80,13 +80,13 @@ async function startService(): Promise<void> {
   cleanup = new Cleanup();
   const sealer = new Sealer(userData);
   const paths = { name: "Nimbra", appPath: "", userData, temp: folder, exe: "" };
-  services = await createServices({
+  ({ services } = await createServices({
     paths,
     invokeShell: shell.invoke,
     sealer,
     cleanup,
     preference: new Preference(userData, sealer),
-  });
+  }));
 }
 
 async function signIn(): Promise<void> {

@@ -1,0 +1,30 @@
+import type { SSE_TYPE } from "@/common/constants/SSE_TYPE";
+
+type Names = typeof SSE_TYPE;
+
+/** What the local service tells every page, by type. */
+export type SseEvents = {
+  [Type in Names["DRIVE_UPDATE"]]: {
+    readonly type: Names["DRIVE_UPDATE_REANME" | "DRIVE_UPDATE_ADD" | "DRIVE_UPDATE_DELETE"];
+    readonly spaceId: string;
+    readonly dirId: string;
+    readonly fileId: string;
+    readonly newName?: string;
+    readonly oldName?: string;
+  };
+} & { [Type in Names["MIGRATE_START" | "REQUEST_WITH_NO_NETWORK"]]: undefined } & {
+  [Type in Names["MIGRATE_COMPLETE"]]: { readonly ret: 0 | -1 };
+} & {
+  [Type in Names["FILE_DELETE_ERROR"]]: { readonly err: object; readonly fileItems: readonly object[] };
+} & {
+  [Type in Names["FILE_COPY_ERROR" | "FILE_MOVE_ERROR"]]: { readonly err: object; readonly fileIdList: readonly string[] };
+} & {
+  /** Rows of the per-account store whose states have changed. */
+  readonly MSG_FILE_DIRECTORY_UPDATE: readonly object[];
+};
+
+export type SseMessage = {
+  [Type in keyof SseEvents]: SseEvents[Type] extends undefined
+    ? { readonly type: Type }
+    : { readonly type: Type; readonly data: SseEvents[Type] };
+}[keyof SseEvents];

@@ -1,0 +1,61 @@
+import { exec, execFile, execSync } from "node:child_process";
+import { Logger } from "@/common/logsink";
+
+type Done = (error: Error | null, stdout: string, stderr: string) => void;
+export type RunTool = (tool: string, args: readonly string[], done: Done) => unknown;
+
+/** Commands of the operating system. A failure is logged and nobody's fault. */
+export class ShellManager {
+  private readonly log = new Logger("ShellManager");
+  private readonly hidden = new Set<string>();
+
+  constructor(
+    private readonly platform: NodeJS.Platform = process.platform,
+    private readonly runTool: RunTool = execFile,
+  ) {}
+
+  /** `command` is a whole command line: never put a name from outside into it. */
+  execShell(command: string): void {
+    this.log.info(`execShell: ${command}`);
+    exec(command, this.report(command));
+  }
+
+  execShellSync(command: string): string | undefined {
+    this.log.info(`execShellAsync ${command}`);
+    try {
+      return execSync(command, { encoding: "utf8" }).trim();
+    } catch (error) {
+      this.log.error(`execShellSync fail ${command}`, error);
+      return undefined;
+    }
+  }
+
+  lockFile(path: string): void {
+    this.log.info("lockFile ", path);
+    if (this.platform === "darwin") this.setFlag("chflags", ["uchg", path]);
+  }
+
+  unlockFile(path: string): void {
+    this.log.info("unlockFile ", path);
+    if (this.platform === "darwin") this.setFlag("chflags", ["nouchg", path]);
+  }
+
+  /** Elsewhere than on Windows the point before a name does it. */
+  hideFile(path: string): void {
+    if (this.hidden.has(path)) return;
+    this.hidden.add(path);
+    if (this.platform === "win32") this.setFlag("attrib", ["+h", path]);
+  }
+
+  private setFlag(tool: string, args: readonly string[]): void {
+    this.runTool(tool, args, this.report([tool, ...args].join(" ")));
+  }
+
+  private report(command: string): Done {
+    return (error, stdout, stderr) => {
+      if (error) return this.log.error("execShell fail ", command, error);
+      if (stderr) this.log.warn("execShell stderr ", stderr);
+      if (stdout) this.log.info("execShell stdout ", stdout);
+    };
+  }
+}
