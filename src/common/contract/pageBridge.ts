@@ -8,6 +8,8 @@ export type PageFacts = {
   readonly platform: string;
   readonly release: string;
   readonly hostName: string;
+  /** Names the machine in reports. */
+  readonly hardwareHash: string;
   readonly platformBranch: "win" | "mac";
   readonly locale: string;
   readonly appName: string;

@@ -5,6 +5,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { Cleanup } from "@/common/cleanup";
 import type { PageFacts } from "@/common/contract/pageBridge";
 import { Registry } from "@/common/registry";
+import { DeviceIdUtils } from "@/common/DeviceIdUtils";
 import { platformBranch } from "@/common/platformBranch";
 import { ownOrigin } from "@/desktop/chromium/ownPages";
 import { preparePage } from "@/desktop/chromium/page";
@@ -204,6 +205,7 @@ const pageFacts = ({ app, versionCode }: DesktopOptions): Omit<PageFacts, "pageI
   platform: process.platform,
   release: release(),
   hostName: hostname(),
+  hardwareHash: DeviceIdUtils.getMAC(),
   platformBranch: platformBranch(),
   locale: app.locale,
   appName: app.name,

@@ -153,6 +153,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}) {
     platform: "linux",
     release: "6.1.0",
     hostName: "test",
+    hardwareHash: "0123456789abcdef",
     platformBranch: "win",
     locale: app.locale(),
     appName: app.name,

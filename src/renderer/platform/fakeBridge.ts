@@ -50,6 +50,7 @@ export function createFakeBridge({ facts, ownWindow, modules = {}, globals = {} 
       platform: "linux",
       release: "",
       hostName: "",
+      hardwareHash: "0123456789abcdef",
       platformBranch: "win",
       locale: "zh-CN",
       appName: "Nimbra",
