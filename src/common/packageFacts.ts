@@ -6,6 +6,12 @@ export type BuildInfo = {
   readonly BRANCH: string;
   readonly isForceStandalongLogin: string;
   readonly ISTEST?: string | boolean;
+  /** The maker's drive service, and the one that developers' builds ask instead. */
+  readonly driveHost: string;
+  readonly testHost: string;
+  /** A fixed set-up of the test server. */
+  readonly docker?: string;
+  readonly dockerTag?: string;
 };
 
 export { name, version, versionCode };

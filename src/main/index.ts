@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { fileURLToPath } from "node:url";
+import { AppUtils } from "@/common/AppUtils";
 import { Logger, setLogSink } from "@/common/logsink";
 import { logUncaughtErrors } from "@/common/moniter/badJS";
 import { buildInfo, version, versionCode } from "@/common/packageFacts";
@@ -32,7 +33,7 @@ function openDesktop(launch: Launch, args: readonly string[]): Promise<ChromiumD
       version,
       appPath: fileURLToPath(new URL("../..", import.meta.url)),
       isPackaged: false,
-      isDevRun: false,
+      isDevRun: AppUtils.isDev(),
       locale: Intl.DateTimeFormat().resolvedOptions().locale,
       paths: applicationPaths(launch.userData, program),
       args,

@@ -2,6 +2,7 @@ import type { ServiceConfig } from "@/common/contract/shellModules";
 import { createInvoke } from "@/common/invoke";
 import { postFromNode } from "@/common/invoke/postFromNode";
 import type { Preference } from "@/common/Preference";
+import { StandAlone } from "@/common/standAlone";
 import type { Desktop } from "@/desktop/types";
 import type { HalyxTransport } from "@/main/base/appConnect/HalyxSocket";
 import type { ServiceChild } from "@/main/common/child/ServiceSupervisor";
@@ -54,7 +55,8 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
   app.on("secondStart", () => void (isStillHidden = false));
   const isAutoRun = (): boolean => isStillHidden;
 
-  const mode = new ModeController(preference);
+  const modes = new ModeController(preference);
+  const mode = new StandAlone(() => modes.checkIsStandalongLogin(), 5_000);
   const settings = new SettingController(preference, () => app.locale());
   const account = new LoginController(
     preference,

@@ -11,3 +11,5 @@ export function setProcessType(type: ProcessKind): void {
 
 export const getProcessType = (): ProcessKind => kind;
 export const isMainProcess = (): boolean => kind === ProcessType.MAIN;
+export const isRenderProcess = (): boolean => kind === ProcessType.RENDER;
+export const isNodeLogicProcess = (): boolean => kind === ProcessType.NODE;
