@@ -5,7 +5,13 @@ import * as x509 from "@peculiar/x509";
 const algorithm = { name: "ECDSA", namedCurve: "P-256", hash: "SHA-256" };
 const dayMs = 86_400_000;
 
-export type ServerCertificate = { readonly authority: string; readonly certificate: string; readonly key: string };
+export type ServerCertificate = {
+  readonly authority: string;
+  /** The same authority's former certificate, whose time is over. */
+  readonly expiredAuthority: string;
+  readonly certificate: string;
+  readonly key: string;
+};
 
 /** A certificate for loopback servers with an authority made for it alone: the authority's key is forgotten at once. */
 export async function issueServerCertificate(hosts: readonly string[] = ["localhost"]): Promise<ServerCertificate> {
@@ -13,17 +19,10 @@ export async function issueServerCertificate(hosts: readonly string[] = ["localh
     (await webcrypto.subtle.generateKey(algorithm, true, ["sign", "verify"])) as webcrypto.CryptoKeyPair;
   const [authorityKeys, serverKeys] = await Promise.all([makeKeys(), makeKeys()]);
   const validity = { notBefore: new Date(Date.now() - dayMs), notAfter: new Date(Date.now() + 365 * dayMs) };
-  const authority = await x509.X509CertificateGenerator.createSelfSigned({
-    ...validity,
-    name: "CN=Sample company authority",
-    signingAlgorithm: algorithm,
-    keys: authorityKeys,
-    extensions: [
-      new x509.BasicConstraintsExtension(true, 0, true),
-      new x509.KeyUsagesExtension(x509.KeyUsageFlags.keyCertSign, true),
-      await x509.SubjectKeyIdentifierExtension.create(authorityKeys.publicKey),
-    ],
-  });
+  const [authority, expiredAuthority] = await Promise.all([
+    issueAuthority(authorityKeys, validity),
+    issueAuthority(authorityKeys, { notBefore: new Date(Date.now() - 2 * dayMs), notAfter: validity.notBefore }),
+  ]);
   const certificate = await x509.X509CertificateGenerator.create({
     ...validity,
     subject: "CN=Sample company drive server",
@@ -44,7 +43,25 @@ export async function issueServerCertificate(hosts: readonly string[] = ["localh
   const key = await webcrypto.subtle.exportKey("pkcs8", serverKeys.privateKey);
   return {
     authority: authority.toString("pem"),
+    expiredAuthority: expiredAuthority.toString("pem"),
     certificate: certificate.toString("pem"),
     key: x509.PemConverter.encode(key, "PRIVATE KEY"),
   };
+}
+
+async function issueAuthority(
+  keys: webcrypto.CryptoKeyPair,
+  validity: { readonly notBefore: Date; readonly notAfter: Date },
+): Promise<x509.X509Certificate> {
+  return x509.X509CertificateGenerator.createSelfSigned({
+    ...validity,
+    name: "CN=Sample company authority",
+    signingAlgorithm: algorithm,
+    keys,
+    extensions: [
+      new x509.BasicConstraintsExtension(true, 0, true),
+      new x509.KeyUsagesExtension(x509.KeyUsageFlags.keyCertSign, true),
+      await x509.SubjectKeyIdentifierExtension.create(keys.publicKey),
+    ],
+  });
 }

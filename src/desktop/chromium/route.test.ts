@@ -7,7 +7,7 @@ import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { Route } from "@/desktop/chromium/route";
 import { ServerTrust } from "@/desktop/chromium/serverTrust";
-import { proxyLogin, TestNetwork } from "@/desktop/chromium/testNetwork";
+import { proxyLogin, TestNetwork } from "../../../standins/testNetwork";
 
 let network: TestNetwork;
 let folder: string;

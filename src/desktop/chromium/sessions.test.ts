@@ -8,7 +8,7 @@ import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
 import { ownOrigin } from "@/desktop/chromium/ownPages";
 import { ChromiumSessions } from "@/desktop/chromium/sessions";
-import { proxyLogin, TestNetwork } from "@/desktop/chromium/testNetwork";
+import { proxyLogin, TestNetwork } from "../../../standins/testNetwork";
 import type { DownloadState } from "@/desktop/types";
 
 let network: TestNetwork;

@@ -6,7 +6,7 @@ import { entryFile } from "@/common/entryFile";
 import type { Target } from "@/desktop/chromium/devTools";
 import { ownOrigin } from "@/desktop/chromium/ownPages";
 import { ChromiumSessions } from "@/desktop/chromium/sessions";
-import { TestNetwork } from "@/desktop/chromium/testNetwork";
+import { TestNetwork } from "../../../standins/testNetwork";
 import type { ChromiumWebView } from "@/desktop/chromium/webView";
 
 const partition = "persist:webviewsession";

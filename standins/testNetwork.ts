@@ -1,9 +1,12 @@
 import { once } from "node:events";
-import { createServer, request, type RequestListener } from "node:http";
+import { createServer, type IncomingMessage, request, type RequestListener } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import { type AddressInfo, connect, createServer as createSocketServer, type Server, type Socket } from "node:net";
+import type { Duplex } from "node:stream";
 import { Cleanup } from "@/common/cleanup";
-import { issueServerCertificate, type ServerCertificate } from "../../../standins/certificates";
+import { issueServerCertificate, type ServerCertificate } from "./certificates";
+
+type Upgrade = (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
 
 export const proxyLogin = { username: "company:用户", password: "p@ss: %41" };
 
@@ -18,20 +21,22 @@ export class TestNetwork {
     private readonly ports: { plain: number; secure: number },
   ) {}
 
-  static async start(hosts: readonly string[], listener: RequestListener): Promise<TestNetwork> {
+  static async start(hosts: readonly string[], listener: RequestListener, upgrade?: Upgrade): Promise<TestNetwork> {
     const certificate = await issueServerCertificate(hosts);
     const network = new TestNetwork(certificate, { plain: 0, secure: 0 });
-    network.ports.plain = await network.listen(createServer(listener));
     const { key, certificate: cert } = certificate;
-    network.ports.secure = await network.listen(createSecureServer({ key, cert }, listener));
+    const [plain, secure] = [createServer(listener), createSecureServer({ key, cert }, listener)];
+    if (upgrade) for (const server of [plain, secure]) server.on("upgrade", upgrade);
+    network.ports.plain = await network.listen(plain);
+    network.ports.secure = await network.listen(secure);
     return network;
   }
 
   readonly resolveHost = (host: string, port: number): { host: string; port: number } =>
     port === 80 || port === 443 ? { host: "127.0.0.1", port: this.portFor(port) } : { host, port };
 
-  async startHttpProxy(): Promise<string> {
-    const wanted = `Basic ${Buffer.from(`${proxyLogin.username}:${proxyLogin.password}`).toString("base64")}`;
+  async startHttpProxy(login: typeof proxyLogin | null = proxyLogin): Promise<string> {
+    const wanted = login ? `Basic ${Buffer.from(`${login.username}:${login.password}`).toString("base64")}` : undefined;
     const server = createServer((asked, response) => {
       if (asked.headers["proxy-authorization"] !== wanted)
         return void response.writeHead(407, { "proxy-authenticate": "Basic" }).end();
