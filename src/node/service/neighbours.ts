@@ -6,6 +6,16 @@ export type Neighbours = {
   "DriveManager.start": () => Promise<void>;
   /** Ends all transfers; their rows show them as failed. */
   "MissionManager.tryToStopAllMissionsAndReset": () => Promise<void>;
+  /** Removes what the member has thrown away long ago. Called after each sign-in and change of company. */
+  "PrivateTrash.autoClean": () => Promise<void>;
+  /** What the program does itself to these paths is no change of the member's. */
+  "DriveWhiteListManager.addFileToWhiteList": (...paths: string[]) => void;
+  "DriveWhiteListManager.deleteWhiteList": (...paths: string[]) => void;
+  /** Once, before an account is restored. */
+  "FsHooker.hook": () => void;
+  /** Serves the system's file browser and colleagues' machines. Both are called a second after this process listens. */
+  "FileExplorerPluginServer.start": () => Promise<void>;
+  "P2PServer.start": () => Promise<void>;
 };
 
 const log = new Logger("node/service/neighbours");

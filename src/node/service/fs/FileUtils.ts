@@ -1,0 +1,122 @@
+import { access, mkdir, readdir, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
+import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { FaultlogHelper } from "@/common/FaultlogHelper";
+import { Logger } from "@/common/logsink";
+import { lumiq } from "@/common/lumiq";
+import { callNeighbour } from "@/node/service/neighbours";
+import type { ShellManager } from "@/node/service/shell/ShellManager";
+
+/** Lies hidden in every folder that the program makes, and is never synced. */
+const markerName = ".Nimbra";
+const copyAttempts = 3;
+
+/**
+ * The one door to what lies in the member's drive folder. It tells the watcher which changes are the program's own. What can't
+ * be done because of what is or isn't on the disk is logged and left: callers look at the disk afterwards.
+ */
+export class FileUtils {
+  private readonly log = new Logger("FileUtils");
+
+  constructor(
+    private readonly getDriveRoot: () => string,
+    private readonly shell: Pick<ShellManager, "hideFile">,
+  ) {}
+
+  exists(path: string): Promise<boolean> {
+    return access(path).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  /** Also on a disk that takes "A.txt" and "a.txt" for the same. */
+  async existsCaseSensitive(path: string): Promise<boolean> {
+    const siblings = await readdir(dirname(path)).catch((): string[] => []);
+    return siblings.includes(basename(path));
+  }
+
+  /** Never overwrites. */
+  async rename(from: string, to: string): Promise<void> {
+    this.log.info(`rename from ${from} to ${to}`);
+    if (from === to) return;
+    if (!(await this.existsCaseSensitive(from)))
+      return this.log.error(`quit rename operation! caused by prewLocalPath not exist ${from}`);
+    if (await this.existsCaseSensitive(to)) return this.log.error(`quit rename operation! caused by nextLocalPath exist ${to}`);
+    await this.change("rename", from, to, async () => {
+      if (await this.isSameFile(from, to)) return rename(from, to); // another spelling of the same name
+      const { move } = await import("fs-extra/esm");
+      return move(from, to);
+    });
+  }
+
+  /** A folder with all that is in it. */
+  async copy(from: string, to: string): Promise<void> {
+    if (!(await this.exists(from))) return this.log.error(`quit copy operation! caused by prewLocalPath not exist ${from}`);
+    await this.change("copy", from, to, () => this.copyPatiently(from, to));
+  }
+
+  /** A file or a whole folder, but nothing outside the drive folder, and not that folder itself. */
+  async remove(path: string): Promise<void> {
+    if (!(await this.exists(path))) return this.log.warn("remove file is not exist", path);
+    if (!(await this.isInDrive(path))) return this.log.error(`Dangerous action!!!! you try to delete a illegal folder ${path}`);
+    await rm(path, { recursive: true, maxRetries: 3 });
+  }
+
+  /** With the folders above it. */
+  async mkdir(path: string): Promise<void> {
+    if (await this.exists(path)) return this.log.info("the folder exists already", path);
+    await mkdir(path, { recursive: true });
+    const marker = join(path, markerName);
+    await writeFile(marker, path);
+    this.shell.hideFile(marker);
+  }
+
+  private async change(name: "rename" | "copy", from: string, to: string, act: () => Promise<void>): Promise<void> {
+    const touched = name === "copy" ? [to] : [from, to];
+    callNeighbour("DriveWhiteListManager.addFileToWhiteList", ...touched);
+    try {
+      await act();
+    } catch (error) {
+      callNeighbour("DriveWhiteListManager.deleteWhiteList", ...touched);
+      const { code, message } = error as NodeJS.ErrnoException;
+      FaultlogHelper.captureMessage(`fs.${name} exception code = ${code} message = ${message} from ${from} to ${to}`);
+      throw error;
+    }
+  }
+
+  /** Other programs hold files for a moment. */
+  private async copyPatiently(from: string, to: string): Promise<void> {
+    const { copy } = await import("fs-extra/esm");
+    let errorCode = "";
+    for (let attempt = 1; ; attempt++) {
+      try {
+        await copy(from, to);
+        if (errorCode) lumiq.onEvent("fs_fail_copy_retry_success", { errorCode });
+        return;
+      } catch (error) {
+        errorCode = String((error as NodeJS.ErrnoException).code);
+        if (attempt === copyAttempts) {
+          lumiq.onEvent("fs_fail_copy", { errorCode });
+          throw error;
+        }
+        await delay(100);
+      }
+    }
+  }
+
+  private async isSameFile(one: string, other: string): Promise<boolean> {
+    if (!(await this.exists(other))) return false;
+    const [{ ino, dev }, second] = await Promise.all([stat(one), stat(other)]);
+    return ino === second.ino && dev === second.dev;
+  }
+
+  /** By whole path segments, and where links really lead. */
+  private async isInDrive(path: string): Promise<boolean> {
+    const root = await realpath(this.getDriveRoot()).catch(() => undefined);
+    if (root === undefined) return false;
+    const folder = await realpath(dirname(path));
+    const inside = relative(root, join(folder, basename(path)));
+    return inside !== "" && inside !== ".." && !inside.startsWith(`..${sep}`) && !isAbsolute(inside);
+  }
+}

@@ -1,0 +1,111 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { setLogSink } from "@/common/logsink";
+import { encodeFileName } from "@/node/service/fs/encodeFileName";
+import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
+import { FileUtils } from "@/node/service/fs/FileUtils";
+import { FsChecksum } from "@/node/service/fs/FsChecksum";
+import { ProcessPool } from "@/node/service/shell/ProcessPool";
+
+let folder: string;
+let drive: string;
+let files: FileUtils;
+const at = (name: string): string => join(drive, name);
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "nb-files-"));
+  drive = join(folder, "drive");
+  mkdirSync(at("space"), { recursive: true });
+  writeFileSync(at("space/a.txt"), "a");
+  files = new FileUtils(() => drive, { hideFile: () => {} });
+});
+afterEach(() => {
+  delete process.env["NB_PLATFORM_BRANCH"];
+  rmSync(folder, { recursive: true });
+});
+
+const names = [
+  { branch: "win", name: 'a\t?"/\\<>*|:b..', want: "a__________b._" },
+  { branch: "win", name: "..", want: "._" },
+  { branch: "mac", name: "a:b?/c.", want: "a:b?_c." },
+  { branch: "mac", name: "..", want: "._" },
+];
+test.each(names)("a name from the server stays one name on the disk: $branch $name", ({ branch, name, want }) => {
+  process.env["NB_PLATFORM_BRANCH"] = branch;
+  expect(encodeFileName(name)).toBe(want);
+});
+
+test("removes what lies in the drive folder, and nothing else", async () => {
+  mkdirSync(join(folder, "drive2"));
+  mkdirSync(join(folder, "other"));
+  symlinkSync(folder, at("link"));
+  const refused = [drive, `${drive}/space/..`, `${drive}2`, at("../other"), at("link/other"), "/"];
+  for (const path of refused) await files.remove(path);
+  expect(refused.filter((path) => !existsSync(path))).toEqual([]);
+
+  await files.remove(at("space"));
+  await files.remove(at("gone"));
+  await files.remove(at("link"));
+  expect([existsSync(at("space")), existsSync(at("link")), existsSync(folder)]).toEqual([false, false, true]);
+});
+
+test("renames without overwriting, copies whole folders, marks the folders it makes", async () => {
+  await files.rename(at("space"), at("renamed"));
+  await files.copy(at("renamed"), at("copy"));
+  await files.mkdir(at("deep/folder"));
+  writeFileSync(at("copy/b.txt"), "b");
+  await files.rename(at("copy/b.txt"), at("copy/a.txt"));
+  await files.rename(at("nothing"), at("something"));
+  expect(readFileSync(at("copy/a.txt"), "utf8")).toBe("a");
+  expect(existsSync(at("copy/b.txt"))).toBe(true);
+  expect(readFileSync(at("deep/folder/.Nimbra"), "utf8")).toBe(at("deep/folder"));
+});
+
+test("a copy that can't be made fails its caller", async () => {
+  await expect(files.copy(at("space"), at("space/a.txt/below"))).rejects.toThrow();
+});
+
+test("digests come from other processes, at most four, none left behind", async () => {
+  const lines: string[] = [];
+  setLogSink(({ msg }) => lines.push(msg.join(" ")), 1);
+  writeFileSync(at("empty"), "");
+  writeFileSync(at("block"), Buffer.alloc(8192, 1));
+  const checksum = new FsChecksum();
+  const empty = { success: true, filePath: at("empty"), checksum: "d41d8cd98f00b204e9800998ecf8427e" };
+  expect(
+    await Promise.all([
+      ...Array.from({ length: 6 }, () => checksum.md5(at("empty"))),
+      checksum.md5(at("gone")),
+      checksum.sha1(at("block")),
+    ]),
+  ).toEqual([
+    ...Array<object>(6).fill(empty),
+    { success: false, filePath: at("gone") },
+    { success: true, filePath: at("block"), checksum: "4d7b2a36c5387decf799352a3751883b7ceb96aa" },
+  ]);
+  expect(lines.filter((line) => line.includes("Create a new worker"))).toHaveLength(4);
+  expect(lines.at(-1)).toContain("Remove worker 0");
+});
+
+test("a worker that dies fails its own task, and those that wait get another one", async () => {
+  execFileSync("mkfifo", [at("endless")]);
+  const children = (): string[] => readFileSync(`/proc/self/task/${process.pid}/children`, "utf8").trim().split(" ");
+  const before = children();
+  const pool = new ProcessPool("dying", "md5Script", 1);
+  const hanging = pool.post({ algorithm: "md5", filePath: at("endless") });
+  const waiting = pool.post({ algorithm: "md5", filePath: at("space/a.txt") });
+  for (const pid of children()) if (!before.includes(pid)) process.kill(Number(pid));
+  await expect(hanging).rejects.toThrow("SIGTERM");
+  expect(await waiting).toMatchObject({ checksum: "0cc175b9c0f1b6a831c399e269772661" });
+});
+
+test("a reported crash dump is known again", async () => {
+  const dump = at("space/a.txt");
+  expect(await ExtendedAttributeHelper.isReported(dump)).toBe(false);
+  await ExtendedAttributeHelper.setReported(dump);
+  expect(await ExtendedAttributeHelper.isReported(dump)).toBe(true);
+  await expect(ExtendedAttributeHelper.setReported(at("gone"))).rejects.toThrow();
+});
