@@ -8,7 +8,7 @@ export type Conflict = "" | "OR REPLACE" | "OR IGNORE";
 
 type Table = { readonly columns: string[]; key?: string };
 type Fields = Record<string, SqlValue | undefined>;
-type Transaction = { readonly connection: SQLiteConnection; state: "open" | "committed" | "rolled back" };
+type Transaction = { readonly connection: SQLiteConnection; state: "open" | "committed" | "rolled back"; failure?: unknown };
 
 /** Every statement of one database file goes through its helper. Table and column names in the text come from our own schema. */
 export class SQLiteHelper {
@@ -70,11 +70,29 @@ export class SQLiteHelper {
   /** All records or none, as `insertEntity` writes one; they travel to the connection's thread together. */
   async insertEntityList(table: string, records: readonly object[], conflict: "" | "OR REPLACE" = "OR REPLACE"): Promise<void> {
     const { columns, key } = this.getTable(table);
-    const transaction = this.transactions.getStore();
-    if (transaction?.state !== "open") return this.runInTransaction(() => this.insertEntityList(table, records, conflict));
-    const values = records.map((record) => valuesOf(record as Fields, columns));
-    const ids = await transaction.connection.runForEach(insertText(table, columns, conflict), values);
+    const ids = await this.runForEach(insertText(table, columns, conflict), valueLists(records, columns));
     if (key) for (const [n, record] of records.entries()) (record as Fields)[key] ??= ids[n];
+  }
+
+  /** One writing statement with each list of parameters, all of them or none; gives the row ids. */
+  async runForEach(sql: string, paramLists: Iterable<Params>): Promise<readonly number[]> {
+    const transaction = this.transactions.getStore();
+    if (transaction?.state !== "open") return this.runInTransaction(() => this.runForEach(sql, paramLists));
+    const ids: number[] = [];
+    let running: Promise<readonly number[]> = Promise.resolve([]);
+    try {
+      for (const chunk of chunksOf(paramLists)) {
+        const next = transaction.connection.runForEach(sql, chunk); // packed while the thread works on the one before
+        next.catch(() => {}); // told below, unless the one before has failed already
+        for (const id of await running) ids.push(id);
+        running = next;
+      }
+      for (const id of await running) ids.push(id);
+      return ids;
+    } catch (error) {
+      transaction.failure = error; // a task that catches it must not store half the list
+      throw error;
+    }
   }
 
   hasColumn(table: string, column: string): boolean {
@@ -98,6 +116,7 @@ export class SQLiteHelper {
       const transaction: Transaction = { connection, state: "open" };
       try {
         const result = await this.transactions.run(transaction, task);
+        if (transaction.failure) throw transaction.failure;
         transaction.state = "committed";
         await connection.run("COMMIT;");
         return result;
@@ -157,3 +176,20 @@ const insertText = (table: string, columns: readonly string[], conflict: Conflic
   `INSERT ${conflict} INTO ${table} (${columns.join(",")}) values (${columns.map(() => "?").join(",")})`;
 
 const valuesOf = (fields: Fields, columns: readonly string[]): Params => columns.map((column) => fields[column]);
+
+function* valueLists(records: readonly object[], columns: readonly string[]): Generator<Params> {
+  for (const record of records) yield valuesOf(record as Fields, columns);
+}
+
+/** Packing one for the thread takes about 2 ms at 75 columns a row; the asking thread is free between them. */
+const chunkRows = 200;
+
+function* chunksOf(paramLists: Iterable<Params>): Generator<Params[]> {
+  let chunk: Params[] = [];
+  for (const params of paramLists) {
+    if (chunk.push(params) < chunkRows) continue;
+    yield chunk;
+    chunk = [];
+  }
+  if (chunk.length > 0) yield chunk;
+}
