@@ -23,7 +23,13 @@ export default defineConfig({
       },
       {
         ...shared,
-        test: { name: "pages", pool: "vmThreads", environment: "happy-dom", include: ["src/renderer/**/*.test.ts"] },
+        test: {
+          name: "pages",
+          pool: "vmThreads",
+          environment: "happy-dom",
+          // The formatter of log lines must write the same text in pages as in Node.
+          include: ["src/renderer/**/*.test.ts", "src/common/logsink/substrLog.test.ts"],
+        },
       },
       {
         ...shared,

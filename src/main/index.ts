@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { fileURLToPath } from "node:url";
 import { AppUtils } from "@/common/AppUtils";
 import { Logger, setLogSink } from "@/common/logsink";
+import { ConsoleLogger } from "@/common/logsink/ConsoleLogger";
 import { logUncaughtErrors } from "@/common/moniter/badJS";
 import { buildInfo, version, versionCode } from "@/common/packageFacts";
 import { Preference } from "@/common/Preference";
@@ -17,11 +18,12 @@ import { applicationPaths, readLaunch, type Launch } from "@/main/launch";
 const drawToken = (): number => Number(randomBytes(8).readBigUInt64BE() >> 11n);
 
 const log = new Logger("main/index");
+const terminal = new ConsoleLogger("main/index");
 
 /** Until the first window is there, nobody looks into the log for the reason why there is none. */
 let isStarting = true;
 const reportFault = (error: unknown): void => {
-  if (isStarting) console.error(error);
+  if (isStarting) terminal.error(error);
   log.error("desktop", error);
 };
 
@@ -94,6 +96,6 @@ async function main(): Promise<void> {
 setProcessType(ProcessType.MAIN);
 logUncaughtErrors();
 main().catch((error: unknown) => {
-  console.error(error); // there may be no log yet
+  terminal.error(error); // there may be no log yet
   process.exit(1);
 });

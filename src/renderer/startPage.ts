@@ -1,9 +1,10 @@
 import { createApp, type App, type Component } from "vue";
 import type { Store } from "vuex";
-import { Logger, setLogSink } from "@/common/logsink";
+import { setLogSink } from "@/common/logsink";
 import { MsgType } from "@/common/ipc/MsgType";
 import { createPageStore, type PageState } from "@/common/store/pageStore";
 import { createI18n, i18nKey } from "@/renderer/i18n/i18n";
+import { Logger } from "@/renderer/platform/Logger";
 import { createPlatform, platformKey, type Platform } from "@/renderer/platform/platform";
 
 export type Page = { readonly app: App; readonly platform: Platform; readonly store: Store<PageState> };

@@ -7,7 +7,7 @@ import { DailyFiles } from "@/common/logsink/DailyFiles";
 /** Where the host app keeps its logs, whether or not it is there. */
 export const getHalyxLocalLogPath = (userData: string): string => join(userData, "..", "Quorvane", "HalyxLocal", "Log");
 
-/** The shell's log: info and above, of all processes, beside the host app's own logs when there are any. */
+/** The shell's log: the lines of all processes, beside the host app's own logs when there are any. */
 export function openLogFiles(userData: string): { readonly sink: LogSink; readonly flush: () => Promise<void> } {
   const hostLogs = getHalyxLocalLogPath(userData);
   const folder = join(existsSync(hostLogs) ? hostLogs : userData, "NimbraLocalLog");
@@ -24,7 +24,7 @@ export function openLogFiles(userData: string): { readonly sink: LogSink; readon
   };
   log4js.configure({
     appenders: { files: { type: appender } },
-    categories: { default: { appenders: ["files"], level: "info" } },
+    categories: { default: { appenders: ["files"], level: "all" } },
   });
   const logger = log4js.getLogger();
 

@@ -24,10 +24,10 @@ const cases = [
 ];
 test.each(cases)("$name", ({ value, want }) => expect(substrLog(value)).toBe(want));
 
-test("writes like the inspector", () => {
+test("writes like Node's inspector, in pages too", () => {
   const value = {
     names: { "a-b": 1, $c: null, é: undefined, _d1: -0, e: Number.NaN, f: true },
-    texts: { quote: "it's", both: `it's "it"`, all: "' \" `", control: "a\n\t\u0001\\", wide: "中文" },
+    texts: { quote: "it's", both: `it's "it"`, all: "' \" `", control: "a\n\t\u0001\\", wide: "中文", half: "😀".slice(0, 1) },
   };
   const inspected = inspect(value, { breakLength: Infinity, compact: true }).replace(/\s/g, "");
   expect(substrLog(value)).toBe(inspected);

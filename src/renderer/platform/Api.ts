@@ -2,7 +2,7 @@ import type { Calls } from "@/common/contract/calls";
 import type { CorpList } from "@/common/contract/corpManager";
 import type { SpaceInfo, SpaceListQuery } from "@/common/contract/roomManager";
 import type { InvokeClient } from "@/common/invoke";
-import { Logger } from "@/common/logsink";
+import { Logger } from "@/renderer/platform/Logger";
 
 /** Hears the stored answer first, marked local, then the server's. A cancelled call answers nothing. */
 export type OnAnswer<Answer> = (answer: Answer | undefined, isLocal?: true) => void;
