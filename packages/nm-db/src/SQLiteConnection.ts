@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { Worker } from "node:worker_threads";
 import type { SQLiteConnectionOptions } from "./SQLiteOptions";
 import type { Params, StatementReply, StatementRequest, StatementResult } from "./statement";
@@ -47,8 +48,12 @@ export class SQLiteConnection {
     });
   }
 
+  /** After the statements that it was given before. */
   async close(): Promise<void> {
-    await this.worker.terminate();
+    if (this.lost) return;
+    this.worker.ref();
+    this.worker.postMessage("close");
+    await once(this.worker, "exit");
   }
 
   private settle(reply: StatementReply): void {

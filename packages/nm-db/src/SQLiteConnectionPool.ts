@@ -1,7 +1,7 @@
 import { SQLiteConnection } from "./SQLiteConnection";
 import type { SQLiteOptions } from "./SQLiteOptions";
 
-type Waiting = { readonly isWrite: boolean; take(connection: SQLiteConnection): void };
+type Waiting = { readonly isWrite: boolean; readonly take: (connection: SQLiteConnection) => void };
 
 /**
  * Lends connections. All writes go through the first one, so that none of them finds the file locked by another. Reads take

@@ -1,31 +1,24 @@
 import { parentPort, workerData } from "node:worker_threads";
 import Database, { type Database as Handle, type Statement } from "better-sqlite3-multiple-ciphers";
-import type { Row, SqlValue, StatementReply, StatementRequest } from "./statement";
+import type { Params, Row, SqlValue, StatementReply, StatementRequest, StatementResult } from "./statement";
 
 /** One thread is one connection: SQLite blocks here and never on the thread that asked. */
 const port = parentPort!;
 const { sqliteFilePath, key } = workerData as { sqliteFilePath: string; key?: string };
 const statements = new Map<string, Statement<unknown[], Row>>();
 let handle: Handle | undefined;
+let hasBegun = false;
 
-port.on("message", (request: StatementRequest) => {
-  port.postMessage(answer(request));
+port.on("message", (request: StatementRequest | "close") => {
+  if (request !== "close") return port.postMessage(answer(request));
+  handle?.close(); // the last connection moves the write-ahead log into the file
+  port.close();
 });
 
-function answer({ id, sql, params = [], firstOnly, paramLists }: StatementRequest): StatementReply {
+function answer({ id, ...request }: StatementRequest): StatementReply {
   try {
-    const statement = prepare(sql);
-    if (paramLists) {
-      const lastIDs = paramLists.map((list) => Number(statement.run(list.map(toSql)).lastInsertRowid));
-      return { id, rows: [], lastID: lastIDs.at(-1) ?? 0, changes: lastIDs.length, lastIDs };
-    }
-    const values = params.map(toSql);
-    if (!statement.reader) {
-      const { lastInsertRowid, changes } = statement.run(values);
-      return { id, rows: [], lastID: Number(lastInsertRowid), changes };
-    }
-    const rows = firstOnly ? [statement.get(values)].filter((row) => row !== undefined) : statement.all(values);
-    return { id, rows: rows.map(fromSql), lastID: 0, changes: 0 };
+    handle ??= open();
+    return { id, ...run(handle, request) };
   } catch (error) {
     // A thread boundary keeps the message of an error, not its result code.
     const { message, code } = error as { message: string; code?: string };
@@ -35,34 +28,71 @@ function answer({ id, sql, params = [], firstOnly, paramLists }: StatementReques
 
 function open(): Handle {
   const opened = new Database(sqliteFilePath).defaultSafeIntegers();
-  if (!key) return opened;
-  opened.pragma("cipher='sqlcipher'");
-  opened.pragma("legacy=4"); // the page form of SQLCipher 4
-  opened.key(Buffer.from(key)); // never in statement text, which is logged
+  if (key) {
+    opened.pragma("cipher='sqlcipher'");
+    opened.pragma("legacy=4"); // the page form of SQLCipher 4
+    opened.key(Buffer.from(key)); // never in statement text, which is logged
+  }
+  opened.pragma("synchronous=FULL"); // the binding's default for a write-ahead log loses the last commits with the power
   return opened;
 }
 
-function prepare(sql: string): Statement<unknown[], Row> {
+function run(database: Handle, { sql, params = [], firstOnly, paramLists }: Omit<StatementRequest, "id">): StatementResult {
+  const ends = /^(commit|rollback)/i.test(sql);
+  // After some failures, a full disk among them, SQLite rolls back by itself: what follows would be stored without the rest.
+  if (hasBegun && !ends && !database.inTransaction) throw new Error("the transaction has been rolled back");
+  const statement = prepare(database, sql);
+  if (paramLists) {
+    const lastIDs = paramLists.map((list) => Number(statement.run(list.map(toSql)).lastInsertRowid));
+    return { rows: [], lastID: lastIDs.at(-1) ?? 0, changes: lastIDs.length, lastIDs };
+  }
+  const values = params.map(toSql);
+  if (statement.reader)
+    return { rows: firstOnly ? readFirst(statement, values) : readAll(statement, values), lastID: 0, changes: 0 };
+  if (ends) hasBegun = false;
+  const { lastInsertRowid, changes } = statement.run(values);
+  if (/^begin/i.test(sql)) hasBegun = true;
+  return { rows: [], lastID: Number(lastInsertRowid), changes };
+}
+
+function prepare(database: Handle, sql: string): Statement<unknown[], Row> {
   let statement = statements.get(sql);
   if (!statement) {
-    handle ??= open();
-    statement = handle.prepare<unknown[], Row>(sql);
+    statement = database.prepare<unknown[], Row>(sql);
     statements.set(sql, statement);
   }
   return statement;
 }
 
+function readFirst(statement: Statement<unknown[], Row>, values: unknown[]): Row[] {
+  const row = statement.raw(false).get(values);
+  if (!row) return [];
+  for (const column of Object.keys(row)) row[column] = fromSql(row[column]!);
+  return [row];
+}
+
+/** The binding makes records three times as slowly as lists, but reading the names costs as much as a few rows. */
+function readAll(statement: Statement<unknown[], Row>, values: unknown[]): Row[] {
+  const lists = statement.raw(true).all(values) as unknown as SqlValue[][];
+  if (lists.length === 0) return [];
+  const names = statement.columns().map(({ name }) => name);
+  return lists.map((list) => {
+    const row: Row = {};
+    for (let n = 0; n < names.length; n += 1) row[names[n]!] = fromSql(list[n]!);
+    return row;
+  });
+}
+
 /** Whole numbers go in as integers: bound as a number, 5 would become "5.0" in a text column and never be found again. */
-function toSql(value: SqlValue | undefined): unknown {
+function toSql(value: Params[number]): unknown {
   if (typeof value === "number" && Number.isInteger(value) && Math.abs(value) < 2 ** 63) return BigInt(value);
   if (typeof value === "boolean") return value ? 1n : 0n;
   return value ?? null;
 }
 
 /** Integers arrive as BigInt, so that none is rounded; those that a number holds exactly become numbers again. */
-function fromSql(row: Row): Row {
-  for (const [column, value] of Object.entries(row)) {
-    if (typeof value === "bigint" && Number.isSafeInteger(Number(value))) row[column] = Number(value);
-  }
-  return row;
+function fromSql(value: SqlValue): SqlValue {
+  if (typeof value !== "bigint") return value;
+  const number = Number(value);
+  return Number.isSafeInteger(number) ? number : value;
 }
