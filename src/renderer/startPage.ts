@@ -5,6 +5,7 @@ import { MsgType } from "@/common/ipc/MsgType";
 import { createPageStore, type PageState } from "@/common/store/pageStore";
 import { createI18n, i18nKey } from "@/renderer/i18n/i18n";
 import { Logger } from "@/renderer/platform/Logger";
+import { moniter } from "@/renderer/platform/moniter";
 import { createPlatform, platformKey, type Platform } from "@/renderer/platform/platform";
 
 export type Page = { readonly app: App; readonly platform: Platform; readonly store: Store<PageState> };
@@ -14,6 +15,7 @@ export function startPage(root: Component): Page {
   const bridge = window.desktop;
   setLogSink((line) => bridge.send(MsgType.MSG_LOGSINK, line), bridge.facts.processId);
   const logger = new Logger("renderer/startPage");
+  moniter.pageSpeed();
 
   const platform = createPlatform(bridge);
   const store = createPageStore(bridge, platform.getGlobal("getStatesyncStore"));

@@ -3,6 +3,7 @@ import type { CorpList } from "@/common/contract/corpManager";
 import type { SpaceInfo, SpaceListQuery } from "@/common/contract/roomManager";
 import type { InvokeClient } from "@/common/invoke";
 import { Logger } from "@/renderer/platform/Logger";
+import { moniter } from "@/renderer/platform/moniter";
 
 /** Hears the stored answer first, marked local, then the server's. A cancelled call answers nothing. */
 export type OnAnswer<Answer> = (answer: Answer | undefined, isLocal?: true) => void;
@@ -26,9 +27,13 @@ export function createApi({ invokeForbidCancelWhenRouteChange }: Pick<InvokeClie
   ): Promise<Awaited<ReturnType<Calls[M]>> | undefined> {
     // Companies and spaces belong to the window: leaving a space must not lose the server's answer.
     const ask = (isLocal: boolean) => invokeForbidCancelWhenRouteChange(method, ...([...args, isLocal] as never));
+    const timer = moniter.assertTime(`invoke ${method}`, "split");
     try {
-      onAnswer(await ask(true), true);
+      const stored = await ask(true);
+      timer.time("stored");
+      onAnswer(stored, true);
       const answer = await ask(false);
+      timer.time("from the server");
       onAnswer(answer);
       return answer;
     } catch (error) {
