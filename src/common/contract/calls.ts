@@ -3,6 +3,7 @@ import { lifeCyclerCallable, type LifeCyclerCalls } from "@/common/contract/life
 import { loginManagerCallable, type LoginManagerCalls } from "@/common/contract/loginManager";
 import { restManagerCallable, type RestManagerCalls } from "@/common/contract/restManager";
 import { roomManagerCallable, type RoomManagerCalls } from "@/common/contract/roomManager";
+import { shortcutManagerCallable, type ShortcutManagerCalls } from "@/common/contract/shortcutManager";
 import { statusManagerCallable, type StatusManagerCalls } from "@/common/contract/statusManager";
 
 /** Every function of the local service that a page or the shell may call, by "<service>.<function>". */
@@ -11,7 +12,8 @@ export type Calls = LoginManagerCalls &
   RoomManagerCalls &
   RestManagerCalls &
   LifeCyclerCalls &
-  StatusManagerCalls;
+  StatusManagerCalls &
+  ShortcutManagerCalls;
 
 /** What a service must offer: its own part of the call table. */
 export type ServiceOf<Name extends string> = {
@@ -34,4 +36,5 @@ export const callable: Readonly<Record<keyof Calls, true>> = {
   ...restManagerCallable,
   ...lifeCyclerCallable,
   ...statusManagerCallable,
+  ...shortcutManagerCallable,
 };

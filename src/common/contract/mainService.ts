@@ -33,6 +33,7 @@ export type MainServiceCalls = {
   "mainService.halyx_getVid": (options: { isNotNeedCode?: boolean; timeout?: number }) => Promise<HalyxVidReply>;
   "mainService.halyx_getHalyxAdminServerConfig": (wantsResult?: boolean) => Promise<AdminServerConfig | "" | undefined>;
   "mainService.halyx_getHalyxProxyConfig": (wantsResult?: boolean) => Promise<ProxySetting | "" | undefined>;
+  "mainService.halyx_getHalyxLangConfig": () => Promise<string>;
   "mainService.checkIsStandalongLogin": () => Promise<boolean>;
   "mainService.getAutoLogin": () => Promise<boolean>;
   "mainService.getIsAutoRun": () => boolean | Promise<boolean>;
@@ -42,5 +43,7 @@ export type MainServiceCalls = {
   "mainService.afterLoginOutFromNodeServer": (reason: string) => void | Promise<void>;
   "mainService.statesyncCommit": (mutation: string, payload?: unknown) => void | Promise<void>;
   "mainService.broadcast": (channel: string, ...args: unknown[]) => void | Promise<void>;
+  /** Of one face of the program: 0 the drive, 1 the documents. */
+  "mainService.deleteAllShotcutInDesktop": (face: number) => Promise<void>;
   "mainService.openFatalErrorWindow": (kind: string) => void | Promise<void>;
 };

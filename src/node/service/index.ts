@@ -3,6 +3,7 @@ import type { Cleanup } from "@/common/cleanup";
 import type { ServiceName, ServiceOf } from "@/common/contract/calls";
 import { entryFile } from "@/common/entryFile";
 import { Logger } from "@/common/logsink";
+import { lumiq } from "@/common/lumiq";
 import type { Preference } from "@/common/Preference";
 import type { Sealer } from "@/common/sealer";
 import type { InvokeShell } from "@/node/lib/invoke";
@@ -17,6 +18,7 @@ import { LoginManager } from "@/node/service/login/LoginManager";
 import { callNeighbour } from "@/node/service/neighbours";
 import { RestManager } from "@/node/service/rest/RestManager";
 import { RoomManager } from "@/node/service/room/RoomManager";
+import { ShortcutManager } from "@/node/service/shortcut/ShortcutManager";
 import { SseManager } from "@/node/service/sse/SseManager";
 import { StatusManager } from "@/node/service/status/StatusManager";
 import type { PathRecord } from "@/node/shellapp";
@@ -74,6 +76,12 @@ export async function createServices({ paths, invokeShell, preference, sealer, c
     RestManager: rest,
     LifeCycler: lifeCycler,
     StatusManager: statusManager,
+    ShortcutManager: new ShortcutManager({
+      executable: paths.exe,
+      preference,
+      invokeShell,
+      report: ({ itemname }) => lumiq.onEvent(itemname),
+    }),
   };
   return { services, sseManager, lifeCycler, getSkey: () => account.session.vlSkey };
 }

@@ -17,6 +17,7 @@ export function createMainService(shell: Shell, store: Promise<SharedStore>): Ma
     "mainService.halyx_getVid": (options) => halyx.halyx_getVid(options),
     "mainService.halyx_getHalyxAdminServerConfig": (wantsResult) => halyx.halyx_getHalyxAdminServerConfig(wantsResult),
     "mainService.halyx_getHalyxProxyConfig": (wantsResult) => halyx.halyx_getHalyxProxyConfig(wantsResult),
+    "mainService.halyx_getHalyxLangConfig": () => halyx.halyx_getHalyxLangConfig(),
     "mainService.checkIsStandalongLogin": () => mode.checkIsStandalongLogin(),
     "mainService.getAutoLogin": () => settings.getAutoLogin(),
     "mainService.getIsAutoRun": () => shell.isAutoRun(),
@@ -28,6 +29,7 @@ export function createMainService(shell: Shell, store: Promise<SharedStore>): Ma
     "mainService.afterLoginOutFromNodeServer": (scene) => loginWindow.goBackToLoginWindowAfterloginOut(scene),
     "mainService.statesyncCommit": async (mutation, payload) => (await store).commit(mutation, payload),
     "mainService.broadcast": (channel, ...args) => broadcast(desktop, channel, ...args),
+    "mainService.deleteAllShotcutInDesktop": (face) => desktop.windowsApi.deleteAllShotcutInDesktop(face),
     "mainService.openFatalErrorWindow": () => showFatalError(desktop),
   };
 }
