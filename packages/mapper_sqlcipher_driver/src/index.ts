@@ -1,0 +1,6 @@
+export { openConnection, type Connection, type ConnectionSettings } from "./Connection";
+export { declareEntity, type Column, type EntityClass } from "./entity";
+export type { MapperEvents } from "./MapperEvents";
+export { addColumnMigration, type Migration } from "./migrations";
+export { QueryFailedError } from "./QueryFailedError";
+export type { Repository, Selection } from "./Repository";

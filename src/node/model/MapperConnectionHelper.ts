@@ -1,0 +1,170 @@
+import { existsSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { openConnection, type Connection, type MapperEvents, type Repository } from "@quorvane/mapper_sqlcipher_driver";
+import PQueue from "p-queue";
+import { entryFile } from "@/common/entryFile";
+import { Logger } from "@/common/logsink";
+import { inChunks } from "@/common/utils/inChunks";
+import { ClassList } from "@/node/model/db_model/contact_domain_model/ContactDomainSqlModelExport";
+
+import { createSmartDelayPQueue } from "@/node/service/util/SmartDelayFifoQueue";
+
+const oldFileStaysMs = 180_000;
+const pauseMs = 100;
+const log = new Logger("node/model/MapperConnectionHelp");
+
+/** The directory store can't be opened: no check after the sign-in has brought its key yet. */
+export class ContactTicketError extends Error {
+  override readonly name = "ContactTicketError";
+}
+
+type TaskQueue = { add<Result>(task: () => Promise<Result>): Promise<Result> };
+
+type DirectoryStore = {
+  readonly file: string;
+  readonly queue: TaskQueue;
+  connection?: Connection;
+  /** The key that a damaged file, or one enciphered otherwise, has refused. */
+  refused?: { readonly key: string; readonly error: unknown };
+};
+
+/** Owns the connections to the directory stores, one enciphered file an account, and the key to them. */
+export class MapperConnectionHelper {
+  /** Records that one save or removal, and values that one look-up takes at most. */
+  static readonly sqliteChunkArrayLength = 500;
+
+  private readonly stores = new Map<string, DirectoryStore>();
+  /** Requests for a connection are served one after the other, so that each store is opened once. */
+  private readonly connectionQueue = new PQueue({ concurrency: 1 });
+  private contactTicket = "";
+
+  constructor(
+    private readonly storeFolder: string,
+    private readonly createLogger: () => MapperEvents,
+  ) {
+    log.info("============== database dir is: ", storeFolder);
+  }
+
+  /** An empty ticket leaves the one that is kept. */
+  setContactTicket(ticket: string): void {
+    log.info("MapperConnectionHelper:setContactTicket infor: ");
+    if (ticket) this.contactTicket = ticket;
+    log.info("MapperConnectionHelper:setContactTicket infor contactTicket: end ");
+  }
+
+  /** The key of every directory store of the process; empty while there is none. */
+  getContactTicket(): string {
+    const kept = this.contactTicket ? " hasexisted" : "";
+    log.info(`MapperConnectionHelper:getContactTicket getContactTicket${kept}`);
+    return this.contactTicket;
+  }
+
+  /** At sign-out: the directory is closed until the next sign-in brings the key again. */
+  async forgetContactTicket(): Promise<void> {
+    this.contactTicket = "";
+    await this.connectionQueue.add(async () => {
+      for (const store of this.stores.values()) {
+        await store.connection?.close();
+        store.connection = store.refused = undefined;
+      }
+    });
+  }
+
+  /** The account's open directory store. */
+  getContactDataConnection(uin: string): Promise<Connection> {
+    return this.connectionQueue.add(async () => {
+      const store = this.storeOf(uin);
+      return store.connection ?? this.open(uin, store);
+    });
+  }
+
+  /** All writes to an account's directory store go through its queue, one at a time. */
+  getContactDataSerialTaskQueue(uin: string): TaskQueue {
+    return this.storeOf(uin).queue;
+  }
+
+  /** Each chunk is stored for itself: after a failure those before it stay. Gives the records back with their keys. */
+  static async saveArrayOfEntityByChunkSafeStyle<Entity extends object>(
+    repository: Repository<Entity>,
+    entities: readonly Entity[],
+  ): Promise<readonly Entity[]> {
+    if (entities.length <= this.sqliteChunkArrayLength) return repository.save(entities);
+    for (const chunk of inChunks(entities, this.sqliteChunkArrayLength)) {
+      const startedAt = performance.now();
+      await repository.save(chunk);
+      const costTime = Math.round(performance.now() - startedAt);
+      log.debug(`saveArrayOfEntityByChunkSafeStyle, in loop, costTime[${costTime}], _arrayOfEntity.length[${chunk.length}]`);
+      await this.smartDelayAfterBatchWriteTask(chunk.length);
+    }
+    return entities;
+  }
+
+  /** As the chunked save, without its pauses. */
+  static async removeArrayOfEntityByChunkSafeStyle<Entity extends object>(
+    repository: Repository<Entity>,
+    entities: readonly Entity[],
+  ): Promise<readonly Entity[]> {
+    for (const chunk of inChunks(entities, this.sqliteChunkArrayLength)) await repository.remove(chunk);
+    return entities;
+  }
+
+  /** Lets others get at the disk after a long write. */
+  static async smartDelayAfterBatchWriteTask(count: number): Promise<void> {
+    if (count > this.sqliteChunkArrayLength / 5) await wait(pauseMs);
+  }
+
+  private async open(uin: string, store: DirectoryStore): Promise<Connection> {
+    const key = this.takeKey(uin);
+    if (store.refused?.key === key) throw store.refused.error;
+    try {
+      store.connection = await openConnection({
+        name: `uinContact${uin}_connection`,
+        driver: "sqlite",
+        file: store.file,
+        key,
+        entities: ClassList,
+        logger: this.createLogger(),
+        slowStatementMs: 1,
+        workerFile: entryFile("sqliteWorker"),
+      });
+      return store.connection;
+    } catch (error) {
+      if (isUnreadable(error)) store.refused = { key, error };
+      throw error;
+    }
+  }
+
+  private takeKey(uin: string): string {
+    log.info(`MapperConnectionHelper:setContactTicket getCipherKey function uin = ${uin}`);
+    if (!this.contactTicket) throw new ContactTicketError("no contact ticket");
+    return this.contactTicket;
+  }
+
+  private storeOf(uin: string): DirectoryStore {
+    let store = this.stores.get(uin);
+    if (!store) {
+      store = { file: this.getContactDataSqliteFilePath(uin), queue: createSmartDelayPQueue(`contactData-${uin}`) };
+      this.stores.set(uin, store);
+    }
+    return store;
+  }
+
+  private getContactDataSqliteFilePath(uin: string): string {
+    const fileName = (prefix: string): string => join(this.storeFolder, `${prefix}${encodeURIComponent(uin)}.sqlite`);
+    setTimeout(() => void this.deleteOldFile(fileName("uinContact"), uin), oldFileStaysMs).unref();
+    return fileName("uinContact2_");
+  }
+
+  /** Earlier versions kept the directory unenciphered. */
+  private async deleteOldFile(file: string, uin: string): Promise<void> {
+    if (!existsSync(file)) return;
+    log.info(`MapperConnectionHelper:getContactDataSqliteFilePath delete uinContact${uin}.sqlite`);
+    await rm(file, { force: true }).catch(() => undefined);
+  }
+}
+
+/** The file is damaged or enciphered with another key: trying again with the same one is of no use. */
+const isUnreadable = (error: unknown): boolean =>
+  ["SQLITE_NOTADB", "SQLITE_CORRUPT"].includes(String((error as { code?: string }).code));

@@ -1,0 +1,105 @@
+import { Logger } from "@/common/logsink";
+import { ContactController } from "@/node/model/db_model/contact_domain_model/ContactController";
+import { ContactDepartment } from "@/node/model/db_model/contact_domain_model/ContactDepartment";
+import {
+  asText,
+  type DepartmentNode,
+  type DepartmentPatch,
+  type Received,
+} from "@/node/model/db_model/contact_domain_model/patch";
+import { isKept, searchPattern } from "@/node/model/db_model/contact_domain_model/searchPattern";
+import type { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
+
+const log = new Logger("ContactDepartmentController");
+
+/** As the server orders them; equal ones as they came. */
+const order = { disp_order: "DESC", id: "ASC" } as const;
+
+export class ContactDepartmentController extends ContactController<ContactDepartment> {
+  constructor(connections: MapperConnectionHelper, uin: string) {
+    super(ContactDepartment, connections, uin);
+  }
+
+  fillValueFromMemoryModel(
+    entity: ContactDepartment,
+    department: DepartmentNode,
+    seq: Received,
+    isDelete: DepartmentPatch["is_delete"],
+  ): ContactDepartment {
+    entity.seq = asText(seq);
+    entity.is_delete = Boolean(isDelete);
+    entity.corpid = asText(department.corpid);
+    entity.partyid = asText(department.partyid);
+    entity.parentid = asText(department.parentid, "0");
+    entity.type = department.type;
+    entity.status = department.status;
+    entity.remark = asText(department.remark);
+    entity.disp_order = department.disp_order;
+    entity.party_name = asText(department.party_name);
+    entity.dual_id = asText(department.dual_id);
+    entity.level = department.level;
+    entity.group_id = asText(department.group_id);
+    return entity;
+  }
+
+  /** Adds a row for every patch, for departments that are known to have none. */
+  fastSaveDBModelArrayFromVorlixPatchArray(patches: readonly DepartmentPatch[]): Promise<void> {
+    return this.importPatches(patches, (chunk) => {
+      log.info(`fastSaveDBModelArrayFromVorlixPatchArray, statements: ${chunk.length}`);
+      return this.forceCreateDBModelArrayFromVorlixPatchArray(chunk);
+    });
+  }
+
+  forceCreateDBModelArrayFromVorlixPatchArray(patches: readonly DepartmentPatch[]): ContactDepartment[] {
+    return patches.map((patch) => this.fill(new ContactDepartment(), patch));
+  }
+
+  /** One entity a department, stored already or new, with what its last patch says; to be saved by the caller. */
+  async loadOrCreateDBModelArrayFromVorlixPatchArray(
+    patches: readonly DepartmentPatch[],
+    corpId: string,
+  ): Promise<ContactDepartment[]> {
+    const wanted = new Map(patches.map((patch) => [String(patch.department.partyid), patch]));
+    const stored = await this.findByIds("partyid", corpId, [...wanted.keys()]);
+    const byId = new Map(stored.map((entity) => [entity.partyid, entity]));
+    return [...wanted].map(([partyId, patch]) => this.fill(byId.get(partyId) ?? new ContactDepartment(), patch));
+  }
+
+  fastDeleteByCorpIdAndPartyIdList(corpId: string, partyIds: readonly string[]): Promise<void> {
+    return this.deleteEach(
+      "corpid = ? AND partyid = ?",
+      partyIds.map((partyId) => [corpId, partyId]),
+    );
+  }
+
+  getDepartmentByPartyId(corpId: string, partyIds: readonly string[]): Promise<ContactDepartment[]> {
+    return this.findByIds("partyid", corpId, partyIds, { condition: isKept });
+  }
+
+  /** The departments right below one; those at the top have the parent "0". */
+  async getDepartmentByParentId(corpId: string, parentId: string): Promise<ContactDepartment[]> {
+    return (await this.getRepository()).find({ where: { corpid: corpId, parentid: parentId }, condition: isKept, order });
+  }
+
+  searchDepartmentByPartyId(corpId: string, partyIds: readonly string[], key: string): Promise<ContactDepartment[]> {
+    return this.findByIds("partyid", corpId, partyIds, matches(key));
+  }
+
+  async searchDepartment(corpId: string, key: string): Promise<ContactDepartment[]> {
+    return (await this.getRepository()).find({ where: { corpid: corpId }, ...matches(key), order });
+  }
+
+  /** Every department of the company. */
+  async getPartyIdParentIdList(corpId: string): Promise<ContactDepartment[]> {
+    return (await this.getRepository()).find({ where: { corpid: corpId }, condition: isKept, order });
+  }
+
+  private fill(entity: ContactDepartment, { department, seq, is_delete }: DepartmentPatch): ContactDepartment {
+    return this.fillValueFromMemoryModel(entity, department, seq, is_delete);
+  }
+}
+
+const matches = (key: string): { readonly condition: string; readonly params: readonly string[] } => ({
+  condition: `${isKept} AND party_name LIKE ? ESCAPE '/'`,
+  params: [searchPattern(key)],
+});

@@ -1,0 +1,44 @@
+import { declareEntity } from "@quorvane/mapper_sqlcipher_driver";
+
+/** A member's place in one department. */
+export class ContactUserToDepartment {
+  id?: number;
+  /** The version of the node. */
+  seq = "";
+  is_delete = false;
+  corpid = "";
+  /** The member's id inside the company. */
+  uin = "";
+  partyid = "";
+  partymember_order = "";
+  disp_order = "";
+  job = "";
+  position = "";
+  fax = "";
+  secretary = "";
+  seat = "";
+}
+
+const text = { type: "text" } as const;
+
+declareEntity(
+  ContactUserToDepartment,
+  "ContactUserToDepartment",
+  {
+    id: { type: "integer", key: "increment" },
+    seq: text,
+    is_delete: { type: "boolean" },
+    corpid: text,
+    uin: text,
+    partyid: text,
+    partymember_order: text,
+    disp_order: text,
+    job: text,
+    position: text,
+    fax: text,
+    secretary: text,
+    seat: text,
+  },
+  // With these a department's members are counted without reading a row.
+  [{ columns: ["corpid", "partyid", "uin", "is_delete"] }, { columns: ["corpid", "uin", "partyid"] }],
+);
