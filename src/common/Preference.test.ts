@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import writeFileAtomic from "write-file-atomic";
 import { Preference } from "@/common/Preference";
 import { Sealer } from "@/common/sealer";
 
@@ -44,10 +45,25 @@ test("gives copies, keeps the object given, and tells missing from null", async 
   expect([await preference.get("constructor"), await preference.has("constructor")]).toEqual([undefined, false]);
 });
 
-test("a damaged file is emptied", async () => {
+test("a damaged file is emptied and kept beside", async () => {
   writeFileSync(file, '{"a": 1');
   expect(await open().get("a")).toBe(undefined);
-  expect(readFileSync(file, "utf8")).toBe("{}");
+  expect([file, `${file}.damaged`].map((one) => readFileSync(one, "utf8"))).toEqual(["{}", '{"a": 1']);
+});
+
+test("a disk that refuses costs no value that was there before, nor one of this run", async () => {
+  await open().set("a", 1);
+  const preference = open();
+  await preference.get("a");
+  const before = readFileSync(file, "utf8");
+  const refusing = vi.spyOn(writeFileAtomic, "sync").mockImplementation(() => {
+    throw new Error("ENOSPC");
+  });
+  await preference.set("b", 2);
+  expect([readFileSync(file, "utf8"), await preference.get("b")]).toEqual([before, 2]);
+  refusing.mockRestore();
+  await preference.set("c", 3);
+  expect(await open().getAll()).toEqual({ a: 1, b: 2, c: 3 });
 });
 
 test("fails towards nobody when the file can't be read", async () => {

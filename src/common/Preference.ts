@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import writeFileAtomic from "write-file-atomic";
 import { Logger } from "@/common/logsink";
@@ -38,7 +38,7 @@ export class Preference {
     }
   }
 
-  /** Keeps the very object given. Only with `reportsFailure` does a failed write reach the log. */
+  /** Keeps the very object given. With `reportsFailure` the log also names the value that a failed write has cost. */
   async set(key: string, value: unknown, reportsFailure = false): Promise<void> {
     const shown = sealedKeys.has(key) ? "***" : String(value);
     await this.change(`set fail  key = ${key} value = ${shown} `, reportsFailure, (values) => {
@@ -88,15 +88,26 @@ export class Preference {
 
   private async read(): Promise<Values> {
     this.log.info(`start load preference json from ${this.file}, it's mainProcess[${isMainProcess()}]`);
-    if (!existsSync(this.file)) writeFileAtomic.sync(this.file, "", { mode: 0o600 });
-    const text = readFileSync(this.file, "utf8");
+    const text = this.readText();
     try {
       return this.parse(text);
     } catch {
       this.log.error("parse json from file fail, clean it");
+      renameSync(this.file, `${this.file}.damaged`); // somebody may still want to read what was in it
       const values = Object.create(null) as Values;
       this.write(values);
       return values;
+    }
+  }
+
+  /** A missing file counts as empty and is made by the first change, so that a full disk keeps nobody from starting. */
+  private readText(): string {
+    try {
+      return readFileSync(this.file, "utf8");
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === "ENOENT") return "";
+      this.log.error(`can't read ${this.file}`, error);
+      throw error;
     }
   }
 
@@ -112,11 +123,20 @@ export class Preference {
 
   /** Through a new file and a rename: a crash or a full disk leaves the old content. */
   private write(values: Values): void {
+    try {
+      writeFileAtomic.sync(this.file, this.textOf(values), { mode: 0o600 });
+    } catch (error) {
+      this.log.error(`can't write ${this.file}`, error);
+      throw error;
+    }
+  }
+
+  private textOf(values: Values): string {
     const stored = { ...values };
     for (const key of sealedKeys) {
       const value = stored[key];
       if (typeof value === "string") stored[key] = this.sealer.seal(value);
     }
-    writeFileAtomic.sync(this.file, JSON.stringify(stored, null, 2), { mode: 0o600 });
+    return JSON.stringify(stored, null, 2);
   }
 }
