@@ -1,0 +1,66 @@
+import { join } from "node:path";
+import { VersionState } from "@/common/constants/fileItem";
+import { rowContext } from "@/node/model/db_model/user_domain_model/rowContext";
+
+/** What the server's company list says. */
+export class CorpItemRemoteFields {
+  name = "";
+  corpid = "";
+  /** The account's member id in that company. */
+  vid = "";
+  logo = "";
+  acct_type = 0;
+  is_personal_corp = false;
+}
+
+/** What else is known of the company: its statistics, and how the member left its windows. */
+export class CorpItemLocalFields extends CorpItemRemoteFields {
+  id?: number = undefined;
+  archChangeClientVersion = "";
+  versionState: number = VersionState.Not_Synced_Download;
+  isAppOpen = false;
+  enableCreateRoom = false;
+  hasAppPermit = false;
+  selfCapacity = "";
+  selfMaxCapacity = "";
+  corpCapacity = "";
+  corpMaxCapacity = "";
+  /** Milliseconds. */
+  loginTime = 0;
+  statIno = "";
+  focusRoomId = "";
+  recentTabViewType = "";
+  docDefaultPath = "";
+  filehubPath = "";
+  /** Seconds. */
+  filehubExpireTime = 1_296_000;
+  extendSpaceListStatus = true;
+  /** Its folder in the drive folder. */
+  encodedCorpName = "";
+  acctType = 0;
+  isVip = false;
+  restCapacityAll = "";
+  restCapacityFree = "";
+  restCapacityVip = "";
+  userTotalCapacity = "";
+  vipExpired = false;
+  userCapacityUnlimited = false;
+  spaceSyncKey = "";
+}
+
+/** One company in which the account is a member. */
+export class CorpItem extends CorpItemLocalFields {
+  get corpId(): string {
+    return this.corpid;
+  }
+
+  set corpId(id: string) {
+    this.corpid = id;
+  }
+
+  /** Empty while its folder name is not known: the rest would be the whole drive folder. */
+  get localPath(): string {
+    const { driveRoot } = rowContext().member();
+    return driveRoot === "" || this.encodedCorpName === "" ? "" : join(driveRoot, this.encodedCorpName);
+  }
+}

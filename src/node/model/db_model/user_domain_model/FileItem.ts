@@ -1,0 +1,403 @@
+import { stat } from "node:fs/promises";
+import { basename, join, sep } from "node:path";
+import { SyncFlag, TransformState, TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
+import { Logger } from "@/common/logsink";
+import { Vldiskfilecomm_EntryType, Vldiskfilecomm_ObjectStatus, Vldiskfilecomm_OpType } from "@/common/wire/files";
+import { OperationCodes } from "@/common/wire/spaces";
+import { readRawJson } from "@/node/model/db_model/user_domain_model/rawJson";
+import { fillRemoteFields } from "@/node/model/db_model/user_domain_model/remoteFields";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import { rowContext } from "@/node/model/db_model/user_domain_model/rowContext";
+import {
+  Vldiskfilecomm_DocPathInfo,
+  Vldiskfilecomm_ShareAuthInfo,
+  Vldiskfilecomm_UserRoleInfo,
+  type Vorlix_FileInfo,
+} from "@/node/model/logic_model/diskcomm";
+import { encodeFileName } from "@/node/service/fs/encodeFileName";
+import { StringUtils } from "@/node/service/util/StringUtils";
+
+const log = new Logger("node/model/FileItem");
+
+/** What the server says of an entry. The names are the server's. */
+export class FileItemRemoteFields {
+  id = 0;
+  seq_id = "";
+  file_id = "";
+  /** Empty for folders and for files without content. */
+  store_id = "";
+  space_id = "";
+  /** The space's id for an entry at its root. */
+  father_id = "";
+  name = "";
+  /** Sizes are decimal texts, so that none is rounded. */
+  size = "";
+  ctime = 0;
+  mtime = 0;
+  file_type = 0;
+  store_type = 0;
+  file_status = 0;
+  creater_vid = "";
+  creater_name = "";
+  sha = "";
+  md5 = "";
+  update_vid = "";
+  history_cnt = 0;
+  total_size = "";
+  star = false;
+  thumb = "";
+  thumb_big = "";
+  oper_type = 0;
+  oper_time = 0;
+  recycle_del_vid = "";
+  recycle_ori_space_id = "";
+  update_name = "";
+  share = false;
+  doc_id = "";
+  doc_url = "";
+  share_code = "";
+  open_time = 0;
+  flag = 0;
+  use_by_external = false;
+  doc_path_list_raw_json = "";
+  share_auth_raw_json = "";
+  expire_time = 0;
+  special_type = 0;
+  width = 0;
+  height = 0;
+  orientation = 1;
+  encry_key = "";
+  encry_size = 0;
+
+  static getAllFields(): ReadonlyArray<keyof FileItemRemoteFields> {
+    return remoteFields;
+  }
+}
+
+const remoteDefaults = new FileItemRemoteFields();
+const remoteFields = Object.keys(remoteDefaults) as Array<keyof FileItemRemoteFields>;
+
+/** What this machine knows of the entry. */
+export class FileItemLocalFields extends FileItemRemoteFields {
+  local_id?: number = undefined;
+  transformState: number = TransformState.Idle;
+  transformSubState: number = TransformSubState.Idle;
+  versionState: number = VersionState.Not_Synced_Download;
+  syncByteCount = 0;
+  corpId = "";
+  roomName = "";
+  /** By this names are sorted, so that 2 comes before 10. */
+  newSortedFilename = "";
+  /** The folders of space and company below the drive folder. */
+  indexedDriveRoomName = "";
+  corpName = "";
+  thumbUrl = "";
+  /** The names from the top of the space down to the entry, as on the disk; empty while not known. */
+  relativePath = "";
+  /** The ids of the same chain. */
+  relativeIds = "";
+  /** When the local file was last seen equal to the server's: its time in milliseconds. */
+  localBaseMTime = "";
+  uploadDomain = "";
+  uploadFileKey = "";
+  uploadFileId = "";
+  uploadMD5 = "";
+  uploadSHA = "";
+  uploadFilePath = "";
+  uploadSize = "";
+  transmitTime = 0;
+  transmitErrorCode = 0;
+  isSaveAs = 0;
+  saveAsPath = "";
+  /** Identity of the local file or folder: its inode number. */
+  statIno = "";
+  /** 1 once the server has listed the folder's children. */
+  listChildEver = 0;
+  dirReqSequence = 0;
+  role_info_raw_json = "";
+  syncFlag = 0;
+  imageResolution = "";
+}
+
+export type FileColumn = keyof FileItemLocalFields;
+
+const stateColumns = ["versionState", "transformState", "transformSubState"] as const;
+export type StateColumn = (typeof stateColumns)[number];
+
+const syncing: ReadonlySet<number> = new Set([
+  TransformSubState.DownloadPending,
+  TransformSubState.Downloading,
+  TransformSubState.UploadPending,
+  TransformSubState.UploadSigning,
+  TransformSubState.Uploading,
+]);
+
+/** The `file_type` of a file that is being uploaded and has no id on the server yet. */
+export const uploadPlaceholderType = -100;
+
+/** One file, folder, online document, upload placeholder or save-as copy. Pages get its own fields as a plain record. */
+export class FileItem extends FileItemLocalFields {
+  static readonly TransformState = TransformState;
+  static readonly TransformSubState = TransformSubState;
+  static readonly VersionState = VersionState;
+  static readonly VersionAction = VersionAction;
+  static readonly SyncFlag = SyncFlag;
+  /** Sorts below every character of an id: else the subtree of folder "A" would take in its neighbour "A1". */
+  static readonly RelativeIdSep = "!";
+  static readonly SaveAs_File_Status = 100;
+
+  // Of an entry in the list of recent files.
+  isRecentFile = false;
+  recentOperateType: number = Vldiskfilecomm_OpType.kOpUnknow;
+  recentOperateTime = 0;
+
+  #changed: readonly StateColumn[] = [];
+
+  /** The placeholder of a new upload; nothing is stored. Without a parent it lies at the root of the space. */
+  static async createUploadFileItem(path: string, room: RoomItem, parent?: FileItem, size?: number): Promise<FileItem> {
+    const bytes = size ?? (await stat(path)).size;
+    const parentId = parent?.fileRemoteId ?? room.space_id;
+    const item = FileItem.newCreateUploadFileItem(path, String(bytes), basename(path), parentId, room.space_id);
+    const { corpName, indexedDriveRoomName, roomName } = room;
+    const encodedName = encodeFileName(item.name);
+    return Object.assign(item, {
+      corpName,
+      indexedDriveRoomName,
+      roomName,
+      relativePath: parent ? parent.relativePath + sep + encodedName : encodedName,
+      relativeIds: parent ? parent.relativeIds + FileItem.RelativeIdSep : "",
+    });
+  }
+
+  /** The same without names of space and company and without a place in the drive folder. */
+  static newCreateUploadFileItem(path: string, size: string, name: string, parentId: string, spaceId: string): FileItem {
+    const { corpId, vid, nickname } = rowContext().member();
+    const now = Date.now() / 1000;
+    return Object.assign(new FileItem(), {
+      corpId,
+      father_id: parentId,
+      space_id: spaceId,
+      uploadFilePath: path,
+      transformState: TransformState.Uploading,
+      versionState: VersionState.Not_Synced_Upload,
+      file_type: uploadPlaceholderType,
+      name,
+      file_status: Vldiskfilecomm_ObjectStatus.kObjectLive,
+      ctime: now,
+      mtime: now,
+      oper_type: Vldiskfilecomm_OpType.kOpUpload,
+      creater_vid: vid,
+      creater_name: nickname,
+      size,
+      uploadSize: size,
+    });
+  }
+
+  get fileRemoteId(): string {
+    return this.file_id;
+  }
+
+  get parentId(): string {
+    return this.father_id;
+  }
+
+  set parentId(id: string) {
+    this.father_id = id;
+  }
+
+  /** Empty while its place is not known: a part of the path would be the folder of the whole space or company. */
+  get localPath(): string {
+    const { driveRoot } = rowContext().member();
+    const parts = [driveRoot, this.corpName, this.indexedDriveRoomName, this.relativePath];
+    return parts.includes("") ? "" : join(...parts);
+  }
+
+  get allParentIds(): string[] {
+    return this.relativeIds === "" ? [] : this.relativeIds.split(FileItem.RelativeIdSep);
+  }
+
+  /** As on the disk. */
+  get allParentNames(): string[] {
+    return this.relativePath === "" ? [] : this.relativePath.split(sep);
+  }
+
+  get role_info(): Vldiskfilecomm_UserRoleInfo | null {
+    return readRawJson(this, "role_info", Vldiskfilecomm_UserRoleInfo, this.role_info_raw_json);
+  }
+
+  get doc_path_list(): Vldiskfilecomm_DocPathInfo | null {
+    return readRawJson(this, "doc_path_list", Vldiskfilecomm_DocPathInfo, this.doc_path_list_raw_json);
+  }
+
+  get share_auth(): Vldiskfilecomm_ShareAuthInfo | null {
+    return readRawJson(this, "share_auth", Vldiskfilecomm_ShareAuthInfo, this.share_auth_raw_json);
+  }
+
+  /** Since the row was made or read. Only these columns are written with the state. */
+  get changedStates(): readonly StateColumn[] {
+    return this.#changed;
+  }
+
+  isDirectory(): boolean {
+    return this.file_type === Vldiskfilecomm_EntryType.kEntryDir;
+  }
+
+  isFile(): boolean {
+    return this.file_type === Vldiskfilecomm_EntryType.kEntryFile || this.isUploadingFileItem();
+  }
+
+  /** An online document, sheet or form: there is nothing to download. */
+  isLettrioType(): boolean {
+    return this.file_type >= Vldiskfilecomm_EntryType.kEntryWordV1; // all the later types are such
+  }
+
+  isRootItem(): boolean {
+    return this.father_id === this.space_id;
+  }
+
+  isUploadingFileItem(): boolean {
+    return this.file_type === uploadPlaceholderType;
+  }
+
+  get isSyncing(): boolean {
+    return syncing.has(this.transformSubState);
+  }
+
+  isUploadingFile(): boolean {
+    return this.isSyncing && this.transformSubState >= TransformSubState.UploadPending;
+  }
+
+  isDownloadingFile(): boolean {
+    return this.isSyncing && this.transformSubState < TransformSubState.UploadPending;
+  }
+
+  isNeverSync(): boolean {
+    return this.versionState === VersionState.Not_Synced_Download || this.versionState === VersionState.Not_Synced_Upload;
+  }
+
+  hasEverExisted(): boolean {
+    return this.statIno !== "";
+  }
+
+  hasFetched(): boolean {
+    return this.listChildEver === 1;
+  }
+
+  hasRemoteRename({ name }: Pick<Vorlix_FileInfo, "name">): boolean {
+    return name !== this.name;
+  }
+
+  hasRemoteMove({ father_id, space_id }: Pick<Vorlix_FileInfo, "father_id" | "space_id">): boolean {
+    return father_id !== this.father_id || space_id !== this.space_id;
+  }
+
+  hasRemoteContentChange({ size, md5 }: Pick<Vorlix_FileInfo, "size" | "md5">): boolean {
+    return size !== this.size || md5.toLowerCase() !== this.md5.toLowerCase();
+  }
+
+  /** Where the member's rights are not known the server decides, at the download. */
+  canDownload(): boolean {
+    return this.role_info?.allow_operations.includes(OperationCodes.kOperation_SpaceFileDownload) ?? true;
+  }
+
+  /** Moves the version state when the action starts from it. */
+  performVersionAction(action: VersionAction): void {
+    const { prewState, nextState } = action;
+    if (prewState === this.versionState || prewState === VersionState.MayBeAnyState) {
+      this.versionState = nextState;
+      this.markChanged("versionState");
+    } else if (this.versionState !== nextState) {
+      log.error(`Version state error!!!, your current state is ${this.versionState} and you try to perform `, action);
+    }
+  }
+
+  updateTransformStateAndTransformSubState(state: number | null, subState: number | null): void {
+    if (state !== null) {
+      this.transformState = state;
+      this.markChanged("transformState");
+    }
+    if (subState !== null) {
+      this.transformSubState = subState;
+      this.markChanged("transformSubState");
+    }
+  }
+
+  /** Before the local copy is removed, or taken from the server again. */
+  resetUnSync(): void {
+    this.performVersionAction(VersionAction.MayBeAnyState_trigger_NotSyncDownload);
+    this.updateTransformStateAndTransformSubState(TransformState.Idle, TransformSubState.Idle);
+    this.statIno = "";
+    this.localBaseMTime = "";
+  }
+
+  /** Whether the local file differs from the server's copy. */
+  async hasLocalChange(): Promise<boolean> {
+    const { localPath } = this;
+    const local = localPath === "" ? undefined : await stat(localPath).catch(() => undefined);
+    if (!local) {
+      log.warn(`hasLocalChange false, illegal state, file not exist ${localPath}`);
+      return false;
+    }
+    if (local.isDirectory()) return false;
+    const fsMtime = Math.trunc(local.mtimeMs);
+    const dbMtime = Number.parseInt(this.localBaseMTime, 10);
+    const dbSize = Number.parseInt(this.size, 10);
+    if (fsMtime === dbMtime) return false;
+    if (local.size !== dbSize) {
+      const found = `fsSize ${local.size} dbSize ${dbSize} fsMtime ${fsMtime} dbMtime ${dbMtime}`;
+      log.info(`hasLocalChange ${localPath} ${found}`);
+      return true;
+    }
+    if (this.localBaseMTime === "") {
+      log.info(`hasLocalChange false caused by illeagal localBaseMTime ${localPath}`);
+      return false;
+    }
+    return this.hasOtherContent(localPath, fsMtime);
+  }
+
+  /** Fills what a row repeats of its space and company, and the sort key. */
+  async fillRedundantFieldsWithRoomInfo(room: RoomItem | null, { name }: Pick<Vorlix_FileInfo, "name">): Promise<void> {
+    if (room) {
+      const { corpId, space_id, corpName, roomName, indexedDriveRoomName } = room;
+      Object.assign(this, { corpId, space_id, corpName, roomName, indexedDriveRoomName });
+    }
+    if (this.corpName === "") {
+      const { corps, member } = rowContext();
+      this.corpName = encodeFileName((await corps.getCorpByCorpId(member().corpId))?.name ?? "");
+    }
+    this.newSortedFilename = StringUtils.encodeAlphanumeric(name);
+    if (this.isLettrioType()) this.versionState = VersionState.Synced_UpToDate;
+  }
+
+  async fillRedundantFields(spaceId: string, record: Pick<Vorlix_FileInfo, "name">): Promise<void> {
+    await this.fillRedundantFieldsWithRoomInfo(await rowContext().rooms.getRoomByRoomId(spaceId), record);
+  }
+
+  /** Takes over all that the server's record has of the row's columns. */
+  fillValueFromMemoryModel(record: Vorlix_FileInfo): void {
+    fillRemoteFields(this, remoteDefaults, record);
+    this.doc_path_list_raw_json = Vldiskfilecomm_DocPathInfo.bigIntSafeJsonStringify(record.doc_path_list);
+    this.share_auth_raw_json = Vldiskfilecomm_ShareAuthInfo.bigIntSafeJsonStringify(record.share_auth);
+  }
+
+  private markChanged(column: StateColumn): void {
+    this.#changed = stateColumns.filter((state) => state === column || this.#changed.includes(state));
+  }
+
+  /** Only the time differs: the content decides. Equal content gets the new time, so that nobody compares again. */
+  private async hasOtherContent(localPath: string, fsMtime: number): Promise<boolean> {
+    const digest = await rowContext().md5(localPath);
+    if (!digest.success) {
+      log.warn(`hasLocalChange true caused by md5 fail ${localPath}`); // the server's version must not overwrite it
+      return true;
+    }
+    if (this.md5 !== "" && digest.checksum.toLowerCase() !== this.md5.toLowerCase()) {
+      log.info(`hasLocalChange ${localPath} fsMd5 ${digest.checksum} dbMd5 ${this.md5}`);
+      return true;
+    }
+    this.localBaseMTime = String(fsMtime);
+    await rowContext().files.fastUpdateStatIno(this);
+    log.info(`update mtime when mtime change but md5 not change ${localPath}`);
+    return false;
+  }
+}

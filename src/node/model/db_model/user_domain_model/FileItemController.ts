@@ -1,0 +1,226 @@
+import { sep } from "node:path";
+import PQueue from "p-queue";
+import type { Params, SQLiteHelper } from "@quorvane/nm-db";
+import { TransformSubState } from "@/common/constants/fileItem";
+import { FileItemRemoteFields, type FileColumn, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { FileItemQueries, subtreeOf } from "@/node/model/db_model/user_domain_model/FileItemQueries";
+import type { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
+import type { Member } from "@/node/model/db_model/user_domain_model/rowContext";
+import { inChunks, toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
+import { isInTransfer } from "@/node/model/db_model/user_domain_model/tables";
+import { encodeFileName } from "@/node/service/fs/encodeFileName";
+import { StringUtils } from "@/node/service/util/StringUtils";
+
+const { DownloadFail, UploadFail } = TransformSubState;
+
+/** So many rows that another save never waits long for its turn. */
+const rowsPerBatch = 500;
+
+type Stored = Pick<FileItem, "local_id">;
+
+/** The only way to the files of the store. Whoever writes states has them rolled up to folders, space and company. */
+export class FileItemController extends FileItemQueries {
+  /** The save asked for last goes first: a folder that the member opens does not wait for the rest of a large space. */
+  private readonly batches = new PQueue({ concurrency: 1 });
+
+  constructor(
+    store: () => Promise<SQLiteHelper>,
+    member: () => Member,
+    rooms: RoomItemController,
+    private readonly rollUp: (rows: readonly FileItem[]) => void,
+  ) {
+    super(store, member, rooms);
+  }
+
+  /** Adds or replaces whole rows. `reason` names the caller in the log. */
+  async save(rows: OneOrMore<FileItem>, reason: string): Promise<void> {
+    this.log.debug("save", reason, toList(rows).length);
+    await this.insert(rows);
+    this.rollUp(toList(rows));
+  }
+
+  /** Saves many rows and lets other writes in between. `tag` names the caller in the log. */
+  async miniBatchSaveWithPriority(rows: readonly FileItem[], tag: string, time: number): Promise<void> {
+    const batches = [...inChunks(rows, rowsPerBatch)];
+    await this.batches.addAll(
+      batches.map((batch) => () => this.save(batch, tag)),
+      { priority: time },
+    );
+  }
+
+  // States
+
+  async forceUpdateFileItemState(rows: OneOrMore<FileItem>): Promise<void> {
+    for (const { name, versionState, transformState, transformSubState } of toList(rows)) {
+      this.log.debug("forceUpdateFileItemState", name, versionState, transformState, transformSubState);
+    }
+    await this.updateRows(toList(rows), () => ["versionState", "transformState", "transformSubState"]);
+  }
+
+  /** Writes what has changed of the rows' states. */
+  async fastUpdateFileItemState(rows: OneOrMore<FileItem>, isRolledUp = true): Promise<void> {
+    const changed = toList(rows).filter(({ changedStates }) => changedStates.length > 0);
+    if (changed.length === 0) return;
+    await this.updateRows(changed, ({ changedStates }) => changedStates);
+    if (isRolledUp) this.rollUp(changed);
+  }
+
+  /** Where a transfer stands, with what has changed of the states. */
+  async fastUpdateTransmitSyncingInfo(rows: OneOrMore<FileItem>, reason: string): Promise<void> {
+    const list = toList(rows);
+    for (const item of list) {
+      const { name, syncByteCount, uploadSize, transmitTime, transmitErrorCode } = item;
+      const written = { syncByteCount, uploadSize, transmitTime, transmitErrorCode };
+      this.log.debug("fastUpdateTransmitSyncingInfo filename", name, reason, written);
+    }
+    await this.updateRows(list, ({ changedStates }) => [...transferColumns, ...changedStates]);
+    const changed = list.filter(({ changedStates }) => changedStates.length > 0);
+    if (changed.length > 0) this.rollUp(changed);
+  }
+
+  /** After the end of the program, or of all transfers: what was under way has failed. */
+  async fastResetAllFileItemTransiformSubState(reason: string): Promise<void> {
+    this.log.info("fastResetAllFileItemTransiformSubState", reason);
+    const store = await this.getSqliteHelper();
+    await store.runInTransaction(async () => {
+      await this.update({ transformSubState: DownloadFail }, `${isInTransfer} and transformSubState in (2,3)`, []);
+      await this.update({ transformSubState: UploadFail }, `${isInTransfer} and transformSubState in (8,9,10)`, []);
+    });
+  }
+
+  async updateFileSyncFlag(folder: FileItem, flag: number): Promise<void> {
+    this.log.info(`updateFileSyncFlag: start, father=${folder.relativePath}, flag=${flag}`);
+    const condition = "local_id=? or (relativeIds>=? and relativeIds<?)";
+    await this.update({ syncFlag: flag }, condition, [folder.local_id, ...subtreeOf(folder)]);
+  }
+
+  // Some columns of given rows
+
+  updateColumns(rows: OneOrMore<Partial<FileItem> & Stored>, columns: readonly FileColumn[]): Promise<void> {
+    return this.updateRows(toList(rows), () => columns);
+  }
+
+  /** Only by their path do the folders above find the rows, so their marks are due now. */
+  async fastUpdateRelativePathAndRelativeIdsAndStatIno(rows: OneOrMore<FileItem>): Promise<void> {
+    await this.updateColumns(rows, ["relativePath", "relativeIds", "statIno"]);
+    this.rollUp(toList(rows));
+  }
+
+  fastUpdateFileInfo(rows: OneOrMore<FileItem>): Promise<void> {
+    return this.updateColumns(rows, [...placeColumns, ...FileItemRemoteFields.getAllFields()]);
+  }
+
+  fastUpdateStatIno(rows: OneOrMore<FileItem>): Promise<void> {
+    return this.updateColumns(rows, ["statIno", "localBaseMTime"]);
+  }
+
+  /** Notes how far folders have been listed. From now on they count as listed. */
+  async fastUpdateDirRequestSeq(rows: OneOrMore<FileItem>): Promise<void> {
+    for (const folder of toList(rows)) folder.listChildEver = 1;
+    await this.updateColumns(rows, ["dirReqSequence", "listChildEver"]);
+  }
+
+  updateUploadFilePath(localId: number, path: string): Promise<void> {
+    return this.update({ uploadFilePath: path }, "local_id=?", [localId]);
+  }
+
+  updateImageResolution(fileId: string, resolution: string): Promise<void> {
+    return this.update({ imageResolution: resolution }, "file_id=? and file_id<>''", [fileId]);
+  }
+
+  /** For children that were stored before there were sort keys. */
+  async updateSortedFilenameByDirId(parentId: string): Promise<void> {
+    const children = await this.find("father_id=? and newSortedFilename=''", [parentId]);
+    for (const child of children) child.newSortedFilename = StringUtils.encodeAlphanumeric(child.name);
+    await this.updateColumns(children, ["newSortedFilename"]);
+  }
+
+  updateCorpName(corpId: string, corpName: string): Promise<void> {
+    return this.update({ corpName }, "corpId=?", [corpId]);
+  }
+
+  /** Has every folder listed from the start again. */
+  updateReqSequence(): Promise<void> {
+    return this.update({ dirReqSequence: 0 }, "dirReqSequence<>0", []);
+  }
+
+  /** Takes over a new name, with the paths of everything below a folder. */
+  async renameFileOrFolder(fileId: string, { name, mtime }: Pick<FileItem, "name" | "mtime">): Promise<void> {
+    const store = await this.getSqliteHelper();
+    await store.runInTransaction(async () => {
+      const item = await this.getFileItemByRemoteFileId(fileId);
+      if (!item) return this.log.warn("renameFileOrFolder, no row of file", fileId);
+      const { local_id, space_id, relativePath: oldPath } = item;
+      const parentPath = oldPath.slice(0, oldPath.lastIndexOf(sep) + 1);
+      const relativePath = oldPath === "" ? "" : parentPath + encodeFileName(name);
+      const newSortedFilename = StringUtils.encodeAlphanumeric(name);
+      const values = { name, mtime, newSortedFilename, relativePath, update_name: this.member().nickname };
+      await this.update(values, "local_id=?", [local_id]);
+      if (item.isDirectory() && oldPath !== "") await this.movePaths(store, space_id, oldPath + sep, relativePath + sep);
+    });
+  }
+
+  // Removal
+
+  /** Removes the rows and everything below them. */
+  async deleteFileItem(rows: OneOrMore<FileItem>): Promise<void> {
+    const list = toList(rows);
+    if (list.length === 0) return;
+    const store = await this.storeOf(list);
+    const hasOwnId = ({ file_id, isSaveAs }: FileItem): boolean => file_id !== "" && isSaveAs === 0;
+    const entries = list.filter(hasOwnId);
+    const others = list.filter((row) => !hasOwnId(row));
+    const remove = (condition: string, lists: readonly Params[]): Promise<unknown> =>
+      store.runForEach(`delete from File where ${condition}`, lists);
+    await store.runInTransaction(async () => {
+      await remove(
+        "local_id=?",
+        others.map(({ local_id }) => [local_id]),
+      );
+      await remove(
+        "file_id=?",
+        entries.map(({ file_id }) => [file_id]),
+      );
+      await remove("relativeIds>=? and relativeIds<?", entries.map(subtreeOf));
+    });
+  }
+
+  deleteByRoomId(spaceId: string): Promise<void> {
+    return this.deleteWhere("space_id=?", [spaceId]);
+  }
+
+  deleteFileItemsInCertainRoomList(corpId: string, spaceIds: readonly string[]): Promise<void> {
+    return this.deleteIn("space_id", spaceIds, "corpId=?", [corpId]);
+  }
+
+  /** In the store: a folder may hold more rows than should travel to and fro. */
+  private async movePaths(store: SQLiteHelper, spaceId: string, from: string, to: string): Promise<void> {
+    const end = from.slice(0, -1) + String.fromCharCode(sep.charCodeAt(0) + 1);
+    await store.update(
+      "update File set relativePath=? || substr(relativePath, length(?) + 1) where relativePath>=? and relativePath<? and space_id=?",
+      [to, from, from, end, spaceId],
+    );
+  }
+}
+
+const transferColumns = [
+  "syncByteCount",
+  "uploadDomain",
+  "uploadFileKey",
+  "uploadFileId",
+  "uploadSize",
+  "uploadSHA",
+  "uploadMD5",
+  "transmitTime",
+  "transmitErrorCode",
+] as const;
+
+const placeColumns = [
+  "relativePath",
+  "relativeIds",
+  "newSortedFilename",
+  "corpId",
+  "corpName",
+  "roomName",
+  "indexedDriveRoomName",
+] as const;

@@ -1,0 +1,369 @@
+import { relative, sep } from "node:path";
+import type { Params, Row as StoredRow, SQLiteHelper } from "@quorvane/nm-db";
+import { FILELIST_SORTTYPE, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { Logger } from "@/common/logsink";
+import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
+import { FileItem, uploadPlaceholderType, type FileColumn } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
+import type { Member } from "@/node/model/db_model/user_domain_model/rowContext";
+import { inChunks, TableController, toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
+import {
+  fileTable,
+  hasTransfer,
+  isFileRow,
+  isInTransfer,
+  isLive,
+  isNeverListed,
+  isOutOfStep,
+  isShown,
+} from "@/node/model/db_model/user_domain_model/tables";
+
+const { kEntryDir, kEntryFile } = Vldiskfilecomm_EntryType;
+const { DownloadFail, UploadFail } = TransformSubState;
+
+/** One step of the way to a folder, as pages show it. */
+export type PathSegment = { readonly topId: string; readonly name: string; readonly folderid: string };
+
+/** What lies anywhere below a folder. */
+export type Subtree = {
+  readonly isOutOfStepBelow: boolean;
+  readonly isInTransferBelow: boolean;
+  readonly isUnlistedBelow: boolean;
+};
+
+const isUploading = `${isLive} and ${isFileRow} and ${isInTransfer} and transformSubState in (8,9,10)`;
+const shallowestFirst = "order by length(relativeIds)";
+/** Folders first, and the same order at each call, so that pages of a list fit together. */
+const plainOrder = "order by file_type, name, local_id";
+
+/** Download addresses that the server refused. */
+const GET_URL_FAIL = -50005;
+
+/** The orders of the file list. Sizes are decimal texts, so the shorter one is the smaller. */
+const orders: ReadonlyMap<number, (dir: "asc" | "desc") => string> = new Map([
+  [FILELIST_SORTTYPE.NAME, (dir) => `file_type=${kEntryDir} desc, newSortedFilename ${dir}, mtime desc`],
+  [FILELIST_SORTTYPE.SIZE, (dir) => `file_type=${kEntryDir} ${opposite[dir]}, length(size) ${dir}, size ${dir}, name ${dir}`],
+  [FILELIST_SORTTYPE.MTIME, (dir) => `mtime ${dir}`],
+  [FILELIST_SORTTYPE.UPDATER, (dir) => `update_name ${dir}, name ${dir}`],
+  [FILELIST_SORTTYPE.OPENTIME, (dir) => `open_time ${dir}, name ${dir}`],
+  [FILELIST_SORTTYPE.CREATETIME, (dir) => `ctime ${dir}`],
+]);
+const opposite = { asc: "desc", desc: "asc" } as const;
+
+/** The end of the range of `relativeIds` that holds an entry and all below it. */
+export const generateRelativeRange = (relativeIds: string): string => {
+  const next = String.fromCharCode(FileItem.RelativeIdSep.charCodeAt(0) + 1);
+  return relativeIds === "" ? "" : relativeIds + next;
+};
+
+const inSubtree = "relativeIds>=? and relativeIds<?";
+
+/**
+ * The range of an entry and all below it; an empty one for entries without a subtree of their own. A placeholder without an id
+ * has the same chain as every other in its folder, and so have two save-as copies of one file.
+ */
+export const subtreeOf = ({
+  file_id,
+  isSaveAs,
+  relativeIds,
+}: Pick<FileItem, "file_id" | "isSaveAs" | "relativeIds">): [string, string] =>
+  file_id === "" || isSaveAs === 1 ? ["", ""] : [relativeIds, generateRelativeRange(relativeIds)];
+
+/** Everything that is asked of table `File`. */
+export class FileItemQueries extends TableController<FileItem> {
+  protected readonly log = new Logger("node/model/FileItemController");
+
+  constructor(
+    store: () => Promise<SQLiteHelper>,
+    protected readonly member: () => Member,
+    protected readonly rooms: RoomItemController,
+  ) {
+    super(store, fileTable);
+  }
+
+  // By id
+
+  getFileItemById(localId: number): Promise<FileItem | null>;
+  getFileItemById(localIds: readonly number[]): Promise<FileItem[]>;
+  getFileItemById(ids: OneOrMore<number>): Promise<FileItem | null | FileItem[]> {
+    return typeof ids === "number" ? this.findOne("local_id=?", [ids]) : this.getFileItemByLocalIds(ids);
+  }
+
+  getFileItemByLocalIds(localIds: readonly number[]): Promise<FileItem[]> {
+    return this.findIn("local_id", localIds);
+  }
+
+  /** Save-as copies have the id of the row they were copied from, which is the one wanted. */
+  getFileItemByRemoteFileIds(fileIds: readonly string[]): Promise<FileItem[]> {
+    return this.findIn(
+      "file_id",
+      fileIds.filter((id) => id !== ""),
+      "isSaveAs=0",
+    );
+  }
+
+  getFileItemByRemoteFileId(fileId: string): Promise<FileItem | null> {
+    return this.findOne(`file_id=? and file_id<>'' and ${isShown}`, [fileId]);
+  }
+
+  /** Also a row that is deleted on the server. */
+  getEverExistFileItemByRemoteFileId(fileId: string): Promise<FileItem | null> {
+    return this.findOne("file_id=? and file_id<>'' and isSaveAs=0 order by file_status", [fileId]);
+  }
+
+  async getFileFieldsByRemoteFileId(columns: readonly FileColumn[], fileId: string): Promise<StoredRow | null> {
+    return (await this.findFields(columns, `file_id=? and file_id<>'' and ${isShown} limit 1`, [fileId]))[0] ?? null;
+  }
+
+  getDirCountByFileItemIds(localIds: readonly number[]): Promise<number> {
+    return this.countIn("local_id", localIds, `file_type=${kEntryDir}`);
+  }
+
+  getDirCountByFileItemRemoteIds(fileIds: readonly string[]): Promise<number> {
+    return this.countIn("file_id", fileIds, `file_type=${kEntryDir} and isSaveAs=0`);
+  }
+
+  // By place on the disk
+
+  async getFileByLocalPath(path: string): Promise<FileItem | null> {
+    const { driveRoot } = this.member();
+    if (driveRoot === "") return null;
+    const [corpName = "", roomName = "", ...names] = relative(driveRoot, path).split(sep);
+    if (corpName === ".." || names.length === 0) return null;
+    return this.getFileItemByCorpNameAndRoomNameAndReletivePath(corpName, roomName, names.join(sep));
+  }
+
+  getFileItemByCorpNameAndRoomNameAndReletivePath(
+    corpName: string,
+    roomName: string,
+    relativePath: string,
+  ): Promise<FileItem | null> {
+    const condition = `relativePath=? and corpName=? and indexedDriveRoomName=? and ${isShown}`;
+    return this.findOne(condition, [relativePath, corpName, roomName]);
+  }
+
+  // The children of a folder
+
+  listFileByParentId(parentId: string): Promise<FileItem[]> {
+    return this.find(`father_id=? and ${isShown} ${plainOrder}`, [parentId]);
+  }
+
+  listFileByParentIdAndPageOffset(spaceId: string, parentId: string, offset: number, pageSize: number): Promise<FileItem[]> {
+    const condition = `father_id=? and space_id=? and ${isShown} ${plainOrder} limit ? offset ?`;
+    return this.find(condition, [parentId, spaceId, pageSize, offset]);
+  }
+
+  getCountOfFilesByDirId(spaceId: string, parentId: string): Promise<number> {
+    return this.count(`father_id=? and space_id=? and ${isShown}`, [parentId, spaceId]);
+  }
+
+  getCountofFileByParentId(fileId: string): Promise<number> {
+    return this.count("father_id=?", [fileId]);
+  }
+
+  /** Also of children that are deleted on the server: it is told what is known here. */
+  async listFileRemoteIdByParentId(parentId: string): Promise<string[]> {
+    return idsOf(await this.findFields(["file_id"], "father_id=? and file_id<>''", [parentId]));
+  }
+
+  async listFileRemoteIdByParentIdAndCondition(parentId: string, sortType: number, isAscending: boolean): Promise<string[]> {
+    const order = orders.get(sortType);
+    if (!order) throw new Error(`the file list has no order ${sortType}`);
+    const startedAt = performance.now();
+    const condition = `father_id=? and ${isShown} order by ${order(isAscending ? "asc" : "desc")}`;
+    const ids = idsOf(await this.findFields(["file_id"], condition, [parentId]));
+    const usedMs = Math.round(performance.now() - startedAt);
+    this.log.info(`listFileRemoteIdByParentIdAndCondition, ${ids.length} entries in order ${sortType}, ${usedMs} ms`);
+    return ids;
+  }
+
+  listFileFieldsByParentId(columns: readonly FileColumn[], parentId: string): Promise<StoredRow[]>;
+  listFileFieldsByParentId(columns: null | undefined, parentId: string): Promise<FileItem[]>;
+  async listFileFieldsByParentId(
+    columns: readonly FileColumn[] | null | undefined,
+    parentId: string,
+  ): Promise<StoredRow[] | FileItem[]> {
+    if (!columns || columns.length === 0) return this.listFileByParentId(parentId);
+    return this.findFields(columns, `father_id=? and ${isShown} ${plainOrder}`, [parentId]);
+  }
+
+  /** Those of the paths that are being uploaded into the folder already. */
+  async hasRepeatedUploadingFile(paths: readonly string[], spaceId: string, parentId: string): Promise<string[]> {
+    const condition = `father_id=? and space_id=? and ${isLive} and file_type=${uploadPlaceholderType} and transformSubState<>?`;
+    const uploading = await this.findFields(["uploadFilePath"], condition, [parentId, spaceId, UploadFail]);
+    const taken = new Set(uploading.map(({ uploadFilePath }) => uploadFilePath));
+    return paths.filter((path) => taken.has(path));
+  }
+
+  async getAllUploadFailFileItemsByFolderId(parentId: string): Promise<FileItem[]> {
+    const failed = await this.find(`father_id=? and ${isLive} and ${isFileRow} and transformSubState=?`, [parentId, UploadFail]);
+    this.log.info("getAllUploadFailFileItemsByFolderId ", failed.length);
+    return failed;
+  }
+
+  async getAllDownloadFailFileItemsByFolderId(parentId: string): Promise<FileItem[]> {
+    const condition = `father_id=? and ${isLive} and file_type=${kEntryFile} and transformSubState=?`;
+    const failed = await this.find(condition, [parentId, DownloadFail]);
+    this.log.info("getAllDownloadFailFileItemsByFolderId ", failed.length);
+    return failed;
+  }
+
+  // The subtree of a folder
+
+  getAllChildrenUnderCertainFolder(folder: FileItem): Promise<FileItem[]> {
+    return this.find(`${inSubtree} and ${isShown}`, subtreeOf(folder));
+  }
+
+  getCountOfChildrenUnderCertainFolder(folder: FileItem): Promise<number> {
+    return this.count(`${inSubtree} and ${isShown}`, subtreeOf(folder));
+  }
+
+  getCountOfNotUpToDateFilesUnderCertainFolder(folder: FileItem): Promise<number> {
+    return this.count(`${inSubtree} and ${isOutOfStep}`, subtreeOf(folder));
+  }
+
+  getCountOfNeverListChildDirUnderCertainFolder(folder: FileItem): Promise<number> {
+    return this.count(`${inSubtree} and ${isNeverListed} and isSaveAs=0`, subtreeOf(folder));
+  }
+
+  getCountOfSyncingFilesUnderCertainFolder(folder: FileItem): Promise<number> {
+    return this.count(`${inSubtree} and ${isLive} and ${isFileRow} and ${isInTransfer}`, subtreeOf(folder));
+  }
+
+  getAllUploadingFileItemsByFolderId(folder: FileItem): Promise<FileItem[]> {
+    return this.find(`${inSubtree} and ${isUploading}`, subtreeOf(folder));
+  }
+
+  getUnFetchDirInsideCertainFolder(relativeIds: string, limit: number): Promise<FileItem[]> {
+    const range = [relativeIds, generateRelativeRange(relativeIds)];
+    return this.find(`${inSubtree} and ${isNeverListed} ${shallowestFirst} limit ?`, [...range, limit]);
+  }
+
+  async getFilesInsideCertainFolderRecursively(folder: FileItem): Promise<FileItem[]> {
+    if (folder.isDirectory()) return this.find(`${inSubtree} and ${isLive} and ${isFileRow}`, subtreeOf(folder));
+    this.log.error("You must pass a fileItem of directory type");
+    return [];
+  }
+
+  getUnDownloadFilesInsideCertainFolderRecursively(folder: FileItem): Promise<FileItem[]> {
+    const condition = `${inSubtree} and ${isLive} and file_type=${kEntryFile} and versionState<>? ${shallowestFirst}`;
+    return this.find(condition, [...subtreeOf(folder), VersionState.Synced_UpToDate]);
+  }
+
+  // What marks depend on. Each answer stops at the first entry, which a count could not.
+
+  async describeSubtree(folder: FileItem): Promise<Subtree> {
+    const range = subtreeOf(folder);
+    const [isOutOfStepBelow, isInTransferBelow, isUnlistedBelow] = await this.findWhether(
+      [isOutOfStep, `${isLive} and ${isFileRow} and ${isInTransfer}`, `${isNeverListed} and isSaveAs=0`].map(
+        (condition) => `${inSubtree} and ${condition}`,
+      ),
+      [...range, ...range, ...range],
+    );
+    return { isOutOfStepBelow, isInTransferBelow, isUnlistedBelow } as Subtree;
+  }
+
+  async isSpaceOutOfStep(spaceId: string): Promise<boolean> {
+    return (await this.findWhether([`space_id=? and ${isOutOfStep}`], [spaceId]))[0] ?? false;
+  }
+
+  /** The given folders and all above them, each once. Ids of spaces among them give nothing. */
+  async getAllParentToRoomRoot(folderIds: readonly string[]): Promise<FileItem[]> {
+    const found = new Map<unknown, FileItem>();
+    for (const ids of inChunks(folderIds)) {
+      const chain = `with recursive chain(local_id, father_id) as (
+        select local_id, father_id from File where file_id in (${ids.map(() => "?").join(",")}) and ${isShown}
+        union select File.local_id, File.father_id from chain join File on file_id=chain.father_id where ${isShown}
+      ) select local_id from chain`;
+      for (const folder of await this.find(`local_id in (${chain})`, ids)) found.set(folder.local_id, folder);
+    }
+    return [...found.values()];
+  }
+
+  // A space, a company, the whole store
+
+  listFileItemBySpaceId(spaceId: string): Promise<FileItem[]> {
+    return this.find("space_id=?", [spaceId]);
+  }
+
+  async getAllUploadingFileItemsByRoomId(spaceId: string): Promise<FileItem[]> {
+    const uploading = await this.find(`space_id=? and ${isUploading}`, [spaceId]);
+    this.log.info(
+      "getAllUploadingFileItemsByRoomId ",
+      spaceId,
+      uploading.map(({ local_id }) => local_id),
+    );
+    return uploading;
+  }
+
+  /** Folders whose children the server has not listed yet, shallowest first. */
+  getNeedPreLoadDirsByRoomId(spaceId: string, limit: number): Promise<FileItem[]> {
+    return this.find(`space_id=? and ${isNeverListed} and isSaveAs=0 ${shallowestFirst} limit ?`, [spaceId, limit]);
+  }
+
+  /** Every upload notes its size, and the row keeps it. */
+  async hasUploadedFile(spaceId: string): Promise<boolean> {
+    return (await this.findFields(["local_id"], `space_id=? and ${isLive} and uploadSize<>'' limit 1`, [spaceId])).length > 0;
+  }
+
+  /** Failed and finished transfers too: the list of transfers shows them after a restart, which leaves none running. */
+  getSyncingFileItems(corpId: string): Promise<FileItem[]> {
+    return this.find(`corpId=? and ${hasTransfer}`, [corpId]);
+  }
+
+  getAll50005FailFileItems(): Promise<FileItem[]> {
+    return this.find(`transformSubState=${DownloadFail} and transmitErrorCode=${GET_URL_FAIL}`);
+  }
+
+  getEmptyCorpNameCount(): Promise<number> {
+    return this.count("corpName=''", []);
+  }
+
+  /** The way from the top of the space to a folder. Null while the folder's path is not known. */
+  async getAllParentSegments(id: string): Promise<PathSegment[] | null> {
+    const item = await this.getFileItemByRemoteFileId(id);
+    if (!item) {
+      const room = await this.rooms.getRoomByRoomId(id);
+      return room ? [{ topId: room.space_id, name: room.name, folderid: room.space_id }] : [];
+    }
+    if (item.relativeIds === "") return null;
+    const { allParentIds: ids, allParentNames: names } = item;
+    if (ids.length !== names.length) this.log.error(`getAllParentSegments error length ${ids.length} != ${names.length}`);
+    return ids.slice(0, names.length).map((folderid, n) => ({ topId: item.space_id, name: names[n] ?? "", folderid }));
+  }
+
+  /** The entries that place online documents in the drive: one list for one document, a record of lists for several. */
+  getDocPathListByDocId(docId: string): Promise<FileItem[]>;
+  getDocPathListByDocId(docIds: readonly string[]): Promise<Record<string, FileItem[]>>;
+  async getDocPathListByDocId(given: OneOrMore<string>): Promise<FileItem[] | Record<string, FileItem[]>> {
+    const lists = new Map<string, FileItem[]>(toList(given).map((id) => [id, []]));
+    const { corpId } = this.member();
+    try {
+      const trashRoom = await this.rooms.getTrashRoom(corpId);
+      if (trashRoom) await this.collectDocPaths(lists, corpId, trashRoom.space_id);
+      else this.log.error(`FileItemController:getDocPathListByDocId, corpId is: ${corpId}, but trashRoomItem == null`);
+    } catch (error) {
+      this.log.error(`FileItemController:getDocPathListByDocId, corpId is: ${corpId}, error`, error);
+    }
+    return typeof given === "string" ? (lists.get(given) ?? []) : Object.fromEntries(lists);
+  }
+
+  private async findWhether(conditions: readonly string[], params: Params): Promise<boolean[]> {
+    const store = await this.getSqliteHelper();
+    const answers = conditions.map((condition, n) => `exists(select 1 from File where ${condition}) as answer${n}`);
+    return Object.values((await store.queryOne(`select ${answers.join(", ")}`, params)) ?? {}).map(Boolean);
+  }
+
+  private async collectDocPaths(lists: ReadonlyMap<string, FileItem[]>, corpId: string, trashId: string): Promise<void> {
+    for (const ids of inChunks([...lists.keys()])) {
+      const marks = ids.map(() => "?").join(",");
+      const condition = `doc_id in (${marks}) and doc_id<>'' and space_id<>? and corpId=? and ${isLive}`;
+      this.log.info("getDocPathListByDocId sql ", condition);
+      for (const item of await this.find(condition, [...ids, trashId, corpId])) {
+        if (!item.space_id.startsWith("d.")) lists.get(item.doc_id)?.push(item);
+      }
+    }
+  }
+}
+
+const idsOf = (rows: readonly StoredRow[]): string[] => rows.map(({ file_id }) => String(file_id));

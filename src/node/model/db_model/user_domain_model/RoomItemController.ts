@@ -1,0 +1,102 @@
+import type { SQLiteHelper } from "@quorvane/nm-db";
+import { VersionState } from "@/common/constants/fileItem";
+import { Logger } from "@/common/logsink";
+import { SpaceType } from "@/common/wire/spaces";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import { TableController, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
+import { roomTable } from "@/node/model/db_model/user_domain_model/tables";
+
+const { spaceRecycle, spaceDocCreate, spaceDocOpen } = SpaceType;
+
+/** The only way to the spaces of the store. */
+export class RoomItemController extends TableController<RoomItem> {
+  private readonly log = new Logger("node/model/RoomItemController");
+
+  constructor(store: () => Promise<SQLiteHelper>) {
+    super(store, roomTable);
+  }
+
+  getRoomByRoomId(spaceId: string): Promise<RoomItem | null> {
+    return this.findOne("space_id=?", [spaceId]);
+  }
+
+  getRoomByRoomIds(spaceIds: readonly string[]): Promise<RoomItem[]> {
+    return this.findIn("space_id", spaceIds);
+  }
+
+  getRoomsByCorpIdExceptTrashRoom(corpId: string): Promise<RoomItem[]> {
+    return this.find("corpId=? and type<>?", [corpId, spaceRecycle]);
+  }
+
+  getTrashRoom(corpId: string): Promise<RoomItem | null> {
+    return this.findOne("corpId=? and type=?", [corpId, spaceRecycle]);
+  }
+
+  /** The ids of the spaces for online documents. */
+  async getLettrioSpaceId(): Promise<string[]> {
+    return (await this.find("type in (?,?)", [spaceDocCreate, spaceDocOpen])).map(({ space_id }) => space_id);
+  }
+
+  /** By the names of their folders in the drive folder. */
+  getRoomByCorpNameAndIndexedDriveRoomName(corpName: string, folderName: string): Promise<RoomItem | null> {
+    return this.findOne("corpName=? and indexedDriveRoomName=?", [corpName, folderName]);
+  }
+
+  async getPageRequestByRoomId(spaceId: string): Promise<boolean> {
+    return (await this.getRoomByRoomId(spaceId))?.pageRequest ?? false;
+  }
+
+  /** The recycle bin has no files on this machine, so it never counts as out of step. */
+  getNotUpToDateRoomListByCorpId(corpId: string): Promise<RoomItem[]> {
+    return this.find("corpId=? and type<>? and versionState<>?", [corpId, spaceRecycle, VersionState.Synced_UpToDate]);
+  }
+
+  save(rooms: OneOrMore<RoomItem>): Promise<void> {
+    return this.insert(rooms);
+  }
+
+  /** For good: a space that was big once goes on being listed folder by folder. */
+  staticSetPageRequest(spaceId: string): Promise<void> {
+    return this.update({ pageRequest: true }, "space_id=?", [spaceId]);
+  }
+
+  updateSeqIdAndEmptyFlag(room: RoomItem): Promise<void> {
+    return this.updateRows([room], () => ["fetchSeq", "dirReqSequence", "isEmptyRoom", "hasFetched"]);
+  }
+
+  updateCorpName(corpId: string, corpName: string): Promise<void> {
+    return this.update({ corpName }, "corpId=?", [corpId]);
+  }
+
+  updateVersionStateByRoomId(spaceId: string, versionState: number): Promise<void> {
+    return this.update({ versionState }, "space_id=?", [spaceId]);
+  }
+
+  /** Has every space list its top folder from the start again. */
+  updateReqSequence(): Promise<void> {
+    return this.update({ dirReqSequence: 0 }, "dirReqSequence<>0", []);
+  }
+
+  async updateCurRoomHiddenAnnounceDirectoryIds(
+    account: unknown,
+    spaceId: string,
+    change: { readonly id: string; readonly type: string },
+  ): Promise<void> {
+    this.log.info("updateCurRoomHiddenAnnounceDirectoryIds params=", account, spaceId, change);
+    const store = await this.getSqliteHelper();
+    await store.runInTransaction(async () => {
+      const room = await this.getRoomByRoomId(spaceId);
+      const hidden = room?.hiddenAnnounceDirectoryIds.split(",").filter((id) => id !== "") ?? [];
+      const ids = change.type === "add" ? [...hidden, change.id] : hidden.filter((id) => id !== change.id);
+      await this.update({ hiddenAnnounceDirectoryIds: ids.join(",") }, "space_id=?", [spaceId]);
+    });
+  }
+
+  deleteByRoomId(spaceId: string): Promise<void> {
+    return this.deleteWhere("space_id=?", [spaceId]);
+  }
+
+  deleteRoomItemsInCertainList(corpId: string, spaceIds: readonly string[]): Promise<void> {
+    return this.deleteIn("space_id", spaceIds, "corpId=?", [corpId]);
+  }
+}

@@ -1,0 +1,48 @@
+import type { Row as StoredRow, SqlValue } from "@quorvane/nm-db";
+
+type Values = Record<string, SqlValue | undefined>;
+
+/**
+ * A table as its row class declares it: the fields of the class are the columns, their defaults give type and default. A
+ * field without a default is the key, which the store gives.
+ */
+export class RowTable<Row extends object> {
+  readonly key: string;
+  readonly columns: readonly string[];
+  private readonly defaults: ReadonlyArray<[string, SqlValue]>;
+  private readonly booleans: readonly string[];
+
+  constructor(
+    readonly name: string,
+    fields: new () => object,
+    private readonly rowClass: new () => Row,
+  ) {
+    const entries = Object.entries(new fields() as Values);
+    this.columns = entries.map(([column]) => column);
+    this.key = entries.find(([, initial]) => initial === undefined)?.[0] ?? "";
+    this.defaults = entries.filter((entry): entry is [string, SqlValue] => entry[1] !== undefined);
+    this.booleans = this.defaults.filter(([, initial]) => typeof initial === "boolean").map(([column]) => column);
+  }
+
+  /** A key is never given twice: transfers and recent entries hold keys of rows that may be gone. */
+  get createText(): string {
+    const columns = this.defaults.map(
+      ([column, initial]) => `  ${column} ${typeOf(initial)} NOT NULL DEFAULT(${literal(initial)})`,
+    );
+    return `CREATE TABLE IF NOT EXISTS ${this.name} (\n  ${this.key} integer PRIMARY KEY AUTOINCREMENT NOT NULL,\n${columns.join(",\n")}\n);`;
+  }
+
+  toRow(stored: StoredRow): Row {
+    return Object.assign(new this.rowClass(), this.withBooleans(stored));
+  }
+
+  /** The store keeps booleans as 1 and 0. */
+  withBooleans(stored: StoredRow): StoredRow {
+    for (const column of this.booleans) if (column in stored) stored[column] = Boolean(stored[column]);
+    return stored;
+  }
+}
+
+const types = { string: "text", number: "integer", boolean: "boolean" } as const;
+const typeOf = (initial: SqlValue): string => types[typeof initial as keyof typeof types];
+const literal = (initial: SqlValue): string => (typeof initial === "string" ? `'${initial}'` : String(Number(initial)));

@@ -1,0 +1,149 @@
+import type { Params, Row as StoredRow, SQLiteHelper } from "@quorvane/nm-db";
+import type { RowTable } from "@/node/model/db_model/user_domain_model/RowTable";
+
+/** Ids go into a condition in lists of this length, so that few different statements have to be prepared. */
+const idsPerStatement = 50;
+
+export type OneOrMore<Value> = Value | readonly Value[];
+
+export const toList = <Value>(values: OneOrMore<Value>): readonly Value[] =>
+  Array.isArray(values) ? (values as readonly Value[]) : [values as Value];
+
+export function* inChunks<Value>(values: readonly Value[], length = idsPerStatement): Generator<readonly Value[]> {
+  for (let from = 0; from < values.length; from += length) yield values.slice(from, from + length);
+}
+
+const marks = (values: readonly unknown[]): string => values.map(() => "?").join(",");
+
+/** What the tables of an account's store have in common. Conditions are our own text; every value is bound. */
+export class TableController<Row extends object> {
+  /** The store that each row came from: another account's may hold a different row with the same key. */
+  private readonly origins = new WeakMap<object, SQLiteHelper>();
+
+  /** `store` gives the store of the account and company that are signed in at that moment. */
+  constructor(
+    private readonly store: () => Promise<SQLiteHelper>,
+    protected readonly table: RowTable<Row>,
+  ) {}
+
+  /** For statements of the caller's own. */
+  getSqliteHelper(): Promise<SQLiteHelper> {
+    return this.store();
+  }
+
+  protected async insert(rows: OneOrMore<Row>): Promise<void> {
+    const store = await this.storeOf(toList(rows));
+    if (Array.isArray(rows)) await store.insertEntityList(this.table.name, rows);
+    else await store.insertEntity(this.table.name, rows);
+    for (const row of toList(rows)) this.origins.set(row, store);
+  }
+
+  /** `condition` may go on with an order and a limit. */
+  protected async find(condition: string, params: Params = []): Promise<Row[]> {
+    const store = await this.store();
+    const found = await store.query(`select * from ${this.table.name} where ${condition}`, params);
+    return found.map((stored) => this.toRow(store, stored));
+  }
+
+  protected async findOne(condition: string, params: Params): Promise<Row | null> {
+    return (await this.find(`${condition} limit 1`, params))[0] ?? null;
+  }
+
+  protected async findIn(column: string, values: readonly (string | number)[], condition = "true"): Promise<Row[]> {
+    const found: Row[] = [];
+    for (const chunk of inChunks(values))
+      found.push(...(await this.find(`${column} in (${marks(chunk)}) and ${condition}`, chunk)));
+    return found;
+  }
+
+  /** Some columns as plain records. */
+  protected async findFields(columns: readonly string[], condition: string, params: Params): Promise<StoredRow[]> {
+    const store = await this.store();
+    this.checkColumns(store, columns);
+    const found = await store.query(`select ${columns.join(",")} from ${this.table.name} where ${condition}`, params);
+    return found.map((stored) => this.table.withBooleans(stored));
+  }
+
+  protected async count(condition: string, params: Params): Promise<number> {
+    const store = await this.store();
+    const found = await store.queryOne(`select count(*) as count from ${this.table.name} where ${condition}`, params);
+    return Number(found?.["count"]);
+  }
+
+  protected async countIn(column: string, values: readonly (string | number)[], condition: string): Promise<number> {
+    let count = 0;
+    for (const chunk of inChunks(values)) count += await this.count(`${column} in (${marks(chunk)}) and ${condition}`, chunk);
+    return count;
+  }
+
+  /** Writes the columns of the record to every row that meets the condition. */
+  protected async update(values: Readonly<Record<string, unknown>>, condition: string, params: Params): Promise<void> {
+    const store = await this.store();
+    const columns = Object.keys(values).filter((column) => values[column] !== undefined);
+    if (columns.length === 0) return;
+    const sql = `update ${this.table.name} set ${this.settings(store, columns)} where ${condition}`;
+    await store.update(sql, [...columns.map((column) => values[column] as Params[number]), ...params]);
+  }
+
+  /** Writes of each row only the columns that `columnsOf` names, by its key. All rows or none. */
+  protected async updateRows<Given extends Partial<Row>>(
+    rows: readonly Given[],
+    columnsOf: (row: Given) => readonly string[],
+  ): Promise<void> {
+    if (rows.length === 0) return;
+    const store = await this.storeOf(rows);
+    const { name, key } = this.table;
+    const groups = new Map<string, Params[]>();
+    for (const row of rows) {
+      const columns = columnsOf(row);
+      const sql = `update ${name} set ${this.settings(store, columns)} where ${key}=?`;
+      const values = [...columns, key].map((column) => row[column as keyof Row] as Params[number]);
+      const group = groups.get(sql);
+      if (group) group.push(values);
+      else groups.set(sql, [values]);
+    }
+    await store.runInTransaction(async () => {
+      for (const [sql, values] of groups) await store.runForEach(sql, values);
+    });
+  }
+
+  protected async deleteWhere(condition: string, params: Params): Promise<void> {
+    await (await this.store()).delete(`delete from ${this.table.name} where ${condition}`, params);
+  }
+
+  protected async deleteIn(
+    column: string,
+    values: readonly (string | number)[],
+    condition: string,
+    params: Params,
+  ): Promise<void> {
+    for (const chunk of inChunks(values)) {
+      await this.deleteWhere(`${condition} and ${column} in (${marks(chunk)})`, [...params, ...chunk]);
+    }
+  }
+
+  /** The current store, when the rows are its own. */
+  protected async storeOf(rows: readonly object[]): Promise<SQLiteHelper> {
+    const store = await this.store();
+    const isForeign = rows.some((row) => (this.origins.get(row) ?? store) !== store);
+    if (isForeign) throw new Error(`these rows of ${this.table.name} belong to the store of another account or company`);
+    return store;
+  }
+
+  private toRow(store: SQLiteHelper, stored: StoredRow): Row {
+    const row = this.table.toRow(stored);
+    this.origins.set(row, store);
+    return row;
+  }
+
+  private settings(store: SQLiteHelper, columns: readonly string[]): string {
+    this.checkColumns(store, columns);
+    return columns.map((column) => `${column}=?`).join(",");
+  }
+
+  /** Callers name columns, and names can't be bound. */
+  private checkColumns(store: SQLiteHelper, columns: readonly string[]): void {
+    const unknown = columns.find((column) => !store.hasColumn(this.table.name, column));
+    if (unknown !== undefined) throw new Error(`${this.table.name} has no column ${unknown}`);
+  }
+}

@@ -1,0 +1,48 @@
+import { CorpItem, CorpItemLocalFields } from "@/node/model/db_model/user_domain_model/CorpItem";
+import { FileItem, FileItemLocalFields } from "@/node/model/db_model/user_domain_model/FileItem";
+import { RecentFileItem } from "@/node/model/db_model/user_domain_model/RecentFileItem";
+import { RoomItem, RoomItemLocalFields } from "@/node/model/db_model/user_domain_model/RoomItem";
+import { RowTable } from "@/node/model/db_model/user_domain_model/RowTable";
+
+export const fileTable = new RowTable("File", FileItemLocalFields, FileItem);
+export const roomTable = new RowTable("Room", RoomItemLocalFields, RoomItem);
+export const corpTable = new RowTable("Corp", CorpItemLocalFields, CorpItem);
+export const recentFileTable = new RowTable("RecentFileItem", RecentFileItem, RecentFileItem);
+
+/**
+ * Conditions on rows of `File`. The partial indexes below hold only the rows that meet one; SQLite uses such an index when a
+ * query has the very same words.
+ */
+export const isLive = "file_status=1";
+export const isShown = "file_status=1 and isSaveAs=0";
+/** Upload placeholders count as files. */
+export const isFileRow = "file_type in (2,-100)";
+export const isInTransfer = "transformSubState in (2,3,8,9,10)";
+export const isOutOfStep = `${isShown} and ${isFileRow} and versionState<>3`;
+export const isNeverListed = `${isLive} and file_type=1 and listChildEver=0`;
+/** Running, finished or failed. */
+export const hasTransfer = "transformState<>1";
+
+const indexTexts = [
+  "File_file_id on File(file_id)",
+  "File_father_id on File(father_id)",
+  "File_space_id on File(space_id)",
+  "File_doc_id on File(doc_id) where doc_id<>''",
+  "File_relativeIds on File(relativeIds)",
+  "File_relativePath on File(relativePath)",
+  `File_outOfStep on File(relativeIds) where ${isOutOfStep}`,
+  `File_outOfStep_space on File(space_id) where ${isOutOfStep}`,
+  `File_neverListed on File(relativeIds) where ${isNeverListed}`,
+  `File_inTransfer on File(relativeIds) where ${isInTransfer}`,
+  `File_hasTransfer on File(corpId) where ${hasTransfer}`,
+  "Room_space_id on Room(space_id)",
+  "Room_corpId on Room(corpId)",
+  "RecentFileItem_corpId on RecentFileItem(corpId, modifyTime)",
+  "RecentFileItem_fileItemId on RecentFileItem(fileItemId)",
+];
+
+/** Creates what is missing in a store of an account. */
+export const userTableTexts: readonly string[] = [
+  ...[fileTable, roomTable, corpTable, recentFileTable].map(({ createText }) => createText),
+  ...indexTexts.map((text) => `CREATE INDEX IF NOT EXISTS ${text};`),
+];
