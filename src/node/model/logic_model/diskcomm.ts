@@ -25,6 +25,33 @@ import {
 
 // Records that several groups share.
 
+/** A member as the company directory describes them. */
+export class Vorlix_Member extends defineRecord({
+  vid: int64(),
+  icon_url: text(),
+  gender: int32(),
+  partyid: int64(),
+  name: text(),
+  disp_order: int64(),
+  email: text(),
+  telephone: text(),
+  position: text(),
+  mobile: text(),
+  location: text(),
+  english_name: text(),
+  job_title: text(),
+  job: text(),
+  seat: text(),
+  fax: text(),
+  secretary: text(),
+  department: text(),
+  main_partyid: int64(),
+  corpid: int64(),
+  vorlix_uin: int32(),
+  attr: int64(),
+  attr2: int64(),
+}) {}
+
 export class Vldiskfilecomm_FilePathPair extends defineRecord({
   id: text(),
   name: text(),

@@ -1,25 +1,29 @@
-import { bigIntSafeJsonParse } from "@/node/model/logic_model/bigIntSafeJson";
 import type { RecordType, Sendable } from "@/node/model/logic_model/record";
 
-type Transform = (text: string) => unknown;
+export type RequestOptions = {
+  readonly timeoutMs?: number;
+  /** Cancels the request, which then yields nothing. */
+  readonly signal?: AbortSignal;
+};
 
 /** What an endpoint needs of the drive service's client. */
 export interface RestClient {
   post(
     path: string,
-    body: Record<string, unknown>,
-    transform: Transform,
-    timeoutMs?: number,
-  ): Promise<{ readonly body?: unknown }>;
+    body: Readonly<Record<string, unknown>>,
+    transform?: (text: string) => unknown,
+    options?: RequestOptions,
+  ): Promise<{ readonly body?: unknown } | undefined>;
 }
 
-export type Endpoint<Request, Reply> = (client: RestClient, request: Request, timeoutMs?: number) => Promise<Reply>;
+export type Endpoint<Request, Reply> = (client: RestClient, request: Request, options?: RequestOptions) => Promise<Reply>;
 
 /** One call of the server, "<group>/<cgi>": a request record goes out, the reply's body comes back as a record. */
 export const defineEndpoint =
   <Request extends Sendable, Reply>(path: string, reply: RecordType<Reply>): Endpoint<Request, Reply> =>
-  async (client, request, timeoutMs) => {
-    const { body } = await client.post(path, request.convertToBigIntSafeJsonObject(), bigIntSafeJsonParse, timeoutMs);
-    if (typeof body !== "object" || body === null) throw new Error(`no reply body from ${path}`);
-    return reply.createFromBigIntSafeJsonObject(body);
+  async (client, request, options) => {
+    const form = request.convertToBigIntSafeJsonObject();
+    const received = await client.post(path, form, reply.restTransformResponse, options);
+    if (typeof received?.body !== "object" || received.body === null) throw new Error(`no reply body from ${path}`);
+    return reply.createFromBigIntSafeJsonObject(received.body);
   };

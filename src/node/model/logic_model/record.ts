@@ -1,4 +1,4 @@
-import { bigIntSafeJsonParse, bigIntSafeJsonStringify } from "@/node/model/logic_model/bigIntSafeJson";
+import { bigIntSafeJsonParse, bigIntSafeJsonStringify, parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
 
 /** How one field of a server record is held and travels. Without `send` or `read` the value passes as it is. */
 export type Field<Value> = {
@@ -92,9 +92,15 @@ export function defineRecord<Table extends Fields>(
 ): RecordType<Values<Table> & Sendable> {
   const fields = Object.entries<Field<unknown>>(table);
 
+  /** What `source` has beyond the table, when this record keeps it. */
+  const copyUnknown = (source: Record<string, unknown>, target: Record<string, unknown>): void => {
+    if (!keepsUnknown) return;
+    for (const [name, value] of Object.entries(source)) if (!Object.hasOwn(table, name)) target[name] = withTextIds(value);
+  };
+
   class ServerRecord implements Sendable {
     static readonly bigIntSafeJsonParse = bigIntSafeJsonParse;
-    static readonly restTransformResponse = bigIntSafeJsonParse;
+    static readonly restTransformResponse = parseWithTextIds;
 
     static bigIntSafeJsonStringify(records: Sendable | readonly Sendable[]): string {
       const sent = "map" in records ? records.map((record) => record.convertToBigIntSafeJsonObject()) : undefined;
@@ -102,28 +108,30 @@ export function defineRecord<Table extends Fields>(
     }
 
     static createFromBigIntSafeJsonObject(source: Record<string, unknown>): ServerRecord {
-      const values: Record<string, unknown> = keepsUnknown ? (withTextIds(source) as Record<string, unknown>) : {};
+      const record = new this();
+      const own = record as unknown as Record<string, unknown>;
       for (const [name, field] of fields) {
         const value = source[name];
-        values[name] = value === undefined || value === null ? undefined : field.read ? field.read(value) : value;
+        if (value !== undefined && value !== null) own[name] = field.read ? field.read(value) : value;
       }
-      return new this(values);
+      copyUnknown(source, own);
+      return record;
     }
 
     constructor(values: Record<string, unknown> = {}) {
       const own = this as unknown as Record<string, unknown>;
-      if (keepsUnknown) Object.assign(own, values);
       for (const [name, field] of fields) own[name] = values[name] === undefined ? field.initial() : values[name];
+      copyUnknown(values, own);
     }
 
     convertToBigIntSafeJsonObject(): Record<string, unknown> {
       const own = this as unknown as Record<string, unknown>;
-      const sent: Record<string, unknown> = keepsUnknown ? { ...own } : {};
+      const sent: Record<string, unknown> = {};
       for (const [name, field] of fields) {
         const value = field.send ? field.send(own[name]) : own[name];
-        if (value === undefined) delete sent[name];
-        else sent[name] = value;
+        if (value !== undefined) sent[name] = value;
       }
+      copyUnknown(own, sent);
       return sent;
     }
   }

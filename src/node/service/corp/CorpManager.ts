@@ -59,6 +59,6 @@ export class CorpManager implements ServiceOf<"CorpManager"> {
     const { account, corp_list: companies } = await retryHttpRequest(() => disk.home(this.rest, request), 3, 300);
     if (vlUin !== this.account.session.vlUin) return; // another member has signed in meanwhile
     this.known = { vlUin, companies };
-    if (account.uin) await this.account.update({ nickname: account.nickname, avatar: account.avatar });
+    if (account?.uin) await this.account.update({ nickname: account.nickname, avatar: account.avatar });
   }
 }

@@ -108,7 +108,7 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
   async clearLoginAccountInfo(): Promise<void> {
     const { vlUinPwd: pwd } = this.account.session;
     try {
-      if (pwd) await disk.logout(this.rest, new Vorlix_LogoutReq({ pwd }), logoutTimeoutMs);
+      if (pwd) await disk.logout(this.rest, new Vorlix_LogoutReq({ pwd }), { timeoutMs: logoutTimeoutMs });
     } catch (error) {
       this.log.warn("the server keeps the sign-in token:", error);
     }

@@ -7,7 +7,8 @@ import { Logger } from "@/common/logsink";
 import { version } from "@/common/packageFacts";
 import { FromType, outOfSession } from "@/common/wire/driveService";
 import type { InvokeShell } from "@/node/lib/invoke";
-import type { RestClient } from "@/node/model/logic_model/endpoint";
+import { parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
+import type { RequestOptions, RestClient } from "@/node/model/logic_model/endpoint";
 import type { LoginAccount } from "@/node/service/login/LoginAccount";
 import { readSessionCookies, writeCookies } from "@/node/service/rest/cookies";
 import { encodeForm } from "@/node/service/rest/encodeForm";
@@ -47,9 +48,9 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
   }
 
   /** Posts a form to "<group>/<cgi>". A session that has run out is renewed and the request sent again, a few times at most. */
-  async post(path: string, body: Form, transform: Transform, timeoutMs = commonTimeoutMs): Promise<Reply> {
+  async post(path: string, body: Form, transform: Transform = parseWithTextIds, options: RequestOptions = {}): Promise<Reply> {
     for (let renewals = 0; ; renewals++) {
-      const reply = await this.send(path, body, transform, timeoutMs);
+      const reply = await this.send(path, body, transform, options.timeoutMs ?? commonTimeoutMs);
       if (!reply.head) throw new HttpError("response has not head param", { url: path });
       const { ret, msg } = reply.head;
       if (ret === 0) return reply;

@@ -1,0 +1,117 @@
+import { Vldiskacctcomm_VlDiskCliType, Vorlix_GetInfoFunc, Vorlix_HomeFunc, Vorlix_UserSettingFunc } from "@/common/wire/account";
+import { Vorlix_LogoutFunc } from "@/common/wire/session";
+import { Vldiskacctcomm_UserSetting, Vorlix_Member } from "@/node/model/logic_model/diskcomm";
+import { defineEndpoint } from "@/node/model/logic_model/endpoint";
+import {
+  boolean,
+  defineRecord,
+  enumeration,
+  int32,
+  int64,
+  listOf,
+  nested,
+  optional,
+  text,
+  texts,
+} from "@/node/model/logic_model/record";
+
+export class Vorlix_HomeReq extends defineRecord({
+  func: enumeration(Vorlix_HomeFunc.kGetBriefInfo),
+  corpid: int64(),
+  vid: int64(),
+  seq: int32(),
+  wakeup: boolean(),
+}) {}
+
+/** The account with its profile, whose further fields are kept. */
+export class Vorlix_Account extends defineRecord({ uin: int64(), nickname: text(), avatar: text() }, { keepsUnknown: true }) {}
+
+export class Vorlix_CorpInfo extends defineRecord({
+  name: text(),
+  corpid: int64(),
+  /** The account's member id in that company. */
+  vid: int64(),
+  logo: text(),
+  acct_type: int32(),
+  is_personal_corp: boolean(),
+}) {}
+
+export class Vorlix_HomeRsp extends defineRecord({
+  account: optional(nested(Vorlix_Account)),
+  corp_list: listOf(Vorlix_CorpInfo),
+  /** Opens the store of the company's directory. */
+  ukey: text(),
+}) {}
+
+export class Vorlix_GetCorpStatisticReq extends defineRecord({
+  corp_id: int64(),
+  vid: int64(),
+}) {}
+
+export class Vorlix_GetCorpStatisticRsp extends defineRecord({
+  self_space_capacity: int64(),
+  max_self_capacity: int64(),
+  cur_corp_capacity: int64(),
+  max_corp_capacity: int64(),
+  doc_default_path: text(),
+  filehub_path: text(),
+  /** Seconds; a server without the file hub sends none. */
+  filehub_expire_time: optional(int32()),
+  acct_type: int32(),
+  rest_capacity_all: int64(),
+  rest_capacity_free: int64(),
+  rest_capacity_vip: int64(),
+  is_vip: boolean(),
+  vip_expired: boolean(),
+  capacity_unlimited: boolean(),
+  user_total_capacity: int64(),
+}) {}
+
+export class Vorlix_UserSettingReq extends defineRecord({
+  func: enumeration(Vorlix_UserSettingFunc.kGetUserSetting),
+  cli: enumeration(Vldiskacctcomm_VlDiskCliType.kCliTypeComm),
+  version: int32(),
+  setting: nested(Vldiskacctcomm_UserSetting),
+  has_show_guide_tips: boolean(),
+  corp_id: int64(),
+}) {}
+
+export class Vorlix_UserSettingRsp extends defineRecord({
+  setting: nested(Vldiskacctcomm_UserSetting),
+  version: int32(),
+}) {}
+
+export class Vorlix_GetInfoReq extends defineRecord({
+  func: enumeration(Vorlix_GetInfoFunc.kGetIcon),
+  vid: int64(),
+  corpid: int64(),
+  vids: texts(),
+}) {}
+
+export class Vorlix_GetInfoRsp extends defineRecord({
+  members: listOf(Vorlix_Member),
+  key: text(),
+}) {}
+
+/** The sign-in group has one of the same name that can't name the token to forget. */
+export class Vorlix_LogoutReq extends defineRecord({
+  func: enumeration(Vorlix_LogoutFunc.kLogoutApp),
+  corpid: int64(),
+  vid: int64(),
+  /** The stored sign-in token, which the server then forgets. */
+  pwd: text(),
+  redirect_url: text(),
+}) {}
+
+export class Vorlix_LogoutRsp extends defineRecord({}) {}
+
+export const accountEndpoints = {
+  home: defineEndpoint<Vorlix_HomeReq, Vorlix_HomeRsp>("disk/home", Vorlix_HomeRsp),
+  getcorpstatistic: defineEndpoint<Vorlix_GetCorpStatisticReq, Vorlix_GetCorpStatisticRsp>(
+    "disk/getcorpstatistic",
+    Vorlix_GetCorpStatisticRsp,
+  ),
+  usersetting: defineEndpoint<Vorlix_UserSettingReq, Vorlix_UserSettingRsp>("disk/usersetting", Vorlix_UserSettingRsp),
+  getinfo: defineEndpoint<Vorlix_GetInfoReq, Vorlix_GetInfoRsp>("disk/getinfo", Vorlix_GetInfoRsp),
+  logout: defineEndpoint<Vorlix_LogoutReq, Vorlix_LogoutRsp>("disk/logout", Vorlix_LogoutRsp),
+};
