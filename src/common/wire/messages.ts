@@ -1,6 +1,6 @@
 /** Messages of spaces. Names and numbers are the server's. */
 
-export const Vorlix_MsgListFunc = { kGetMsgRedPointOnly: 1 } as const;
+export const Vorlix_MsgListFunc = { kGetMsgRedPointOnly: 1, kGetMsgList: 2 } as const;
 
 export const Vorlix_MsgMgrFunc = { kMsgMarkReadAll: 1 } as const;
 
