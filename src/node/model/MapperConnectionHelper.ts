@@ -8,7 +8,7 @@ import { entryFile } from "@/common/entryFile";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
 import { ClassList } from "@/node/model/db_model/contact_domain_model/ContactDomainSqlModelExport";
-
+import { isUnreadable } from "@/node/model/db_model/logger/databaseDamage";
 import { createSmartDelayPQueue } from "@/node/service/util/SmartDelayFifoQueue";
 
 const oldFileStaysMs = 180_000;
@@ -131,7 +131,7 @@ export class MapperConnectionHelper {
       });
       return store.connection;
     } catch (error) {
-      if (isUnreadable(error)) store.refused = { key, error };
+      if (error instanceof Error && isUnreadable(error)) store.refused = { key, error }; // asked again, it would refuse it again
       throw error;
     }
   }
@@ -164,7 +164,3 @@ export class MapperConnectionHelper {
     await rm(file, { force: true }).catch(() => undefined);
   }
 }
-
-/** The file is damaged or enciphered with another key: trying again with the same one is of no use. */
-const isUnreadable = (error: unknown): boolean =>
-  ["SQLITE_NOTADB", "SQLITE_CORRUPT"].includes(String((error as { code?: string }).code));

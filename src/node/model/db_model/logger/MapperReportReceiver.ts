@@ -1,0 +1,22 @@
+import type { MapperEvents } from "@quorvane/mapper_sqlcipher_driver";
+import { FaultlogHelper } from "@/common/FaultlogHelper";
+import { Logger } from "@/common/logsink";
+import { lumiq } from "@/common/lumiq";
+import { isDamaged, isUnreadable } from "@/node/model/db_model/logger/databaseDamage";
+
+const log = new Logger("MapperLogger");
+
+/** Reports failed statements to the developers, and a file that can't be read to the user. */
+export class MapperReportReceiver implements Pick<MapperEvents, "logQueryError"> {
+  constructor(private readonly checkNeedShowMalformedError: () => Promise<void>) {}
+
+  logQueryError(...[error, sql, params]: Parameters<MapperEvents["logQueryError"]>): void {
+    FaultlogHelper.captureException(error);
+    FaultlogHelper.captureMessage(`logQueryError query = ${sql} parameters = ${params.join(",")}`);
+    if (isDamaged(error)) lumiq.onEvent("sqlite_malformed");
+    lumiq.onEvent("sqlite_sql_error", { errorCode: error.code ?? "" });
+    if (!isUnreadable(error)) return;
+    log.info("logQueryError DataBaseMalformed");
+    void this.checkNeedShowMalformedError();
+  }
+}
