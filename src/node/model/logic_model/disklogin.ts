@@ -1,11 +1,10 @@
-import { FromType, ProductType } from "@/common/wire/driveService";
+import { Nimbra_FromType, Nimbra_ProductType } from "@/common/wire/session";
 import { defineEndpoint } from "@/node/model/logic_model/endpoint";
 import { boolean, defineRecord, enumeration, int64, text } from "@/node/model/logic_model/record";
 
-export type Vorlix_LoginReq = InstanceType<typeof Vorlix_LoginReq>;
-export const Vorlix_LoginReq = defineRecord({
-  product: enumeration(ProductType.kUnknowProduct),
-  from: enumeration(FromType.kUnknowFrom),
+export class Vorlix_LoginReq extends defineRecord({
+  product: enumeration(Nimbra_ProductType.kUnknowProduct),
+  from: enumeration(Nimbra_FromType.kUnknowFrom),
   vid: int64(),
   st: text(),
   /** "<code>|<vcode>" of the host app. */
@@ -18,10 +17,9 @@ export const Vorlix_LoginReq = defineRecord({
   token: text(),
   /** Asks for a token for later sign-ins, which comes back in `pwd`. */
   need_pwd: boolean(),
-});
+}) {}
 
-export type Vorlix_LoginRsp = InstanceType<typeof Vorlix_LoginRsp>;
-export const Vorlix_LoginRsp = defineRecord({
+export class Vorlix_LoginRsp extends defineRecord({
   uin: int64(),
   vid: int64(),
   corp_id: int64(),
@@ -34,9 +32,9 @@ export const Vorlix_LoginRsp = defineRecord({
   /** The same as `corp_id`, which older servers send instead. */
   corpid: int64(),
   vluin: int64(),
-});
+}) {}
 
-/** The endpoints that open and renew sessions. */
+/** Opens and renews sessions. The disk group's record of a sign-out ends them: it names the token to forget. */
 export const disklogin = {
   login: defineEndpoint<Vorlix_LoginReq, Vorlix_LoginRsp>("disklogin/login", Vorlix_LoginRsp),
 };
