@@ -1,4 +1,5 @@
 import type { Undo } from "@/common/cleanup";
+import type { ProcessUse } from "@/common/process/memoryUsage";
 
 /**
  * What the shell expects of a desktop framework. Two forms stand behind it: `chromium`, and `memory` for tests of the
@@ -192,6 +193,8 @@ export interface Page {
   openDevTools(options: { readonly detached: true }): void;
   closeDevTools(): void;
   download(url: string): void;
+  /** Of the process that draws the page, and perhaps others of ours beside it. */
+  readUse(): Promise<ProcessUse>;
   /** Nothing happens when the page is gone. */
   send(channel: string, ...args: unknown[]): void;
   on<E extends keyof PageEvents>(name: E, handler: PageEvents[E]): Undo;

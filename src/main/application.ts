@@ -1,4 +1,6 @@
 import { Logger } from "@/common/logsink";
+import { MemoryUsage } from "@/common/process/memoryUsage";
+import { readOwnUse } from "@/common/process/ownUse";
 import { listenToApp } from "@/main/appEvent";
 import { ServiceSupervisor } from "@/main/common/child/ServiceSupervisor";
 import { broadcast } from "@/main/common/controller/broadcast";
@@ -58,6 +60,7 @@ function followLaunch(shell: Shell, onMainWindowShown: () => void): void {
   events.once("main_window_shown", () => {
     markLaunch("main window shown");
     onMainWindowShown();
+    void new MemoryUsage(process.pid, readOwnUse).startMonitor();
   });
 }
 

@@ -24,4 +24,5 @@ export function publishToPages(shell: Shell, httpIpcToken: number): void {
 export function listenToPages({ desktop: { channels }, mode }: Shell): void {
   channels.on(MsgType.MSG_LOGSINK, (_from, { level, msg }: LogLine) => log(level, ...msg));
   channels.handle(MsgType.MSG_APP_ISSTANDALONGLOGIN, () => mode.checkIsStandalongLogin());
+  channels.handle(MsgType.MSG_APP_PAGEUSE, ({ page }) => page.readUse());
 }

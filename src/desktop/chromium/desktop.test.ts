@@ -163,6 +163,16 @@ test("of the held channels the last message waits for the first listener", async
   expect(await page.run(heard)).toEqual(["held2"]);
 });
 
+test("of all the browser's processes the page's own one is measured", async () => {
+  const window = await open();
+  const size = 250_000_000;
+  await window.page.run(`window.kept = new Uint8Array(${size}).fill(1); 0`);
+  const { bytes, workingSetKib, cpuMs } = await window.page.readUse();
+  expect(Math.min(bytes.rss, bytes.external, workingSetKib.private * 1024)).toBeGreaterThan(size);
+  expect(cpuMs).toBeGreaterThan(0);
+  window.destroy();
+});
+
 test("the user's close can be refused; what the page does by itself passes", async () => {
   const window = await open();
   const asked = vi.fn((event: { cancel(): void }) => event.cancel());

@@ -2,11 +2,13 @@ import { readFile } from "node:fs/promises";
 import type { Protocol } from "devtools-protocol";
 import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
+import type { ProcessUse } from "@/common/process/memoryUsage";
 import type { BrowserProcess, Preparer } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
 import { ownOrigin } from "@/desktop/chromium/ownPages";
 import { PageLink, type PageServices } from "@/desktop/chromium/pageLink";
 import type { OpenedPage } from "@/desktop/chromium/pageOpener";
+import { readPageUse } from "@/desktop/chromium/pageUse";
 import type { DesktopWindow } from "@/desktop/desktopWindow";
 import type { Page, PageEvents, Rect, WebView } from "@/desktop/types";
 
@@ -123,6 +125,11 @@ export class ChromiumPage implements Page {
 
   download(url: string): void {
     this.startDownload(url);
+  }
+
+  async readUse(): Promise<ProcessUse> {
+    const { target, process } = await this.opened;
+    return readPageUse(target, process.browser);
   }
 
   send(channel: string, ...args: unknown[]): void {

@@ -1,5 +1,6 @@
 import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
+import type { ProcessUse } from "@/common/process/memoryUsage";
 import type { PublishedEntry } from "@/desktop/desktopPublished";
 import { copy, type MemoryBridge } from "@/desktop/memory/messages";
 import type { Turns } from "@/desktop/memory/turns";
@@ -125,6 +126,11 @@ export class MemoryPage implements Page {
 
   download(url: string): void {
     this.surroundings.download(url);
+  }
+
+  async readUse(): Promise<ProcessUse> {
+    const bytes = { rss: 0, heapTotal: 0, heapUsed: 0, external: 0 };
+    return { bytes, workingSetKib: { total: 0, private: 0 }, cpuMs: 0 };
   }
 
   send(channel: string, ...args: unknown[]): void {
