@@ -8,7 +8,14 @@ export type Conflict = "" | "OR REPLACE" | "OR IGNORE";
 
 type Table = { readonly columns: string[]; key?: string };
 type Fields = Record<string, SqlValue | undefined>;
-type Transaction = { readonly connection: SQLiteConnection; state: "open" | "committed" | "rolled back"; failure?: unknown };
+type Transaction = {
+  readonly connection: SQLiteConnection;
+  state: "open" | "committed" | "rolled back";
+  /** It can't be stored any more, even when the task catches this. */
+  failure?: unknown;
+  /** They lose their keys again with their rows: the next row of another gets the same key. */
+  readonly keyed: Array<[fields: Fields, key: string]>;
+};
 
 /** Every statement of one database file goes through its helper. Table and column names in the text come from our own schema. */
 export class SQLiteHelper {
@@ -55,15 +62,18 @@ export class SQLiteHelper {
     await this.run(sql);
   }
 
+  createTable(sql: string): Promise<void> {
+    return this.exec(sql);
+  }
+
   /**
    * Writes the record's fields that are columns. With its key set it replaces that row, without it adds one and gets the
    * new key.
    */
   async insertEntity(table: string, record: object, conflict: Conflict = "OR REPLACE"): Promise<WriteResult> {
     const { columns, key } = this.getTable(table);
-    const fields = record as Fields;
-    const { lastID, changes } = await this.run(insertText(table, columns, conflict), valuesOf(fields, columns));
-    if (key && changes > 0) fields[key] ??= lastID;
+    const { lastID, changes } = await this.run(insertText(table, columns, conflict), valuesOf(record as Fields, columns));
+    if (key && changes > 0) this.setKeys([record], key, [lastID]);
     return { lastID, changes };
   }
 
@@ -71,7 +81,7 @@ export class SQLiteHelper {
   async insertEntityList(table: string, records: readonly object[], conflict: "" | "OR REPLACE" = "OR REPLACE"): Promise<void> {
     const { columns, key } = this.getTable(table);
     const ids = await this.runForEach(insertText(table, columns, conflict), valueLists(records, columns));
-    if (key) for (const [n, record] of records.entries()) (record as Fields)[key] ??= ids[n];
+    if (key) this.setKeys(records, key, ids);
   }
 
   /** One writing statement with each list of parameters, all of them or none; gives the row ids. */
@@ -113,7 +123,7 @@ export class SQLiteHelper {
     if (this.isInTransaction) throw new Error("You should not begin transaction in transaction");
     return this.connectionPool.use(true, async (connection) => {
       await connection.run("BEGIN IMMEDIATE;");
-      const transaction: Transaction = { connection, state: "open" };
+      const transaction: Transaction = { connection, state: "open", keyed: [] };
       try {
         const result = await this.transactions.run(transaction, task);
         if (transaction.failure) throw transaction.failure;
@@ -122,6 +132,7 @@ export class SQLiteHelper {
         return result;
       } catch (error) {
         transaction.state = "rolled back";
+        for (const [fields, key] of transaction.keyed) fields[key] = undefined;
         this.options.log.error("rollback with error: ", error);
         await connection.run("ROLLBACK;").catch(() => {}); // SQLite has done it itself after some failures
         throw error;
@@ -129,12 +140,55 @@ export class SQLiteHelper {
     });
   }
 
-  async getVersion(): Promise<number> {
-    return Number((await this.queryOne("PRAGMA user_version;"))?.["user_version"] ?? 0);
+  /** Whether the file has that mode from now on. */
+  async setJournalMode(mode: "wal" | "persist"): Promise<boolean> {
+    try {
+      const current = await this.queryOne("PRAGMA journal_mode;");
+      return (
+        current?.["journal_mode"] === mode || (await this.queryOne(`PRAGMA journal_mode=${mode};`))?.["journal_mode"] === mode
+      );
+    } catch {
+      return false;
+    }
   }
 
-  async setVersion(version: number): Promise<void> {
-    await this.exec(`PRAGMA user_version=${version};`);
+  getVersion(): Promise<number> {
+    return this.readPragma("user_version");
+  }
+
+  setVersion(version: number): Promise<void> {
+    return this.runPragma(`PRAGMA user_version=${version};`);
+  }
+
+  getWalAutoCheckpoint(): Promise<number> {
+    return this.readPragma("wal_autocheckpoint");
+  }
+
+  /** After that many pages the write-ahead log is moved into the file. */
+  setWalAutoCheckpoint(pages: number): Promise<void> {
+    return this.runPragma(`PRAGMA wal_autocheckpoint=${pages};`);
+  }
+
+  getMMapSize(): Promise<number> {
+    return this.readPragma("mmap_size");
+  }
+
+  async runPragma(sql: string): Promise<void> {
+    await this.queryOne(sql);
+  }
+
+  getCompileOptions(): Promise<Row[]> {
+    return this.query("PRAGMA compile_options;");
+  }
+
+  getTableInfo(table: string): Promise<Row[]> {
+    return this.query(`PRAGMA table_info(${table});`);
+  }
+
+  /** Moves the write-ahead log into the file. */
+  async walCheckpoint(): Promise<void> {
+    const result = await this.queryOne("PRAGMA wal_checkpoint(TRUNCATE);");
+    if (result?.["busy"] !== 0) throw new Error("the write-ahead log is in use");
   }
 
   /** Reads once what `insertEntity` and `hasColumn` must know of each table. */
@@ -154,6 +208,20 @@ export class SQLiteHelper {
   /** Ends once the running statements have. Later ones fail. */
   async close(): Promise<void> {
     await this.connectionPool.close();
+  }
+
+  private setKeys(records: readonly object[], key: string, ids: readonly number[]): void {
+    const transaction = this.transactions.getStore();
+    for (const [n, record] of records.entries()) {
+      const fields = record as Fields;
+      if ((fields[key] ?? undefined) !== undefined) continue;
+      fields[key] = ids[n];
+      if (transaction?.state === "open") transaction.keyed.push([fields, key]);
+    }
+  }
+
+  private async readPragma(name: string): Promise<number> {
+    return Number((await this.queryOne(`PRAGMA ${name};`))?.[name] ?? 0);
   }
 
   private getTable(name: string): Table {

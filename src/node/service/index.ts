@@ -1,7 +1,6 @@
 import { join } from "node:path";
 import type { Cleanup } from "@/common/cleanup";
 import type { ServiceName, ServiceOf } from "@/common/contract/calls";
-import { entryFile } from "@/common/entryFile";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import type { Preference } from "@/common/Preference";
@@ -10,6 +9,9 @@ import type { InvokeShell } from "@/node/lib/invoke";
 import { createEventCenter } from "@/node/lib/serviceEvents";
 import { PublicSQLiteOpenHelper } from "@/node/model/db_model/public_domain_model/PublicSQLiteOpenHelper";
 import { UserController } from "@/node/model/db_model/public_domain_model/User";
+import { SQLitePathUtils } from "@/node/model/db_model/user_domain_model/SQLitePathUtils";
+import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
+import { UserStore } from "@/node/model/db_model/user_domain_model/UserStore";
 import { CorpManager } from "@/node/service/corp/CorpManager";
 import { PathDamon } from "@/node/service/fs/PathDamon";
 import { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
@@ -49,19 +51,21 @@ export type Hosted = {
 /** Builds every service once, with what each needs passed in. They are ready when the last session is restored or missed. */
 export async function createServices({ paths, invokeShell, preference, sealer, cleanup }: ServiceHost): Promise<Hosted> {
   const log = new Logger("node/service/index");
-  const opening = new PublicSQLiteOpenHelper({
-    sqliteFilePath: join(paths.userData, "sqlite3", "public.sqlite"),
-    connectionPoolSize: 4,
-    workerFile: entryFile("sqliteWorker"),
-    log,
-    onSqlError: ({ code, message }, sql) => log.error(`onSqlError, sql=${sql},code=${code}`, message),
-  }).open();
-  const users = new UserController(opening, sealer);
+  const storeFolder = join(paths.userData, "sqlite3");
+  const reportDamage = async (): Promise<void> => log.error("a store is damaged");
+  const opening = new PublicSQLiteOpenHelper(join(storeFolder, "public.sqlite"), reportDamage).open();
+  const users = new UserController(opening, sealer, (user) => PathDamon.getDriveRoot(user));
   const events = createEventCenter();
   const sseManager = new SseManager(cleanup);
   const statusManager = new StatusManager(invokeShell, events);
   const lifeCycler = new LifeCycler(new PathDamon(users), preference, [() => callNeighbour("DriveManager.start")]);
   const account = new LoginAccount(users, invokeShell, (session) => void lifeCycler.onAppDidLogin(session));
+  const storePaths = new SQLitePathUtils(storeFolder, preference);
+  const userStore = new UserStore(
+    () => ({ uin: account.user.vlUin, corpId: account.user.lastTimeLoginCorpId }),
+    async (owner) => new UserSQLiteOpenHelper(await storePaths.getUserDBFilePath(owner), reportDamage).open(),
+  );
+  cleanup.add(() => userStore.close());
   const rest: RestManager = new RestManager(account, invokeShell, () => login.renewSession());
   const login = new LoginManager(rest, account, users, invokeShell);
 

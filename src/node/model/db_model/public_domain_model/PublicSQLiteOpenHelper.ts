@@ -1,13 +1,20 @@
-import { SQLiteOpenHelper, type SQLiteHelper } from "@quorvane/nm-db";
+import type { SQLiteHelper } from "@quorvane/nm-db";
+import { BaseSQLiteOpenHelper } from "@/node/model/db_model/BaseSQLiteOpenHelper";
 
 /** Opens the one store that belongs to no account. */
-export class PublicSQLiteOpenHelper extends SQLiteOpenHelper {
+export class PublicSQLiteOpenHelper extends BaseSQLiteOpenHelper {
   getVersion(): number {
     return 1;
   }
 
   async onCreate(helper: SQLiteHelper): Promise<void> {
-    await helper.exec(createUser);
+    for (const text of [createUser, createProxySetting, createUserSetting]) await helper.createTable(text);
+    await helper.loadTableColumns();
+    for (const column of ["vlDataTicket", "nimbraUin"]) {
+      const sql = `ALTER TABLE "user" ADD COLUMN "${column}" text NOT NULL DEFAULT ''`;
+      await this.ensureHasColumn(helper, "user", column, sql);
+    }
+    await this.ensureRenameColumn(helper, "usersetting", "check", "hadShownNewGuidePage");
   }
 }
 
@@ -33,4 +40,37 @@ const createUser = `CREATE TABLE IF NOT EXISTS user (
   loginSource text NOT NULL DEFAULT('tk'),
   mobile text NOT NULL,
   rootDirectory text NOT NULL
+);`;
+
+const createProxySetting = `CREATE TABLE IF NOT EXISTS ProxySetting (
+  id integer PRIMARY KEY AUTOINCREMENT NOT NULL,
+  switch text NOT NULL DEFAULT('off'),
+  type text NOT NULL DEFAULT('http'),
+  host text NOT NULL,
+  port integer NOT NULL DEFAULT(80),
+  username text NOT NULL,
+  password text NOT NULL
+);`;
+
+const createUserSetting = `CREATE TABLE IF NOT EXISTS usersetting (
+  id integer PRIMARY KEY AUTOINCREMENT NOT NULL,
+  vlUin text NOT NULL,
+  autoLogin integer NOT NULL DEFAULT(1),
+  storagePath text NOT NULL,
+  inviteAndAuthNotify integer NOT NULL DEFAULT(1),
+  uploadFileUpdateNotify integer NOT NULL DEFAULT(1),
+  starFileUpdateNotify integer NOT NULL DEFAULT(1),
+  roomMemberUpdateNotify integer NOT NULL DEFAULT(1),
+  roomFileUpdateNotify integer NOT NULL DEFAULT(1),
+  showShortcutInFinder integer NOT NULL DEFAULT(0),
+  mainWindowWidth integer NOT NULL DEFAULT(0),
+  mainWindowHeight integer NOT NULL DEFAULT(0),
+  mainWindowX integer NOT NULL DEFAULT(0),
+  mainWindowY integer NOT NULL DEFAULT(0),
+  leftBarWidth integer NOT NULL DEFAULT(0),
+  checkedUpdateVersion text NOT NULL,
+  hadShownNewGuidePage integer NOT NULL DEFAULT(0),
+  hasReadWhiteBoardAD integer NOT NULL DEFAULT(0),
+  tollanName text NOT NULL,
+  tollanTag text NOT NULL
 );`;

@@ -1,11 +1,16 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
-import type { SQLiteHelper } from "@quorvane/nm-db";
+import type { Params, SQLiteHelper } from "@quorvane/nm-db";
+import { AppUtils } from "@/common/AppUtils";
 import type { User as UserRow } from "@/common/contract/account";
+import { Logger } from "@/common/logsink";
+import { platformBranch } from "@/common/platformBranch";
 import type { Sealer } from "@/common/sealer";
 
 /** One row for each account that has signed in on this machine; its fields are the columns. */
 export class User implements UserRow {
+  static readonly DefaultDriveFolderName = AppUtils.isDev() ? "NimbraLocalDebug" : "NimbraLocal";
+
   localId?: number;
   vlUin = "";
   nimbraUin = "";
@@ -26,30 +31,55 @@ export class User implements UserRow {
   logined = false;
   loginSource = "tk";
   mobile = "";
-  rootDirectory = join(homedir(), "NimbraLocal");
+  rootDirectory = join(homedir(), User.DefaultDriveFolderName);
 }
 
 const sealedFields = ["vlSid", "vlSkey", "vlHxticket", "vlUinPwd", "vlDataTicket"] as const;
 
 /** Reads and writes the rows. Credentials are plain outside and sealed in the file. */
 export class UserController {
+  private readonly log = new Logger("User");
+
   constructor(
     private readonly repository: Promise<SQLiteHelper>,
     private readonly sealer: Sealer,
+    private readonly getDriveRoot: (user: User) => string,
   ) {}
 
   /** Replaces the row that the record was read from; a new record adds a row and gets its key. */
   async saveUser(user: User): Promise<User> {
+    if (platformBranch() === "mac" || user.lastTimeLoginVid !== "") user.rootDirectory = this.getDriveRoot(user);
     const row = Object.assign(new User(), user);
+    this.log.info("_saveUser, user is: ", row);
     for (const field of sealedFields) row[field] = this.sealer.seal(user[field]);
     await (await this.repository).insertEntity("user", row);
     user.localId = row.localId;
     return user;
   }
 
-  async getUserByUin(vlUin: string): Promise<User | undefined> {
-    const user = await (await this.repository).queryEntity(User, "select *from user where vlUin=?", [vlUin]);
-    if (!user) return undefined;
+  getUserByUin(vlUin: string): Promise<User | undefined> {
+    return this.readOne("select *from user where vlUin=?", [vlUin]);
+  }
+
+  /** The one that was signed in last. */
+  getAllUnLoginedUsers(): Promise<User | undefined> {
+    return this.readOne("select *from user where logined=? order by loginTime desc", [false]);
+  }
+
+  getOnlyOneLoginedUser(): Promise<User | undefined> {
+    return this.readOne("select *from user where logined=?", [true]);
+  }
+
+  async getAllUsers(): Promise<User[]> {
+    return (await (await this.repository).queryEntityList(User, "select *from user")).map((user) => this.unseal(user));
+  }
+
+  private async readOne(sql: string, params: Params): Promise<User | undefined> {
+    const user = await (await this.repository).queryEntity(User, sql, params);
+    return user && this.unseal(user);
+  }
+
+  private unseal(user: User): User {
     for (const field of sealedFields) user[field] = this.sealer.unseal(user[field]);
     user.isPersonalCorp = Boolean(user.isPersonalCorp);
     user.logined = Boolean(user.logined);
