@@ -18,6 +18,8 @@ export type ShellModules = {
   readonly loginAccount: {
     readonly corpId: string;
     readonly vid: string;
+    /** Opens the local service's event stream. */
+    readonly vlSkey: string;
     readonly openHalyxApp: () => Promise<void>;
   };
 };
@@ -38,7 +40,7 @@ export const shellModuleKinds: {
   LoginWindowController: { openLoginWindow: "call" },
   CommonWindowController: { invoke: "call" },
   appConnectionManager: { halyx_getHalyxLangConfig: "call" },
-  loginAccount: { corpId: "value", vid: "value", openHalyxApp: "call" },
+  loginAccount: { corpId: "value", vid: "value", vlSkey: "value", openHalyxApp: "call" },
 };
 
 /** Where the local service listens. The spelling of the last two is the one that its callers look up. */

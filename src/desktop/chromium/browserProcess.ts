@@ -184,7 +184,8 @@ function browserArguments(options: BrowserOptions): string[] {
     "--app=data:text/html,<title>anchor</title>", // "about:blank" would open an ordinary window with tabs
     "--window-size=200,100",
     `--class=${options.windowClass}`,
-    `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${options.ownPagesPort}`,
+    // All else at loopback too: the browser would first try ::1, where a program of another user may listen.
+    `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${options.ownPagesPort},MAP *.localhost 127.0.0.1`,
     `--proxy-server=http://127.0.0.1:${options.relayPort}`,
     // The relay judges certificates, those of loopback servers too; without TLS loopback needs no relay.
     "--proxy-bypass-list=<-loopback>;http://127.0.0.1;http://localhost;http://*.localhost",

@@ -53,7 +53,8 @@ export class PageOpener {
     this.spare = undefined;
     clearTimeout(this.refilling);
     const spare = await taken;
-    const page = spare && !spare.target.isDetached() ? spare : await this.make(process);
+    // A lent first page is on its way to another address: what it should open meanwhile would be lost.
+    const page = spare && !spare.target.isDetached() ? spare : await process.lastingAnchor().then(() => this.make(process));
     this.refilling = setTimeout(() => this.refill(process), refillAfterMs);
     return page;
   }

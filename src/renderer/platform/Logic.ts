@@ -14,6 +14,7 @@ export function createLogic(bridge: PageBridge, getGlobal: GetGlobal) {
     closeWindow: (): Promise<void> => shell().CommonWindowController.invoke("closeWindow"),
     maxWindow: (): Promise<void> => shell().CommonWindowController.invoke("maxWindow"),
     minWindow: (): Promise<void> => shell().CommonWindowController.invoke("minWindow"),
+    getVlSkey: (): string => shell().loginAccount.vlSkey,
     halyx_getHalyxLangConfig: (): Promise<Language> => shell().appConnectionManager.halyx_getHalyxLangConfig(),
   };
 }

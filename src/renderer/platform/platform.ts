@@ -6,6 +6,7 @@ import { createEventsCenter, type EventsCenter, type Subscribe } from "@/rendere
 import { createGetGlobal, type GetGlobal } from "@/renderer/platform/getGlobal";
 import { createLogic, type Logic } from "@/renderer/platform/Logic";
 import { postFromPage } from "@/renderer/platform/postFromPage";
+import { Sse } from "@/renderer/platform/Sse";
 
 declare global {
   interface Window {
@@ -21,22 +22,25 @@ export type Platform = {
   readonly Logic: Logic;
   readonly getGlobal: GetGlobal;
   readonly invoke: InvokeClient;
+  readonly Sse: Sse;
 };
 
 export function createPlatform(bridge: PageBridge): Platform {
   const getGlobal = createGetGlobal(bridge);
   const EventsCenter = createEventsCenter(bridge);
-  const invoke = createInvoke({
-    getToken: () => getGlobal("httpIpcToken"),
-    async getPort() {
-      const { getNodeServerState, getConfig } = getGlobal("BaseController");
-      await getNodeServerState(); // a service that starts anew may end up at another port
-      return (await getConfig()).NODE_SVR_PORT;
-    },
-    onRestart: (listener) => EventsCenter.nodeSvrRestart("on", listener),
-    post: postFromPage,
-  });
-  return { Api: createApi(invoke), EventsCenter, Logic: createLogic(bridge, getGlobal), getGlobal, invoke };
+  const Logic = createLogic(bridge, getGlobal);
+  const onRestart = (listener: () => void): void => EventsCenter.nodeSvrRestart("on", listener);
+  const getPort = async (): Promise<number> => {
+    const { getNodeServerState, getConfig } = getGlobal("BaseController");
+    await getNodeServerState(); // a service that starts anew may end up at another port
+    return (await getConfig()).NODE_SVR_PORT;
+  };
+  const invoke = createInvoke({ getToken: () => getGlobal("httpIpcToken"), getPort, onRestart, post: postFromPage });
+  // The browser opens six connections to one host at most, for all windows together, and each stream holds one for good:
+  // under a host name of its own no page takes them from another, nor from its calls.
+  const getSseUrl = async (): Promise<string> =>
+    `http://page${bridge.facts.pageId}.localhost:${await getPort()}/sse?skey=${encodeURIComponent(Logic.getVlSkey())}`;
+  return { Api: createApi(invoke), EventsCenter, Logic, getGlobal, invoke, Sse: new Sse(getSseUrl, onRestart) };
 }
 
 export const platformKey: InjectionKey<Platform> = Symbol("platform");
