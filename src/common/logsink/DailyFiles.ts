@@ -16,6 +16,7 @@ export class DailyFiles {
   private writing?: Promise<void>;
   private lastDay = "";
   private lostLines = 0;
+  private refusal = "";
 
   constructor(
     private readonly folder: string,
@@ -48,10 +49,11 @@ export class DailyFiles {
       try {
         const file = await this.openToday();
         lines = this.pending.splice(0); // not before: what is taken out, `writeNow` can't reach
-        const note = this.lostLines > 0 ? `${EOL}(${this.lostLines} lines lost: the disk refused them)${EOL}` : "";
+        const note = this.lostLines > 0 ? `${EOL}(${this.lostLines} lines lost: ${this.refusal})${EOL}` : "";
         await appendFile(file, note + lines.join(""), { mode: 0o600 });
         this.lostLines = 0;
-      } catch {
+      } catch (error) {
+        this.refusal = (error as Error).message;
         this.lostLines += (lines ?? this.pending.splice(0)).length;
         this.lastDay = ""; // the folder may be gone
       }

@@ -67,7 +67,7 @@ test("a disk that refuses costs lines, not the log", async () => {
   rmSync(folder);
   files.write("kept");
   await files.flush();
-  expect(read(folder, readdirSync(folder)[0]!)).toBe("\n(1 lines lost: the disk refused them)\nkept\n");
+  expect(read(folder, readdirSync(folder)[0]!)).toMatch(/^\n\(1 lines lost: EEXIST.+\)\nkept\n$/);
 });
 
 test("a process that ends at once writes its last lines, once", async () => {
