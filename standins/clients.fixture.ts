@@ -2,12 +2,15 @@ import { readFileSync } from "node:fs";
 import { request } from "node:https";
 import { connect, type Socket } from "node:net";
 import { createInterface } from "node:readline";
+import { parse, stringify } from "lossless-json";
 import type { AdminServerConfig } from "@/common/contract/mainService";
 import type { LinkMessage } from "@/common/wire/halyxLink";
 import { decipher, encipher } from "./halyx/cipher";
 import type { StandinsFile } from "./profile";
 
 export type HalyxReply = { readonly ret: number; readonly data: Record<string, unknown> };
+const parseExact = (digits: string): unknown => (Number.isSafeInteger(Number(digits)) ? Number(digits) : BigInt(digits));
+
 type Arrived = { readonly name: string; readonly record: unknown; readonly wasEnciphered: boolean };
 
 /** The client's end of the Halyx link, as bare as can be. */
@@ -69,6 +72,16 @@ export class LinkClient {
   }
 }
 
+/** A form as the client writes it: lists as repeated names, records as JSON, ids as bare digits wherever they stand. */
+export const formOf = (fields: object): string =>
+  Object.entries(fields)
+    .map(([name, value]: [string, unknown]) => {
+      const pair = (part: unknown): string =>
+        `${name}=${encodeURIComponent(typeof part === "string" ? part : (stringify(part) ?? ""))}`;
+      return Array.isArray(value) ? value.map(pair).join("&") : pair(value);
+    })
+    .join("&");
+
 export type DriveReply = { readonly text: string; readonly status: number; readonly ret: number | undefined };
 
 /** Posts forms to the drive server and keeps its cookies. */
@@ -89,6 +102,13 @@ export class DriveClient {
     const { data } = await link.ask("halyx_getVid");
     const code = encodeURIComponent(`${String(data["code"])}|${String(data["vcode"])}`);
     return this.post("disk/login", `code=${code}&platform=linux&product=1&from=1&need_pwd=true`);
+  }
+
+  /** Answers the reply's body; fails with the result code as message. */
+  async ask<Body extends object>(name: string, fields: object): Promise<Body> {
+    const { text, status, ret } = await this.post(name, formOf(fields));
+    if (ret !== 0) throw new Error(ret === undefined ? `status ${status}` : String(ret));
+    return (parse(text, null, parseExact) as { body: Body }).body;
   }
 
   post(

@@ -8,6 +8,7 @@
  *       -d '[{"peer": "drive", "name": "disk/spacemgr", "times": 2, "misdeed": {"kind": "status", "status": 503}}]'
  *     curl -H "authorization: Bearer SECRET" ADDRESS/sendFromHalyx -d '["halyx_openmain", {"data": {"target": "nimbra"}}]'
  */
+import type { CompanySettings, PopUp } from "./company/company";
 import type { Fault } from "./faults";
 import type { HalyxSettings } from "./halyx/settings";
 import type { RequestFilter, SeenRequest } from "./journal";
@@ -28,6 +29,31 @@ export interface Control {
   /** A new space for the whole company, created by that member; answers its id. */
   addSpace(by: string, name: string): Promise<string>;
   renameSpace(by: string, spaceId: string, name: string): Promise<void>;
+  removeSpace(by: string, spaceId: string): Promise<void>;
+  /** Makes a colleague a member of the space, or changes their right. */
+  shareSpace(by: string, spaceId: string, vid: string, right: number): Promise<void>;
+  /** What that member sees in a space; `parentId` is the space's at its top. */
+  filesOf(vid: string, spaceId: string): Promise<Array<{ id: string; parentId: string; name: string; kind: number }>>;
+  /** `kind` as the server numbers entries; a plain file when absent. At the top of the space without `folderId`. */
+  addFile(
+    by: string,
+    spaceId: string,
+    name: string,
+    more?: { readonly folderId?: string; readonly kind?: number; readonly sizeBytes?: number },
+  ): Promise<string>;
+  renameFile(by: string, fileId: string, name: string): Promise<void>;
+  /** Answers its id, a new one in another space. */
+  moveFile(by: string, fileId: string, spaceId: string, folderId?: string): Promise<string>;
+  removeFile(by: string, fileId: string): Promise<void>;
+  shareFile(by: string, fileId: string, vid: string, right: number): Promise<void>;
+  /** Asks for access to a file; answers the task that somebody with the right to decides. */
+  askForFile(by: string, fileId: string): Promise<string>;
+  /** What a virus check of the file answers from now on. */
+  setVirusFlag(fileId: string, flag: number): Promise<void>;
+  /** So many more files and folders in the space: a tenth of them in one folder, the rest in a tree. */
+  growFiles(spaceId: string, count: number): Promise<void>;
+  changeSettings(change: Partial<CompanySettings>): Promise<void>;
+  addPopUp(popUp: PopUp): Promise<void>;
   /** The Halyx of this profile. */
   halyx(): Promise<HalyxSettings>;
   /** Halyx says nothing of a change by itself: after another `vid`, send "halyx_didLogin". */
@@ -46,6 +72,19 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   spacesOf: true,
   addSpace: true,
   renameSpace: true,
+  removeSpace: true,
+  shareSpace: true,
+  filesOf: true,
+  addFile: true,
+  renameFile: true,
+  moveFile: true,
+  removeFile: true,
+  shareFile: true,
+  askForFile: true,
+  setVirusFlag: true,
+  growFiles: true,
+  changeSettings: true,
+  addPopUp: true,
   halyx: true,
   changeHalyx: true,
   sendFromHalyx: true,

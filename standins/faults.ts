@@ -5,6 +5,8 @@ export type Misdeed =
   | { readonly kind: "ret"; readonly ret: number }
   /** An HTTP status; on the Halyx link, the failure answer with this as its text. */
   | { readonly kind: "status"; readonly status: number }
+  /** The drive server answers with just this, whatever the request: an `err_code` in a good reply, half a reply, no JSON. */
+  | { readonly kind: "text"; readonly text: string }
   | { readonly kind: "cut" }
   | { readonly kind: "silence" }
   | { readonly kind: "delay"; readonly delayMs: number }

@@ -1,10 +1,16 @@
+import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
+import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import type { Member } from "./company/company";
+import { growMany } from "./company/growEntries";
+import { Random } from "./company/random";
+import { treeOf, type Entry } from "./company/space";
 import type { Control } from "./control";
 import type { Halyx } from "./halyx/halyx";
 import type { World } from "./world";
 
 /** The control of one profile: the company and its servers are everybody's, Halyx is the profile's own. */
-export function makeControl({ company, sessions, journal, faults }: World, halyx: Halyx): Control {
+export function makeControl(world: World, halyx: Halyx): Control {
+  const { company, spaces, files, access, sessions, journal, faults } = world;
   const memberOf = (vid: string): Member => {
     const member = /^\d+$/.test(vid) ? company.member(BigInt(vid)) : undefined;
     if (!member) throw new Error(`no member ${vid}`);
@@ -22,8 +28,40 @@ export function makeControl({ company, sessions, journal, faults }: World, halyx
         .spacesOf(member)
         .map((space) => ({ id: space.id, name: space.name, type: space.type, right: company.rightIn(space, member) }));
     },
-    addSpace: async (by, name) => company.addSpace(memberOf(by), name).id,
-    renameSpace: async (by, spaceId, name) => company.renameSpace(memberOf(by), spaceId, name),
+    addSpace: async (by, name) =>
+      spaces.create(memberOf(by), name, [{ to: "department", id: company.root.id, right: AuthType.kEdit }]).id,
+    renameSpace: async (by, spaceId, name) => spaces.rename(memberOf(by), spaceId, name),
+    removeSpace: async (by, spaceId) => spaces.disband(memberOf(by), spaceId),
+    shareSpace: async (by, spaceId, vid, right) =>
+      void spaces.addMembers(memberOf(by), spaceId, [{ to: "member", id: BigInt(vid), right }]),
+    filesOf: async (vid, spaceId) => {
+      const member = memberOf(vid);
+      return [...treeOf(company.spaceFor(member, spaceId))]
+        .filter((entry) => company.sees(member, entry))
+        .map(({ id, place, facts }) => ({ id, parentId: place.id, name: facts.name, kind: facts.kind }));
+    },
+    addFile: async (by, spaceId, name, { folderId = spaceId, kind = EntryType.kEntryFile, sizeBytes = 0 } = {}) =>
+      files.create(memberOf(by), { spaceId, folderId }, name, kind, sizeBytes).id,
+    renameFile: async (by, fileId, name) => void files.rename(memberOf(by), fileId, name),
+    moveFile: async (by, fileId, spaceId, folderId = spaceId) =>
+      (files.move(memberOf(by), [fileId], { spaceId, folderId })[0] as Entry).id,
+    removeFile: async (by, fileId) => files.remove(memberOf(by), [fileId]),
+    shareFile: async (by, fileId, vid, right) => access.share(memberOf(by), fileId, BigInt(vid), right),
+    askForFile: async (by, fileId) => access.apply(memberOf(by), fileId),
+    setVirusFlag: async (fileId, flag) => {
+      const entry = company.entry(fileId);
+      if (!entry) throw new Error(`no file ${fileId}`);
+      entry.virusFlag = flag;
+    },
+    growFiles: async (spaceId, count) => {
+      const space = company.space(spaceId);
+      if (!space) throw new Error(`no space ${spaceId}`);
+      growMany(new Random(`${company.seed}, ${spaceId}, ${space.changeCount}`), space, [space.creator], count);
+    },
+    changeSettings: async (change) => {
+      company.settings = { ...company.settings, ...change };
+    },
+    addPopUp: async (popUp) => void company.popUps.push(popUp),
     halyx: async () => halyx.settings,
     changeHalyx: async (change) => {
       if (change.vid) memberOf(change.vid);

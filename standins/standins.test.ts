@@ -2,7 +2,9 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
-import { AuthType, HomeFunc, outOfSession, SpaceMgrFunc } from "@/common/wire/driveService";
+import { Vorlix_HomeFunc as HomeFunc } from "@/common/wire/account";
+import { outOfSession } from "@/common/wire/session";
+import { Vldiskfilecomm_AuthType as AuthType, Vorlix_SpaceMgrFunc as SpaceMgrFunc } from "@/common/wire/spaces";
 import { DriveClient, LinkClient } from "./clients.fixture";
 import { openControl } from "./control";
 import type { Member } from "./company/company";
@@ -63,7 +65,7 @@ test("two members share one company: what one changes the other sees", async () 
 
   const mine = await standins.control.spacesOf(drive.cookies["nimbra_uin"] ?? "");
   const readOnly = mine.find(({ right }) => right === AuthType.kPreviewOnly)?.id ?? "";
-  await expect(standins.control.renameSpace(drive.cookies["nimbra_uin"] ?? "", readOnly, "x")).rejects.toThrow("manager");
+  await expect(standins.control.renameSpace(drive.cookies["nimbra_uin"] ?? "", readOnly, "x")).rejects.toThrow("right");
 
   await seat.close();
   await expect(LinkClient.open(seat.file)).rejects.toThrow("ENOENT");

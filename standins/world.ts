@@ -1,5 +1,8 @@
+import { AccessChanges } from "./company/accessChanges";
 import type { Company } from "./company/company";
+import { FileChanges } from "./company/fileChanges";
 import { growCompany } from "./company/growCompany";
+import { SpaceChanges } from "./company/spaceChanges";
 import { Sessions } from "./drive/sessions";
 import { Faults } from "./faults";
 import { Journal } from "./journal";
@@ -8,16 +11,28 @@ import { SignInCodes } from "./signInCodes";
 /** What all stand-ins share. */
 export type World = {
   readonly company: Company;
+  readonly spaces: SpaceChanges;
+  readonly files: FileChanges;
+  readonly access: AccessChanges;
   readonly codes: SignInCodes;
   readonly sessions: Sessions;
   readonly journal: Journal;
   readonly faults: Faults;
+  /** Where the drive server answers: what the links in its replies begin with. */
+  origin: string;
 };
 
-export const makeWorld = (seed: string): World => ({
-  company: growCompany(seed),
-  codes: new SignInCodes(),
-  sessions: new Sessions(),
-  journal: new Journal(),
-  faults: new Faults(),
-});
+export function makeWorld(seed: string): World {
+  const company = growCompany(seed);
+  return {
+    company,
+    spaces: new SpaceChanges(company),
+    files: new FileChanges(company),
+    access: new AccessChanges(company),
+    codes: new SignInCodes(),
+    sessions: new Sessions(),
+    journal: new Journal(),
+    faults: new Faults(),
+    origin: "",
+  };
+}

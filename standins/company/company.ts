@@ -1,125 +1,69 @@
 import { createHash } from "node:crypto";
-import { AuthType, SpaceType } from "@/common/wire/driveService";
+import { DriveResult } from "@/common/wire/results";
+import { SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
+import { Directory, type Department, type Member } from "./directory";
 import { Random } from "./random";
+import { Refusal } from "./refusal";
+import { operationsOf, strongest, type Grant } from "./rights";
+import { Entry, Space, type Place } from "./space";
 
-export type Department = {
-  readonly id: bigint;
-  /** 0 above the company's own, topmost department. */
-  readonly parentId: bigint;
-  readonly name: string;
+export type { Department, Member } from "./directory";
+export { Refusal } from "./refusal";
+
+const firstSettings = {
+  canCreateSpace: true,
+  /** Asks every client for its log. */
+  wantsLogs: false,
+  canShareFiles: true,
+  canShareOutside: false,
 };
+export type CompanySettings = typeof firstSettings;
 
-export type Member = {
-  readonly vid: bigint;
-  readonly name: string;
-  readonly englishName: string;
-  readonly email: string;
-  readonly mobile: string;
-  readonly jobTitle: string;
-  /** The main one first. */
-  readonly departmentIds: readonly bigint[];
-};
-
-/** Gives a member, or everyone in a department and below it, a right in a space. */
-export type Grant = { readonly to: "member" | "department"; readonly id: bigint; readonly right: number };
-
-export type Entry = {
-  readonly id: string;
-  /** The space's own id at its top. */
-  readonly parentId: string;
-  readonly name: string;
-  readonly isFolder: boolean;
-  readonly sizeBytes: number;
-  readonly createdAtS: number;
-  readonly changedAtS: number;
-  readonly creator: bigint;
-  readonly editor: bigint;
-};
-
-export type Space = {
-  readonly id: string;
+export type PopUp = {
+  readonly task_id: string;
   readonly type: number;
-  readonly creator: bigint;
-  readonly createdAtS: number;
-  readonly grants: readonly Grant[];
-  readonly entries: readonly Entry[];
-  /** When each member who has it in quick access put it there. */
-  readonly pinnedAtS: ReadonlyMap<bigint, number>;
-  readonly mutedBy: ReadonlySet<bigint>;
-  name: string;
-  changedAtS: number;
+  readonly content: readonly string[];
+  readonly effect_app: number;
+  readonly close_type: number;
+  readonly effect_time: number;
 };
-
-/** A request that the company's rules or the member's rights forbid; carries what the server answers. */
-export class Refusal extends Error {
-  constructor(
-    readonly ret: number,
-    message: string,
-  ) {
-    super(message);
-  }
-}
-
-/** The server's answer when a space is gone or was never open to the member. */
-export const noSuchSpace = -9006;
-const notAllowed = -9048;
-
-const rightWeights = new Map<number, number>([
-  [AuthType.kPreviewOnly, 1],
-  [AuthType.kDownload, 2],
-  [AuthType.kEdit, 3],
-  [AuthType.kManage, 4],
-]);
 
 /** What the servers know, one truth for all of them: a change through one member's request shows to every other. */
-export class Company {
-  private readonly membersByVid: ReadonlyMap<bigint, Member>;
-  private readonly departmentsById: ReadonlyMap<bigint, Department>;
+export class Company extends Directory {
+  settings = firstSettings;
+  /** Notices that the company's drive shows its members. */
+  readonly popUps: PopUp[] = [];
   private readonly spaces: Map<string, Space>;
   private readonly laterIds: Random;
+  private readonly shared = new Map<string, Entry>();
 
   constructor(
     readonly seed: string,
     readonly id: bigint,
     readonly name: string,
-    readonly departments: readonly Department[],
-    readonly members: readonly Member[],
+    departments: readonly Department[],
+    members: readonly Member[],
     spaces: readonly Space[],
   ) {
-    this.membersByVid = new Map(members.map((member) => [member.vid, member]));
-    this.departmentsById = new Map(departments.map((department) => [department.id, department]));
+    super(departments, members);
     this.spaces = new Map(spaces.map((space) => [space.id, space]));
     this.laterIds = new Random(`${seed}, later`);
   }
 
-  member(vid: bigint): Member | undefined {
-    return this.membersByVid.get(vid);
+  newId(): string {
+    return String(this.laterIds.id());
   }
 
-  department(id: bigint): Department | undefined {
-    return this.departmentsById.get(id);
+  space(id: string): Space | undefined {
+    return this.spaces.get(id);
   }
 
-  get root(): Department {
-    return this.departments[0] as Department;
+  addSpace(space: Space): void {
+    this.spaces.set(space.id, space);
   }
 
-  /** Whether the member is in the department or anywhere below it. */
-  isWithin(member: Member, departmentId: bigint): boolean {
-    return member.departmentIds.some((id) => {
-      for (let at = this.department(id); at; at = this.department(at.parentId)) if (at.id === departmentId) return true;
-      return false;
-    });
-  }
-
-  /** The strongest right that any grant gives the member. */
-  rightIn(space: Space, member: Member): number {
-    let best: number = AuthType.kNoAuth;
-    for (const { to, id, right } of space.grants) {
-      if ((rightWeights.get(right) ?? 0) <= (rightWeights.get(best) ?? 0)) continue;
-      if (to === "member" ? id === member.vid : this.isWithin(member, id)) best = right;
-    }
-    return best;
+  removeSpace(space: Space): void {
+    this.spaces.delete(space.id);
   }
 
   /** The newest first, as a new space takes the first place. */
@@ -130,35 +74,120 @@ export class Company {
       .sort((a, b) => b.createdAtS - a.createdAtS);
   }
 
-  /** A space for the whole company. */
-  addSpace(creator: Member, name: string): Space {
-    const nowS = Math.floor(Date.now() / 1000);
-    const space: Space = {
-      id: String(this.laterIds.id()),
-      type: SpaceType.normal,
-      creator: creator.vid,
-      createdAtS: nowS,
-      grants: [
-        { to: "member", id: creator.vid, right: AuthType.kManage },
-        { to: "department", id: this.root.id, right: AuthType.kEdit },
-      ],
-      entries: [],
-      pinnedAtS: new Map(),
-      mutedBy: new Set(),
-      name,
-      changedAtS: nowS,
-    };
-    this.spaces.set(space.id, space);
+  ownSpace(member: Member, type: number): Space {
+    const own = [...this.spaces.values()].find((space) => space.type === type && space.creator === member.vid);
+    if (!own) throw new Refusal(DriveResult.noSuchSpace, "the member has no such space");
+    return own;
+  }
+
+  /**
+   * The strongest right that the member has there: through the space, what lies above the entry, or the entry alone. `known`
+   * keeps what was found on the way, for long lists.
+   */
+  rightIn(place: Place, member: Member, known?: Map<Place, number>): number {
+    const found = known?.get(place);
+    if (found !== undefined) return found;
+    const right = place instanceof Space ? this.rightInSpace(place, member) : this.rightOnEntry(place, member, known);
+    if (place instanceof Space || place.isFolder) known?.set(place, right);
+    return right;
+  }
+
+  private rightInSpace({ grants, quitVids }: Space, member: Member): number {
+    return quitVids.includes(member.vid) ? AuthType.kNoAuth : this.granted(grants, member);
+  }
+
+  private rightOnEntry({ place, access }: Entry, member: Member, known?: Map<Place, number>): number {
+    const above = this.rightIn(place, member, known);
+    if (!access) return above;
+    const isLimited = access.limits && above !== AuthType.kNoAuth && above !== AuthType.kManage;
+    const inherited = isLimited ? this.granted(access.limits, member) : above;
+    return strongest([inherited, this.granted(access.extra, member)]);
+  }
+
+  /** The member's own grant decides, else that of the nearest department. */
+  private granted(grants: readonly Grant[], member: Member): number {
+    const own = grants.find(({ to, id }) => to === "member" && id === member.vid);
+    if (own) return own.right;
+    const ofDepartments = new Map(grants.flatMap(({ to, id, right }) => (to === "department" ? [[id, right]] : [])));
+    if (ofDepartments.size === 0) return AuthType.kNoAuth;
+    const nearest = member.departmentIds.map((id) => {
+      const granting = [...this.lineOf(id)].find((above) => ofDepartments.has(above));
+      return granting === undefined ? AuthType.kNoAuth : (ofDepartments.get(granting) as number);
+    });
+    return strongest(nearest);
+  }
+
+  may(member: Member, place: Place, operation: number): boolean {
+    return operationsOf(this.rightIn(place, member)).includes(operation);
+  }
+
+  /** The space, when the member sees it and may do `operation` there. */
+  spaceFor(member: Member, id: string, operation?: number): Space {
+    const space = this.spaces.get(id);
+    if (!space || this.rightIn(space, member) === AuthType.kNoAuth)
+      throw new Refusal(DriveResult.noSuchSpace, "the space does not exist for this member");
+    this.demand(member, space, operation);
     return space;
   }
 
-  renameSpace(by: Member, spaceId: string, name: string): void {
-    const space = this.spaces.get(spaceId);
-    const right = space && this.rightIn(space, by);
-    if (!space || right === AuthType.kNoAuth) throw new Refusal(noSuchSpace, "the space does not exist for this member");
-    if (right !== AuthType.kManage) throw new Refusal(notAllowed, "only a manager renames a space");
-    space.name = name;
-    space.changedAtS = Math.floor(Date.now() / 1000);
+  /** Finds deleted ones too. */
+  entry(id: string): Entry | undefined {
+    return this.spaces.get(id.slice(0, id.lastIndexOf("_")))?.entries.get(id);
+  }
+
+  /** The entry, when it is there for the member and they may do `operation` with it. */
+  entryFor(member: Member, id: string, operation?: number): Entry {
+    const entry = this.entry(id);
+    if (!entry || !this.sees(member, entry)) throw new Refusal(DriveResult.noSuchFile, `no file ${id} for this member`);
+    this.demand(member, entry, operation);
+    return entry;
+  }
+
+  /** A folder, or a space for its top. */
+  placeFor(member: Member, spaceId: string, id: string, operation?: number): Place {
+    if (id === spaceId || id === "") return this.spaceFor(member, spaceId, operation);
+    const folder = this.entryFor(member, id, operation);
+    if (!folder.isFolder || folder.space.id !== spaceId)
+      throw new Refusal(DriveResult.noSuchFile, `no folder ${id} in the space`);
+    return folder;
+  }
+
+  sees(member: Member, entry: Entry, known?: Map<Place, number>): boolean {
+    return !entry.deletion && this.rightIn(entry, member, known) !== AuthType.kNoAuth;
+  }
+
+  private demand(member: Member, place: Place, operation: number | undefined): void {
+    if (operation === undefined || this.may(member, place, operation)) return;
+    throw new Refusal(DriveResult.notAllowed, `the member's right does not include operation ${operation}`);
+  }
+
+  /** In every space, those that were deleted left out. */
+  findEntries(isWanted: (entry: Entry) => boolean): Entry[] {
+    const found: Entry[] = [];
+    for (const space of this.spaces.values())
+      for (const entry of space.entries.values()) if (!entry.deletion && isWanted(entry)) found.push(entry);
+    return found;
+  }
+
+  /** The places that hold an online document. */
+  holdersOf(docId: string): Entry[] {
+    return this.findEntries(({ facts }) => facts.docId === docId);
+  }
+
+  /** What links name a space or entry by: nobody guesses it from the id. */
+  codeOf(id: string): string {
+    return createHash("sha256").update(`${this.seed}, share code, ${id}`).digest("base64url").slice(0, 16);
+  }
+
+  shareCodeOf(entry: Entry): string {
+    entry.shareCode ||= this.codeOf(entry.id);
+    this.shared.set(entry.shareCode, entry);
+    return entry.shareCode;
+  }
+
+  /** Finds deleted ones too. */
+  entryOfCode(shareCode: string): Entry | undefined {
+    return this.shared.get(shareCode);
   }
 
   /** Enciphers the member's copy of the directory, so it outlives a restart of the servers. */
@@ -166,3 +195,5 @@ export class Company {
     return createHash("sha256").update(`${this.seed}, directory key, ${member.vid}`).digest("hex").slice(0, 32);
   }
 }
+
+export const isShared = ({ type }: Space): boolean => type === SpaceType.spaceNormal;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { SpaceType } from "@/common/wire/driveService";
+import { SpaceType } from "@/common/wire/spaces";
 import { growCompany } from "./growCompany";
 import { firstDayS, lastDayS } from "./words";
 
@@ -8,7 +8,17 @@ test("the same seed grows the same company, another seed another one", () => {
     id: company.id,
     members: company.members,
     departments: company.departments,
-    spaces: company.members.slice(0, 20).map((member) => company.spacesOf(member)),
+    spaces: company.members.slice(0, 20).map((member) =>
+      company.spacesOf(member).map(({ id, name, grants, pinnedAtS, mutedBy, entries }) => {
+        const files = [...entries.values()].map((entry) => ({
+          id: entry.id,
+          at: entry.place.id,
+          marks: entry.marks,
+          ...entry.facts,
+        }));
+        return { id, name, grants, pinnedAtS, mutedBy, files };
+      }),
+    ),
   }));
   expect(again).toEqual(one);
   expect(other?.id).not.toBe(one?.id);
@@ -18,8 +28,8 @@ test("the same seed grows the same company, another seed another one", () => {
 test("the company has what a client must cope with", () => {
   const company = growCompany("sample");
   const spaces = [...new Set(company.members.flatMap((member) => company.spacesOf(member)))];
-  const entries = spaces.flatMap((space) => space.entries);
-  const files = entries.filter((entry) => !entry.isFolder);
+  const entries = spaces.flatMap((space) => [...space.entries.values()]);
+  const files = entries.filter((entry) => !entry.isFolder).map(({ facts }) => facts);
   const names = files.map((file) => file.name);
 
   const ids = [company.id, ...company.members.map(({ vid }) => vid), ...company.departments.map(({ id }) => id)];
@@ -37,7 +47,7 @@ test("the company has what a client must cope with", () => {
   expect(Math.max(...names.map((name) => name.length))).toBe(200);
   const sizes = files.map(({ sizeBytes }) => sizeBytes);
   expect([Math.min(...sizes), Math.max(...sizes)]).toEqual([0, 5 * 1024 ** 3]);
-  const dates = entries.flatMap(({ createdAtS, changedAtS }) => [createdAtS, changedAtS]);
+  const dates = entries.flatMap(({ facts: { createdAtS, changedAtS } }) => [createdAtS, changedAtS]);
   expect(Math.min(...dates)).toBeGreaterThanOrEqual(firstDayS);
   expect(Math.max(...dates)).toBeLessThanOrEqual(lastDayS);
 });

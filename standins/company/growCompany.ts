@@ -1,7 +1,11 @@
-import { AuthType, SpaceType } from "@/common/wire/driveService";
-import { Company, type Department, type Grant, type Member, type Space } from "./company";
+import { SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
+import { Company } from "./company";
+import type { Department, Member } from "./directory";
+import { growDocuments, growHabits } from "./growDocuments";
 import { growEntries } from "./growEntries";
 import { Random } from "./random";
+import type { Grant } from "./rights";
+import { Space } from "./space";
 import {
   companyName,
   departmentTree,
@@ -17,12 +21,12 @@ import {
 
 const memberCount = 320;
 
-/** Every member has one of each. */
-const ownSpaces: ReadonlyArray<readonly [number, string]> = [
-  [SpaceType.personal, "个人空间"],
-  [SpaceType.trash, "回收站"],
-  [SpaceType.document, "我创建的文档"],
-  [SpaceType.sharedDocument, "我打开的文档"],
+/** Every member has one of each. The client knows those for online documents by their ids. */
+const ownSpaces: ReadonlyArray<readonly [type: number, name: string, idOf?: (vid: bigint) => string]> = [
+  [SpaceType.spaceSelf, "个人空间"],
+  [SpaceType.spaceRecycle, "回收站"],
+  [SpaceType.spaceDocCreate, "我创建的文档", (vid) => `d.${vid}.c`],
+  [SpaceType.spaceDocOpen, "我打开的文档", (vid) => `d.${vid}.o`],
 ];
 
 /**
@@ -38,7 +42,11 @@ export function growCompany(seed: string): Company {
     ...sharedSpaceNames.map((name, place) => growSharedSpace(random, name, place, members, departments)),
     ...members.flatMap((member, place) => growOwnSpaces(random, member, place)),
   ];
-  return new Company(seed, id, companyName, departments, members, spaces);
+  const company = new Company(seed, id, companyName, departments, members, spaces);
+  // Numbers of their own: what they grow leaves the rest as it is.
+  growDocuments(new Random(`${seed}, documents`), company);
+  growHabits(new Random(`${seed}, habits`), company);
+  return company;
 }
 
 function growDepartments(random: Random): Department[] {
@@ -104,34 +112,22 @@ function growSharedSpace(
   ];
   const users = grants.flatMap((grant) => (grant.to === "member" ? [grant.id] : []));
   const createdAtS = random.between(firstDayS, lastDayS - 30 * 86_400);
-  const space = { id: String(random.id()), createdAtS };
-  return {
-    ...space,
-    type: SpaceType.normal,
-    name,
-    creator: creator.vid,
-    changedAtS: random.between(createdAtS, lastDayS),
-    grants,
-    entries: growEntries(random, space, users, random.between(20, 160)),
-    pinnedAtS: new Map(users.filter(() => random.chance(0.1)).map((vid) => [vid, random.between(createdAtS, lastDayS)])),
-    mutedBy: new Set(users.filter(() => random.chance(0.08))),
-  };
+  const id = String(random.id());
+  const changedAtS = random.between(createdAtS, lastDayS);
+  const space = new Space(id, SpaceType.spaceNormal, creator.vid, createdAtS, name, changedAtS, grants);
+  growEntries(random, space, users, random.between(20, 160));
+  for (const vid of users.filter(() => random.chance(0.1))) space.pinnedAtS.set(vid, random.between(createdAtS, lastDayS));
+  for (const vid of users) if (random.chance(0.08)) space.mutedBy.add(vid);
+  return space;
 }
 
-function growOwnSpaces(random: Random, member: Member, place: number): Space[] {
-  return ownSpaces.map(([type, name]) => {
-    const space = { id: String(random.id()), createdAtS: random.between(firstDayS, firstDayS + 86_400) };
-    const entryCount = type === SpaceType.personal && place < 10 ? 60 : 0;
-    return {
-      ...space,
-      type,
-      name,
-      creator: member.vid,
-      changedAtS: space.createdAtS,
-      grants: [{ to: "member", id: member.vid, right: AuthType.kManage }],
-      entries: growEntries(random, space, [member.vid], entryCount),
-      pinnedAtS: new Map(),
-      mutedBy: new Set(),
-    };
+function growOwnSpaces(random: Random, { vid }: Member, place: number): Space[] {
+  return ownSpaces.map(([type, name, idOf]) => {
+    const id = String(random.id());
+    const createdAtS = random.between(firstDayS, firstDayS + 86_400);
+    const grants: Grant[] = [{ to: "member", id: vid, right: AuthType.kManage }];
+    const space = new Space(idOf?.(vid) ?? id, type, vid, createdAtS, name, createdAtS, grants);
+    if (type === SpaceType.spaceSelf && place < 10) growEntries(random, space, [vid], 60);
+    return space;
   });
 }

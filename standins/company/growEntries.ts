@@ -1,40 +1,63 @@
-import type { Entry } from "./company";
+import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
+import { entryId, factsOf, storeIdOf } from "./entryFacts";
+import { freeName, splitName } from "./names";
 import type { Random } from "./random";
+import type { Place, Space } from "./space";
 import { awkwardFileNames, fileKinds, folderNames, lastDayS } from "./words";
 
 const longNameLength = 200;
 const largestBytes = 5 * 1024 ** 3;
+const deepestFolder = 5;
 
-/** Folders within folders and files in all of them. Ids of folders hold "_d", those of files "_f". */
+/** Folders within folders and files in all of them. */
 export function growEntries(
   random: Random,
-  space: { readonly id: string; readonly createdAtS: number },
+  space: Space,
   users: readonly bigint[],
   count: number,
-): Entry[] {
-  const folders = [{ id: space.id, depth: 0 }];
+  { top = space as Place, folderShare = 0.14 } = {},
+): void {
+  const folders: Array<{ place: Place; depth: number }> = [{ place: top, depth: 0 }];
+  const openFolders = [...folders]; // that may have further ones in them
   const takenNames = new Set<string>();
-  return Array.from({ length: count }, () => {
-    const isFolder = random.chance(0.14);
-    const parent = random.pick(folders.filter(({ depth }) => !isFolder || depth < 5));
-    const id = `${space.id}_${isFolder ? "d" : "f"}${random.id()}`;
-    if (isFolder) folders.push({ id, depth: parent.depth + 1 });
+  for (let grown = 0; grown < count; grown++) {
+    const isFolder = random.chance(folderShare);
+    const { place, depth } = random.pick(isFolder ? openFolders : folders);
+    const id = entryId(space, isFolder, random.id());
     const createdAtS = random.between(space.createdAtS, lastDayS);
     const { stem, ending, sizeBytes } = isFolder
       ? { stem: random.pick(folderNames), ending: "", sizeBytes: 0 }
       : growFile(random, createdAtS);
-    return {
-      id,
-      parentId: parent.id,
-      name: freeName(takenNames, parent.id, stem, ending),
-      isFolder,
+    const name = freeName((taken) => takenNames.has(`${place.id}/${taken}`), { stem, ending }, longNameLength);
+    takenNames.add(`${place.id}/${name.toLowerCase()}`);
+    const entry = space.add(id, place, {
+      kind: isFolder ? EntryType.kEntryDir : EntryType.kEntryFile,
+      name,
       sizeBytes,
       createdAtS,
       changedAtS: random.chance(0.5) ? createdAtS : random.between(createdAtS, lastDayS),
       creator: random.pick(users),
       editor: random.pick(users),
-    };
-  });
+      storeId: isFolder ? "" : storeIdOf(id),
+      docId: "",
+    });
+    if (!isFolder) continue;
+    const folder = { place: entry, depth: depth + 1 };
+    folders.push(folder);
+    if (folder.depth < deepestFolder) openFolders.push(folder);
+  }
+}
+
+/** Many more for a benchmark: a tenth of them in one folder, the rest in a tree. */
+export function growMany(random: Random, space: Space, users: readonly bigint[], count: number): void {
+  const grow = (name: string, files: number, folderShare: number): void => {
+    const facts = factsOf(name, EntryType.kEntryDir, space.creator, space.createdAtS);
+    const top = space.add(entryId(space, true, random.id()), space, facts);
+    growEntries(random, space, users, files, { top, folderShare });
+  };
+  const inOneFolder = Math.floor(count / 10);
+  grow(`${inOneFolder} 个文件`, inOneFolder, 0);
+  grow(`${count - inOneFolder} 个文件和文件夹`, count - inOneFolder, 0.14);
 }
 
 function growFile(random: Random, createdAtS: number): { stem: string; ending: string; sizeBytes: number } {
@@ -48,21 +71,4 @@ function growFile(random: Random, createdAtS: number): { stem: string; ending: s
   if (!random.chance(0.01)) return { stem, ending, sizeBytes };
   // In Chinese such a name is longer in bytes than most disks take.
   return { stem: `${stem}，${subject}`.padEnd(longNameLength - ending.length, `，${subject}`), ending, sizeBytes };
-}
-
-function splitName(name: string): { stem: string; ending: string } {
-  const dot = name.lastIndexOf(".");
-  return dot > 0 ? { stem: name.slice(0, dot), ending: name.slice(dot) } : { stem: name, ending: "" };
-}
-
-/** Two in one folder never have the same name, letter case aside. */
-function freeName(taken: Set<string>, parentId: string, stem: string, ending: string): string {
-  for (let copy = 1; ; copy++) {
-    const mark = copy === 1 ? "" : ` (${copy})`;
-    const name = stem.slice(0, longNameLength - ending.length - mark.length) + mark + ending;
-    const key = `${parentId}/${name.toLowerCase()}`;
-    if (taken.has(key)) continue;
-    taken.add(key);
-    return name;
-  }
 }

@@ -185,3 +185,14 @@ export const awkwardFileNames: readonly string[] = [
   "con.txt",
   "~$临时.docx",
 ];
+
+export const documentTitles: readonly string[] = [
+  "项目周报",
+  "需求评审记录",
+  "值班表",
+  "团建报名",
+  "供应商联系人",
+  "Sprint 复盘",
+  "竞品功能对比 & 打分",
+  "Onboarding Checklist",
+];

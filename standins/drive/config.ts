@@ -1,3 +1,22 @@
+import { Vorlix_PopUpEffectTime as EffectTime } from "@/common/wire/account";
+import { Vorlix_FileType as FileType } from "@/common/wire/documents";
+import { Vorlix_ConfigFunc as Func } from "@/common/wire/fileServices";
+import type { Member } from "../company/company";
+import type { World } from "../world";
+import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
+import { spaceIconUrl } from "./records";
+
+const configFields = {
+  func: "number",
+  vid: "id",
+  corp_id: "id",
+  task_ids: "list",
+  need_report: "flag",
+  only_report: "flag",
+} as const;
+
+export const spaceIconCount = 8;
+
 /**
  * `disk/getconfig`: how the company has set up the drive. Besides `func`, `vid` and `corp_id`, with `Vorlix_ConfigFunc`:
  *
@@ -13,3 +32,59 @@
  * read them. `only_report` tells that notices were seen and stay on view; without it they were closed, and `need_report`
  * says whether that counts as seen too.
  */
+export function configEndpoints(world: World): Endpoints {
+  const { company } = world;
+  const seen = new Map<Member, Set<string>>();
+  const closed = new Map<Member, Set<string>>();
+  const ofMember = (of: Map<Member, Set<string>>, member: Member): Set<string> => {
+    const known = of.get(member) ?? new Set<string>();
+    of.set(member, known);
+    return known;
+  };
+
+  return {
+    "disk/getconfig": memberEndpoint(configFields, ({ func, task_ids: ids, need_report, only_report }, member) =>
+      byFunc(func, {
+        [Func.kGetConfig]: () => ({
+          canCreateSpace: company.settings.canCreateSpace,
+          report_log: company.settings.wantsLogs,
+          reportLogDay: 3,
+          reportDb: false,
+          service_config: {
+            canUseWhiteBoard: true,
+            contact_service: true,
+            contact_service_menu: 1,
+            first_time_create_room: false,
+            isSupportPreviewAuth: true,
+            isSupportPreviewFromCGI: true,
+            supportPreviewTypeList: [
+              { type: FileType.kWord, suffix: ["doc", "docx"], open_double_click: true },
+              { type: FileType.kPDF, suffix: ["pdf"], open_double_click: true },
+            ],
+            suffixNameList: ["doc", "docx", "pdf"],
+          },
+        }),
+        [Func.kGetPopUps]: () => {
+          const [seenBefore, closedBefore] = [ofMember(seen, member), ofMember(closed, member)];
+          const isOver = ({ task_id, effect_time }: (typeof company.popUps)[number]): boolean =>
+            (effect_time === EffectTime.kOnceExposure && seenBefore.has(task_id)) ||
+            (effect_time === EffectTime.kOnceUse && closedBefore.has(task_id));
+          return { pop_ups: company.popUps.filter((popUp) => !isOver(popUp)).map((popUp) => ({ ...popUp, vid: member.vid })) };
+        },
+        [Func.kClosePopUps]: () => {
+          for (const id of ids) {
+            if (only_report || need_report) ofMember(seen, member).add(id);
+            if (!only_report) ofMember(closed, member).add(id);
+          }
+          return {};
+        },
+        [Func.kGetSpaceIcons]: () => ({
+          icon_list: Array.from({ length: spaceIconCount }, (_, at) => ({
+            index: at + 1,
+            icon_url: spaceIconUrl(world.origin, at + 1),
+          })),
+        }),
+      }),
+    ),
+  };
+}

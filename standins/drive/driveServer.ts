@@ -3,17 +3,33 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { stringify } from "lossless-json";
-import { outOfSession } from "@/common/wire/driveService";
+import { outOfSession } from "@/common/wire/session";
 import type { ServerCertificate } from "../certificates";
 import { Refusal } from "../company/company";
 import { listenOnLoopback } from "../listenOnLoopback";
 import type { World } from "../world";
-import type { Endpoint, Reply } from "./endpoint";
+import { configEndpoints } from "./config";
+import { createEndpoints } from "./create";
+import { documentEndpoints } from "./documents";
+import type { Endpoints, Reply } from "./endpoint";
+import { fileAuthEndpoints } from "./fileAuth";
+import { Filehub, filehubEndpoints } from "./filehub";
+import { fileEndpoints } from "./files";
 import { notUnderstood, readFields, readPairs } from "./form";
 import { homeEndpoints } from "./home";
+import { managementEndpoints } from "./management";
+import { messageEndpoints } from "./messages";
+import { myFilesEndpoints } from "./myFiles";
+import { findPage, type Page } from "./pages";
+import { reportEndpoints } from "./reports";
 import type { Session } from "./sessions";
+import { settingEndpoints } from "./settings";
+import { shareEndpoints } from "./share";
 import { signInEndpoints } from "./signIn";
 import { spaceEndpoints } from "./spaces";
+import { taskEndpoints, Tasks } from "./tasks";
+import { templateEndpoints, Templates } from "./templates";
+import { transferEndpoints } from "./transfers";
 
 const formType = "application/x-www-form-urlencoded";
 const largestFormBytes = 16 * 1024 ** 2;
@@ -23,12 +39,13 @@ type Cookies = Readonly<Record<string, string>>;
 type Outcome =
   | { readonly ret: number; readonly refusal: string; readonly reply?: Reply }
   | { readonly status: number; readonly refusal: string }
+  | Page
   | "cut"
   | "silence";
 
 /** The company's drive server: `POST /cgi-bin/<group>/<cgi>`, a form in, `{head: {ret, msg}, body}` out. */
 export class DriveServer {
-  private readonly endpoints: Readonly<Record<string, Endpoint>>;
+  private readonly endpoints: Endpoints;
   private readonly server: Server;
   /** A connection can only be reset below its encryption. */
   private readonly rawSockets = new Map<number, Socket>();
@@ -37,7 +54,27 @@ export class DriveServer {
     private readonly world: World,
     { certificate, key }: ServerCertificate,
   ) {
-    this.endpoints = { ...signInEndpoints(world), ...homeEndpoints(world), ...spaceEndpoints(world) };
+    const [tasks, templates, filehub] = [new Tasks(), new Templates(), new Filehub()];
+    this.endpoints = {
+      ...signInEndpoints(world),
+      ...homeEndpoints(world, filehub),
+      ...settingEndpoints(),
+      ...managementEndpoints(world),
+      ...configEndpoints(world),
+      ...spaceEndpoints(world),
+      ...messageEndpoints(world),
+      ...fileEndpoints(world, tasks),
+      ...taskEndpoints(world, tasks),
+      ...createEndpoints(world, templates),
+      ...templateEndpoints(templates),
+      ...documentEndpoints(world),
+      ...transferEndpoints(world),
+      ...fileAuthEndpoints(world),
+      ...shareEndpoints(world),
+      ...myFilesEndpoints(world),
+      ...filehubEndpoints(world, filehub),
+      ...reportEndpoints(),
+    };
     this.server = createServer({ cert: certificate, key }, (request, response) => {
       this.handle(request, response).catch((error: unknown) => {
         if (!response.destroyed) console.error("drive server stand-in:", error);
@@ -52,8 +89,10 @@ export class DriveServer {
   }
 
   /** Answers the port. */
-  listen(fromPort: number): Promise<number> {
-    return listenOnLoopback(this.server, fromPort);
+  async listen(fromPort: number): Promise<number> {
+    const port = await listenOnLoopback(this.server, fromPort);
+    this.world.origin = `https://127.0.0.1:${port}`;
+    return port;
   }
 
   async close(): Promise<void> {
@@ -64,18 +103,19 @@ export class DriveServer {
 
   private async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const cookies = readCookies(request.headers.cookie ?? "");
-    const name = new URL(request.url ?? "/", "https://127.0.0.1").pathname.replace(/^\/cgi-bin\//, "");
+    const address = new URL(request.url ?? "/", this.world.origin);
+    const name = address.pathname.replace(/^\/cgi-bin\//, "");
     const body = await readBody(request);
     const session = this.world.sessions.find(cookies);
-    const outcome = (await this.misbehave(name, session)) ?? this.answer(request, name, cookies, body);
+    const outcome = (await this.misbehave(name, session)) ?? this.answer(request, address, name, cookies, body);
     this.world.journal.add({
       peer: "drive",
       name,
       vid: session ? String(session.member.vid) : "",
       sent: formOrText(body),
       cookies,
-      answer: typeof outcome === "string" ? outcome : "ret" in outcome ? String(outcome.ret) : `status ${outcome.status}`,
-      refusal: typeof outcome === "string" ? "" : outcome.refusal,
+      answer: answerText(outcome),
+      refusal: typeof outcome === "object" && "refusal" in outcome ? outcome.refusal : "",
     });
     if (outcome === "cut") this.rawSockets.get(request.socket.remotePort ?? 0)?.resetAndDestroy();
     else if (outcome !== "silence") send(response, outcome);
@@ -92,6 +132,8 @@ export class DriveServer {
       case "cut":
       case "silence":
         return misdeed.kind;
+      case "text":
+        return { contentType: "application/json; charset=utf-8", content: misdeed.text };
       case "delay":
         await delay(misdeed.delayMs);
         return undefined;
@@ -103,7 +145,9 @@ export class DriveServer {
     }
   }
 
-  private answer(request: IncomingMessage, name: string, cookies: Cookies, body: string): Outcome {
+  private answer(request: IncomingMessage, address: URL, name: string, cookies: Cookies, body: string): Outcome {
+    const page = request.method === "GET" ? findPage(this.world, address) : undefined;
+    if (page) return page;
     const endpoint = Object.hasOwn(this.endpoints, name) ? this.endpoints[name] : undefined;
     if (!endpoint) return { status: 404, refusal: "no such address" };
     if (request.method !== "POST") return { status: 405, refusal: "only POST is answered here" };
@@ -122,9 +166,19 @@ export class DriveServer {
   }
 }
 
+const answerText = (outcome: Outcome): string => {
+  if (typeof outcome === "string") return outcome;
+  if ("content" in outcome) return "page";
+  return "ret" in outcome ? String(outcome.ret) : `status ${outcome.status}`;
+};
+
 function send(response: ServerResponse, outcome: Exclude<Outcome, string>): void {
   if ("status" in outcome) {
     response.writeHead(outcome.status, { "content-type": "text/plain" }).end(outcome.refusal);
+    return;
+  }
+  if ("content" in outcome) {
+    response.writeHead(200, { "content-type": outcome.contentType }).end(outcome.content);
     return;
   }
   const { ret, refusal, reply } = outcome;

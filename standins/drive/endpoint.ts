@@ -1,5 +1,5 @@
-import type { Member } from "../company/company";
-import type { Fields, FieldTable } from "./form";
+import { Refusal, type Member } from "../company/company";
+import { notUnderstood, type Fields, type FieldTable } from "./form";
 import type { Session } from "./sessions";
 
 export type Reply = { readonly body: object; readonly cookies?: Readonly<Record<string, string>> };
@@ -11,12 +11,20 @@ export type Endpoint = {
   readonly answer: (fields: Fields<FieldTable>, session: Session | undefined) => Reply;
 };
 
-/** For members who are signed in: all but the sign-in itself. */
+/** By group and name: "disk/home". */
+export type Endpoints = Readonly<Record<string, Endpoint>>;
+
+/** For members who are signed in: all but the sign-in itself. Nobody acts for somebody else. */
 export function memberEndpoint<T extends FieldTable>(fields: T, answer: (fields: Fields<T>, member: Member) => object): Endpoint {
   return {
     fields,
     needsSession: true,
-    answer: (given, session) => ({ body: answer(given as Fields<T>, (session as Session).member) }),
+    answer: (given, session) => {
+      const { member } = session as Session;
+      if (given["vid"] !== undefined && given["vid"] !== member.vid)
+        throw new Refusal(notUnderstood, "acting for another member");
+      return { body: answer(given as Fields<T>, member) };
+    },
   };
 }
 
@@ -25,4 +33,11 @@ export function openEndpoint<T extends FieldTable>(
   answer: (fields: Fields<T>, session: Session | undefined) => Reply,
 ): Endpoint {
   return { fields, needsSession: false, answer: answer as Endpoint["answer"] };
+}
+
+/** Answers with what the table has for the request's `func`. */
+export function byFunc(func: number | undefined, answers: Readonly<Record<number, () => object>>): object {
+  const answer = func === undefined ? undefined : answers[func];
+  if (!answer) throw new Refusal(notUnderstood, `unknown func ${func}`);
+  return answer();
 }

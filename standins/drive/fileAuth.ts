@@ -1,3 +1,30 @@
+import { parse, parseNumberAndBigInt } from "lossless-json";
+import { Vorlix_FileAuthFunc as Func } from "@/common/wire/fileServices";
+import { DriveResult } from "@/common/wire/results";
+import { OperationCodes as codes, RoleCodes, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
+import { accessOf } from "../company/accessChanges";
+import { Refusal, type Member } from "../company/company";
+import type { Grant } from "../company/rights";
+import { Space, type Access, type Entry, type LinkSettings } from "../company/space";
+import type { World } from "../world";
+import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
+import { notUnderstood } from "./form";
+import { describeGrant, describeMembers, describeRole } from "./records";
+import { nothing } from "./spaces";
+
+const authFields = {
+  func: "number",
+  vid: "id",
+  corp_id: "id",
+  file_id: "text",
+  doc_id: "text",
+  file_ids: "list",
+  setting: "text",
+  mtime: "number",
+  task_id: "text",
+  auth: "number",
+} as const;
+
 /**
  * `disk/fileauth`: what a member may do with a file, folder or online document, and who else may. Besides `func`, `vid` and
  * `corp_id`, with `Vorlix_FileAuthFunc`:
@@ -13,3 +40,126 @@
  * `role_info` is `{role: {type, auth}, allow_operations[]}`. `setting` is the permission dialog's JSON text as it stands,
  * `mtime` the one of the `share_auth` that it was made from: another one by now gives -9055. Without the right: -28010.
  */
+export function fileAuthEndpoints(world: World): Endpoints {
+  const { company, access, spaces } = world;
+  return {
+    "disk/fileauth": memberEndpoint(authFields, (fields, member) => {
+      const entry = (): Entry => findEntry(world, member, fields.file_id, fields.doc_id);
+      return byFunc(fields.func, {
+        [Func.kGetFileAuth]: () => {
+          const right = company.rightIn(entry(), member);
+          const canShare = company.may(member, entry(), codes.kOperation_SpaceObjShare);
+          return { auth: right, can_modify_share_auth: canShare, can_get_share_url: canShare, from_external_corp: false };
+        },
+        [Func.kGetFileRoleInfo]: () => {
+          const seen = fields.file_ids.flatMap((id) => company.entry(id) ?? []).filter((asked) => company.sees(member, asked));
+          return { role_list: seen.map((asked) => ({ file_id: asked.id, role_info: describeRole(world, member, asked) })) };
+        },
+        [Func.kGetFileAuthSetting]: () => {
+          const { space } = entry();
+          return {
+            auth: company.rightIn(entry(), member),
+            from_share_space: company.rightIn(space, member) === AuthType.kNoAuth,
+            share_auth: describeAccess(world, entry()),
+            role_info: describeRole(world, member, entry()),
+            space_info: {
+              space_id: space.id,
+              name: space.name,
+              type: space.type,
+              create_corp_id: company.id,
+              auth_list: describeMembers(space),
+            },
+          };
+        },
+        [Func.kSetFileAuth]: () => {
+          const changed = readSetting(fields.setting ?? "", fields.mtime ?? 0);
+          const before = accessOf(entry()).extra;
+          const conflicts = access.save(member, entry(), changed);
+          const added = changed.extra.filter(({ id }) => !before.some((known) => known.id === id));
+          return {
+            share_auth: describeAccess(world, entry()),
+            conflict_auth_list: { items: conflicts.map(({ to, id }) => ({ type: to === "member" ? 1 : 2, id })) },
+            notify_add_member: spaces.tells(added),
+          };
+        },
+        [Func.kApproveFileAuth]: () => nothing(access.decide(member, fields.task_id ?? "", fields.auth ?? AuthType.kNoAuth)),
+      });
+    }),
+  };
+}
+
+function findEntry({ company }: World, member: Member, fileId = "", docId = ""): Entry {
+  if (!docId) return company.entryFor(member, fileId);
+  const held = company.holdersOf(docId).find((entry) => company.sees(member, entry));
+  if (!held) throw new Refusal(DriveResult.documentDeleted, "no such document for this member");
+  return held;
+}
+
+const describeExtra = ({ id, right, by }: Grant) => ({ id, auth: right, from_vid: by });
+
+function describeAccess({ company }: World, entry: Entry): object {
+  const { mtime, limits, extra, link } = accessOf(entry);
+  const above = entry.place;
+  const isTop = above instanceof Space;
+  const aboveGrants = isTop ? above.grants : (accessOf(above).limits ?? above.space.grants);
+  return {
+    ...link,
+    mtime,
+    creater_vid: entry.facts.creator,
+    enable_corp_external_admin: company.settings.canShareOutside,
+    external_expire_admin: 0,
+    show_water_mark_admin: false,
+    in_share_external_white_list: false,
+    father_auth_info: {
+      inherit: !limits,
+      name: isTop ? above.name : above.facts.name,
+      from_space: isTop,
+      co_auth_list: { items: (limits ?? aboveGrants).map(describeGrant), quit_vid: entry.space.quitVids },
+    },
+    extra_auth_list: {
+      vid_list: extra.filter(({ to }) => to === "member").map(describeExtra),
+      party_list: extra.filter(({ to }) => to === "department").map(describeExtra),
+      room_list: [],
+      tk_list: [],
+      inner_vid_list: [],
+      external_vid_list: [],
+    },
+  };
+}
+
+/** An entry of the dialog's lists: it keeps ids as text. */
+type Listed = { readonly id: string | bigint; readonly auth: bigint; readonly type?: unknown };
+
+type Setting = Readonly<Record<keyof LinkSettings, boolean | bigint>> & {
+  readonly extra_auth_list: Readonly<Record<string, readonly Listed[]>>;
+  readonly father_auth_info: { readonly inherit: boolean; readonly co_auth_list: { readonly items: readonly Listed[] } };
+};
+
+function readSetting(text: string, mtime: number): Access {
+  try {
+    const setting = parse(text, null, parseNumberAndBigInt) as Setting;
+    const { extra_auth_list: extra, father_auth_info: father } = setting;
+    const grant =
+      (to: Grant["to"]) =>
+      (listed: Listed): Grant => ({ to, id: BigInt(listed.id), right: Number(listed.auth) });
+    const limits = father.co_auth_list.items.map((listed) =>
+      grant(Number(listed.type) === RoleCodes.kSpaceInternalParty ? "department" : "member")(listed),
+    );
+    return {
+      mtime,
+      ...(father.inherit ? {} : { limits }),
+      extra: [...(extra["vid_list"] ?? []).map(grant("member")), ...(extra["party_list"] ?? []).map(grant("department"))],
+      link: {
+        enable_corp_internal: setting.enable_corp_internal === true,
+        internal_auth: Number(setting.internal_auth),
+        enable_corp_external: setting.enable_corp_external === true,
+        external_auth: Number(setting.external_auth),
+        show_water_mark: setting.show_water_mark === true,
+        enable_readonly_ability: setting.enable_readonly_ability === true,
+        approve_only_by_admin: setting.approve_only_by_admin === true,
+      },
+    };
+  } catch (error) {
+    throw new Refusal(notUnderstood, `"setting" is not the dialog's: ${String(error)}`);
+  }
+}

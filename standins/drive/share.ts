@@ -1,3 +1,28 @@
+import { Vldiskfilecomm_EntryType as EntryType, Vldiskfilecomm_OpType as OpType } from "@/common/wire/files";
+import { Vorlix_ShareFunc as Func } from "@/common/wire/fileServices";
+import { DriveResult } from "@/common/wire/results";
+import { OperationCodes as codes } from "@/common/wire/spaces";
+import { accessOf } from "../company/accessChanges";
+import { Refusal, type Member } from "../company/company";
+import type { Entry } from "../company/space";
+import type { World } from "../world";
+import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
+import { avatarUrl, describeFile, documentUrlOf, shareUrlOf } from "./records";
+
+const shareFields = {
+  func: "number",
+  vid: "id",
+  corp_id: "id",
+  share_code: "text",
+  doc_id: "text",
+  space_id: "text",
+  father_id: "text",
+  file_id: "text",
+  auth: "number",
+  file_ids: "list",
+  doc_ids: "list",
+} as const;
+
 /**
  * `disk/share`: links to files and online documents. Besides `func`, `vid` and `corp_id`, with `Vorlix_ShareFunc`:
  *
@@ -12,3 +37,78 @@
  * `share_auth` has `enable_corp_internal internal_auth enable_corp_external external_auth`. What the member may not share is
  * left out of `share_urls`; when nothing is left, the answer is -28010.
  */
+export function shareEndpoints(world: World): Endpoints {
+  const { company, files, access } = world;
+
+  /** Who has the link needs no other right, while it is open to colleagues. */
+  const shared = (member: Member, code = "", docId = ""): Entry => {
+    const entry = company.entryOfCode(code);
+    if (!entry || entry.deletion || (docId && entry.facts.docId !== docId))
+      throw new Refusal(DriveResult.documentDeleted, "what was shared has been deleted");
+    if (!company.sees(member, entry) && !accessOf(entry).link.enable_corp_internal)
+      throw new Refusal(DriveResult.notAllowed, "the link is closed");
+    return entry;
+  };
+
+  return {
+    "disk/share": memberEndpoint(shareFields, (fields, member) =>
+      byFunc(fields.func, {
+        [Func.kGetDocInfo]: () => {
+          const entry = shared(member, fields.share_code);
+          return { doc_id: entry.facts.docId, doc_title: entry.facts.name, doc_url: documentUrlOf(world, entry) };
+        },
+        [Func.kAddToDrive]: () => {
+          const entry = shared(member, fields.share_code, fields.doc_id);
+          const target = { spaceId: fields.space_id ?? "", folderId: fields.father_id ?? "" };
+          return { file: describeFile(world, member, files.link(member, entry, target)) };
+        },
+        [Func.kChangeLinkAuth]: () => {
+          const entry = company.entryFor(member, fields.file_id ?? "");
+          const before = accessOf(entry);
+          const link = { ...before.link, enable_corp_internal: true, internal_auth: fields.auth ?? 0 };
+          access.save(member, entry, { ...before, link });
+          return { share_auth: accessOf(entry).link };
+        },
+        [Func.kGetDownloadRecord]: () => {
+          const entry = company.entryFor(member, fields.file_id ?? "", codes.kOperation_SpaceObjShare);
+          const isDownload = ([, mark]: [bigint, { lastUse?: { kind: number } }]): boolean =>
+            mark.lastUse?.kind === OpType.kOpDownload;
+          const items = [...entry.marks].filter(isDownload).map(([vid, { lastUse }]) => {
+            const by = company.member(vid);
+            return {
+              id: vid,
+              down_avatar: by ? avatarUrl(world.origin, by) : "",
+              down_nick: company.nameOf(vid),
+              down_corp_id: company.id,
+              down_type: OpType.kOpDownload,
+              down_time: lastUse?.atS,
+            };
+          });
+          return { down_list: { items } };
+        },
+        [Func.kGetShareUrls]: () => {
+          const asked = [
+            ...fields.file_ids.map((id) => company.entry(id)),
+            ...fields.doc_ids.map((id) => company.holdersOf(id).find((entry) => company.sees(member, entry))),
+          ];
+          const entries = asked.filter(
+            (entry): entry is Entry =>
+              entry !== undefined && company.sees(member, entry) && company.may(member, entry, codes.kOperation_SpaceObjShare),
+          );
+          if (entries.length === 0) throw new Refusal(DriveResult.notAllowed, "nothing that the member may share");
+          return {
+            share_urls: entries.map((entry) => ({
+              file_id: entry.id,
+              doc_id: entry.facts.docId,
+              share_url: shareUrlOf(world, entry),
+              share_code: company.shareCodeOf(entry),
+              share_auth: accessOf(entry).link,
+              form_desc:
+                entry.facts.kind === EntryType.kEntryCollectTable ? `${company.nameOf(entry.facts.creator)}邀请你填写` : "",
+            })),
+          };
+        },
+      }),
+    ),
+  };
+}

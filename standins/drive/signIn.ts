@@ -1,4 +1,4 @@
-import { FromType, outOfSession } from "@/common/wire/driveService";
+import { Nimbra_FromType as FromType, outOfSession } from "@/common/wire/session";
 import { Refusal, type Member } from "../company/company";
 import type { World } from "../world";
 import { openEndpoint, type Endpoint } from "./endpoint";

@@ -1,8 +1,11 @@
-import { AuthType, SpaceMgrFunc, SpaceType } from "@/common/wire/driveService";
-import { Refusal, type Company, type Grant, type Member, type Space } from "../company/company";
+import { RoleCodes, Vorlix_SpaceMgrFunc as Func } from "@/common/wire/spaces";
+import { isShared, type Member } from "../company/company";
+import type { Grant } from "../company/rights";
+import type { SecureSetting, Space } from "../company/space";
 import type { World } from "../world";
-import { memberEndpoint, type Endpoint } from "./endpoint";
-import { notUnderstood } from "./form";
+import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
+import type { Fields } from "./form";
+import { authInfo, describeMembers, describeSpace } from "./records";
 
 const spaceFields = {
   func: "number",
@@ -10,8 +13,25 @@ const spaceFields = {
   corp_id: "id",
   name: "text",
   space_id: "text",
-  auth_list: "record",
-  user_info: "record",
+  // The records of a space's list and of a new space's differ in some fields that nobody fills.
+  auth_list: {
+    info: [authInfo],
+    quit_vid: "list",
+    quit_party_id: "list",
+    version: "number",
+    secure_flag: "id",
+    share_url: "text",
+    share_url_no_approve_default_auth: "number",
+    secure_setting: {
+      enable_watermark: "flag",
+      enable_watermark_admin: "flag",
+      add_member_only_admin: "flag",
+      enable_share_url: "flag",
+      share_url_no_approve: "flag",
+      share_url_no_approve_default_auth: "number",
+    },
+  },
+  user_info: authInfo,
   seq: "number",
   space_icon_index: "number",
   icon_index: "number",
@@ -21,63 +41,83 @@ const spaceFields = {
   is_shield: "flag",
 } as const;
 
-/** Codes of what a member may do in a space: each right adds to the one before. */
-const previewOperations = [9, 10, 15, 21, 29, 30, 40, 41];
-const downloadOperations = [...previewOperations, 20, 28, 31, 32, 33];
-const editOperations = [...downloadOperations, 12, 13, 17, 22, 23, 24, 26, 27, 34, 42];
-const manageOperations = [...editOperations, 1, 2, 3, 4, 5, 6, 8, 14, 25];
-const operations = new Map<number, readonly number[]>([
-  [AuthType.kPreviewOnly, previewOperations],
-  [AuthType.kDownload, downloadOperations],
-  [AuthType.kEdit, editOperations],
-  [AuthType.kManage, manageOperations],
-]);
+type Entry = Fields<typeof authInfo>;
 
-export function spaceEndpoints({ company }: World): Record<string, Endpoint> {
+export const readGrant = ({ id = 0n, type, auth = 0 }: Entry): Grant => ({
+  to: type === RoleCodes.kSpaceInternalParty ? "department" : "member",
+  id,
+  right: auth,
+});
+
+export function spaceEndpoints(world: World): Endpoints {
+  const { company, spaces } = world;
   return {
-    "disk/spacemgr": memberEndpoint(spaceFields, ({ func, vid }, member) => {
-      if (vid !== undefined && vid !== member.vid) throw new Refusal(notUnderstood, "acting for another member");
-      if (func !== SpaceMgrFunc.kGetSpaceList) throw new Refusal(notUnderstood, `unknown func ${func}`);
-      return { space_list: listSpaces(company, member) };
+    "disk/spacemgr": memberEndpoint(spaceFields, (fields, member) => {
+      const { func, name = "", space_id: id = "", auth_list: list, user_info: user } = fields;
+      const listed = (list?.info ?? []).map(readGrant);
+      const named = user?.id === undefined ? listed : [readGrant(user), ...listed];
+      const describe = (seen: readonly Space[]): object[] => {
+        const places = placesOf(world, member);
+        return seen.map((space) => describeSpace(world, member, space, places.get(space) ?? { top_pos: 0, pos: 0 }));
+      };
+      const changed = (space: Space, told: readonly Grant[]): object => ({
+        new_auth_list: describeMembers(space),
+        notify_add_member: spaces.tells(told),
+      });
+      const info = (): object => ({ space: describe([company.spaceFor(member, id)])[0] });
+      return byFunc(func, {
+        [Func.kGetSpaceList]: () => ({ space_list: describe(company.spacesOf(member)) }),
+        [Func.kCreateSpace]: () => {
+          const space = spaces.create(member, name, listed, fields.space_icon_index);
+          return { space: describe([space])[0], notify_add_member: spaces.tells(listed) };
+        },
+        [Func.kExitSpace]: () => nothing(spaces.leave(member, id)),
+        [Func.kDeleteSpace]: () => nothing(spaces.disband(member, id)),
+        [Func.kRenameSpace]: () => nothing(spaces.rename(member, id, name)),
+        [Func.kGetSpaceInfo]: info,
+        [Func.kGetSpaceAuthInfo]: info,
+        [Func.kSpaceGetMyAuth]: info,
+        [Func.kSpaceModifyAuth]: () => changed(spaces.changeRights(member, id, named), named),
+        [Func.kSpaceBatchModifyAuth]: () => changed(spaces.changeRights(member, id, listed), listed),
+        [Func.kSpaceAddMember]: () => changed(spaces.addMembers(member, id, listed), listed),
+        [Func.kSpaceDeleteMember]: () => changed(spaces.removeMembers(member, id, named), []),
+        [Func.kSpaceManagerAbdicate]: () => changed(spaces.handOver(member, id, user?.id ?? 0n), []),
+        [Func.kModifySecureSetting]: () => {
+          const setting = (list?.secure_setting ?? {}) as Partial<SecureSetting>;
+          return changed(spaces.secure(member, id, setting), []);
+        },
+        [Func.kStickySpace]: () => nothing(spaces.pin(member, company.spaceFor(member, id), fields.sticky ?? false)),
+        [Func.kModifyShieldMsgMember]: () => {
+          const { mutedBy } = company.spaceFor(member, id);
+          if (fields.is_shield) mutedBy.add(member.vid);
+          else mutedBy.delete(member.vid);
+          return info();
+        },
+        [Func.kSpaceSort]: () => {
+          const known = (ids: readonly string[]): Space[] => ids.map((sorted) => company.spaceFor(member, sorted));
+          spaces.sort(member, known(fields.sort_top_space_id));
+          return nothing(spaces.sort(member, known(fields.sort_space_id)));
+        },
+      });
     }),
   };
 }
 
-/** Shared spaces have a place from 1 on, either in quick access or below it; a member's own ones have none. */
-function listSpaces(company: Company, member: Member): object[] {
-  const spaces = company.spacesOf(member);
-  const pinnedAtS = (space: Space) => space.pinnedAtS.get(member.vid) ?? 0;
-  const shared = spaces.filter((space) => space.type === SpaceType.normal);
-  const pinned = shared.filter(pinnedAtS).sort((a, b) => pinnedAtS(b) - pinnedAtS(a));
-  const others = shared.filter((space) => !pinnedAtS(space));
-  return spaces.map((space) => {
-    const right = company.rightIn(space, member);
-    return {
-      auth: right,
-      cinfo: {
-        space_id: space.id,
-        type: space.type,
-        name: space.name,
-        creater_vid: space.creator,
-        creater_name: company.member(space.creator)?.name ?? "",
-        auth_list: { info: space.grants.map(describeGrant), quit_vid: [], version: 1 },
-        size: space.entries.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0),
-        ctime: space.createdAtS,
-        mtime: space.changedAtS,
-        space_status: 1,
-        icon_url: "",
-        sticky_time: pinnedAtS(space),
-        file_cnt: space.entries.length,
-        top_pos: pinned.indexOf(space) + 1,
-        pos: others.indexOf(space) + 1,
-        extern_share: false,
-        share_corp_cnt: 0,
-        create_corp_id: company.id,
-        role_info: { role: { type: 0, auth: right }, allow_operations: operations.get(right) },
-        shield: space.mutedBy.has(member.vid),
-      },
-    };
-  });
-}
+export const nothing = (_done: void): object => ({});
 
-const describeGrant = ({ to, id, right }: Grant) => ({ id, type: to === "member" ? 1 : 2, auth: right });
+/** Shared spaces have a place from 1 on, either in quick access or below it; a member's own ones have none. */
+function placesOf({ company }: World, member: Member): Map<Space, { top_pos: number; pos: number }> {
+  const shared = company.spacesOf(member).filter(isShared);
+  const { vid } = member;
+  const sorted = shared.sort((a, b) => b.rankFor(vid) - a.rankFor(vid));
+  const isPinned = ({ pinnedAtS }: Space): boolean => pinnedAtS.has(vid);
+  const inOrder = (some: readonly Space[], place: (at: number) => { top_pos: number; pos: number }) =>
+    some.map((space, at) => [space, place(at + 1)] as const);
+  return new Map([
+    ...inOrder(sorted.filter(isPinned), (at) => ({ top_pos: at, pos: 0 })),
+    ...inOrder(
+      sorted.filter((space) => !isPinned(space)),
+      (at) => ({ top_pos: 0, pos: at }),
+    ),
+  ]);
+}

@@ -1,0 +1,62 @@
+export type Department = {
+  readonly id: bigint;
+  /** 0 above the company's own, topmost department. */
+  readonly parentId: bigint;
+  readonly name: string;
+};
+
+export type Member = {
+  readonly vid: bigint;
+  readonly name: string;
+  readonly englishName: string;
+  readonly email: string;
+  readonly mobile: string;
+  readonly jobTitle: string;
+  /** The main one first. */
+  readonly departmentIds: readonly bigint[];
+};
+
+/** Who works where. */
+export class Directory {
+  private readonly membersByVid: ReadonlyMap<bigint, Member>;
+  private readonly departmentsById: ReadonlyMap<bigint, Department>;
+
+  constructor(
+    readonly departments: readonly Department[],
+    readonly members: readonly Member[],
+  ) {
+    this.membersByVid = new Map(members.map((member) => [member.vid, member]));
+    this.departmentsById = new Map(departments.map((department) => [department.id, department]));
+  }
+
+  member(vid: bigint): Member | undefined {
+    return this.membersByVid.get(vid);
+  }
+
+  nameOf(vid: bigint): string {
+    return this.member(vid)?.name ?? "";
+  }
+
+  department(id: bigint): Department | undefined {
+    return this.departmentsById.get(id);
+  }
+
+  get root(): Department {
+    return this.departments[0] as Department;
+  }
+
+  /** The department and those above it. */
+  *lineOf(departmentId: bigint): Generator<bigint> {
+    for (let at = this.department(departmentId); at; at = this.department(at.parentId)) yield at.id;
+  }
+
+  /** Whether the member is in the department or anywhere below it. */
+  isWithin(member: Member, departmentId: bigint): boolean {
+    return member.departmentIds.some((id) => [...this.lineOf(id)].includes(departmentId));
+  }
+
+  /** The first member runs the company's drive. */
+  isAdministrator(member: Member): boolean {
+    return member === this.members[0];
+  }
+}

@@ -1,0 +1,223 @@
+import { Vldiskfilecomm_EntryType as EntryType, Vldiskfilecomm_OpType as OpType } from "@/common/wire/files";
+import { DriveResult } from "@/common/wire/results";
+import { OperationCodes as codes, SpaceType } from "@/common/wire/spaces";
+import type { Company } from "./company";
+import type { Member } from "./directory";
+import { documentIdOf, entryId, factsOf, storeIdOf } from "./entryFacts";
+import { freeName, longestName, splitName } from "./names";
+import { Refusal } from "./refusal";
+import { nowS, Space, treeOf, type Deletion, type Entry, type Place } from "./space";
+
+export type Target = { readonly spaceId: string; readonly folderId: string };
+
+const isDocument = (kind: number): boolean => kind !== EntryType.kEntryDir && kind !== EntryType.kEntryFile;
+
+/** What members do with files: one way for every request, which asks for their rights first. */
+export class FileChanges {
+  constructor(private readonly company: Company) {}
+
+  create(by: Member, { spaceId, folderId }: Target, name: string, kind: number, sizeBytes = 0): Entry {
+    const place = this.company.placeFor(by, spaceId, folderId, codes.kOperation_SpaceCreateObj);
+    const id = this.company.newId();
+    const facts = factsOf(freeNameIn(place, name), kind, by.vid, nowS(), isDocument(kind) ? documentIdOf(kind, id) : "");
+    const entry = this.add(place, { ...facts, sizeBytes, storeId: kind === EntryType.kEntryFile ? storeIdOf(id) : "" }, id);
+    entry.space.note(kind === EntryType.kEntryFile ? OpType.kOpUpload : OpType.kOpCreate, by.vid, entry);
+    if (facts.docId) this.list(by, SpaceType.spaceDocCreate, entry);
+    return entry;
+  }
+
+  /** Another place for an online document, or a copy of a file that was shared. */
+  link(by: Member, entry: Entry, { spaceId, folderId }: Target): Entry {
+    const place = this.company.placeFor(by, spaceId, folderId, codes.kOperation_SpaceCreateObj);
+    const added = this.add(place, { ...entry.facts, name: freeNameIn(place, entry.facts.name) });
+    added.space.note(OpType.kOpLink, by.vid, added);
+    return added;
+  }
+
+  rename(by: Member, id: string, name: string): Entry {
+    const entry = this.company.entryFor(by, id, codes.kOperation_SpaceObjRename);
+    const free = freeNameIn(entry.place, name, entry);
+    const holders = entry.facts.docId ? this.company.holdersOf(entry.facts.docId) : [entry];
+    for (const holder of holders) {
+      holder.facts.name = free;
+      holder.space.touch(holder);
+    }
+    this.change(OpType.kOpRename, by, entry);
+    return entry;
+  }
+
+  /** In the order of `ids`. Another space gives them new ids. */
+  move(by: Member, ids: readonly string[], target: Target, replaces = false): Entry[] {
+    const place = this.company.placeFor(by, target.spaceId, target.folderId, codes.kOperation_SpaceObjPaste);
+    const entries = ids.map((id) => this.company.entryFor(by, id, codes.kOperation_SpaceObjMove));
+    for (const entry of entries) {
+      if (isWithin(place, entry)) throw new Refusal(DriveResult.notAllowed, "a folder does not go into itself");
+      this.demandAllBelow(by, entry, codes.kOperation_SpaceObjMove);
+    }
+    return entries.map((entry) => {
+      if (replaces) this.clear(by, place, entry);
+      const name = freeNameIn(place, entry.facts.name, entry);
+      const moved = entry.space === spaceOf(place) ? this.relocate(entry, place) : this.transplant(by, entry, place);
+      moved.facts.name = name;
+      moved.space.note(OpType.kOpMove, by.vid, moved);
+      return moved;
+    });
+  }
+
+  /** What the member may not copy stays out, with everything below it. */
+  copy(by: Member, ids: readonly string[], target: Target, replaces = false): { copies: Entry[]; failed: Entry[] } {
+    const place = this.company.placeFor(by, target.spaceId, target.folderId, codes.kOperation_SpaceObjPaste);
+    const failed: Entry[] = [];
+    const copyInto = (at: Place, entry: Entry, name: string): Entry | undefined => {
+      if (!this.company.may(by, entry, codes.kOperation_SpaceObjCopy)) return void failed.push(entry);
+      const { kind, sizeBytes, storeId, docId } = entry.facts;
+      const below = [...entry.children]; // read first: the copy may go into the folder itself
+      const copy = this.add(at, { ...factsOf(name, kind, by.vid, nowS(), docId), sizeBytes, storeId });
+      for (const child of below) copyInto(copy, child, child.facts.name);
+      return copy;
+    };
+    const copies = ids.flatMap((id) => {
+      const entry = this.company.entryFor(by, id);
+      if (replaces) this.clear(by, place, entry);
+      return copyInto(place, entry, freeNameIn(place, entry.facts.name)) ?? [];
+    });
+    for (const copy of copies) copy.space.note(OpType.kOpCopy, by.vid, copy);
+    return { copies, failed };
+  }
+
+  /** Into the recycle bin. Those that are gone already don't keep the others. */
+  remove(by: Member, ids: readonly string[]): void {
+    const isThere = (entry: Entry | undefined): boolean => entry !== undefined && this.company.sees(by, entry);
+    const left = ids.filter((id) => isThere(this.company.entry(id)));
+    if (left.length === 0) throw new Refusal(DriveResult.noSuchFile, "none of the files is there");
+    const entries = left.map((id) => this.company.entryFor(by, id, codes.kOperation_SpaceObjDelete));
+    for (const entry of entries) this.demandAllBelow(by, entry, codes.kOperation_SpaceObjDelete);
+    for (const entry of entries) if (!entry.deletion) this.discard(by, entry);
+  }
+
+  /** Deleted entries that the member may bring back, the newest first. */
+  binOf(by: Member): Entry[] {
+    const binned = this.company.spacesOf(by).flatMap((space) => [...space.bin]);
+    const mine = binned.filter((entry) => this.company.may(by, entry.space, codes.kOperation_SpaceObjRestore));
+    return mine.sort((a, b) => (b.deletion?.atS ?? 0) - (a.deletion?.atS ?? 0));
+  }
+
+  binned(by: Member, id: string, operation: number): Entry {
+    const entry = this.company.entry(id);
+    if (!entry?.space.bin.has(entry)) throw new Refusal(DriveResult.noSuchFile, `${id} is not in the recycle bin`);
+    this.company.spaceFor(by, entry.space.id, operation);
+    return entry;
+  }
+
+  restore(by: Member, id: string): Entry {
+    const entry = this.binned(by, id, codes.kOperation_SpaceObjRestore);
+    const place = restoredTo(entry);
+    entry.facts.name = freeNameIn(place, entry.facts.name);
+    entry.space.bin.delete(entry);
+    entry.place = place;
+    place.children.add(entry);
+    for (const below of treeOf(entry)) {
+      delete below.deletion;
+      below.space.touch(below);
+    }
+    entry.space.note(OpType.kOpRestore, by.vid, entry);
+    return entry;
+  }
+
+  /** Answers how many are gone for good, and how many the member may not delete. */
+  purge(by: Member, ids: readonly string[]): { affected: number; refused: number } {
+    let [affected, refused] = [0, 0];
+    for (const entry of ids.map((id) => this.company.entry(id))) {
+      if (!entry?.space.bin.has(entry)) continue;
+      if (!this.company.may(by, entry.space, codes.kOperation_SpaceObjPerDelete)) {
+        refused++;
+        continue;
+      }
+      affected++;
+      entry.space.bin.delete(entry);
+      (entry.deletion as Deletion).isFinal = true;
+    }
+    return { affected, refused };
+  }
+
+  /** Puts an online document into one of the lists that a member has of their own. */
+  list(by: Member, type: typeof SpaceType.spaceDocCreate | typeof SpaceType.spaceDocOpen, { facts }: Entry): void {
+    const own = this.company.ownSpace(by, type);
+    const listed = [...own.children].find((entry) => entry.facts.docId === facts.docId);
+    if (listed) own.touch(listed);
+    else this.add(own, { ...facts });
+  }
+
+  private add(place: Place, facts: Entry["facts"], id = this.company.newId()): Entry {
+    const space = spaceOf(place);
+    return space.add(entryId(space, facts.kind === EntryType.kEntryDir, id), place, facts);
+  }
+
+  private change(kind: number, by: Member, entry: Entry): void {
+    entry.facts.editor = by.vid;
+    entry.facts.changedAtS = nowS();
+    entry.space.note(kind, by.vid, entry);
+  }
+
+  private demandAllBelow(by: Member, entry: Entry, operation: number): void {
+    for (const below of treeOf(entry))
+      if (!this.company.may(by, below, operation))
+        throw new Refusal(DriveResult.holdsForbidden, `"${below.facts.name}" is out of reach`);
+  }
+
+  private discard(by: Member, entry: Entry): void {
+    const deletion = { by: by.vid, atS: nowS(), isFinal: false };
+    entry.place.children.delete(entry);
+    for (const below of treeOf(entry)) {
+      below.deletion = deletion;
+      below.space.touch(below);
+    }
+    entry.space.bin.add(entry);
+    entry.space.note(OpType.kOpDelete, by.vid, entry);
+  }
+
+  private clear(by: Member, place: Place, entry: Entry): void {
+    const inTheWay = [...place.children].find((child) => isSameName(child.facts.name, entry.facts.name));
+    if (!inTheWay || inTheWay === entry) return;
+    if (isWithin(entry, inTheWay)) throw new Refusal(DriveResult.notAllowed, "a folder is not replaced by what lies in it");
+    this.company.entryFor(by, inTheWay.id, codes.kOperation_SpaceObjDelete);
+    this.discard(by, inTheWay);
+  }
+
+  private relocate(entry: Entry, place: Place): Entry {
+    entry.place.children.delete(entry);
+    entry.place = place;
+    place.children.add(entry);
+    return entry;
+  }
+
+  private transplant(by: Member, entry: Entry, place: Place): Entry {
+    const moved = this.add(place, { ...entry.facts });
+    for (const [vid, mark] of entry.marks) moved.marks.set(vid, mark);
+    moved.log.push(...entry.log);
+    for (const child of entry.children) this.transplant(by, child, moved);
+    entry.place.children.delete(entry);
+    entry.deletion = { by: by.vid, atS: nowS(), isFinal: true };
+    entry.space.touch(entry);
+    return moved;
+  }
+}
+
+const spaceOf = (place: Place): Space => (place instanceof Space ? place : place.space);
+
+/** The space's top when the folder that it lay in is gone. */
+export const restoredTo = ({ place, space }: Entry): Place => (place instanceof Space || !place.deletion ? place : space);
+
+function isWithin(place: Place, folder: Entry): boolean {
+  for (let at = place; !(at instanceof Space); at = at.place) if (at === folder) return true;
+  return false;
+}
+
+const isSameName = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase();
+
+/** No two entries of a folder have the same name, letter case aside: the later one is numbered. */
+function freeNameIn(place: Place, name: string, own?: Entry): string {
+  if (name === "" || name.length > longestName) throw new Refusal(DriveResult.notAllowed, `no name for a file: "${name}"`);
+  const taken = new Set([...place.children].filter((child) => child !== own).map(({ facts }) => facts.name.toLowerCase()));
+  return freeName((wanted) => taken.has(wanted), splitName(name));
+}

@@ -1,0 +1,152 @@
+import { DriveResult } from "@/common/wire/results";
+import { OperationCodes as codes, SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
+import type { Company } from "./company";
+import type { Member } from "./directory";
+import { Refusal } from "./refusal";
+import { isStronger, type Grant } from "./rights";
+import { nowS, Space, type SecureSetting } from "./space";
+
+/** Beyond it nobody is told: too many would be disturbed. */
+const toldAtMost = 100;
+
+type Who = Pick<Grant, "to" | "id">;
+
+const isSame =
+  (who: Who) =>
+  ({ to, id }: Who): boolean =>
+    to === who.to && id === who.id;
+
+/** What members do with spaces: one way for every request, which asks for their rights first. */
+export class SpaceChanges {
+  constructor(private readonly company: Company) {}
+
+  create(by: Member, name: string, grants: readonly Grant[], iconIndex = 0): Space {
+    if (!this.company.settings.canCreateSpace)
+      throw new Refusal(DriveResult.bannedByAdministrator, "members may not create spaces");
+    if (name === "") throw new Refusal(DriveResult.notAllowed, "a space needs a name");
+    const createdAtS = nowS();
+    const owner: Grant = { to: "member", id: by.vid, right: AuthType.kManage };
+    const others = this.checked(grants).filter((grant) => !isSame(owner)(grant));
+    const all = [owner, ...others.map((grant) => ({ ...grant, by: by.vid }))];
+    const space = new Space(this.company.newId(), SpaceType.spaceNormal, by.vid, createdAtS, name, createdAtS, all);
+    space.iconIndex = iconIndex;
+    space.firstRank = Date.now();
+    this.company.addSpace(space);
+    return space;
+  }
+
+  rename(by: Member, id: string, name: string): void {
+    const space = this.sharedSpace(by, id, codes.kOperation_SpaceRename);
+    if (name === "") throw new Refusal(DriveResult.notAllowed, "a space needs a name");
+    space.name = name;
+    space.changedAtS = nowS();
+  }
+
+  leave(by: Member, id: string): void {
+    const space = this.sharedSpace(by, id, codes.kOperation_SpaceExit);
+    if (this.company.rightIn(space, by) === AuthType.kManage)
+      throw new Refusal(DriveResult.notAllowed, "the manager hands the space over first");
+    this.setGrants(
+      space,
+      space.grants.filter((grant) => !isSame({ to: "member", id: by.vid })(grant)),
+    );
+    space.quitVids = [...space.quitVids, by.vid]; // a department may still hold them
+  }
+
+  disband(by: Member, id: string): void {
+    this.company.removeSpace(this.sharedSpace(by, id, codes.kOperation_SpaceDelete));
+  }
+
+  /** Also changes the rights of those who are members already. */
+  addMembers(by: Member, id: string, grants: readonly Grant[]): Space {
+    return this.giveRights(by, this.sharedSpace(by, id, codes.kOperation_SpaceAddMember), grants);
+  }
+
+  changeRights(by: Member, id: string, grants: readonly Grant[]): Space {
+    const space = this.sharedSpace(by, id, codes.kOperation_SpaceModifyAuth);
+    if (!grants.every((grant) => space.grants.some(isSame(grant))))
+      throw new Refusal(DriveResult.memberListChanged, "not all of them are members still");
+    return this.giveRights(by, space, grants);
+  }
+
+  removeMembers(by: Member, id: string, leaving: readonly Who[]): Space {
+    const space = this.sharedSpace(by, id, codes.kOperation_SpaceDeleteMember);
+    if (leaving.some(isSame({ to: "member", id: by.vid })))
+      throw new Refusal(DriveResult.notAllowed, "nobody removes themselves");
+    this.setGrants(
+      space,
+      space.grants.filter((grant) => !leaving.some(isSame(grant))),
+    );
+    const left = leaving.flatMap(({ to, id: vid }) => (to === "member" && !space.quitVids.includes(vid) ? [vid] : []));
+    space.quitVids = [...space.quitVids, ...left];
+    return space;
+  }
+
+  /** The one who hands over can edit from then on. */
+  handOver(by: Member, id: string, to: bigint): Space {
+    const space = this.sharedSpace(by, id, codes.kOperation_SpaceAbdicateManager);
+    if (!this.company.member(to)) throw new Refusal(DriveResult.memberNotAddable, `no member ${to}`);
+    const others = space.grants.filter(({ to: kind, id: vid }) => kind !== "member" || (vid !== to && vid !== by.vid));
+    this.setGrants(space, [
+      { to: "member", id: to, right: AuthType.kManage },
+      { to: "member", id: by.vid, right: AuthType.kEdit },
+      ...others,
+    ]);
+    return space;
+  }
+
+  secure(by: Member, id: string, setting: Partial<SecureSetting>): Space {
+    const space = this.sharedSpace(by, id, codes.kOperation_SpaceModifySecureSetting);
+    space.secureSetting = { ...space.secureSetting, ...setting };
+    this.setGrants(space, space.grants);
+    return space;
+  }
+
+  pin({ vid }: Member, space: Space, isPinned: boolean): void {
+    if (isPinned) space.pinnedAtS.set(vid, nowS());
+    else space.pinnedAtS.delete(vid);
+    space.ranks.set(vid, Date.now());
+  }
+
+  /** The first of the list comes first from then on. */
+  sort({ vid }: Member, spaces: readonly Space[]): void {
+    const last = Date.now() - spaces.length;
+    for (const [at, space] of spaces.entries()) space.ranks.set(vid, last + spaces.length - at);
+  }
+
+  /** Whether few enough are reached for each to be told. */
+  tells(grants: readonly Who[]): boolean {
+    const isReached = (member: Member): boolean =>
+      grants.some(({ to, id }) => (to === "member" ? id === member.vid : this.company.isWithin(member, id)));
+    return this.company.members.filter(isReached).length <= toldAtMost;
+  }
+
+  private sharedSpace(by: Member, id: string, operation: number): Space {
+    const space = this.company.spaceFor(by, id, operation);
+    if (space.type !== SpaceType.spaceNormal) throw new Refusal(DriveResult.notAllowed, "the space is the member's own");
+    return space;
+  }
+
+  private giveRights(by: Member, space: Space, grants: readonly Grant[]): Space {
+    const own = this.company.rightIn(space, by);
+    if (grants.some(({ right }) => isStronger(right, own))) throw new Refusal(DriveResult.notAllowed, "a right above one's own");
+    const given = this.checked(grants).map((grant) => ({ ...grant, by: by.vid }));
+    const changed = space.grants.map((grant) => given.find(isSame(grant)) ?? grant);
+    this.setGrants(space, [...changed, ...given.filter((grant) => !changed.includes(grant))]);
+    space.quitVids = space.quitVids.filter((vid) => !given.some(isSame({ to: "member", id: vid })));
+    return space;
+  }
+
+  private checked(grants: readonly Grant[]): readonly Grant[] {
+    for (const { to, id } of grants)
+      if (!(to === "member" ? this.company.member(id) : this.company.department(id)))
+        throw new Refusal(DriveResult.noExternalContacts, `${to} ${id} is not of this company`);
+    return grants;
+  }
+
+  private setGrants(space: Space, grants: readonly Grant[]): void {
+    space.grants = grants;
+    space.grantsVersion++;
+    space.changedAtS = nowS();
+  }
+}

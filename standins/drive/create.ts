@@ -1,0 +1,75 @@
+import { Vldiskfilecomm_EntryType as EntryType, Vorlix_FileCreateFunc as Func } from "@/common/wire/files";
+import { DriveResult } from "@/common/wire/results";
+import { Refusal, type Member } from "../company/company";
+import type { Entry } from "../company/space";
+import type { World } from "../world";
+import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
+import { describeFile, documentUrlOf } from "./records";
+import { templateKinds, type Templates } from "./templates";
+
+const createFields = {
+  func: "number",
+  vid: "id",
+  corp_id: "id",
+  space_id: "text",
+  father_id: "text",
+  name: "text",
+  timestamp: "number",
+  tpl_id: "text",
+  size: "text",
+  sha: "text",
+  md5: "text",
+  encry_size: "text",
+  encry_key: "text",
+  store_id: "text",
+  file_id: "text",
+  batch_upload: "flag",
+  update: "flag",
+  update_file_id: "text",
+  update_store_id: "text",
+  update_conflict_bg: "flag",
+} as const;
+
+const templateFields = {
+  func: "number",
+  vid: "id",
+  corp_id: "id",
+  father_id: "text",
+  space_id: "text",
+  name: "text",
+  timestamp: "number",
+  doc_id: "text",
+} as const;
+
+const untitled = "无标题";
+
+/** New folders and online documents. A document without a name gets one. */
+export function createEndpoints(world: World, templates: Templates): Endpoints {
+  const create = (member: Member, spaceId: string, folderId: string, name: string, kind: number): Entry =>
+    world.files.create(member, { spaceId, folderId }, name || untitled, kind);
+
+  return {
+    "disk/filecreate": memberEndpoint(createFields, (fields, member) => {
+      const { space_id: spaceId = "", father_id: folderId = "", name = "" } = fields;
+      const make = (kind: number) => (): object => {
+        const entry = create(member, spaceId, folderId, name, kind);
+        return { new_file_2: describeFile(world, member, entry), doc_path: documentUrlOf(world, entry) };
+      };
+      return byFunc(fields.func, {
+        [Func.kNewCreateDir]: make(EntryType.kEntryDir),
+        [Func.kCreateWordV2]: make(EntryType.kEntryWordV2),
+        [Func.kCreateExcelV2]: make(EntryType.kEntryExcelV2),
+      });
+    }),
+
+    "doc/create_doc_by_doctpl": memberEndpoint(templateFields, (fields, member) => {
+      const template = templates.find(fields.doc_id ?? "");
+      if (!template) throw new Refusal(DriveResult.documentDeleted, "no such template");
+      const { space_id: spaceId = "", father_id: folderId = "", name } = fields;
+      const kind = templateKinds[template.type] as number;
+      const entry = create(member, spaceId, folderId, name || template.tpl_name, kind);
+      templates.noteUse(member, template);
+      return { item: describeFile(world, member, entry), doc_path: documentUrlOf(world, entry) };
+    }),
+  };
+}

@@ -1,0 +1,39 @@
+import type { World } from "../world";
+import { spaceIconCount } from "./config";
+
+export type Page = { readonly contentType: string; readonly content: string };
+
+const colours = ["#3370ff", "#34a853", "#f5a623", "#e5484d", "#8e4ec6", "#0091ff", "#12a594", "#ad7f58"];
+
+export const escapeMarkup = (text: string): string => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+
+const picture = (place: number, text: string): Page => ({
+  contentType: "image/svg+xml",
+  content:
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 64 64"><rect width="64" height="64" rx="8" fill="${colours[place % colours.length]}"/>` +
+    `<text x="32" y="42" font-size="28" fill="#fff" text-anchor="middle">${escapeMarkup(text)}</text></svg>`,
+});
+
+const page = (title: string): Page => ({
+  contentType: "text/html; charset=utf-8",
+  content: `<!doctype html><meta charset="utf-8"><title>${escapeMarkup(title)}</title><h1>${escapeMarkup(title)}</h1>`,
+});
+
+/** What browsers and windows get from the server: pages to look at, avatars and icons. Nothing at any other address. */
+export function findPage({ company }: World, { pathname, searchParams }: URL): Page | undefined {
+  const [, folder, name = "", file = ""] = pathname.split("/");
+  if (pathname === "/tollan/config/json") return { contentType: "application/json", content: "[]" };
+  if (pathname === "/cgi-bin/disk/s" || pathname === "/cgi-bin/doc/s") {
+    const entry = company.entryOfCode(searchParams.get("k") ?? "");
+    return page(entry && !entry.deletion ? entry.facts.name : company.name);
+  }
+  if (folder === "scrivo") return page(company.holdersOf(searchParams.get("docid") ?? "")[0]?.facts.name ?? "文档已被删除");
+  if (folder !== "disk") return undefined;
+  const id = file.replace(/\.svg$/, "");
+  if (name === "avatar" && /^\d+$/.test(id)) {
+    const member = company.member(BigInt(id));
+    return member && picture(Number(member.vid % 97n), member.name.slice(-1));
+  }
+  if (name === "spaceicon" && Number(id) >= 1 && Number(id) <= spaceIconCount) return picture(Number(id), "#");
+  return ["downloadapp", "mngpage", "feedback"].includes(name) ? page(`${company.name} ${name}`) : undefined;
+}

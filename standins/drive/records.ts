@@ -1,0 +1,135 @@
+import { Vldiskfilecomm_EntryType as EntryType, Vldiskfilecomm_ObjectStatus as ObjectStatus } from "@/common/wire/files";
+import { RoleCodes, SpaceType } from "@/common/wire/spaces";
+import { accessOf } from "../company/accessChanges";
+import type { Member } from "../company/directory";
+import { operationsOf, operationsOnEntry, type Grant } from "../company/rights";
+import { Space, treeOf, type Entry, type Place } from "../company/space";
+import type { World } from "../world";
+
+/** The fields of one entry of a member list, as the client sends them. */
+export const authInfo = {
+  id: "id",
+  type: "number",
+  auth: "number",
+  circle_id: "id",
+  group_id: "id",
+  group_party_id: "id",
+  from_vid: "id",
+} as const;
+
+export const describeGrant = ({ to, id, right, by }: Grant) => ({
+  id,
+  type: to === "member" ? RoleCodes.kSpaceInternalMember : RoleCodes.kSpaceInternalParty,
+  auth: right,
+  ...(by === undefined ? {} : { from_vid: by }),
+});
+
+export const describeMembers = ({ grants, quitVids, grantsVersion, secureSetting }: Space) => ({
+  info: grants.map(describeGrant),
+  quit_vid: quitVids,
+  version: grantsVersion,
+  secure_setting: secureSetting,
+});
+
+/** Where a link to the file, folder or document leads. */
+export const shareUrlOf = ({ origin, company }: World, entry: Entry): string =>
+  `${origin}/cgi-bin/${entry.facts.docId ? "doc" : "disk"}/s?k=${company.shareCodeOf(entry)}`;
+
+const isSheet = (kind: number): boolean => [EntryType.kEntryExcelV1, EntryType.kEntryExcelV2].some((known) => known === kind);
+const isForm = (kind: number): boolean => kind === EntryType.kEntryCollectTable;
+
+export function documentUrlOf({ origin, company }: World, entry: Entry): string {
+  const { kind, docId } = entry.facts;
+  const page = isForm(kind) ? "form" : isSheet(kind) ? "excel" : "word";
+  return docId && `${origin}/scrivo/${page}?docid=${docId}&scode=${company.shareCodeOf(entry)}`;
+}
+
+export const describeRole = (world: World, member: Member, place: Place) => {
+  const right = world.company.rightIn(place, member);
+  const isOwner = (place instanceof Space ? place.creator : place.facts.creator) === member.vid;
+  const [owner, other] =
+    place instanceof Space
+      ? [RoleCodes.kSpaceOwner, RoleCodes.kSpaceInternalMember]
+      : [RoleCodes.kObjectOwner, RoleCodes.kObjectInternalMember];
+  const allowed = place instanceof Space ? operationsOf(right) : operationsOnEntry(right);
+  return { role: { type: isOwner ? owner : other, auth: right }, allow_operations: allowed };
+};
+
+/** An entry as the member sees it. One that is closed to them looks deleted. `known` as for `rightIn`. */
+export function describeFile(world: World, member: Member, entry: Entry, known?: Map<Place, number>): object {
+  const { company } = world;
+  const { id, space, place, facts, lastChange, deletion } = entry;
+  const isLive = company.sees(member, entry, known);
+  const mark = entry.marks.get(member.vid);
+  return {
+    seq_id: lastChange,
+    file_id: id,
+    store_id: facts.storeId,
+    space_id: space.id,
+    father_id: place.id,
+    name: facts.name,
+    size: facts.sizeBytes,
+    ctime: facts.createdAtS,
+    mtime: facts.changedAtS,
+    file_type: facts.kind,
+    store_type: 0,
+    file_status: isLive ? ObjectStatus.kObjectLive : ObjectStatus.kObjectDeleted,
+    creater_vid: facts.creator,
+    creater_name: company.nameOf(facts.creator),
+    update_vid: facts.editor,
+    update_name: company.nameOf(facts.editor),
+    sha: "",
+    md5: "",
+    history_cnt: entry.isFolder ? 0 : 1,
+    total_size: entry.isFolder ? sizeOf(entry) : facts.sizeBytes,
+    star: mark?.isStarred ?? false,
+    thumb: "",
+    oper_type: mark?.lastUse?.kind ?? 0,
+    oper_time: mark?.lastUse?.atS ?? 0,
+    open_time: mark?.openedAtS ?? 0,
+    share: entry.access !== undefined,
+    doc_id: facts.docId,
+    doc_url: documentUrlOf(world, entry),
+    share_code: facts.docId && company.shareCodeOf(entry),
+    ...(entry.access && { share_auth: { ...accessOf(entry).link, mtime: accessOf(entry).mtime } }),
+    ...(deletion && { recycle_del_vid: deletion.by, recycle_ori_space_id: space.id }),
+  };
+}
+
+export function sizeOf(place: Place): number {
+  let sum = 0;
+  for (const { facts } of treeOf(place)) sum += facts.sizeBytes;
+  return sum;
+}
+
+export function describeSpace(world: World, member: Member, space: Space, position: { top_pos: number; pos: number }): object {
+  const { company, origin } = world;
+  return {
+    auth: company.rightIn(space, member),
+    cinfo: {
+      space_id: space.id,
+      type: space.type,
+      name: space.name,
+      creater_vid: space.creator,
+      creater_name: company.nameOf(space.creator),
+      auth_list: describeMembers(space),
+      size: sizeOf(space),
+      ctime: space.createdAtS,
+      mtime: space.changedAtS,
+      space_status: 1,
+      icon_url: space.iconIndex ? spaceIconUrl(origin, space.iconIndex) : "",
+      sticky_time: space.pinnedAtS.get(member.vid) ?? 0,
+      file_cnt: [...treeOf(space)].length,
+      ...position,
+      extern_share: false,
+      share_corp_cnt: 0,
+      create_corp_id: company.id,
+      role_info: describeRole(world, member, space),
+      shield: space.mutedBy.has(member.vid),
+    },
+    share_url: space.type === SpaceType.spaceNormal ? `${origin}/cgi-bin/disk/s?k=${company.codeOf(space.id)}` : "",
+  };
+}
+
+export const spaceIconUrl = (origin: string, index: number): string => `${origin}/disk/spaceicon/${index}.svg`;
+export const avatarUrl = (origin: string, { vid }: Member): string => `${origin}/disk/avatar/${vid}.svg`;

@@ -1,0 +1,82 @@
+import { createHash } from "node:crypto";
+import {
+  Vldiskfilecomm_EntryType as EntryType,
+  Vldiskfilecomm_OpType as OpType,
+  Vorlix_DownloadFunc as DownloadFunc,
+  Vorlix_GetFileLocationFunc as LocationFunc,
+  Vorlix_ReportAddrFunc as AddressFunc,
+} from "@/common/wire/files";
+import { DriveResult } from "@/common/wire/results";
+import { OperationCodes as codes } from "@/common/wire/spaces";
+import { Refusal } from "../company/company";
+import { nowS } from "../company/space";
+import type { World } from "../world";
+import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
+import { notUnderstood, type Fields } from "./form";
+
+const downloadFields = {
+  vid: "id",
+  corpid: "id",
+  fileid: "text",
+  id: "text",
+  return_type: "number",
+  func: "number",
+  file_id: "list", // a virus check gives all the files here too
+  store_id: "text",
+  no_add_record: "flag",
+  base: {},
+  file_ids: "list",
+} as const;
+
+const address = { ip: "text", port: "number", mac: "text" } as const;
+const locationFields = { corp_id: "id", vid: "id", file_id: "text", func: "number" } as const;
+const addressFields = { vid: "id", corp_id: "id", net_addr: address, func: "number", file_id: "text", file_ids: "list" } as const;
+
+/** Where the bytes of files are: in the server's storage, and on colleagues' devices. */
+export function transferEndpoints(world: World): Endpoints {
+  const { company } = world;
+  /** By IP and hardware address. */
+  const devices = new Map<string, { readonly address: Fields<typeof address>; readonly fileIds: Set<string> }>();
+
+  return {
+    "disk/download": memberEndpoint(downloadFields, ({ func, file_id: [id = ""], store_id: storeId, file_ids: ids }, member) =>
+      byFunc(func, {
+        [DownloadFunc.kNewDownload]: () => {
+          const entry = company.entryFor(member, id, codes.kOperation_SpaceFileDownload);
+          const { facts } = entry;
+          if (facts.kind !== EntryType.kEntryFile || (storeId && storeId !== facts.storeId))
+            throw new Refusal(DriveResult.noSuchFile, "the file has no such content");
+          entry.markOf(member.vid).lastUse = { kind: OpType.kOpDownload, atS: nowS() };
+          const ticket = createHash("sha256").update(`${company.seed}, download, ${facts.storeId}`).digest("hex");
+          return {
+            item: { url: `${world.origin}/storage/${facts.storeId}`, cookie_name: "storage_ticket", cookie_value: ticket },
+          };
+        },
+        [DownloadFunc.kFileCheckVirus]: () => ({
+          flag: Math.max(0, ...ids.map((checked) => company.entryFor(member, checked).virusFlag)),
+        }),
+      }),
+    ),
+
+    "disk/getfilelocation": memberEndpoint(locationFields, ({ func, file_id: id = "" }, member) => {
+      const entry = company.entryFor(member, id, codes.kOperation_SpaceFileDownload);
+      return byFunc(func, {
+        [LocationFunc.kGetIpList]: () => {
+          const holding = [...devices.values()].filter(({ fileIds }) => fileIds.has(id));
+          return { net_addr_list: holding.map((device) => device.address) };
+        },
+        [LocationFunc.kGetFileToken]: () => ({ token: company.codeOf(`peers, ${entry.facts.storeId}`) }),
+      });
+    }),
+
+    "disk/reportaddr": memberEndpoint(addressFields, ({ func, net_addr: reported, file_id: id = "", file_ids: ids }) => {
+      if (!reported?.ip) throw new Refusal(notUnderstood, "a device without an address");
+      const key = `${reported.ip} ${reported.mac}`;
+      const device = { address: reported, fileIds: devices.get(key)?.fileIds ?? new Set<string>() };
+      devices.set(key, device);
+      if (func === AddressFunc.kReportDownloadFile) device.fileIds.add(id);
+      if (func === AddressFunc.kReportRemoveFile) for (const removed of ids) device.fileIds.delete(removed);
+      return {};
+    }),
+  };
+}
