@@ -1,9 +1,10 @@
 /** `npm run bench [-- GROUP]` prints a line a figure: name, value, aim, and "ok" or "short". */
 import type { Figure } from "./figure";
+import { measureRuntime } from "./runtime";
 import { measureStart } from "./start";
 
 /** Each group starts and ends what it measures. */
-const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = { start: measureStart };
+const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = { start: measureStart, runtime: measureRuntime };
 
 const chosen = process.argv.slice(2);
 const unknown = chosen.filter((name) => !Object.hasOwn(groups, name));
