@@ -5,7 +5,7 @@ import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
 import type { Page } from "playwright-core";
 import { startStandins } from "../standins/index";
-import { newProfile, processesOf, startNimbra, type Nimbra } from "../tests/nimbra";
+import { newProfile, serviceOf, startNimbra, type Nimbra } from "../tests/nimbra";
 import { entryFile } from "@/common/entryFile";
 import type { Figure } from "./figure";
 
@@ -92,12 +92,8 @@ async function* measureRunning({ mainWindow, profile, shell }: Nimbra): AsyncGen
 
   yield { name: "opening a further window", value: await openFurtherWindow(), unit: "ms" };
 
-  const service = (await processesOf(profile)).map(async (pid) => {
-    const isService = (await readFile(`/proc/${pid}/cmdline`, "utf8")).includes("service.js");
-    return isService ? residentMegabytes(pid) : 0;
-  });
   yield { name: "memory of the shell", value: await residentMegabytes(shell.pid ?? 0), unit: "MB" };
-  yield { name: "memory of the local service", value: Math.max(...(await Promise.all(service))), unit: "MB" };
+  yield { name: "memory of the local service", value: await residentMegabytes(await serviceOf(profile)), unit: "MB" };
 }
 
 /** Medians in ms of the page's own client and of a plain post of the same form, taken in turn. */

@@ -55,7 +55,11 @@ export async function startNimbra({ profile, join: joined, display }: NimbraOpti
       ...(display === undefined ? ["--headless"] : []),
       ...(joined === undefined ? [] : [`--join=${joined}`]),
     ],
-    { stdio: ["ignore", "pipe", "pipe"], env: { ...process.env, ...(display === undefined ? {} : { DISPLAY: display }) } },
+    {
+      stdio: ["ignore", "pipe", "pipe"],
+      // The drive folder lies in the home folder: each profile needs its own.
+      env: { ...process.env, HOME: folder, ...(display === undefined ? {} : { DISPLAY: display }) },
+    },
   );
   const exited = new Promise<number | null>((resolve) => shell.once("exit", resolve));
   let output = "";
@@ -111,13 +115,26 @@ export async function pageNamed(browser: Browser, file: string): Promise<Page> {
   throw new Error(`no window shows ${file}`);
 }
 
-/** Every process that names the profile in its command line: shell, local service, browsers, stand-ins. */
+const readProcess = (pid: number, file: "cmdline" | "environ"): Promise<string> =>
+  readFile(`/proc/${pid}/${file}`, "utf8").catch(() => "");
+
+/** Every process that has the profile in its command line or environment: shell, local service, browsers, stand-ins. */
 export async function processesOf(profile: string): Promise<number[]> {
   const pids = (await readdir("/proc")).map(Number).filter((pid) => pid > 0 && pid !== process.pid);
+  // Some give themselves a title, which takes the place of one or the other.
   const named = await Promise.all(
-    pids.map(async (pid) => ((await readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "")).includes(profile) ? pid : 0)),
+    pids.map(async (pid) => {
+      const texts = await Promise.all([readProcess(pid, "cmdline"), readProcess(pid, "environ")]);
+      return texts.some((text) => text.includes(profile)) ? pid : 0;
+    }),
   );
   return named.filter((pid) => pid > 0);
+}
+
+/** The local service, by its title. */
+export async function serviceOf(profile: string): Promise<number> {
+  for (const pid of await processesOf(profile)) if ((await readProcess(pid, "cmdline")).startsWith("Nimbra Node")) return pid;
+  throw new Error("no local service runs");
 }
 
 /** Waits until nothing of the profile runs any more; answers what is left after the limit. */

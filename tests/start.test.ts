@@ -2,16 +2,9 @@ import { readFile, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Locator } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
-import { leftProcesses, newProfile, processesOf, startForTest, startNimbra, type Nimbra } from "./nimbra";
+import { leftProcesses, newProfile, serviceOf, startForTest, startNimbra, type Nimbra } from "./nimbra";
 
 const firstSpace = ({ mainWindow }: Nimbra): Locator => mainWindow.locator("#commonSpaceItem0");
-
-async function serviceOf(profile: string): Promise<number> {
-  for (const pid of await processesOf(profile)) {
-    if ((await readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "")).includes("service.js")) return pid;
-  }
-  throw new Error("no local service runs");
-}
 
 async function readWholeFolder(folder: string): Promise<string> {
   const files = await readdir(folder, { recursive: true, withFileTypes: true });

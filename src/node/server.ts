@@ -7,20 +7,33 @@ import { MsgType } from "@/common/ipc/MsgType";
 import { Logger, setLogSink } from "@/common/logsink";
 import { logUncaughtErrors } from "@/common/moniter/badJS";
 import { Preference } from "@/common/Preference";
+import { Registry } from "@/common/registry";
 import { Sealer } from "@/common/sealer";
+import { TimingLogger } from "@/common/TimingLogger";
 import { InvokeController } from "@/node/controller/invokeController";
 import { SseController } from "@/node/controller/sseController";
 import { createInvokeShell } from "@/node/lib/invoke";
+import { launchTimes } from "@/node/lib/launchTimes";
+import { guardSingleInstance } from "@/node/lib/singleInstance";
 import { readStartUp } from "@/node/lib/startUp";
 import { createServices } from "@/node/service";
+import { callNeighbour } from "@/node/service/neighbours";
 
 const log = new Logger("node/server");
 const channel = new Channel(process);
 const cleanup = new Cleanup();
 
 async function serve(): Promise<void> {
+  launchTimes.nodeProcessStartTime = Date.now();
   const { paths, token, port, ...times } = readStartUp(process.argv, process.env);
+  Object.assign(launchTimes, times);
   log.info("init server with param ", times, process.uptime());
+  const timings = new TimingLogger("node start");
+
+  process.title = `${paths.name} Node`;
+  guardSingleInstance(new Registry(paths.userData), cleanup, () => end(0));
+  callNeighbour("FsHooker.hook");
+  timings.addSplit(` L2, Node ${process.version}, process ${process.pid}`);
 
   const sealer = new Sealer(paths.userData);
   // They bring the last session back first: a page that asked before would be sent to sign in.
@@ -32,17 +45,31 @@ async function serve(): Promise<void> {
     preference: new Preference(paths.userData, sealer),
   });
   // The HTTP library loads while they wait for store and shell.
-  const [{ services, sseManager, getSkey }, { createHttpApp }] = await Promise.all([creating, import("@/node/app")]);
+  const [{ services, sseManager, getSkey, lifeCycler }, { createHttpApp }] = await Promise.all([creating, import("@/node/app")]);
+  process.on("exit", (code) => lifeCycler.onMainProcessExit(code));
+  timings.addSplit("L1, services and last session");
 
   const app = createHttpApp(new InvokeController(services, token), new SseController(sseManager, getSkey));
   const server = createServer(app.callback());
   server.keepAliveTimeout = 0; // clients close idle connections: we might cut one that is just being used again
   server.listen(port, "127.0.0.1");
+  launchTimes.nodeProcessFinishInitTime = Date.now();
   await once(server, "listening");
   server.on("error", fail);
   channel.on(MsgType.MSG_NODESVR_HEARTBEAT_PING, () => channel.send(MsgType.MSG_NODESVR_HEARTBEAT_PONG));
   channel.send(MsgType.MSG_NODESVR_READY);
+  launchTimes.nodeHttpServerStartTime = Date.now();
+  timings.addSplit("L1, http server end");
+  timings.dumpToLog();
   log.info(`当前服务器已经启动,请访问 http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  setTimeout(startLate, 1000);
+}
+
+/** What no window waits for. */
+function startLate(): void {
+  void callNeighbour("FileExplorerPluginServer.start");
+  void callNeighbour("P2PServer.start");
+  log.info("lazy init and start FileExplorerPluginServer and P2PServer");
 }
 
 /** The shell learns of it and starts another one. */

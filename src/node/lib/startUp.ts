@@ -18,6 +18,7 @@ export function readStartUp(argv: readonly string[], env: NodeJS.ProcessEnv): St
   const paths = JSON.parse(argv[2] ?? "") as PathRecord;
   const { httpIpcToken, ...times } = JSON.parse(argv[3] ?? "") as Omit<StartUp, "paths"> & { httpIpcToken?: number };
   const token = httpIpcToken ?? env["NODE_HTTP_IPC_TOKEN"];
+  delete env["NODE_HTTP_IPC_TOKEN"]; // what this process starts has no use for it
   if (!token) throw new Error("started without a token");
   return { ...times, paths, token: String(token), port: Number(env["NODE_SVR_PORT"]) };
 }

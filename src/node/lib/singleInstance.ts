@@ -1,0 +1,24 @@
+import type { Cleanup } from "@/common/cleanup";
+import { Logger } from "@/common/logsink";
+import type { RegistryValues } from "@/common/registry";
+
+const key = "Software\\Quorvane\\NimbraLocal";
+const name = "NodePid";
+
+/** Of two local services of one user the newer goes on: the older finds its id there and gives way. */
+export function guardSingleInstance(registry: RegistryValues, cleanup: Cleanup, giveWay: () => void, intervalMs = 20_000): void {
+  const log = new Logger("node/app");
+  const ownPid = String(process.pid);
+  const report = (error: unknown): void => log.error("App:initMainLogic, addRegAttribute error", error);
+
+  async function check(): Promise<void> {
+    const pid = await registry.read(key, name);
+    if (pid === "" || pid === ownPid) return;
+    log.error(`another local service runs: ${pid}, this one is ${ownPid}`);
+    giveWay();
+  }
+
+  registry.write(key, name, ownPid).catch(report);
+  const timer = setInterval(() => void check().catch(report), intervalMs);
+  cleanup.add(() => clearInterval(timer));
+}
