@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { stripVTControlCharacters } from "node:util";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { log, Logger, setLogSink } from "@/common/logsink";
 import { DailyFiles } from "@/common/logsink/DailyFiles";
 import { openLogFiles } from "@/common/logsink/logFiles";
@@ -56,6 +56,19 @@ test("a full file is numbered, and only files of old days are removed", async ()
     "vaultry.notes.log",
   ]);
   expect(names.slice(1, 4).map((name) => read(root, name)[0])).toEqual(["a", "b", "c"]);
+});
+
+test("each day has its file, beside those of the ten days before", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const files = new DailyFiles(root, "vaultry", { sizeBytes: 1000, days: 10 });
+  for (let day = 1; day <= 12; day++) {
+    vi.setSystemTime(new Date(2026, 9, day, 23, 59));
+    files.write(`day ${day}`);
+    await files.flush();
+  }
+  const kept = readdirSync(root).toSorted();
+  expect([kept[0], kept.length, read(root, kept.at(-1)!)]).toEqual(["vaultry.20261002.log", 11, "day 12\n"]);
 });
 
 test("a disk that refuses costs lines, not the log", async () => {

@@ -1,17 +1,11 @@
-import { existsSync } from "node:fs";
-import { join } from "node:path";
 import log4js from "log4js";
 import type { LogSink } from "@/common/logsink";
 import { DailyFiles } from "@/common/logsink/DailyFiles";
+import { getLogFolder } from "@/common/logsink/logFolder";
 
-/** Where the host app keeps its logs, whether or not it is there. */
-export const getHalyxLocalLogPath = (userData: string): string => join(userData, "..", "Quorvane", "HalyxLocal", "Log");
-
-/** The shell's log: the lines of all processes, beside the host app's own logs when there are any. */
+/** The shell's log: the lines of all processes. */
 export function openLogFiles(userData: string): { readonly sink: LogSink; readonly flush: () => Promise<void> } {
-  const hostLogs = getHalyxLocalLogPath(userData);
-  const folder = join(existsSync(hostLogs) ? hostLogs : userData, "NimbraLocalLog");
-  const files = new DailyFiles(folder, "vaultry", { sizeBytes: 20 * 1024 * 1024, days: 10 });
+  const files = new DailyFiles(getLogFolder(userData), "vaultry", { sizeBytes: 20 * 1024 * 1024, days: 10 });
 
   process.once("exit", () => files.writeNow());
 

@@ -1,6 +1,9 @@
 import { inject, onScopeDispose, type InjectionKey } from "vue";
 import type { BridgeListener, PageBridge } from "@/common/contract/pageBridge";
 import { createInvoke, type InvokeClient } from "@/common/invoke";
+import { MsgType } from "@/common/ipc/MsgType";
+import { Logger } from "@/common/logsink";
+import { StandAlone } from "@/common/standAlone";
 import { createApi, type Api } from "@/renderer/platform/Api";
 import { createEventsCenter, type EventsCenter, type Subscribe } from "@/renderer/platform/EventsCenter";
 import { createGetGlobal, type GetGlobal } from "@/renderer/platform/getGlobal";
@@ -23,6 +26,7 @@ export type Platform = {
   readonly getGlobal: GetGlobal;
   readonly invoke: InvokeClient;
   readonly Sse: Sse;
+  readonly standAlone: StandAlone;
 };
 
 export function createPlatform(bridge: PageBridge): Platform {
@@ -40,7 +44,12 @@ export function createPlatform(bridge: PageBridge): Platform {
   // under a host name of its own no page takes them from another, nor from its calls.
   const getSseUrl = async (): Promise<string> =>
     `http://page${bridge.facts.pageId}.localhost:${await getPort()}/sse?skey=${encodeURIComponent(Logic.getVlSkey())}`;
-  return { Api: createApi(invoke), EventsCenter, Logic, getGlobal, invoke, Sse: new Sse(getSseUrl, onRestart) };
+  const standAlone = new StandAlone(async () => {
+    const isStandalone = (await bridge.invoke(MsgType.MSG_APP_ISSTANDALONGLOGIN)) as boolean;
+    new Logger("standalone").info(`rendererIsStandAlone= ${isStandalone}`);
+    return isStandalone;
+  });
+  return { Api: createApi(invoke), EventsCenter, Logic, getGlobal, invoke, Sse: new Sse(getSseUrl, onRestart), standAlone };
 }
 
 export const platformKey: InjectionKey<Platform> = Symbol("platform");
