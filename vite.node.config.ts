@@ -23,6 +23,7 @@ export default defineConfig({
         standins: entry("standins/main.ts"),
         start: entry("standins/start.ts"),
         bench: entry("bench/index.ts"),
+        benchLogging: entry("bench/loggingChild.ts"),
         benchWindow: entry("bench/furtherWindow.ts"),
       },
       output: { entryFileNames: "[name].js", chunkFileNames: "[name].js" },
