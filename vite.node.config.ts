@@ -23,6 +23,7 @@ export default defineConfig({
         standins: entry("standins/main.ts"),
         start: entry("standins/start.ts"),
         bench: entry("bench/index.ts"),
+        crashLoop: entry("tests/crash/crashLoop.ts"),
         benchLogging: entry("bench/loggingChild.ts"),
         benchWindow: entry("bench/furtherWindow.ts"),
       },

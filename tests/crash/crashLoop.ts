@@ -1,0 +1,66 @@
+/// <reference types="vite/types/importMeta.d.ts" />
+/** `crashLoop.js [SECONDS]` kills processes that write to stores, at random moments, and looks at what they leave behind. */
+import { fork } from "node:child_process";
+import { once } from "node:events";
+import { appendFileSync, existsSync, readFileSync } from "node:fs";
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import type { Scenario } from "./scenario";
+
+const files = import.meta.glob<Scenario>("./scenarios/*.ts", { import: "scenario" });
+const scenarios = new Map(Object.entries(files).map(([file, load]) => [file.replace(/^.*\/|\.ts$/g, ""), load]));
+
+const roundsPerFolder = 20;
+const longestLifeMs = 150;
+const factsOf = (folder: string): string => join(folder, "told");
+const storesOf = (folder: string): string => join(folder, "stores");
+
+async function workUntilKilled(name: string, folder: string): Promise<void> {
+  process.on("disconnect", () => process.exit());
+  const { work } = await scenarios.get(name)!();
+  process.send!("begins");
+  await work(storesOf(folder), (fact) => appendFileSync(factsOf(folder), `${fact}\n`));
+}
+
+/** Kills it once, and checks what is left. */
+async function crash(name: string, { check }: Scenario, folder: string): Promise<void> {
+  const child = fork(fileURLToPath(import.meta.url), [name, folder], { execArgv: ["--enable-source-maps"] });
+  const exited = once(child, "exit");
+  const begins = await Promise.race([once(child, "message"), exited.then(() => undefined)]);
+  if (begins) await Promise.race([sleep(Math.random() * longestLifeMs), exited]);
+  child.kill("SIGKILL");
+  const [exitCode, signal] = await exited;
+  if (signal !== "SIGKILL") throw new Error(`it ended by itself with ${exitCode}`);
+  const facts = existsSync(factsOf(folder)) ? readFileSync(factsOf(folder), "utf8").split("\n").slice(0, -1) : [];
+  await check(storesOf(folder), facts);
+}
+
+async function repeat(name: string, endsAt: number): Promise<number> {
+  const scenario = await scenarios.get(name)!();
+  let rounds = 0;
+  while (Date.now() < endsAt) {
+    const folder = await mkdtemp(join(tmpdir(), `crash-${name}-`));
+    await mkdir(storesOf(folder));
+    for (let round = 0; round < roundsPerFolder && Date.now() < endsAt; round += 1, rounds += 1) {
+      await crash(name, scenario, folder).catch((cause: unknown) => {
+        throw new Error(`${name} fails in round ${rounds}; see ${folder}`, { cause });
+      });
+    }
+    await rm(folder, { recursive: true });
+  }
+  return rounds;
+}
+
+const [first = "600", folder] = process.argv.slice(2);
+if (folder) {
+  await workUntilKilled(first, folder);
+} else {
+  const endsAt = Date.now() + Number(first) * 1000;
+  const all = [...scenarios.keys()].map(async (name) =>
+    console.log(`${name}: ${await repeat(name, endsAt)} crashes, nothing lost`),
+  );
+  await Promise.all(all);
+}
