@@ -78,6 +78,14 @@ export class Entry {
     return this.facts.kind === EntryType.kEntryDir;
   }
 
+  /** Notes what a member did with it that changes nothing for the others. */
+  use(kind: number, by: bigint): Operation {
+    const operation = { kind, by, atS: nowS(), entry: this, name: this.facts.name };
+    this.log.push(operation);
+    this.markOf(by).lastUse = { kind, atS: operation.atS };
+    return operation;
+  }
+
   markOf(vid: bigint): Mark {
     const mark = this.marks.get(vid) ?? { isStarred: false, openedAtS: 0 };
     this.marks.set(vid, mark);
@@ -174,17 +182,17 @@ export class Space {
 
   /** Notes what a member did: the entry counts as changed, and the others hear of it. */
   note(kind: number, by: bigint, entry: Entry): void {
-    const operation = { kind, by, atS: nowS(), entry, name: entry.facts.name };
     this.touch(entry);
-    entry.log.push(operation);
-    this.news.push(operation);
-    entry.markOf(by).lastUse = { kind, atS: operation.atS };
+    this.news.push(entry.use(kind, by));
   }
 }
 
-/** How grown entries came to be: nobody has noted it. */
-export const originOf = ({ facts }: Entry): { kind: number; by: bigint; atS: number } => ({
-  kind: facts.kind === EntryType.kEntryFile ? OpType.kOpUpload : OpType.kOpCreate,
-  by: facts.creator,
-  atS: facts.createdAtS,
-});
+const beginnings: readonly number[] = [OpType.kOpUpload, OpType.kOpCreate, OpType.kOpCopy, OpType.kOpLink];
+
+/** What was done with an entry, the oldest first. How grown ones began nobody has noted. */
+export function historyOf(entry: Entry): readonly Operation[] {
+  const { log, facts } = entry;
+  if (log[0] && beginnings.includes(log[0].kind)) return log;
+  const kind = facts.kind === EntryType.kEntryFile ? OpType.kOpUpload : OpType.kOpCreate;
+  return [{ kind, by: facts.creator, atS: facts.createdAtS, entry, name: facts.name }, ...log];
+}

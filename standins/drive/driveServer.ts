@@ -2,7 +2,7 @@ import { createServer, type Server } from "node:https";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
-import { stringify } from "lossless-json";
+import { randomUUID } from "node:crypto";
 import { outOfSession } from "@/common/wire/session";
 import type { ServerCertificate } from "../certificates";
 import { Refusal } from "../company/company";
@@ -184,9 +184,19 @@ function send(response: ServerResponse, outcome: Exclude<Outcome, string>): void
   const { ret, refusal, reply } = outcome;
   for (const [cookie, value] of Object.entries(reply?.cookies ?? {}))
     response.appendHeader("set-cookie", `${cookie}=${value}; Path=/; Secure; HttpOnly`);
-  const text = stringify({ head: { ret, msg: refusal }, body: reply?.body ?? {} });
+  const text = withBareIds({ head: { ret, msg: refusal }, body: reply?.body ?? {} });
   response.writeHead(200, { "content-type": "application/json; charset=utf-8" }).end(text);
 }
+
+const idMark = randomUUID();
+const markedIds = new RegExp(`"${idMark}(-?\\d+)"`, "g");
+
+/** JSON with ids as bare digits. Long lists are written several times faster than by a writer that knows such numbers. */
+const withBareIds = (value: object): string =>
+  JSON.stringify(value, (_name, part: unknown) => (typeof part === "bigint" ? `${idMark}${part}` : part)).replace(
+    markedIds,
+    "$1",
+  );
 
 const readCookies = (header: string): Cookies =>
   Object.fromEntries(

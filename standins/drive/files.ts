@@ -3,7 +3,7 @@ import { OperationCodes as codes, SpaceType } from "@/common/wire/spaces";
 import { accessOf } from "../company/accessChanges";
 import { Refusal, type Member } from "../company/company";
 import { restoredTo } from "../company/fileChanges";
-import { originOf, Space, type Entry, type Operation, type Place } from "../company/space";
+import { historyOf, Space, type Entry, type Place } from "../company/space";
 import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
 import { notUnderstood, type Fields } from "./form";
@@ -173,8 +173,7 @@ function pageOf(
 /** Newest first. */
 function recordsOf(world: World, entry: Entry): object[] {
   const { company, origin } = world;
-  const first: Operation = { ...originOf(entry), entry, name: entry.facts.name };
-  const log = entry.log[0]?.kind === first.kind ? entry.log : [first, ...entry.log];
+  const log = historyOf(entry);
   return log.toReversed().map(({ kind, by, atS, name }, at) => {
     const member = company.member(by);
     return {

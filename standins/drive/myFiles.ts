@@ -48,10 +48,9 @@ export function myFilesEndpoints(world: World): Endpoints {
         },
         [Func.kReportOperation]: () => {
           const entry = company.entryFor(member, fields.file_id ?? "");
-          const mark = entry.markOf(member.vid);
-          mark.lastUse = { kind: fields.oper_type ?? OpType.kOpUnknow, atS: nowS() };
+          entry.use(fields.oper_type ?? OpType.kOpUnknow, member.vid);
           if (fields.oper_type !== OpType.kOpOpen) return {};
-          mark.openedAtS = nowS();
+          entry.markOf(member.vid).openedAtS = nowS();
           if (entry.facts.docId) files.list(member, SpaceType.spaceDocOpen, entry);
           return {};
         },

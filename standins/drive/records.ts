@@ -3,7 +3,7 @@ import { RoleCodes, SpaceType } from "@/common/wire/spaces";
 import { accessOf } from "../company/accessChanges";
 import type { Member } from "../company/directory";
 import { operationsOf, operationsOnEntry, type Grant } from "../company/rights";
-import { Space, treeOf, type Entry, type Place } from "../company/space";
+import { Space, type Entry, type Place } from "../company/space";
 import type { World } from "../world";
 
 /** The fields of one entry of a member list, as the client sends them. */
@@ -96,9 +96,16 @@ export function describeFile(world: World, member: Member, entry: Entry, known?:
   };
 }
 
-export function sizeOf(place: Place): number {
+const countOf = ({ children }: Place): number => {
+  let count = children.size;
+  for (const child of children) if (child.isFolder) count += countOf(child);
+  return count;
+};
+
+/** Of everything below it. */
+export function sizeOf({ children }: Place): number {
   let sum = 0;
-  for (const { facts } of treeOf(place)) sum += facts.sizeBytes;
+  for (const child of children) sum += child.isFolder ? sizeOf(child) : child.facts.sizeBytes;
   return sum;
 }
 
@@ -119,7 +126,7 @@ export function describeSpace(world: World, member: Member, space: Space, positi
       space_status: 1,
       icon_url: space.iconIndex ? spaceIconUrl(origin, space.iconIndex) : "",
       sticky_time: space.pinnedAtS.get(member.vid) ?? 0,
-      file_cnt: [...treeOf(space)].length,
+      file_cnt: countOf(space),
       ...position,
       extern_share: false,
       share_corp_cnt: 0,

@@ -71,19 +71,19 @@ export function shareEndpoints(world: World): Endpoints {
         },
         [Func.kGetDownloadRecord]: () => {
           const entry = company.entryFor(member, fields.file_id ?? "", codes.kOperation_SpaceObjShare);
-          const isDownload = ([, mark]: [bigint, { lastUse?: { kind: number } }]): boolean =>
-            mark.lastUse?.kind === OpType.kOpDownload;
-          const items = [...entry.marks].filter(isDownload).map(([vid, { lastUse }]) => {
-            const by = company.member(vid);
-            return {
-              id: vid,
-              down_avatar: by ? avatarUrl(world.origin, by) : "",
-              down_nick: company.nameOf(vid),
-              down_corp_id: company.id,
-              down_type: OpType.kOpDownload,
-              down_time: lastUse?.atS,
-            };
-          });
+          const items = entry.log
+            .filter(({ kind }) => kind === OpType.kOpDownload)
+            .map(({ by: vid, atS }) => {
+              const by = company.member(vid);
+              return {
+                id: vid,
+                down_avatar: by ? avatarUrl(world.origin, by) : "",
+                down_nick: company.nameOf(vid),
+                down_corp_id: company.id,
+                down_type: OpType.kOpDownload,
+                down_time: atS,
+              };
+            });
           return { down_list: { items } };
         },
         [Func.kGetShareUrls]: () => {

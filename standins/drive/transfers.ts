@@ -9,7 +9,6 @@ import {
 import { DriveResult } from "@/common/wire/results";
 import { OperationCodes as codes } from "@/common/wire/spaces";
 import { Refusal } from "../company/company";
-import { nowS } from "../company/space";
 import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
 import { notUnderstood, type Fields } from "./form";
@@ -46,7 +45,7 @@ export function transferEndpoints(world: World): Endpoints {
           const { facts } = entry;
           if (facts.kind !== EntryType.kEntryFile || (storeId && storeId !== facts.storeId))
             throw new Refusal(DriveResult.noSuchFile, "the file has no such content");
-          entry.markOf(member.vid).lastUse = { kind: OpType.kOpDownload, atS: nowS() };
+          entry.use(OpType.kOpDownload, member.vid);
           const ticket = createHash("sha256").update(`${company.seed}, download, ${facts.storeId}`).digest("hex");
           return {
             item: { url: `${world.origin}/storage/${facts.storeId}`, cookie_name: "storage_ticket", cookie_value: ticket },
