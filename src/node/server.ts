@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { readAppName } from "@/common/app";
 import { Cleanup } from "@/common/cleanup";
 import { Channel } from "@/common/ipc/Channel";
 import { MsgType } from "@/common/ipc/MsgType";
@@ -30,7 +31,7 @@ async function serve(): Promise<void> {
   log.info("init server with param ", times, process.uptime());
   const timings = new TimingLogger("node start");
 
-  process.title = `${paths.name} Node`;
+  process.title = `${readAppName(process.execPath) ?? paths.name} Node`;
   guardSingleInstance(new Registry(paths.userData), cleanup, () => end(0));
   callNeighbour("FsHooker.hook");
   timings.addSplit(` L2, Node ${process.version}, process ${process.pid}`);
