@@ -44,13 +44,15 @@ async function serve(): Promise<void> {
     cleanup,
     invokeShell: createInvokeShell(channel),
     preference: new Preference(paths.userData, sealer),
+    getRenderRequestMap: () => invokes.getRenderRequestMap(),
   });
   // The HTTP library loads while they wait for store and shell.
   const [{ services, sseManager, getSkey, lifeCycler }, { createHttpApp }] = await Promise.all([creating, import("@/node/app")]);
   process.on("exit", (code) => lifeCycler.onMainProcessExit(code));
   timings.addSplit("L1, services and last session");
 
-  const app = createHttpApp(new InvokeController(services, token), new SseController(sseManager, getSkey));
+  const invokes: InvokeController = new InvokeController(services, token);
+  const app = createHttpApp(invokes, new SseController(sseManager, getSkey));
   const server = createServer(app.callback());
   server.keepAliveTimeout = 0; // clients close idle connections: we might cut one that is just being used again
   server.listen(port, "127.0.0.1");

@@ -1,6 +1,7 @@
 import { corpManagerCallable, type CorpManagerCalls } from "@/common/contract/corpManager";
 import { lifeCyclerCallable, type LifeCyclerCalls } from "@/common/contract/lifeCycler";
 import { loginManagerCallable, type LoginManagerCalls } from "@/common/contract/loginManager";
+import { performanceDumperCallable, type PerformanceDumperCalls } from "@/common/contract/performanceDumper";
 import { restManagerCallable, type RestManagerCalls } from "@/common/contract/restManager";
 import { roomManagerCallable, type RoomManagerCalls } from "@/common/contract/roomManager";
 import { shortcutManagerCallable, type ShortcutManagerCalls } from "@/common/contract/shortcutManager";
@@ -13,7 +14,8 @@ export type Calls = LoginManagerCalls &
   RestManagerCalls &
   LifeCyclerCalls &
   StatusManagerCalls &
-  ShortcutManagerCalls;
+  ShortcutManagerCalls &
+  PerformanceDumperCalls;
 
 /** What a service must offer: its own part of the call table. */
 export type ServiceOf<Name extends string> = {
@@ -37,4 +39,5 @@ export const callable: Readonly<Record<keyof Calls, true>> = {
   ...lifeCyclerCallable,
   ...statusManagerCallable,
   ...shortcutManagerCallable,
+  ...performanceDumperCallable,
 };

@@ -3,8 +3,11 @@ import type { Cleanup } from "@/common/cleanup";
 import type { ServiceName, ServiceOf } from "@/common/contract/calls";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
+import { MemoryUsage } from "@/common/process/memoryUsage";
+import { readOwnUse } from "@/common/process/ownUse";
 import type { Preference } from "@/common/Preference";
 import type { Sealer } from "@/common/sealer";
+import { FileListAutomation } from "@/node/automation/filelist/FileListAutomation";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { createEventCenter } from "@/node/lib/serviceEvents";
 import { PublicSQLiteOpenHelper } from "@/node/model/db_model/public_domain_model/PublicSQLiteOpenHelper";
@@ -17,12 +20,15 @@ import { PathDamon } from "@/node/service/fs/PathDamon";
 import { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import { LoginAccount } from "@/node/service/login/LoginAccount";
 import { LoginManager } from "@/node/service/login/LoginManager";
+import { LaunchReport } from "@/node/service/nodeLaunchTiming";
 import { callNeighbour } from "@/node/service/neighbours";
 import { RestManager } from "@/node/service/rest/RestManager";
 import { RoomManager } from "@/node/service/room/RoomManager";
+import { ShellManager } from "@/node/service/shell/ShellManager";
 import { ShortcutManager } from "@/node/service/shortcut/ShortcutManager";
 import { SseManager } from "@/node/service/sse/SseManager";
 import { StatusManager } from "@/node/service/status/StatusManager";
+import { PerformanceDumper } from "@/node/service/util/PerformanceDumper";
 import type { PathRecord } from "@/node/shellapp";
 
 /** What the process gives its services. */
@@ -34,6 +40,8 @@ export type ServiceHost = {
   readonly sealer: Sealer;
   /** Runs when the process ends in order: stores close here. */
   readonly cleanup: Cleanup;
+  /** How often pages have asked for each method. */
+  readonly getRenderRequestMap: () => ReadonlyMap<string, number>;
 };
 
 /** The service objects that the invoke route reaches, by the names that callers use. */
@@ -49,7 +57,8 @@ export type Hosted = {
 };
 
 /** Builds every service once, with what each needs passed in. They are ready when the last session is restored or missed. */
-export async function createServices({ paths, invokeShell, preference, sealer, cleanup }: ServiceHost): Promise<Hosted> {
+export async function createServices(host: ServiceHost): Promise<Hosted> {
+  const { paths, invokeShell, preference, sealer, cleanup, getRenderRequestMap } = host;
   const log = new Logger("node/service/index");
   const storeFolder = join(paths.userData, "sqlite3");
   const reportDamage = async (): Promise<void> => log.error("a store is damaged");
@@ -58,28 +67,41 @@ export async function createServices({ paths, invokeShell, preference, sealer, c
   const events = createEventCenter();
   const sseManager = new SseManager(cleanup);
   const statusManager = new StatusManager(invokeShell, events);
-  const lifeCycler = new LifeCycler(new PathDamon(users), preference, [() => callNeighbour("DriveManager.start")]);
+  const memoryUsage = new MemoryUsage(process.pid, readOwnUse);
+  const lifeCycler = new LifeCycler(new PathDamon(users), preference, [
+    () => callNeighbour("DriveManager.start"),
+    () => memoryUsage.startMonitor(),
+  ]);
   const account = new LoginAccount(users, invokeShell, (session) => void lifeCycler.onAppDidLogin(session));
   const storePaths = new SQLitePathUtils(storeFolder, preference);
   const userStore = new UserStore(
     () => ({ uin: account.user.vlUin, corpId: account.user.lastTimeLoginCorpId }),
     async (owner) => new UserSQLiteOpenHelper(await storePaths.getUserDBFilePath(owner), reportDamage).open(),
   );
-  cleanup.add(() => userStore.close());
-  const rest: RestManager = new RestManager(account, invokeShell, () => login.renewSession());
+  cleanup.add(() => void userStore.close());
+  const rest: RestManager = new RestManager(account, invokeShell, () => login.renewSession(), statusManager, sseManager);
   const login = new LoginManager(rest, account, users, invokeShell);
 
   const [publicStore] = await Promise.all([opening, login.onlyCallOnceInitLoginAccount()]);
   cleanup.add(() => void publicStore.close());
+  const launchReport = new LaunchReport(invokeShell, account.session.vlUin === "");
   // The HTTP client takes a sixth of a second to load: not while the program starts, but before the first page asks.
   setTimeout(() => void import("axios"), 100).unref();
   const services: Services = {
     LoginManager: login,
     CorpManager: new CorpManager(rest, account, invokeShell),
-    RoomManager: new RoomManager(rest, account),
+    RoomManager: new RoomManager(rest, account, (isFromStore) => void launchReport.roomsListed(isFromStore)),
     RestManager: rest,
     LifeCycler: lifeCycler,
     StatusManager: statusManager,
+    PerformanceDumper: new PerformanceDumper({
+      temp: paths.temp,
+      userData: paths.userData,
+      getPostMap: () => rest.getPostMap(),
+      getRenderRequestMap,
+      automation: new FileListAutomation(() => userStore.getSingleSqliteHelper()),
+      shell: new ShellManager(),
+    }),
     ShortcutManager: new ShortcutManager({
       executable: paths.exe,
       preference,

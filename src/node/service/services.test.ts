@@ -85,6 +85,7 @@ async function startService(): Promise<void> {
     invokeShell: shell.invoke,
     sealer,
     cleanup,
+    getRenderRequestMap: () => new Map(),
     preference: new Preference(userData, sealer),
   }));
 }

@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { Agent } from "node:https";
 import { hostname, release } from "node:os";
 import type { AxiosError, AxiosResponse } from "axios";
+import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import type { ServiceOf } from "@/common/contract/calls";
 import { Logger } from "@/common/logsink";
 import { version } from "@/common/packageFacts";
@@ -13,6 +14,8 @@ import type { LoginAccount } from "@/node/service/login/LoginAccount";
 import { readSessionCookies, writeCookies } from "@/node/service/rest/cookies";
 import { encodeForm } from "@/node/service/rest/encodeForm";
 import { HttpError } from "@/node/service/rest/HttpError";
+import type { SseManager } from "@/node/service/sse/SseManager";
+import type { StatusManager } from "@/node/service/status/StatusManager";
 
 type Form = Readonly<Record<string, unknown>>;
 type Transform = (text: string) => unknown;
@@ -34,6 +37,7 @@ const isCodeSignIn = (path: string, body: Form): boolean => path === "disklogin/
 /** The client of the drive server. Its address and certificate authority come from the host app, by way of the shell. */
 export class RestManager implements ServiceOf<"RestManager">, RestClient {
   private readonly log = new Logger("node/service/RestManager");
+  private readonly posts = new Map<string, number>();
   private server: Server = { url: "", cacertPath: "" };
   private trust?: { readonly cacertPath: string; readonly agent: Promise<Agent> };
 
@@ -41,7 +45,14 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     private readonly account: LoginAccount,
     private readonly invokeShell: InvokeShell,
     private readonly renewSession: () => Promise<boolean>,
+    private readonly statusManager: StatusManager,
+    private readonly sseManager: SseManager,
   ) {}
+
+  /** How often each address was posted to since the process began. */
+  getPostMap(): ReadonlyMap<string, number> {
+    return this.posts;
+  }
 
   async getAdminServerConfigBashUrl(): Promise<string> {
     return (await this.getAdminServerConfig()).url;
@@ -61,6 +72,8 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
 
   private async send(path: string, body: Form, transform: Transform, timeoutMs: number): Promise<Reply> {
     const startedAt = performance.now();
+    this.posts.set(path, (this.posts.get(path) ?? 0) + 1);
+    if (this.statusManager.onLine === false) this.sseManager.broadcast({ type: SSE_TYPE.REQUEST_WITH_NO_NETWORK });
     try {
       const { data, status } = await this.exchange(path, encodeForm(body), timeoutMs);
       this.log.info(`${path} ${status} ${Math.round(performance.now() - startedAt)} ms`);
@@ -80,7 +93,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     const httpsAgent = await this.getAgent(server.cacertPath);
     const { session } = this.account;
     const { default: axios } = await import("axios");
-    const response = await axios.request<string>({
+    const request = axios.request<string>({
       method: "POST",
       url: `${server.url}/cgi-bin/${path.replace(servedByDisk, "disk/")}?${describeRequest(session.vlSid)}`,
       data: form,
@@ -97,8 +110,22 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
       responseType: "text",
       transformResponse: (text: string) => text,
     });
+    const response = await this.reportReach(request);
     await this.takeCookies(response.headers["set-cookie"] ?? [], session.vlSid);
     return response;
+  }
+
+  /** Any answer says that the server can be reached, but for that of a gateway in its place. */
+  private async reportReach<Response>(request: Promise<Response>): Promise<Response> {
+    try {
+      const response = await request;
+      this.statusManager.updateOnlineStatus(true);
+      return response;
+    } catch (error) {
+      const { status } = (error as AxiosError).response ?? {};
+      this.statusManager.updateOnlineStatusDelay(status !== undefined && status !== 503);
+      throw error;
+    }
   }
 
   /** Asked anew each time, since it may change with the member. While the host app is silent, its last answer holds. */

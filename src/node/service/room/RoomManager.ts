@@ -14,6 +14,8 @@ export class RoomManager implements ServiceOf<"RoomManager"> {
   constructor(
     private readonly rest: RestClient,
     private readonly account: LoginAccount,
+    /** Told of each list that a page gets. */
+    private readonly onListed: (isFromStore: boolean) => void = () => {},
   ) {}
 
   /** Pages that name no company or member ask for those of the session. */
@@ -22,13 +24,18 @@ export class RoomManager implements ServiceOf<"RoomManager"> {
     const corpId = String(query.corpid || session.corpId);
     const vid = query.vid || session.vid;
     const owner = `${corpId}/${vid}`;
-    if (isLocal) return owner === this.known.owner ? this.known.spaces : [];
+    if (isLocal) {
+      if (owner !== this.known.owner) return [];
+      this.onListed(true);
+      return this.known.spaces;
+    }
     const request = new Vorlix_SpaceMgrReq({ func: SpaceMgrFunc.kGetSpaceList, vid, corp_id: corpId });
     const { space_list } = await retryHttpRequest(() => disk.spacemgr(this.rest, request), 3, 300);
     const spaces = space_list
       .filter(({ cinfo }) => cinfo.type !== SpaceType.trash)
       .map(({ cinfo, auth }) => ({ ...cinfo, operatorAuth: auth }));
     this.known = { owner, spaces };
+    this.onListed(false);
     return spaces;
   }
 }

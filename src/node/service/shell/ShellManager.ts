@@ -4,6 +4,11 @@ import { Logger } from "@/common/logsink";
 type Done = (error: Error | null, stdout: string, stderr: string) => void;
 export type RunTool = (tool: string, args: readonly string[], done: Done) => unknown;
 
+const openers: Partial<Record<NodeJS.Platform, readonly [string, ...string[]]>> = {
+  darwin: ["open"],
+  win32: ["rundll32", "url.dll,FileProtocolHandler"],
+};
+
 /** Commands of the operating system. A failure is logged and nobody's fault. */
 export class ShellManager {
   private readonly log = new Logger("ShellManager");
@@ -30,24 +35,30 @@ export class ShellManager {
     }
   }
 
+  /** With the program that the system has for it. The path is an argument of its own, whatever signs it holds. */
+  openFile(path: string): void {
+    const [tool, ...args] = openers[this.platform] ?? ["xdg-open"];
+    this.run(tool, [...args, path]);
+  }
+
   lockFile(path: string): void {
     this.log.info("lockFile ", path);
-    if (this.platform === "darwin") this.setFlag("chflags", ["uchg", path]);
+    if (this.platform === "darwin") this.run("chflags", ["uchg", path]);
   }
 
   unlockFile(path: string): void {
     this.log.info("unlockFile ", path);
-    if (this.platform === "darwin") this.setFlag("chflags", ["nouchg", path]);
+    if (this.platform === "darwin") this.run("chflags", ["nouchg", path]);
   }
 
   /** Elsewhere than on Windows the point before a name does it. */
   hideFile(path: string): void {
     if (this.hidden.has(path)) return;
     this.hidden.add(path);
-    if (this.platform === "win32") this.setFlag("attrib", ["+h", path]);
+    if (this.platform === "win32") this.run("attrib", ["+h", path]);
   }
 
-  private setFlag(tool: string, args: readonly string[]): void {
+  private run(tool: string, args: readonly string[]): void {
     this.runTool(tool, args, this.report([tool, ...args].join(" ")));
   }
 
