@@ -1,11 +1,26 @@
+import { AsyncResource } from "node:async_hooks";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { SQLiteOpenHelper, type SQLiteHelper } from "./index";
+import { SQLiteOpenHelper, type SQLiteHelper, type SQLiteOptions } from "./index";
+
+type Change = (helper: SQLiteHelper, ...change: unknown[]) => Promise<void>;
 
 class NoteStore extends SQLiteOpenHelper {
-  getVersion = (): number => 3;
+  constructor(
+    options: SQLiteOptions,
+    private readonly version: number,
+    private readonly change: Change,
+  ) {
+    super(options);
+  }
+
+  getVersion = (): number => this.version;
+  override onUpgrade = (helper: SQLiteHelper, from: number, to: number) => this.change(helper, "up", from, to);
+  override onDowngrade = (helper: SQLiteHelper, from: number, to: number) => this.change(helper, "down", from, to);
+
   async onCreate(helper: SQLiteHelper): Promise<void> {
     await helper.exec(
       "CREATE TABLE IF NOT EXISTS note (id integer PRIMARY KEY NOT NULL, name text NOT NULL DEFAULT('none'), size integer, done boolean)",
@@ -17,14 +32,17 @@ const folder = mkdtempSync(join(tmpdir(), "nm-db-"));
 const onSqlError = vi.fn();
 let store: SQLiteHelper;
 
-const open = (name = "store", worker = "sqliteWorker"): Promise<SQLiteHelper> =>
-  new NoteStore({
+type Opening = { name?: string; worker?: string; version?: number; change?: Change };
+const open = ({ name = "store", worker = "sqliteWorker", version = 3, change = async () => {} }: Opening = {}) => {
+  const options: SQLiteOptions = {
     sqliteFilePath: join(folder, "made at open", `${name}.sqlite`),
     connectionPoolSize: 2,
     workerFile: new URL(`./${worker}.js`, process.env["NB_BUILT"]),
     log: { info: vi.fn(), warn: vi.fn(), error: vi.fn() },
     onSqlError,
-  }).open();
+  };
+  return new NoteStore(options, version, change).open();
+};
 
 beforeEach(async () => {
   store = await open();
@@ -77,11 +95,102 @@ test("more statements than connections wait their turn, and a failed one gives i
   expect(await store.queryOne("select count(*) as count from note")).toEqual({ count: 15 });
 });
 
+const ids = async (): Promise<unknown[]> => (await store.query("select id from note order by id")).map(({ id }) => id);
+
+test("a failed transaction fails its caller and takes nothing of others with it", async () => {
+  const outside = AsyncResource.bind((task: () => Promise<void>) => task());
+  const note: { id?: number } = {};
+  let beside: Promise<unknown> | undefined;
+  const failing = store.runInTransaction(async () => {
+    await store.insertEntity("note", note);
+    expect(await ids()).toEqual([note.id]);
+    await outside(async () => {
+      expect(await ids()).toEqual([]);
+      beside = store.insertEntity("note", { id: 7 });
+    });
+    throw new Error("on purpose");
+  });
+  await expect(failing).rejects.toThrow("on purpose");
+  await beside;
+  expect(await ids()).toEqual([7]);
+  expect(note.id).toBeUndefined(); // else it would replace the next row with this key
+});
+
+/** What goes on after its task has failed. */
+let late: Promise<unknown> = Promise.resolve();
+const halves: Array<{ name: string; task: () => Promise<unknown> }> = [
+  {
+    name: "the rest of a task that has failed goes on writing",
+    task: () => {
+      late = sleep(50).then(() => store.insertEntity("note", {}));
+      return Promise.all([store.exec("select * from nowhere"), late]);
+    },
+  },
+  {
+    name: "a task swallows the failure of a list",
+    task: () =>
+      store.insertEntityList("note", [...Array.from({ length: 500 }, () => ({})), { id: "no number" }, {}]).catch(() => {}),
+  },
+  {
+    name: "SQLite has rolled back by itself, and the task goes on",
+    task: async () => {
+      await store.insertEntity("note", { id: 1 });
+      await store.insert("insert or rollback into note (id) values (1)").catch(() => {});
+      await store.insertEntity("note", {}).catch(() => {});
+    },
+  },
+];
+test.each(halves)("no half is stored when $name", async ({ task }) => {
+  await expect(store.runInTransaction(task)).rejects.toThrow();
+  await Promise.allSettled([late]);
+  expect(await ids()).toEqual([]);
+});
+
+test("closing lets a running transaction end and refuses what comes later", async () => {
+  let closing: Promise<void> | undefined;
+  await store.runInTransaction(async () => {
+    await store.insertEntity("note", { id: 1 });
+    closing = store.close();
+    await store.insertEntity("note", { id: 2 });
+  });
+  await expect(store.insertEntity("note", { id: 3 })).rejects.toThrow("closed");
+  await closing;
+  store = await open();
+  expect(await ids()).toEqual([1, 2]);
+});
+
+test("a file of another version is brought to the code's version whole, or stays as it was", async () => {
+  const seen: unknown[] = [];
+  const openVersion = async (version: number, fails: boolean): Promise<void> => {
+    await store.close();
+    const change: Change = async (helper, ...what) => {
+      seen.push(what);
+      await helper.insert("insert into note default values");
+      if (fails) throw new Error("on purpose");
+    };
+    store = await open({ version, change });
+    seen.push([await store.getVersion(), (await ids()).length]);
+  };
+  await openVersion(4, true);
+  await openVersion(4, false);
+  await openVersion(2, false);
+  await openVersion(2, false);
+  expect(seen).toEqual([
+    ["up", 3, 4],
+    [3, 0],
+    ["up", 3, 4],
+    [4, 1],
+    ["down", 4, 2],
+    [2, 2],
+    [2, 2],
+  ]);
+});
+
 test("a damaged file fails the opening with SQLite's code", async () => {
   writeFileSync(join(folder, "made at open", "damaged.sqlite"), "no database, but long enough to be taken for one".repeat(100));
-  await expect(open("damaged")).rejects.toMatchObject({ code: "SQLITE_NOTADB" });
+  await expect(open({ name: "damaged" })).rejects.toMatchObject({ code: "SQLITE_NOTADB" });
 });
 
 test("a connection whose thread dies fails its statements instead of leaving them open", async () => {
-  await expect(open("store", "missing")).rejects.toThrow("missing");
+  await expect(open({ worker: "missing" })).rejects.toThrow("missing");
 });

@@ -8,6 +8,7 @@ export class UserStore {
   private current?: Opened;
   /** Open or still closing. */
   private readonly helpers = new Set<SQLiteHelper>();
+  private closing: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly getOwner: () => StoreOwner,
@@ -19,7 +20,7 @@ export class UserStore {
     for (const helper of this.helpers) if (helper.isInTransaction) return helper;
     const { uin, corpId } = this.getOwner();
     if (this.current?.owner.uin === uin && this.current.owner.corpId === corpId) return this.current.helper;
-    this.close();
+    void this.close();
     if (uin === "") throw new Error("nobody is signed in: there is no store");
     const opened: Opened = { owner: { uin, corpId }, helper: this.openFor({ uin, corpId }) };
     this.current = opened;
@@ -31,9 +32,9 @@ export class UserStore {
     }
   }
 
-  /** Its running statements still end; whoever kept the helper can't write any more. */
-  close(): void {
-    void this.current?.helper.then(
+  /** Running statements still end; whoever kept the helper can't write any more. */
+  close(): Promise<unknown> {
+    const closed = this.current?.helper.then(
       async (helper) => {
         await helper.close();
         this.helpers.delete(helper);
@@ -41,6 +42,8 @@ export class UserStore {
       () => {}, // told to those who asked for it
     );
     this.current = undefined;
+    this.closing = Promise.all([this.closing, closed]);
+    return this.closing;
   }
 
   private async openFor(owner: StoreOwner): Promise<SQLiteHelper> {

@@ -1,0 +1,78 @@
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { SQLiteHelper } from "@quorvane/nm-db";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { SQLitePathUtils, type StoreOwner } from "@/node/model/db_model/user_domain_model/SQLitePathUtils";
+import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
+import { UserStore } from "@/node/model/db_model/user_domain_model/UserStore";
+
+let folder: string;
+let seen: string[];
+let owner: StoreOwner;
+let userStore: UserStore;
+
+const seenRecords = async <Value>(): Promise<Value> => seen.map((key) => ({ key, uin: Number(key.split("_")[0]) })) as Value;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "user-store-"));
+  seen = [];
+  owner = { uin: "7", corpId: "1" };
+  const paths = new SQLitePathUtils(folder, { get: seenRecords });
+  userStore = new UserStore(
+    () => owner,
+    async (of) => new UserSQLiteOpenHelper(await paths.getUserDBFilePath(of), async () => {}).open(),
+  );
+});
+afterEach(async () => {
+  await userStore.close();
+  rmSync(folder, { recursive: true });
+});
+
+const addFile = async (file_id: string, store?: SQLiteHelper) =>
+  (store ?? (await userStore.getSingleSqliteHelper())).insertEntity("File", { file_id });
+const files = async (store?: SQLiteHelper) =>
+  (await (store ?? (await userStore.getSingleSqliteHelper())).query("select file_id from File order by local_id")).map(
+    (row) => row["file_id"],
+  );
+const stores = () => readdirSync(folder).filter((name) => !/-(wal|shm)$/.test(name));
+
+const firstTime = [
+  { name: "an account that was never seen", keys: [], file: "uin7.sqlite", has: ["x"] },
+  { name: "its only company", keys: ["7_2", "8_1"], file: "uin7.sqlite", has: ["x"] },
+  { name: "a second company, listed", keys: ["7_1", "7_2"], file: "uin7_corpId2.sqlite", has: ["x"] },
+  { name: "a second company, not listed yet", keys: ["7_1"], file: "uin7_corpId2.sqlite", has: ["x"] },
+];
+test.each(firstTime)("the store of $name begins with the account's rows", async ({ keys, file, has }) => {
+  await addFile("x");
+  seen = keys;
+  owner = { uin: "7", corpId: "2" };
+  expect(await files()).toEqual(has);
+  await addFile("y");
+  expect(stores()).toEqual(file === "uin7.sqlite" ? [file] : ["uin7.sqlite", file]);
+});
+
+test("an account's file that can't be copied stays in use, and no half copy is left", async () => {
+  writeFileSync(join(folder, "uin7.sqlite"), "no database".repeat(1000));
+  seen = ["7_2"];
+  const paths = new SQLitePathUtils(folder, { get: seenRecords });
+  expect(await paths.getUserDBFilePath(owner)).toBe(join(folder, "uin7.sqlite"));
+  expect(stores()).toEqual(["uin7.sqlite"]);
+});
+
+test("each company keeps its rows; a late write fails, a running transaction ends where it began", async () => {
+  seen = ["7_1", "7_2"];
+  const first = await userStore.getSingleSqliteHelper();
+  await first.runInTransaction(async () => {
+    await addFile("a1");
+    owner = { uin: "7", corpId: "2" };
+    await addFile("a2");
+  });
+  await addFile("b");
+  await expect(addFile("late", first)).rejects.toThrow("closed");
+  expect(await files()).toEqual(["b"]);
+  owner = { uin: "7", corpId: "1" };
+  expect(await files()).toEqual(["a1", "a2"]);
+  owner = { uin: "", corpId: "" };
+  await expect(addFile("nobody's")).rejects.toThrow("nobody is signed in");
+});
