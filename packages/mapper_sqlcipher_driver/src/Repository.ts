@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { Params, Row, SqlValue } from "@quorvane/nm-db";
 import { fromStored, toStored } from "./columnValue";
 import type { Connection } from "./Connection";
@@ -30,8 +31,12 @@ export class Repository<Entity extends object> {
   async find({ where = {}, condition, params = [], order = {}, limit }: Selection<Entity> = {}): Promise<Entity[]> {
     const values: SqlValue[] = [];
     const terms = Object.entries(where).map(([name, value]) => this.term(name, value, values));
+    // Rows picked by several columns are few. The plus keeps SQLite from walking all others in the wanted order to find them.
+    const plus = terms.length > 1 ? "+" : "";
+    const directions = Object.entries<unknown>(order).map(
+      ([name, way]) => `${plus}${quoted(name)} ${way === "DESC" ? "DESC" : "ASC"}`,
+    );
     if (condition) terms.push(`(${condition})`);
-    const directions = Object.entries<unknown>(order).map(([name, way]) => `${quoted(name)} ${way === "DESC" ? "DESC" : "ASC"}`);
     const sql =
       `SELECT * FROM ${quoted(this.table.name)}` +
       (terms.length > 0 ? ` WHERE ${terms.join(" AND ")}` : "") +
@@ -90,6 +95,7 @@ export class Repository<Entity extends object> {
     // Records with the same fields set share a statement, which travels once and stays prepared.
     const groups = new Map<string, { records: Fields[]; params: Params[] }>();
     for (const record of records as readonly Fields[]) {
+      if (columns[key]?.key === "uuid") record[key] ??= randomUUID();
       const { sql, params } = insertStatement(this.table, [record], options);
       const group = groups.get(sql) ?? { records: [], params: [] };
       group.records.push(record);

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import type { SqlValue } from "@quorvane/nm-db";
 import { toStored } from "./columnValue";
 import { quoted, type Column, type Table } from "./entity";
@@ -60,7 +59,6 @@ function row(names: readonly string[], record: Values, params: SqlValue[], table
     if (column.role === "discriminator") return bind(table?.name ?? null);
     if (typeof value === "function") return String(value());
     if (value !== undefined && value !== null) return bind(toStored(column, value));
-    if (column.key === "uuid") return bind(randomUUID());
     return column.default === undefined ? "NULL" : sqlLiteral(column.default);
   });
   return `(${expressions.join(", ")})`;

@@ -51,9 +51,10 @@ export class ContactUserToDepartmentController extends ContactController<Contact
     const repository = await this.getRepository();
     const byPair = new Map<string, ContactUserToDepartment>();
     for (const chunk of inChunks(patches, mostPairs)) {
-      const pairs = chunk.map(({ member }) => [String(member.vid), String(member.partyid)]);
-      const condition = pairs.map(() => "(uin = ? AND partyid = ?)").join(" OR ");
-      const stored = await repository.find({ where: { corpid: corpId }, condition, params: pairs.flat() });
+      // It finds more than the pairs, and finds them by the index, which a list of pairs would not use.
+      const uins = chunk.map(({ member }) => String(member.vid));
+      const partyIds = chunk.map(({ member }) => String(member.partyid));
+      const stored = await repository.find({ where: { corpid: corpId, uin: uins, partyid: partyIds } });
       for (const entity of stored) byPair.set(`${entity.uin}_${entity.partyid}`, entity);
     }
     return patches.map((patch) => {
@@ -73,8 +74,8 @@ export class ContactUserToDepartmentController extends ContactController<Contact
   }
 
   /** 0: the member belongs to no department any more. */
-  itemCountByUin(corpId: string, uin: string): Promise<number> {
-    return this.count("COUNT(*)", "uin = ?", [corpId, uin]);
+  async itemCountByUin(corpId: string, uin: string): Promise<number> {
+    return (await this.getUserByUinList(corpId, [uin])).length;
   }
 
   getUserByPartyId(corpId: string, partyIds: readonly string[]): Promise<ContactUserToDepartment[]> {
@@ -82,9 +83,9 @@ export class ContactUserToDepartmentController extends ContactController<Contact
   }
 
   /** A member of several of the departments counts once. */
-  getUserByPartyIdCount(corpId: string, partyIds: readonly string[]): Promise<number> {
-    const isListed = "partyid IN (SELECT value FROM json_each(?))";
-    return this.count("COUNT(DISTINCT uin)", isListed, [corpId, JSON.stringify(partyIds)]);
+  async getUserByPartyIdCount(corpId: string, partyIds: readonly string[]): Promise<number> {
+    const [row] = await (await this.getConnection()).query(countText, [JSON.stringify(partyIds), corpId]);
+    return Number(row?.["count"]);
   }
 
   async getUserGroupDetail(corpId: string, uin: string, partyId: string): Promise<ContactUserToDepartment[]> {
@@ -104,10 +105,9 @@ export class ContactUserToDepartmentController extends ContactController<Contact
   private fill(entity: ContactUserToDepartment, { member, seq, is_delete }: MemberPatch): ContactUserToDepartment {
     return this.fillValueFromMemoryModel(entity, member, seq, is_delete);
   }
-
-  private async count(what: string, condition: string, params: readonly string[]): Promise<number> {
-    const sql = `SELECT ${what} AS count FROM ContactUserToDepartment WHERE corpid = ? AND ${condition} AND ${isKept}`;
-    const [row] = await (await this.getConnection()).query(sql, params);
-    return Number(row?.["count"]);
-  }
 }
+
+/** CROSS keeps the order: each department is looked up, instead of every member of the company. */
+const countText =
+  "SELECT COUNT(DISTINCT uin) AS count FROM json_each(?) CROSS JOIN ContactUserToDepartment" +
+  ` ON corpid = ? AND partyid = json_each.value AND ${isKept}`;
