@@ -5,7 +5,7 @@ import type { Company } from "./company";
 import type { Member } from "./directory";
 import { Refusal } from "./refusal";
 import { isStronger, type Grant } from "./rights";
-import { treeOf, type Access, type Entry } from "./space";
+import { nowS, treeOf, type Access, type Entry } from "./space";
 
 const firstAccess = (entry: Entry): Access => ({
   mtime: entry.facts.createdAtS,
@@ -25,8 +25,9 @@ export const accessOf = (entry: Entry): Access => entry.access ?? firstAccess(en
 
 const isSame = (a: Grant, b: Grant): boolean => a.to === b.to && a.id === b.id;
 const text = ({ to, id, right }: Grant): string => `${to} ${id} ${right}`;
-const isAlike = (a: readonly Grant[] = [], b: readonly Grant[] = []): boolean =>
-  a.map(text).sort().join() === b.map(text).sort().join();
+/** No list and an empty one differ: the empty one lets nobody in. */
+const isAlike = (a: readonly Grant[] | undefined, b: readonly Grant[] | undefined): boolean =>
+  a?.map(text).sort().join() === b?.map(text).sort().join();
 
 /** Who may reach a single entry, by whose word. */
 export class AccessChanges {
@@ -37,22 +38,33 @@ export class AccessChanges {
   /** `mtime` tells which state the change was made from. Answers the people who had access already and are left out. */
   save(by: Member, entry: Entry, { mtime, limits, extra, link }: Access): Grant[] {
     const before = accessOf(entry);
-    const right = this.company.rightIn(entry, by);
     if (mtime !== before.mtime) throw new Refusal(DriveResult.memberListChanged, "somebody else has changed it meanwhile");
-    const isManager = right === AuthType.kManage;
-    const needsManager = before.link.approve_only_by_admin || link.approve_only_by_admin || !isAlike(limits, before.limits);
-    if ((needsManager && !isManager) || !this.company.may(by, entry, codes.kOperation_SpaceObjShare))
-      throw new Refusal(DriveResult.notAllowed, "the member may not change who has access");
-    const added = extra.filter((grant) => !before.extra.some((known) => isSame(known, grant)));
-    if (added.some((grant) => isStronger(grant.right, right)))
-      throw new Refusal(DriveResult.notAllowed, "a right above one's own");
-    const conflicts = added.filter((grant) => this.hasAccess(entry, grant));
-    const kept = extra.filter((grant) => !conflicts.includes(grant)).map((grant) => ({ ...grant, by: grant.by ?? by.vid }));
-    const isOpenToOthers = !isAlike(limits, before.limits) || !isAlike(kept, before.extra);
-    entry.access = { mtime: Math.max(mtime + 1, Math.floor(Date.now() / 1000)), ...(limits && { limits }), extra: kept, link };
-    if (isOpenToOthers) for (const below of treeOf(entry)) below.space.touch(below);
+    const isLimitChanged = !isAlike(limits, before.limits);
+    this.demandRight(by, entry, before, extra, isLimitChanged || link.approve_only_by_admin || before.link.approve_only_by_admin);
+    const earlier = (grant: Grant): Grant | undefined => before.extra.find((known) => isSame(known, grant));
+    const conflicts = extra.filter((grant) => !earlier(grant) && this.hasAccess(entry, grant));
+    const kept = extra
+      .filter((grant) => !conflicts.includes(grant))
+      .map((grant) => ({ ...grant, by: earlier(grant)?.by ?? by.vid }));
+    entry.access = { mtime: Math.max(mtime + 1, nowS()), ...(limits && { limits }), extra: kept, link };
+    // Who gains or loses the entry does so with all that lies in it.
+    if (isLimitChanged || !isAlike(kept, before.extra)) for (const below of treeOf(entry)) below.space.touch(below);
     entry.space.note(OpType.kOpModifyAuth, by.vid, entry);
     return conflicts;
+  }
+
+  /** Members who don't manage the entry let others in, no further than they may go, and take back only that. */
+  private demandRight(by: Member, entry: Entry, before: Access, extra: readonly Grant[], needsManager: boolean): void {
+    const right = this.company.rightIn(entry, by);
+    if (right === AuthType.kManage) return;
+    const changed = extra.filter((grant) => !before.extra.some((known) => text(known) === text(grant)));
+    const lost = before.extra.filter((known) => !extra.some((grant) => text(grant) === text(known)));
+    const isAllowed =
+      !needsManager &&
+      this.company.may(by, entry, codes.kOperation_SpaceObjShare) &&
+      changed.every((grant) => !isStronger(grant.right, right)) &&
+      lost.every((grant) => grant.by === by.vid);
+    if (!isAllowed) throw new Refusal(DriveResult.notAllowed, "the member may not change who has access");
   }
 
   /** Gives one more member access. */
