@@ -7,6 +7,7 @@ import { createI18n, i18nKey } from "@/renderer/i18n/i18n";
 import { Logger } from "@/renderer/platform/Logger";
 import { moniter } from "@/renderer/platform/moniter";
 import { createPlatform, platformKey, type Platform } from "@/renderer/platform/platform";
+import { templateFilters } from "@/renderer/utils/templateFilters";
 
 export type Page = { readonly app: App; readonly platform: Platform; readonly store: Store<PageState> };
 
@@ -22,7 +23,7 @@ export function startPage(root: Component): Page {
   const i18n = createI18n();
   void i18n.chooseLocale(platform.Logic.halyx_getHalyxLangConfig, bridge.facts.locale);
 
-  const app = createApp(root).use(store).provide(platformKey, platform).provide(i18nKey, i18n);
+  const app = createApp(root).use(store).use(templateFilters(i18n)).provide(platformKey, platform).provide(i18nKey, i18n);
   window.addEventListener("unhandledrejection", ({ reason }) => logger.error("unhandled", reason));
   app.config.errorHandler = (error, _component, where) => logger.error(where, error);
   return { app, platform, store };

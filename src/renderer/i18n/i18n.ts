@@ -8,6 +8,8 @@ export type TextValues = Readonly<Record<string, string | number>> | ReadonlyArr
 export type I18n = {
   readonly locale: ShallowRef<Language>;
   readonly translate: (key: string, values?: TextValues) => string;
+  /** Of a text that holds choices between " | ", the one for the count. */
+  readonly translatePlural: (key: string, count: number, values?: TextValues) => string;
   readonly chooseLocale: (askLanguage: () => Promise<string | undefined>, systemLocale: string) => Promise<void>;
 };
 
@@ -27,7 +29,9 @@ export function createI18n(): I18n {
   const locale = shallowRef<Language>("zh-CN");
   const tables = shallowReactive<Partial<Record<Language, ReadonlyMap<string, string>>>>({});
 
-  const translate: I18n["translate"] = (key, values) => fillIn(tables[locale.value]?.get(key) ?? key, values);
+  const find = (key: string): string => tables[locale.value]?.get(key) ?? key;
+  const translate: I18n["translate"] = (key, values) => fillIn(find(key), values);
+  const translatePlural: I18n["translatePlural"] = (key, count, values) => fillIn(choose(find(key).split(" | "), count), values);
 
   const chooseLocale: I18n["chooseLocale"] = async (askLanguage, systemLocale) => {
     const answer = await askLanguage().catch(() => systemLocale);
@@ -38,7 +42,13 @@ export function createI18n(): I18n {
     document.documentElement.lang = chosen;
   };
 
-  return { locale, translate, chooseLocale };
+  return { locale, translate, translatePlural, chooseLocale };
+}
+
+/** Three choices are for none, one and many, two for one and all else. */
+function choose([first = "", second = first, third]: readonly string[], count: number): string {
+  if (third === undefined) return count === 1 ? first : second;
+  return [first, second][count] ?? third;
 }
 
 function fillIn(text: string, values: TextValues | undefined): string {

@@ -1,0 +1,27 @@
+import type { Plugin } from "vue";
+import type { I18n } from "@/renderer/i18n/i18n";
+import { createTimeTexts, type TimeTexts } from "@/renderer/utils/timeTexts";
+
+/** What every template may call without importing it. */
+export type TemplateFilters = TimeTexts & {
+  readonly translate: I18n["translate"];
+  /** The name of a space, or a path that begins with one: the built-in ones are told in the member's language. */
+  readonly $tSpaceName: (name: string) => string;
+};
+
+declare module "vue" {
+  interface ComponentCustomProperties extends TemplateFilters {}
+}
+
+const builtInSpace = /(我的文件|最近浏览)(?=\/)|^(?:我的文件|最近浏览)$/;
+
+export const templateFilters = (i18n: I18n): Plugin => ({
+  install({ config }) {
+    const filters: TemplateFilters = {
+      ...createTimeTexts(i18n),
+      translate: i18n.translate,
+      $tSpaceName: (name) => name.replace(builtInSpace, (space) => i18n.translate(space)),
+    };
+    Object.assign(config.globalProperties, filters);
+  },
+});
