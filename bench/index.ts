@@ -2,9 +2,14 @@
 import type { Figure } from "./figure";
 import { measureRuntime } from "./runtime";
 import { measureStart } from "./start";
+import { measureStores } from "./stores";
 
 /** Each group starts and ends what it measures. */
-const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = { start: measureStart, runtime: measureRuntime };
+const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
+  start: measureStart,
+  runtime: measureRuntime,
+  stores: measureStores,
+};
 
 const chosen = process.argv.slice(2);
 const unknown = chosen.filter((name) => !Object.hasOwn(groups, name));
