@@ -126,9 +126,10 @@ export class FileChanges {
 
   /** Answers how many are gone for good, and how many the member may not delete. */
   purge(by: Member, ids: readonly string[]): { affected: number; refused: number } {
+    const binned = ids.map((id) => this.company.entry(id)).filter((entry) => entry?.space.bin.has(entry));
+    if (binned.length === 0) throw new Refusal(DriveResult.noSuchFile, "none of them is in the recycle bin");
     let [affected, refused] = [0, 0];
-    for (const entry of ids.map((id) => this.company.entry(id))) {
-      if (!entry?.space.bin.has(entry)) continue;
+    for (const entry of binned as Entry[]) {
       if (!this.company.may(by, entry.space, codes.kOperation_SpaceObjPerDelete)) {
         refused++;
         continue;

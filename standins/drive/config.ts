@@ -22,7 +22,7 @@ export const spaceIconCount = 8;
  *
  * | func | sent | reply |
  * | --- | --- | --- |
- * | kGetConfig | nothing | `canCreateSpace report_log reportLogDay reportDb service_config` |
+ * | kGetConfig | nothing | `canCreateSpace report_log reportLogDay reportDb p2p service_config` |
  * | kGetPopUps | nothing | `pop_ups[{task_id, vid, type, content[], effect_app, close_type, effect_time}]` |
  * | kClosePopUps | `task_ids need_report only_report` | empty |
  * | kGetSpaceIcons | nothing | `icon_list[{index, icon_url}]`, `index` for `space_icon_index` |
@@ -50,6 +50,7 @@ export function configEndpoints(world: World): Endpoints {
           report_log: company.settings.wantsLogs,
           reportLogDay: 3,
           reportDb: false,
+          p2p: true,
           service_config: {
             canUseWhiteBoard: true,
             contact_service: true,

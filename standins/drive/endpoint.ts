@@ -41,3 +41,6 @@ export function byFunc(func: number | undefined, answers: Readonly<Record<number
   if (!answer) throw new Refusal(notUnderstood, `unknown func ${func}`);
   return answer();
 }
+
+/** The empty reply to a request that is made for its effect. */
+export const done = (_effect: void): object => ({});

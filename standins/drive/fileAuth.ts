@@ -7,10 +7,9 @@ import { Refusal, type Member } from "../company/company";
 import type { Grant } from "../company/rights";
 import { Space, type Access, type Entry, type LinkSettings } from "../company/space";
 import type { World } from "../world";
-import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
+import { byFunc, done, memberEndpoint, type Endpoints } from "./endpoint";
 import { notUnderstood } from "./form";
 import { describeGrant, describeMembers, describeRole } from "./records";
-import { nothing } from "./spaces";
 
 const authFields = {
   func: "number",
@@ -82,7 +81,7 @@ export function fileAuthEndpoints(world: World): Endpoints {
             notify_add_member: spaces.tells(added),
           };
         },
-        [Func.kApproveFileAuth]: () => nothing(access.decide(member, fields.task_id ?? "", fields.auth ?? AuthType.kNoAuth)),
+        [Func.kApproveFileAuth]: () => done(access.decide(member, fields.task_id ?? "", fields.auth ?? AuthType.kNoAuth)),
       });
     }),
   };

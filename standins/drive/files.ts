@@ -5,11 +5,10 @@ import { Refusal, type Member } from "../company/company";
 import { restoredTo } from "../company/fileChanges";
 import { historyOf, Space, type Entry, type Place } from "../company/space";
 import type { World } from "../world";
-import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
+import { byFunc, done, memberEndpoint, type Endpoints } from "./endpoint";
 import { notUnderstood, type Fields } from "./form";
 import { readKnownIds } from "./knownIds";
 import { avatarUrl, describeFile } from "./records";
-import { nothing } from "./spaces";
 import type { Tasks } from "./tasks";
 
 const fileFields = {
@@ -53,7 +52,7 @@ export function fileEndpoints(world: World, tasks: Tasks): Endpoints {
         [Func.kGetFileListWithSpace]: () => listSpace(world, member, fields),
         [Func.kGetFileListWithDir]: () => listFolder(world, member, fields),
         [Func.kGetFileInfo]: () => ({ file: describe(company.entryFor(member, id)) }),
-        [Func.kFileDelete]: () => nothing(files.remove(member, ids)),
+        [Func.kFileDelete]: () => done(files.remove(member, ids)),
         [Func.kFileRename]: () => ({ file: describe(files.rename(member, id, fields.new_name ?? "")) }),
         [Func.kFileMove]: () => {
           const moved = files.move(member, ids, target, fields.replace);
@@ -66,7 +65,7 @@ export function fileEndpoints(world: World, tasks: Tasks): Endpoints {
         [Func.kFileStar]: () => {
           const entry = company.entryFor(member, id);
           entry.markOf(member.vid).isStarred = fields.star ?? false;
-          return nothing(entry.space.touch(entry));
+          return done(entry.space.touch(entry));
         },
         [Func.kFileRestore]: () => ({ file: describe(files.restore(member, id)) }),
         [Func.kFileDeletePermanently]: () => {
@@ -109,7 +108,7 @@ export function fileEndpoints(world: World, tasks: Tasks): Endpoints {
             store_info: { file_id, name: facts.name, store_id: facts.storeId, size: facts.sizeBytes },
           })),
         }),
-        [Func.kReportFileMarkSync]: () => nothing(void entries(codes.kOperation_SpaceFileDownload)),
+        [Func.kReportFileMarkSync]: () => done(void entries(codes.kOperation_SpaceFileDownload)),
         [Func.kReportFileMarkNotSync]: () => ({}),
       });
     }),
@@ -143,11 +142,8 @@ function listFolder(world: World, member: Member, fields: FileFields): object {
   const folder = world.company.placeFor(member, spaceId, folderId);
   const space = folder instanceof Space ? folder : folder.space;
   const page = pageOf(world, member, space, seq, limit, (entry) => entry.place === folder);
-  const gone = readKnownIds(incremental).flatMap((id) => {
-    const entry = world.company.entry(id);
-    if (!entry) throw new Refusal(notUnderstood, `never had a file ${id}`);
-    return entry.place === folder && world.company.sees(member, entry) ? [] : [entry];
-  });
+  const known = readKnownIds(incremental).flatMap((id) => world.company.entry(id) ?? []);
+  const gone = known.filter((entry) => entry.place !== folder || !world.company.sees(member, entry));
   return { ...page, self_files: gone.map((entry) => describeFile(world, member, entry)) };
 }
 

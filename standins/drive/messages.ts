@@ -4,8 +4,8 @@ import type { Space } from "../company/space";
 import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
 
-const listFields = { func: "number", vid: "id", corp_id: "id", room_ids: "list" } as const;
-const mgrFields = { func: "number", vid: "id", corp_id: "id", room_id: "text" } as const;
+const listFields = { func: "number", corp_id: "id", room_ids: "list" } as const;
+const mgrFields = { func: "number", corp_id: "id", room_id: "text" } as const;
 
 const newsFor = ({ news }: Space, { vid }: Member) => news.filter(({ by }) => by !== vid);
 

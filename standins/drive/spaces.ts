@@ -3,7 +3,7 @@ import { isShared, type Member } from "../company/company";
 import type { Grant } from "../company/rights";
 import type { SecureSetting, Space } from "../company/space";
 import type { World } from "../world";
-import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
+import { byFunc, done, memberEndpoint, type Endpoints } from "./endpoint";
 import type { Fields } from "./form";
 import { authInfo, describeMembers, describeSpace } from "./records";
 
@@ -71,9 +71,9 @@ export function spaceEndpoints(world: World): Endpoints {
           const space = spaces.create(member, name, listed, fields.space_icon_index);
           return { space: describe([space])[0], notify_add_member: spaces.tells(listed) };
         },
-        [Func.kExitSpace]: () => nothing(spaces.leave(member, id)),
-        [Func.kDeleteSpace]: () => nothing(spaces.disband(member, id)),
-        [Func.kRenameSpace]: () => nothing(spaces.rename(member, id, name)),
+        [Func.kExitSpace]: () => done(spaces.leave(member, id)),
+        [Func.kDeleteSpace]: () => done(spaces.disband(member, id)),
+        [Func.kRenameSpace]: () => done(spaces.rename(member, id, name)),
         [Func.kGetSpaceInfo]: info,
         [Func.kGetSpaceAuthInfo]: info,
         [Func.kSpaceGetMyAuth]: info,
@@ -86,7 +86,7 @@ export function spaceEndpoints(world: World): Endpoints {
           const setting = (list?.secure_setting ?? {}) as Partial<SecureSetting>;
           return changed(spaces.secure(member, id, setting), []);
         },
-        [Func.kStickySpace]: () => nothing(spaces.pin(member, company.spaceFor(member, id), fields.sticky ?? false)),
+        [Func.kStickySpace]: () => done(spaces.pin(member, company.spaceFor(member, id), fields.sticky ?? false)),
         [Func.kModifyShieldMsgMember]: () => {
           const { mutedBy } = company.spaceFor(member, id);
           if (fields.is_shield) mutedBy.add(member.vid);
@@ -96,14 +96,12 @@ export function spaceEndpoints(world: World): Endpoints {
         [Func.kSpaceSort]: () => {
           const known = (ids: readonly string[]): Space[] => ids.map((sorted) => company.spaceFor(member, sorted));
           spaces.sort(member, known(fields.sort_top_space_id));
-          return nothing(spaces.sort(member, known(fields.sort_space_id)));
+          return done(spaces.sort(member, known(fields.sort_space_id)));
         },
       });
     }),
   };
 }
-
-export const nothing = (_done: void): object => ({});
 
 /** Shared spaces have a place from 1 on, either in quick access or below it; a member's own ones have none. */
 function placesOf({ company }: World, member: Member): Map<Space, { top_pos: number; pos: number }> {
