@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { cp } from "node:fs/promises";
 import type { AddressInfo } from "node:net";
 import { fileURLToPath } from "node:url";
+import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { Cleanup } from "@/common/cleanup";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
@@ -13,6 +14,7 @@ import { createHttpApp } from "@/node/app";
 import { InvokeController } from "@/node/controller/invokeController";
 import { SseController } from "@/node/controller/sseController";
 import { SseManager } from "@/node/service/sse/SseManager";
+import { serviceOf, startForTest } from "./nimbra";
 
 const windows = 10;
 
@@ -51,4 +53,37 @@ test("ten windows hear the service at the same time, and their calls still get t
   await expect.poll(() => heard("migrate_complete"), { timeout: 10_000 }).toBe(windows);
   await expect.poll(() => heard("api method-RoomManager.getRoomList"), { timeout: 10_000 }).toBe(windows);
   expect(lines.filter(([, line]) => line.includes("k&y") || line.includes("k%26y"))).toEqual([]);
+});
+
+/** The page's own client and its copy of the shared state, from the application that it has mounted. */
+const listen = (page: Page): Promise<void> =>
+  page.evaluate(() => {
+    const window = globalThis as any;
+    const { _context, config } = window.document.querySelector("#app").__vue_app__;
+    const key = Object.getOwnPropertySymbols(_context.provides).find((symbol) => symbol.description === "platform")!;
+    const { Sse, Api } = _context.provides[key];
+    window.heard = 0;
+    Sse.on("request_with_no_network", () => window.heard++);
+    window.askServer = () => Api.getCorpList(() => {});
+    window.isOnline = () => config.globalProperties.$store.state.status.onLine;
+  });
+
+test("the main window hears the service, also after it was killed, and every window knows whether the server is reached", async (context) => {
+  const { mainWindow, profile } = await startForTest(context);
+  const heard = () => mainWindow.evaluate("heard");
+  const goOffline = () => mainWindow.evaluate("dispatchEvent(new Event('offline'))");
+  await listen(mainWindow);
+  await goOffline();
+  await expect.poll(() => mainWindow.evaluate("isOnline()"), { timeout: 10_000 }).toBe(false);
+  await mainWindow.evaluate("askServer()");
+  await expect.poll(heard, { timeout: 10_000 }).toBe(1);
+  expect(await mainWindow.evaluate("isOnline()")).toBe(true);
+
+  process.kill(await serviceOf(profile), "SIGKILL");
+  const askOffline = async (): Promise<unknown> => {
+    await goOffline();
+    await mainWindow.evaluate("askServer().catch(() => {})"); // nobody may be there yet
+    return heard();
+  };
+  await expect.poll(askOffline, { timeout: 20_000 }).toBeGreaterThan(1);
 });

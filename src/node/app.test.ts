@@ -112,3 +112,27 @@ test("serves calls only, forms up to 50 MB, and reads nothing into the names of 
   expect((await postLarge(49)).status).toBe(200);
   expect((await postLarge(51)).status).toBe(413);
 });
+
+test("only who knows the session key hears the service, and no more than 51 at a time", async () => {
+  const open = (skey = "s%26key") => fetch(`${address}/sse?skey=${skey}`);
+  expect((await open("s")).status).toBe(500);
+  expect((await open("")).status).toBe(500);
+
+  const [first, ...others] = await Promise.all(Array.from({ length: 51 }, () => open()));
+  expect(first!.headers.get("content-type")).toContain("text/event-stream");
+  expect(await (await open()).text()).toBe("sse client num overflow");
+
+  hub.broadcast({ type: "file_delete_error", data: { err: { ret: 1 }, fileItems: ["100%\n", "文"] as never } });
+  let text = "";
+  for await (const chunk of first!.body!) {
+    text += Buffer.from(chunk).toString();
+    if (text.includes("file_delete_error")) break; // which closes the stream
+  }
+  expect(text).toMatch(/^event: message\nretry: 1000\ndata: 💓\n\n/);
+  const sent = text.split("\n").findLast((line) => line.startsWith("data: "))!;
+  expect(JSON.parse(decodeURIComponent(sent.slice(6)))).toMatchObject({ data: { fileItems: ["100%\n", "文"] } });
+
+  const reopen = async (): Promise<string | null> => (await open()).headers.get("content-type");
+  await expect.poll(reopen).toContain("text/event-stream");
+  await Promise.all(others.map(({ body }) => body?.cancel()));
+});
