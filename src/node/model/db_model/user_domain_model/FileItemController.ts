@@ -197,7 +197,7 @@ export class FileItemController extends FileItemQueries {
   private async movePaths(store: SQLiteHelper, spaceId: string, from: string, to: string): Promise<void> {
     const end = from.slice(0, -1) + String.fromCharCode(sep.charCodeAt(0) + 1);
     await store.update(
-      "update File set relativePath=? || substr(relativePath, length(?) + 1) where relativePath>=? and relativePath<? and space_id=?",
+      "update File set relativePath=? || substr(relativePath, length(?) + 1) where relativePath>=? and relativePath<? and +space_id=?",
       [to, from, from, end, spaceId],
     );
   }

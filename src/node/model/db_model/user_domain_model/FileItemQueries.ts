@@ -21,6 +21,8 @@ import {
 const { kEntryDir, kEntryFile } = Vldiskfilecomm_EntryType;
 const { DownloadFail, UploadFail } = TransformSubState;
 
+// SQLite does not look for an index on "+space_id", which would be the longer way wherever another one applies.
+
 /** One step of the way to a folder, as pages show it. */
 export type PathSegment = { readonly topId: string; readonly name: string; readonly folderid: string };
 
@@ -149,12 +151,12 @@ export class FileItemQueries extends TableController<FileItem> {
   }
 
   listFileByParentIdAndPageOffset(spaceId: string, parentId: string, offset: number, pageSize: number): Promise<FileItem[]> {
-    const condition = `father_id=? and space_id=? and ${isShown} ${plainOrder} limit ? offset ?`;
+    const condition = `father_id=? and +space_id=? and ${isShown} ${plainOrder} limit ? offset ?`;
     return this.find(condition, [parentId, spaceId, pageSize, offset]);
   }
 
   getCountOfFilesByDirId(spaceId: string, parentId: string): Promise<number> {
-    return this.count(`father_id=? and space_id=? and ${isShown}`, [parentId, spaceId]);
+    return this.count(`father_id=? and +space_id=? and ${isShown}`, [parentId, spaceId]);
   }
 
   getCountofFileByParentId(fileId: string): Promise<number> {
@@ -189,7 +191,7 @@ export class FileItemQueries extends TableController<FileItem> {
 
   /** Those of the paths that are being uploaded into the folder already. */
   async hasRepeatedUploadingFile(paths: readonly string[], spaceId: string, parentId: string): Promise<string[]> {
-    const condition = `father_id=? and space_id=? and ${isLive} and file_type=${uploadPlaceholderType} and transformSubState<>?`;
+    const condition = `father_id=? and +space_id=? and ${isLive} and file_type=${uploadPlaceholderType} and transformSubState<>?`;
     const uploading = await this.findFields(["uploadFilePath"], condition, [parentId, spaceId, UploadFail]);
     const taken = new Set(uploading.map(({ uploadFilePath }) => uploadFilePath));
     return paths.filter((path) => taken.has(path));
@@ -287,7 +289,7 @@ export class FileItemQueries extends TableController<FileItem> {
   }
 
   async getAllUploadingFileItemsByRoomId(spaceId: string): Promise<FileItem[]> {
-    const uploading = await this.find(`space_id=? and ${isUploading}`, [spaceId]);
+    const uploading = await this.find(`+space_id=? and ${isUploading}`, [spaceId]);
     this.log.info(
       "getAllUploadingFileItemsByRoomId ",
       spaceId,
@@ -298,7 +300,7 @@ export class FileItemQueries extends TableController<FileItem> {
 
   /** Folders whose children the server has not listed yet, shallowest first. */
   getNeedPreLoadDirsByRoomId(spaceId: string, limit: number): Promise<FileItem[]> {
-    return this.find(`space_id=? and ${isNeverListed} and isSaveAs=0 ${shallowestFirst} limit ?`, [spaceId, limit]);
+    return this.find(`+space_id=? and ${isNeverListed} and isSaveAs=0 ${shallowestFirst} limit ?`, [spaceId, limit]);
   }
 
   /** Every upload notes its size, and the row keeps it. */

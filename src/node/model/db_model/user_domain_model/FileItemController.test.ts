@@ -1,0 +1,236 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { FILELIST_SORTTYPE, TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
+import { FileItem } from "./FileItem";
+import { RoomItem } from "./RoomItem";
+import { fileItem, openTestTables, type TestTables } from "./testTables";
+
+const { NAME, SIZE } = FILELIST_SORTTYPE;
+
+let tables: TestTables;
+const save = (...rows: FileItem[]): Promise<void> => tables.files.save(rows, "test");
+const idsOf = (rows: readonly FileItem[]): string[] => rows.map(({ file_id }) => file_id);
+const idsLeft = async (): Promise<string[]> => idsOf(await tables.files.listFileItemBySpaceId("s")).sort();
+
+beforeEach(async () => {
+  tables = await openTestTables();
+});
+afterEach(() => tables.close());
+
+test("a row comes back as it was saved, booleans and long sizes included, and is replaced from then on", async () => {
+  const item = fileItem("a.txt", { star: true, size: "9007199254740993123", encry_key: "k'\"", ctime: 1.5 });
+  await save(item);
+  item.name = "b.txt";
+  await tables.files.save(item, "test");
+  expect(await tables.files.listFileItemBySpaceId("s")).toEqual([item]);
+  expect(item.local_id).toBe(1);
+});
+
+// Removal
+
+test("removing a folder takes all below it, and neither its neighbours nor other uploads", async () => {
+  const placeholder = (name: string): FileItem => fileItem(`a1/${name}`, { file_id: "", file_type: -100, relativeIds: "a1!" });
+  const [folder, first] = [fileItem("a/"), placeholder("1")];
+  await save(folder, fileItem("a/b/"), fileItem("a/b/x"), fileItem("a1/"), fileItem("a1/y"), first, placeholder("2"));
+  await tables.files.deleteFileItem([folder, first]);
+  expect(await idsLeft()).toEqual(["", "a1", "y"]);
+});
+
+test("removing a save-as copy leaves the file and its other copies", async () => {
+  const copy = (): FileItem => fileItem("x", { isSaveAs: 1, file_status: 100, relativeIds: "save_as_x", father_id: "save_as_s" });
+  const [first, second] = [copy(), copy()];
+  await save(fileItem("x"), first, second);
+  await tables.files.deleteFileItem(first);
+  expect((await tables.files.listFileItemBySpaceId("s")).map(({ isSaveAs }) => isSaveAs)).toEqual([0, 1]);
+  expect(await tables.files.getFileItemByRemoteFileId("x")).toMatchObject({ isSaveAs: 0 });
+});
+
+// Names and paths
+
+test("a renamed folder takes the paths below it along, with a name that the disk can hold", async () => {
+  await save(...["a/", "a/😀/", "a/😀/x", "ba/", "ba/x2", "c/", "c/a2/"].map((path) => fileItem(path)));
+  await tables.files.renameFileOrFolder("a", { name: "../b", mtime: 9 });
+  const rows = await tables.files.listFileItemBySpaceId("s");
+  expect(rows.map(({ relativePath }) => relativePath)).toEqual([".._b", ".._b/😀", ".._b/😀/x", "ba", "ba/x2", "c", "c/a2"]);
+  expect(rows[0]).toMatchObject({ name: "../b", mtime: 9, update_name: "Ann", newSortedFilename: "../b" });
+});
+
+test("a local path finds its row, one outside of the drive folder nothing", async () => {
+  const item = fileItem("a/x");
+  await save(item);
+  expect(item.localPath).toBe(`${tables.member.driveRoot}/Acme/Space/a/x`);
+  expect(await tables.files.getFileByLocalPath(item.localPath)).toEqual(item);
+  for (const path of [tables.folder, "/", `${tables.member.driveRoot}/Acme/Space`]) {
+    expect(await tables.files.getFileByLocalPath(path)).toBeNull();
+  }
+});
+
+test("the way to a folder starts at the top of the space; a space is its own way; an unbuilt path is told", async () => {
+  await tables.rooms.save(Object.assign(new RoomItem(), { space_id: "s", name: "Plans" }));
+  await save(fileItem("a/"), fileItem("a/b/"), fileItem("new/", { relativeIds: "", relativePath: "" }));
+  const segment = (folderid: string, name = folderid): object => ({ topId: "s", name, folderid });
+  expect(await tables.files.getAllParentSegments("b")).toEqual([segment("a"), segment("b")]);
+  expect(await tables.files.getAllParentSegments("s")).toEqual([segment("s", "Plans")]);
+  expect(await tables.files.getAllParentSegments("new")).toBeNull();
+  expect(await tables.files.getAllParentSegments("unknown")).toEqual([]);
+});
+
+// Lists
+
+const orders = [
+  { order: "name ascending", sort: NAME, isAscending: true, ids: ["f1", "f2", "9", "10", "100"] },
+  { order: "name descending, folders still first", sort: NAME, isAscending: false, ids: ["f2", "f1", "100", "10", "9"] },
+  { order: "size ascending by value", sort: SIZE, isAscending: true, ids: ["f1", "f2", "9", "10", "100"] },
+  { order: "size descending, folders last", sort: SIZE, isAscending: false, ids: ["100", "10", "9", "f2", "f1"] },
+];
+test.each(orders)("a folder's entries in order of $order", async ({ sort, isAscending, ids }) => {
+  const named = (path: string): FileItem =>
+    fileItem(path, { newSortedFilename: path.padStart(9, "0"), size: /\d+$/.exec(path)?.[0] ?? "" });
+  await save(...["100", "f2/", "9", "f1/", "10"].map(named), fileItem("gone", { file_status: 2 }), fileItem("f1/below"));
+  expect(await tables.files.listFileRemoteIdByParentIdAndCondition("s", sort, isAscending)).toEqual(ids);
+});
+
+test("many ids are looked up in lists; an empty id finds no placeholder", async () => {
+  const items = Array.from({ length: 120 }, (_, n) => fileItem(`x${n}`));
+  await tables.files.miniBatchSaveWithPriority([...items, fileItem("up", { file_id: "" })], "s", Date.now());
+  const found = await tables.files.getFileItemByRemoteFileIds([...idsOf(items), ""]);
+  expect(idsOf(found).sort()).toEqual(idsOf(items).sort());
+  expect(await tables.files.getFileItemByRemoteFileId("")).toBeNull();
+});
+
+test("names of columns reach a statement only when the table has them", async () => {
+  const item = fileItem("x");
+  await save(item);
+  const names = ["name from File; drop table File; --"] as unknown as ["name"];
+  await expect(tables.files.listFileFieldsByParentId(names, "s")).rejects.toThrow("no column");
+  await expect(tables.files.updateColumns(item, names)).rejects.toThrow("no column");
+  await expect(tables.corps.updateColumnsByCorpId("c", { "name=1 --": "" } as object)).rejects.toThrow("no column");
+  expect(await tables.files.listFileFieldsByParentId(["name", "star"], "s")).toEqual([{ name: "x", star: false }]);
+});
+
+test("documents are found where they lie in the drive, not in the recycle bin or a document space", async () => {
+  const trash = Object.assign(new RoomItem(), { space_id: "t", type: 3, corpId: "c" });
+  const inSpace = (path: string, space_id: string): FileItem => fileItem(path, { doc_id: "d1", space_id });
+  await save(inSpace("1", "s"), inSpace("2", "t"), inSpace("3", "d.x"), fileItem("4"));
+  expect(await tables.files.getDocPathListByDocId("d1")).toEqual([]);
+  await tables.rooms.save(trash);
+  expect(idsOf(await tables.files.getDocPathListByDocId("d1"))).toEqual(["1"]);
+  const byId = await tables.files.getDocPathListByDocId(["d1", "", "d2"]);
+  expect(Object.entries(byId).map(([id, items]) => [id, items.length])).toEqual([
+    ["d1", 1],
+    ["", 0],
+    ["d2", 0],
+  ]);
+});
+
+// States
+
+test("only the changed columns of a state are written", async () => {
+  const item = fileItem("x");
+  await save(item);
+  const stale = (await tables.files.getFileItemByRemoteFileId("x"))!;
+  item.performVersionAction(VersionAction.NotSyncDownload_trigger_UpToDate);
+  await tables.files.fastUpdateFileItemState(item);
+  stale.updateTransformStateAndTransformSubState(null, TransformSubState.DownloadPause);
+  await tables.files.fastUpdateTransmitSyncingInfo(Object.assign(stale, { syncByteCount: 5 }), "test");
+  expect(await tables.files.getFileItemByRemoteFileId("x")).toMatchObject({
+    versionState: VersionState.Synced_UpToDate,
+    transformSubState: TransformSubState.DownloadPause,
+    syncByteCount: 5,
+  });
+});
+
+test("transfers that were under way have failed after a restart, and are listed still", async () => {
+  const states = { Idle: 1, Downloading: 5, DownloadPause: 4, UploadSigning: 12, DownloadPending: 5 } as const;
+  const rows = Object.keys(states).map((name) =>
+    fileItem(name, {
+      transformState: name === "Idle" ? 1 : 2,
+      transformSubState: TransformSubState[name as keyof typeof states],
+    }),
+  );
+  await save(...rows);
+  await tables.files.fastResetAllFileItemTransiformSubState("test");
+  const found = await tables.files.getSyncingFileItems("c");
+  const { Idle: _, ...expected } = states;
+  expect(Object.fromEntries(found.map(({ name, transformSubState }) => [name, transformSubState]))).toEqual(expected);
+});
+
+test("a listed folder no longer counts as one to list", async () => {
+  const folders = [fileItem("a/b/"), fileItem("a/")];
+  await save(...folders, fileItem("a1/"));
+  expect(idsOf(await tables.files.getUnFetchDirInsideCertainFolder("a", 10))).toEqual(["a", "b"]);
+  await tables.files.fastUpdateDirRequestSeq(Object.assign(folders[1]!, { dirReqSequence: 4 }));
+  expect(idsOf(await tables.files.getUnFetchDirInsideCertainFolder("a", 10))).toEqual(["b"]);
+  expect(idsOf(await tables.files.getNeedPreLoadDirsByRoomId("s", 1))).toEqual(["a1"]);
+  expect((await tables.files.getFileItemById(folders[1]!.local_id!))?.hasFetched()).toBe(true);
+});
+
+test("a row read before the account changed is not written over another one of the new store", async () => {
+  const item = fileItem("x");
+  await save(item);
+  tables.store = await tables.openStore("second");
+  await save(fileItem("y"));
+  await expect(tables.files.fastUpdateStatIno(item)).rejects.toThrow("another account");
+  await expect(tables.files.deleteFileItem(item)).rejects.toThrow("another account");
+  await expect(save(item)).rejects.toThrow("another account");
+  expect(await idsLeft()).toEqual(["y"]);
+});
+
+test("a batch that can't be stored whole fails its caller and leaves nothing", async () => {
+  await expect(save(fileItem("x"), fileItem("y", { local_id: "no number" as unknown as number }))).rejects.toThrow("datatype");
+  expect(await idsLeft()).toEqual([]);
+});
+
+// Indexes
+
+test("no query on files reads the whole table", async () => {
+  const { files } = tables;
+  const folder = fileItem("a/");
+  await save(folder);
+  const explain = tables.store.query.bind(tables.store);
+  const statements: Array<[string, readonly unknown[]]> = [];
+  for (const name of ["query", "queryOne", "update", "delete"] as const) {
+    const run = tables.store[name].bind(tables.store) as (sql: string, params: []) => Promise<never>;
+    tables.store[name] = (sql, params) => {
+      statements.push([sql, params ?? []]);
+      return run(sql, params as []);
+    };
+  }
+  for (const sort of Object.values(FILELIST_SORTTYPE)) await files.listFileRemoteIdByParentIdAndCondition("s", sort, true);
+  await Promise.all([
+    files.getFileItemById([1]),
+    files.getFileItemByRemoteFileIds(["a"]),
+    files.getFileItemByRemoteFileId("a"),
+    files.getEverExistFileItemByRemoteFileId("a"),
+    files.getFileByLocalPath(folder.localPath),
+    files.listFileByParentId("s"),
+    files.listFileByParentIdAndPageOffset("s", "s", 0, 10),
+    files.hasRepeatedUploadingFile(["p"], "s", "s"),
+    files.getAllUploadFailFileItemsByFolderId("s"),
+    files.getAllChildrenUnderCertainFolder(folder),
+    files.getCountOfNotUpToDateFilesUnderCertainFolder(folder),
+    files.getCountOfNeverListChildDirUnderCertainFolder(folder),
+    files.getCountOfSyncingFilesUnderCertainFolder(folder),
+    files.getUnFetchDirInsideCertainFolder("a", 1),
+    files.getFilesInsideCertainFolderRecursively(folder),
+    files.getUnDownloadFilesInsideCertainFolderRecursively(folder),
+    files.listFileItemBySpaceId("s"),
+    files.getAllUploadingFileItemsByRoomId("s"),
+    files.getNeedPreLoadDirsByRoomId("s", 1),
+    files.hasUploadedFile("s"),
+    files.getSyncingFileItems("c"),
+    files.describeSubtree(folder),
+    files.isSpaceOutOfStep("s"),
+    files.getAllParentToRoomRoot(["a"]),
+    files.updateFileSyncFlag(folder, 1),
+    files.fastResetAllFileItemTransiformSubState("test"),
+    files.renameFileOrFolder("a", folder),
+    files.deleteByRoomId("s"),
+  ]);
+  expect(statements.length).toBeGreaterThan(30);
+  for (const [sql, params] of statements) {
+    const plan = (await explain(`explain query plan ${sql}`, params as [])).map(({ detail }) => String(detail)).join("\n");
+    expect(plan, sql).not.toMatch(/SCAN File(?! USING INDEX)/);
+    // Not by the space, which may be ten times as large.
+    if (sql.includes("father_id=?")) expect(plan, sql).toContain("File_father_id");
+  }
+});

@@ -1,0 +1,90 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { SQLiteOpenHelper, type SQLiteHelper } from "@quorvane/nm-db";
+import type { SseMessage } from "@/common/contract/sseMessages";
+import { Logger } from "@/common/logsink";
+import { createUserTables, type UserTables } from "@/node/model/db_model/user_domain_model";
+import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { Member } from "@/node/model/db_model/user_domain_model/rowContext";
+import { userTableTexts } from "@/node/model/db_model/user_domain_model/tables";
+import type { Checksum } from "@/node/service/fs/FsChecksum";
+
+class TestStore extends SQLiteOpenHelper {
+  getVersion = (): number => 1;
+  async onCreate(helper: SQLiteHelper): Promise<void> {
+    for (const text of userTableTexts) await helper.exec(text);
+  }
+}
+
+export type TestTables = UserTables & {
+  readonly folder: string;
+  readonly member: Member;
+  store: SQLiteHelper;
+  /** What the pages have been told. */
+  readonly told: SseMessage[];
+  checksum: Omit<Checksum, "filePath">;
+  openStore(name: string): Promise<SQLiteHelper>;
+  close(): Promise<void>;
+};
+
+/** The tables over a store of their own, for the member "7" of company "c". */
+export async function openTestTables(): Promise<TestTables> {
+  const folder = mkdtempSync(join(tmpdir(), "user-tables-"));
+  const member = { corpId: "c", vid: "7", nickname: "Ann", driveRoot: join(folder, "drive") };
+  const told: SseMessage[] = [];
+  const opened: SQLiteHelper[] = [];
+  const openStore = async (name: string): Promise<SQLiteHelper> => {
+    const store = await new TestStore({
+      sqliteFilePath: join(folder, `${name}.sqlite`),
+      connectionPoolSize: 2,
+      workerFile: new URL("./sqliteWorker.js", process.env["NB_BUILT"]),
+      log: new Logger("test"),
+      onSqlError: () => {},
+    }).open();
+    opened.push(store);
+    return store;
+  };
+  const tables: TestTables = Object.assign(
+    createUserTables({
+      store: async () => tables.store,
+      member: () => member,
+      checksum: { md5: async (filePath) => ({ ...tables.checksum, filePath }) as Checksum },
+      broadcast: (message) => told.push(message),
+    }),
+    {
+      folder,
+      member,
+      told,
+      openStore,
+      store: await openStore("first"),
+      checksum: { success: false } as const,
+      async close() {
+        await Promise.all(opened.map((store) => store.close()));
+        rmSync(folder, { recursive: true });
+      },
+    },
+  );
+  return tables;
+}
+
+/**
+ * A live row of space "s" by the names above it, "a/b/x.txt". Names stand for ids too; one that ends in "/" is a folder.
+ */
+export function fileItem(path: string, fields: Partial<FileItem> = {}): FileItem {
+  const names = path.split("/").filter((name) => name !== "");
+  return Object.assign(new FileItem(), {
+    corpId: "c",
+    space_id: "s",
+    corpName: "Acme",
+    indexedDriveRoomName: "Space",
+    file_id: names.at(-1),
+    father_id: names.at(-2) ?? "s",
+    name: names.at(-1),
+    file_type: path.endsWith("/") ? 1 : 2,
+    file_status: 1,
+    relativePath: names.join("/"),
+    relativeIds: names.join(FileItem.RelativeIdSep),
+    ...fields,
+  });
+}
