@@ -1,6 +1,7 @@
 import * as account from "@/common/wire/account";
 import * as directory from "@/common/wire/directory";
 import * as documents from "@/common/wire/documents";
+import * as fileServices from "@/common/wire/fileServices";
 import * as files from "@/common/wire/files";
 import * as messages from "@/common/wire/messages";
 import * as session from "@/common/wire/session";
@@ -25,6 +26,7 @@ export const ServiceAndModel = {
   ...account,
   ...spaces,
   ...files,
+  ...fileServices,
   ...documents,
   ...directory,
   ...diskmsg,

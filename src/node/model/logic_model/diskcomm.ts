@@ -68,8 +68,61 @@ export class Vldiskfilecomm_DocPathInfo extends defineRecord({
   time: int32(),
 }) {}
 
-/** The settings of a file's share link, as the server has them. */
-export class Vldiskfilecomm_ShareAuthInfo extends defineRecord({}, { keepsUnknown: true }) {}
+/** One entry of a member list: a member, a department or a group, with its right. */
+export class Vldiskfilecomm_AuthInfo extends defineRecord(
+  {
+    id: int64(),
+    type: enumeration(RoleCodes.kRoleNobody),
+    auth: enumeration(Vldiskfilecomm_AuthType.kUnknowAuth),
+    // Members from outside.
+    circle_id: optional(int64()),
+    group_id: optional(int64()),
+    group_party_id: optional(int64()),
+    // Only the server fills these.
+    from_vid: optional(int64()),
+    corp_id: optional(int64()),
+    extern_corp_id: optional(int64()),
+    circle_corp_id: optional(int64()),
+    group_corp_id: optional(int64()),
+    is_xid: optional(boolean()),
+    corp_name: optional(text()),
+    party_name: optional(text()),
+  },
+  { keepsUnknown: true },
+) {}
+
+/** Members with a right of their own, by the list in which the permission dialog shows them. */
+class Vldiskfilecomm_ExtraAuthList extends defineRecord({
+  vid_list: listOf(Vldiskfilecomm_AuthInfo),
+  party_list: listOf(Vldiskfilecomm_AuthInfo),
+  room_list: listOf(Vldiskfilecomm_AuthInfo),
+  tk_list: listOf(Vldiskfilecomm_AuthInfo),
+  inner_vid_list: listOf(Vldiskfilecomm_AuthInfo),
+  external_vid_list: listOf(Vldiskfilecomm_AuthInfo),
+}) {}
+
+class Vldiskfilecomm_CoAuthList extends defineRecord({
+  items: listOf(Vldiskfilecomm_AuthInfo),
+  quit_vid: texts(),
+}) {}
+
+/** The rights that a file has from the folder or space above it. */
+class Vldiskfilecomm_FatherAuthInfo extends defineRecord({
+  inherit: boolean(),
+  name: text(),
+  from_space: boolean(),
+  co_auth_list: nested(Vldiskfilecomm_CoAuthList),
+}) {}
+
+/** Who may open a file, and with what right. A list of files brings only some of it; everything is kept as it comes. */
+export class Vldiskfilecomm_ShareAuthInfo extends defineRecord(
+  {
+    creater_vid: optional(int64()),
+    father_auth_info: optional(nested(Vldiskfilecomm_FatherAuthInfo)),
+    extra_auth_list: optional(nested(Vldiskfilecomm_ExtraAuthList)),
+  },
+  { keepsUnknown: true },
+) {}
 
 /** A file or folder. */
 export class Vorlix_FileInfo extends defineRecord({
@@ -131,28 +184,6 @@ export class Vldiskacctcomm_UserSetting extends defineRecord({
   version: int32(),
   show_in_finder: boolean(),
 }) {}
-
-/** One entry of a member list: a member, a department or a group, with its right. */
-export class Vldiskfilecomm_AuthInfo extends defineRecord(
-  {
-    id: int64(),
-    type: enumeration(RoleCodes.kRoleNobody),
-    auth: enumeration(Vldiskfilecomm_AuthType.kUnknowAuth),
-    circle_id: int64(),
-    group_id: int64(),
-    group_party_id: int64(),
-    // Only the server fills these.
-    from_vid: optional(int64()),
-    corp_id: optional(int64()),
-    extern_corp_id: optional(int64()),
-    circle_corp_id: optional(int64()),
-    group_corp_id: optional(int64()),
-    is_xid: optional(boolean()),
-    corp_name: optional(text()),
-    party_name: optional(text()),
-  },
-  { keepsUnknown: true },
-) {}
 
 export class Vldiskfilecomm_AuthList extends defineRecord({
   info: listOf(Vldiskfilecomm_AuthInfo),

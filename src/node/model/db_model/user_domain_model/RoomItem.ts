@@ -4,7 +4,8 @@ import { SpaceType, Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import { parseRawJson, readRawJson } from "@/node/model/db_model/user_domain_model/rawJson";
 import { fillRemoteFields } from "@/node/model/db_model/user_domain_model/remoteFields";
 import { rowContext } from "@/node/model/db_model/user_domain_model/rowContext";
-import { Vldiskfilecomm_AuthList, Vldiskfilecomm_UserRoleInfo } from "@/node/model/logic_model/diskcomm";
+import { Vorlix_AuthList, type Vorlix_SpaceInfo } from "@/node/model/logic_model/disk/spaces";
+import { Vldiskfilecomm_UserRoleInfo } from "@/node/model/logic_model/diskcomm";
 
 /** What the server says of a space. The names are the server's. */
 export class RoomItemRemoteFields {
@@ -91,8 +92,8 @@ export class RoomItem extends RoomItemLocalFields {
     return parts.includes("") ? "" : join(...parts);
   }
 
-  get auth_list(): Vldiskfilecomm_AuthList | null {
-    return readRawJson(this, "auth_list", Vldiskfilecomm_AuthList, this.auth_list_raw_json);
+  get auth_list(): Vorlix_AuthList | null {
+    return readRawJson(this, "auth_list", Vorlix_AuthList, this.auth_list_raw_json);
   }
 
   get role_info(): Vldiskfilecomm_UserRoleInfo | null {
@@ -100,16 +101,16 @@ export class RoomItem extends RoomItemLocalFields {
   }
 
   /** A record of the caller's own, who may change it. It fails when the text can't be read. */
-  get_memory_model_of_auth_list(): Vldiskfilecomm_AuthList {
-    return parseRawJson(Vldiskfilecomm_AuthList, this.auth_list_raw_json);
+  get_memory_model_of_auth_list(): Vorlix_AuthList {
+    return parseRawJson(Vorlix_AuthList, this.auth_list_raw_json);
   }
 
   get_memory_model_of_role_info(): Vldiskfilecomm_UserRoleInfo {
     return parseRawJson(Vldiskfilecomm_UserRoleInfo, this.role_info_raw_json);
   }
 
-  set_auth_list_raw_json_from_memory_model(list: Vldiskfilecomm_AuthList): void {
-    this.auth_list_raw_json = Vldiskfilecomm_AuthList.bigIntSafeJsonStringify(list);
+  set_auth_list_raw_json_from_memory_model(list: Vorlix_AuthList): void {
+    this.auth_list_raw_json = Vorlix_AuthList.bigIntSafeJsonStringify(list);
   }
 
   set_role_info_raw_json_from_memory_model(role: Vldiskfilecomm_UserRoleInfo): void {
@@ -149,12 +150,10 @@ export class RoomItem extends RoomItemLocalFields {
     return Number.parseInt(this.file_cnt, 10) || 0;
   }
 
-  /** Takes over all that the server's record has of the row's columns. */
-  fillValueFromMemoryModel(
-    record: object & { readonly auth_list: Vldiskfilecomm_AuthList; readonly role_info: Vldiskfilecomm_UserRoleInfo },
-  ): void {
+  /** Takes over all that the server's record has of the row's columns. Short replies leave out the members and the role. */
+  fillValueFromMemoryModel(record: Partial<Vorlix_SpaceInfo>): void {
     fillRemoteFields<RoomItemRemoteFields>(this, remoteDefaults, record);
-    this.set_auth_list_raw_json_from_memory_model(record.auth_list);
-    this.set_role_info_raw_json_from_memory_model(record.role_info);
+    if (record.auth_list) this.set_auth_list_raw_json_from_memory_model(record.auth_list);
+    if (record.role_info) this.set_role_info_raw_json_from_memory_model(record.role_info);
   }
 }

@@ -1,8 +1,19 @@
-import { Vldiskacctcomm_VlDiskCliType, Vorlix_GetInfoFunc, Vorlix_HomeFunc, Vorlix_UserSettingFunc } from "@/common/wire/account";
+import {
+  Vldiskacctcomm_VlDiskCliType,
+  Vorlix_GetInfoFunc,
+  Vorlix_HomeFunc,
+  Vorlix_PopUpCloseType,
+  Vorlix_PopUpEffectApp,
+  Vorlix_PopUpEffectTime,
+  Vorlix_PopUpType,
+  Vorlix_UserSettingFunc,
+} from "@/common/wire/account";
+import { Vorlix_ConfigFunc } from "@/common/wire/fileServices";
 import { Vorlix_LogoutFunc } from "@/common/wire/session";
 import { Vldiskacctcomm_UserSetting, Vorlix_Member } from "@/node/model/logic_model/diskcomm";
 import { defineEndpoint } from "@/node/model/logic_model/endpoint";
 import {
+  anything,
   boolean,
   defineRecord,
   enumeration,
@@ -105,7 +116,50 @@ export class Vorlix_LogoutReq extends defineRecord({
 
 export class Vorlix_LogoutRsp extends defineRecord({}) {}
 
+export class Vorlix_GetConfigReq extends defineRecord({
+  func: enumeration(Vorlix_ConfigFunc.kGetConfig),
+  vid: int64(),
+  corp_id: int64(),
+  task_ids: texts(),
+  /** Closed notices count as seen too. */
+  need_report: boolean(),
+  /** The notices were seen and stay on view. */
+  only_report: boolean(),
+}) {}
+
+/** A notice of the maker's. */
+export class Vorlix_GetConfigRsp_PopUp extends defineRecord(
+  {
+    task_id: text(),
+    vid: int64(),
+    type: enumeration(Vorlix_PopUpType.kBannerPopUp),
+    effect_app: enumeration(Vorlix_PopUpEffectApp.kBothDriveAndDoc),
+    close_type: enumeration(Vorlix_PopUpCloseType.kCanNotClose),
+    effect_time: enumeration(Vorlix_PopUpEffectTime.kOnceExposure),
+  },
+  { keepsUnknown: true },
+) {}
+
+export class Vorlix_SpaceIcon extends defineRecord({
+  index: int32(),
+  icon_url: text(),
+}) {}
+
+export class Vorlix_GetConfigRsp extends defineRecord({
+  canCreateSpace: boolean(),
+  report_log: boolean(),
+  reportLogDay: int32(),
+  reportDb: boolean(),
+  /** Named as the pages read it. */
+  service_config: anything(),
+  pop_ups: listOf(Vorlix_GetConfigRsp_PopUp),
+  icon_list: listOf(Vorlix_SpaceIcon),
+  /** Large files may come from other devices of the network. */
+  p2p: boolean(),
+}) {}
+
 export const accountEndpoints = {
+  getconfig: defineEndpoint<Vorlix_GetConfigReq, Vorlix_GetConfigRsp>("disk/getconfig", Vorlix_GetConfigRsp),
   home: defineEndpoint<Vorlix_HomeReq, Vorlix_HomeRsp>("disk/home", Vorlix_HomeRsp),
   getcorpstatistic: defineEndpoint<Vorlix_GetCorpStatisticReq, Vorlix_GetCorpStatisticRsp>(
     "disk/getcorpstatistic",

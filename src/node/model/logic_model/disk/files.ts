@@ -1,4 +1,6 @@
+import { Vorlix_FilehubFunc, Vorlix_MyFilesFunc } from "@/common/wire/fileServices";
 import {
+  Vldiskfilecomm_OpType,
   Vorlix_DownloadFunc,
   Vorlix_FileCreateFunc,
   Vorlix_GetFileLocationFunc,
@@ -211,7 +213,39 @@ export class Vorlix_ReportAddrReq extends defineRecord({
 
 export class Vorlix_ReportAddrRsp extends defineRecord({}) {}
 
+/** A member's recent and starred files. */
+export class Vorlix_MyFilesReq extends defineRecord({
+  func: enumeration(Vorlix_MyFilesFunc.kGetRecentFiles),
+  vid: int64(),
+  corp_id: int64(),
+  /** 0 asks for all. */
+  limit: int32(),
+  file_ids: texts(),
+  file_id: text(),
+  oper_type: enumeration(Vldiskfilecomm_OpType.kOpUnknow),
+  store_id: text(),
+}) {}
+
+export class Vorlix_MyFilesRsp extends defineRecord({
+  files: listOf(Vorlix_FileInfo),
+}) {}
+
+/** The folder whose files are deleted after a while. */
+export class Vorlix_FilehubReq extends defineRecord({
+  func: enumeration(Vorlix_FilehubFunc.kGetExpiringFiles),
+  vid: int64(),
+  corp_id: int64(),
+  /** Seconds. */
+  expire_time: int32(),
+}) {}
+
+export class Vorlix_FilehubRsp extends defineRecord({
+  filehub_expire_files: listOf(Vorlix_FileInfo),
+}) {}
+
 export const fileEndpoints = {
+  myfiles: defineEndpoint<Vorlix_MyFilesReq, Vorlix_MyFilesRsp>("disk/myfiles", Vorlix_MyFilesRsp),
+  filehub: defineEndpoint<Vorlix_FilehubReq, Vorlix_FilehubRsp>("disk/filehub", Vorlix_FilehubRsp),
   newfilemgr: defineEndpoint<Vorlix_NewFileMgrReq, Vorlix_NewFileMgrRsp>("disk/newfilemgr", Vorlix_NewFileMgrRsp),
   filecreate: defineEndpoint<Vorlix_FileCreateReq, Vorlix_FileCreateRsp>("disk/filecreate", Vorlix_FileCreateRsp),
   querytaskresult: defineEndpoint<Vorlix_QueryTaskResultReq, Vorlix_QueryTaskResultRsp>(
