@@ -1,7 +1,7 @@
 import { type Agent as PlainAgent } from "node:http";
 import { Agent } from "node:https";
 import { isIPv6 } from "node:net";
-import { rootCertificates } from "node:tls";
+import { createSecureContext, rootCertificates, type SecureContext } from "node:tls";
 import { ca } from "@quorvane/cross-ca";
 import type { ProxySetting } from "@/common/contract/mainService";
 import { Logger } from "@/common/logsink";
@@ -24,18 +24,22 @@ export type RequestAgents = {
   readonly httpsAgent: PlainAgent;
 };
 
-type Trust = { readonly roots: readonly string[]; readonly agent: Agent };
+/** A list of trusted roots, made up once: that takes some 40 ms. */
+type Trust = { readonly rootCount: number; readonly secureContext?: SecureContext; readonly agent: Agent };
+
+/** A proxy that accepts a connection and then says nothing would hold its request for good: no time limit of theirs runs yet. */
+const silentProxyMs = 30_000;
 
 /** How this process's clients reach the network: the user's proxy, and the roots that they trust. One a process. */
 export class Proxy {
   private readonly log = new Logger("common~/Proxy");
   private readonly plainAgent = new Agent({ keepAlive: true });
   private reading?: Promise<Partial<ProxySetting>>;
-  private all: Trust = { roots: [], agent: this.plainAgent };
-  private merged: Trust = { roots: [], agent: this.plainAgent };
-  private merging?: Promise<readonly string[]>;
+  private all: Trust = { rootCount: 0, agent: this.plainAgent };
+  private merged: Trust = this.all;
+  private merging?: Promise<Trust>;
   /** The list that a caller has named last; all callers share it. */
-  private current: readonly string[] = [];
+  private current: Trust = this.all;
 
   constructor(
     private readonly readSetting: () => Promise<Partial<ProxySetting>>,
@@ -59,12 +63,12 @@ export class Proxy {
     void this.read();
   }
 
-  /** Reads the system's roots anew and widens both lists by them. Never fails: a list that can't be made stays as it was. */
+  /** Reads the system's roots anew and widens both lists by them. Never fails: at the least the public roots remain. */
   async getCAList(): Promise<void> {
     const systemRoots = this.readSystemRoots();
     await Promise.all([this.renewAll(systemRoots), this.renewMerged(systemRoots)]);
-    this.log.info("getProxyConfig info totalCa", this.all.roots.length);
-    this.log.info("getProxyConfig info totalExpectExpiredCa", this.merged.roots.length);
+    this.log.info("getProxyConfig info totalCa", this.all.rootCount);
+    this.log.info("getProxyConfig info totalExpectExpiredCa", this.merged.rootCount);
   }
 
   async getProxyConfig(mode?: TrustMode, options: { readonly isCerError?: boolean } = {}): Promise<RequestAgents> {
@@ -73,10 +77,10 @@ export class Proxy {
       await this.getCAList();
       lumiq.onEvent("get-ca");
     }
-    if (mode === "ALL_CA") this.current = this.all.roots;
-    if (mode === "ALL_CA_EXPECT_EXPIRED") this.current = this.merged.roots;
+    if (mode === "ALL_CA") this.current = this.all;
+    if (mode === "ALL_CA_EXPECT_EXPIRED") this.current = this.merged;
     if (proxy) return this.agentsThrough(proxy);
-    if (this.current.length === 0) return { httpsAgent: this.plainAgent };
+    if (this.current.rootCount === 0) return { httpsAgent: this.plainAgent };
     return { httpsAgent: mode === "ALL_CA_EXPECT_EXPIRED" ? this.merged.agent : this.all.agent };
   }
 
@@ -92,15 +96,14 @@ export class Proxy {
 
   private async agentsThrough(proxy: ProxyRecord): Promise<RequestAgents> {
     const { type, host, port, auth } = proxy;
-    const trust = { rejectUnauthorized: true, ...(this.current.length > 0 && { ca: [...this.current] }) };
     const login = auth ? `${encodeURIComponent(auth.username)}:${encodeURIComponent(auth.password)}@` : "";
     const address = `${login}${isIPv6(host) ? `[${host}]` : host}:${port}`;
     const isHttp = type === "http";
     const agent = isHttp
-      ? new (await import("https-proxy-agent")).HttpsProxyAgent(`http://${address}`)
+      ? new (await import("https-proxy-agent")).HttpsProxyAgent(`http://${address}`, { timeout: silentProxyMs })
       : new (await import("socks-proxy-agent")).SocksProxyAgent(`socks://${address}`); // the proxy looks host names up
-    // Given to the constructors, it would count for the way to the proxy alone, or not at all.
-    Object.assign(agent.options, trust);
+    // For the server behind the proxy. What the constructors are given counts for the way to the proxy, or not at all.
+    Object.assign(agent.options, { timeout: undefined, rejectUnauthorized: true, secureContext: this.current.secureContext });
     return isHttp ? { proxy, httpsAgent: agent } : { httpAgent: agent, httpsAgent: agent };
   }
 
@@ -117,7 +120,7 @@ export class Proxy {
   /** Once a process, unless it fails. */
   private async renewMerged(systemRoots: Promise<readonly string[]>): Promise<void> {
     try {
-      this.merged = trustIn(await (this.merging ??= merge(systemRoots)));
+      this.merged = await (this.merging ??= merge(systemRoots));
     } catch (error) {
       this.merging = undefined;
       this.log.error("getProxyConfig totalExpectExpiredCa error", error);
@@ -125,11 +128,12 @@ export class Proxy {
   }
 }
 
-async function merge(systemRoots: Promise<readonly string[]>): Promise<readonly string[]> {
+async function merge(systemRoots: Promise<readonly string[]>): Promise<Trust> {
   const { mergeRoots } = await import("@/common/cer-deduplicate"); // late, as the proxy agents are: few ever need them
-  return mergeRoots(rootCertificates, await systemRoots);
+  return trustIn(mergeRoots(rootCertificates, await systemRoots));
 }
 
 function trustIn(roots: readonly string[]): Trust {
-  return { roots, agent: new Agent({ keepAlive: true, ca: [...roots] }) };
+  const secureContext = createSecureContext({ ca: [...roots] });
+  return { rootCount: roots.length, secureContext, agent: new Agent({ keepAlive: true, secureContext }) };
 }
