@@ -134,5 +134,5 @@ test("only who knows the session key hears the service, and no more than 51 at a
 
   const reopen = async (): Promise<string | null> => (await open()).headers.get("content-type");
   await expect.poll(reopen).toContain("text/event-stream");
-  await Promise.all(others.map(({ body }) => body?.cancel()));
+  await Promise.all(others.map(async ({ body }) => body?.cancel()));
 });

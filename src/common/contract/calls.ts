@@ -2,6 +2,7 @@ import { corpManagerCallable, type CorpManagerCalls } from "@/common/contract/co
 import { lifeCyclerCallable, type LifeCyclerCalls } from "@/common/contract/lifeCycler";
 import { loginManagerCallable, type LoginManagerCalls } from "@/common/contract/loginManager";
 import { performanceDumperCallable, type PerformanceDumperCalls } from "@/common/contract/performanceDumper";
+import { nimbraPipeIpcCallable, type NimbraPipeIpcCalls } from "@/common/contract/nimbraPipeIpc";
 import { restManagerCallable, type RestManagerCalls } from "@/common/contract/restManager";
 import { roomManagerCallable, type RoomManagerCalls } from "@/common/contract/roomManager";
 import { shortcutManagerCallable, type ShortcutManagerCalls } from "@/common/contract/shortcutManager";
@@ -13,6 +14,7 @@ export type Calls = LoginManagerCalls &
   RoomManagerCalls &
   RestManagerCalls &
   LifeCyclerCalls &
+  NimbraPipeIpcCalls &
   StatusManagerCalls &
   ShortcutManagerCalls &
   PerformanceDumperCalls;
@@ -37,6 +39,7 @@ export const callable: Readonly<Record<keyof Calls, true>> = {
   ...roomManagerCallable,
   ...restManagerCallable,
   ...lifeCyclerCallable,
+  ...nimbraPipeIpcCallable,
   ...statusManagerCallable,
   ...shortcutManagerCallable,
   ...performanceDumperCallable,

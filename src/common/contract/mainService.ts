@@ -30,6 +30,8 @@ export type MainServiceCalls = {
   "mainService.getAllCookie": (query: object) => Promise<Readonly<Record<string, string | number | boolean>>>;
   "mainService.getOldCookie": (query: { onlyTollan: true }) => Promise<ReadonlyArray<{ name: string; value: string }>>;
   "mainService.setCookie": (cookies: Partial<SessionFields> & Readonly<Record<string, unknown>>) => Promise<void>;
+  /** A request to Halyx by its path, such as "halyx/getCustomName". */
+  "mainService.appIpcRequest": (path: string, fields: Readonly<Record<string, unknown>>) => Promise<object>;
   "mainService.halyx_getVid": (options: { isNotNeedCode?: boolean; timeout?: number }) => Promise<HalyxVidReply>;
   "mainService.halyx_getHalyxAdminServerConfig": (wantsResult?: boolean) => Promise<AdminServerConfig | "" | undefined>;
   "mainService.halyx_getHalyxProxyConfig": (wantsResult?: boolean) => Promise<ProxySetting | "" | undefined>;

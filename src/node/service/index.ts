@@ -17,6 +17,7 @@ import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/Us
 import { UserStore } from "@/node/model/db_model/user_domain_model/UserStore";
 import { CorpManager } from "@/node/service/corp/CorpManager";
 import { PathDamon } from "@/node/service/fs/PathDamon";
+import { createNimbraPipeIpc } from "@/node/service/halyx/NimbraPipeIpc";
 import { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import { LoginAccount } from "@/node/service/login/LoginAccount";
 import { LoginManager } from "@/node/service/login/LoginManager";
@@ -93,6 +94,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     RoomManager: new RoomManager(rest, account, (isFromStore) => void launchReport.roomsListed(isFromStore)),
     RestManager: rest,
     LifeCycler: lifeCycler,
+    NimbraPipeIpc: createNimbraPipeIpc(invokeShell),
     StatusManager: statusManager,
     PerformanceDumper: new PerformanceDumper({
       temp: paths.temp,

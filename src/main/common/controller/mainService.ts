@@ -14,6 +14,7 @@ export function createMainService(shell: Shell, store: Promise<SharedStore>): Ma
     "mainService.getAllCookie": () => account.getAllCookie(),
     "mainService.getOldCookie": () => readRoutingCookies(desktop),
     "mainService.setCookie": (values) => account.setCookie(values),
+    "mainService.appIpcRequest": (path, fields) => halyx.appIpcRequest(path, fields),
     "mainService.halyx_getVid": (options) => halyx.halyx_getVid(options),
     "mainService.halyx_getHalyxAdminServerConfig": (wantsResult) => halyx.halyx_getHalyxAdminServerConfig(wantsResult),
     "mainService.halyx_getHalyxProxyConfig": (wantsResult) => halyx.halyx_getHalyxProxyConfig(wantsResult),

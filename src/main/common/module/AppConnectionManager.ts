@@ -86,6 +86,13 @@ export class AppConnectionManager implements ShellModule<"appConnectionManager">
     });
   }
 
+  /** Any request by its path, "halyx/getCustomName"; answers the data of the reply. */
+  async appIpcRequest(path: string, fields: LinkRecord, options?: RequestOptions): Promise<object> {
+    if (await this.facts.isStandalone()) throw new Error(`can not ${path} in standalong version`);
+    const record = { ...fields, is_encrypted: fields["is_encrypted"] || 1 };
+    return (await this.winEventPromise<Reply<object>>(path.replace("/", "_"), record, options)).data ?? {};
+  }
+
   /** The member of Halyx, and unless told otherwise a code with which the drive lets that member in. */
   async halyx_getVid({ isNotNeedCode = false, timeout = 2_000 } = {}): Promise<HalyxVidReply> {
     if (await this.facts.isStandalone()) throw new Error("can not halyx_getVid in standalong version");
