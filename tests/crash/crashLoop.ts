@@ -14,7 +14,6 @@ const files = import.meta.glob<Scenario>("./scenarios/*.ts", { import: "scenario
 const scenarios = new Map(Object.entries(files).map(([file, load]) => [file.replace(/^.*\/|\.ts$/g, ""), load]));
 
 const roundsPerFolder = 20;
-const longestLifeMs = 150;
 const factsOf = (folder: string): string => join(folder, "told");
 const storesOf = (folder: string): string => join(folder, "stores");
 
@@ -26,7 +25,7 @@ async function workUntilKilled(name: string, folder: string): Promise<void> {
 }
 
 /** Kills it once, and checks what is left. */
-async function crash(name: string, { check }: Scenario, folder: string): Promise<void> {
+async function crash(name: string, { check, longestLifeMs = 150 }: Scenario, folder: string): Promise<void> {
   const child = fork(fileURLToPath(import.meta.url), [name, folder], { execArgv: ["--enable-source-maps"] });
   const exited = once(child, "exit");
   const begins = await Promise.race([once(child, "message"), exited.then(() => undefined)]);

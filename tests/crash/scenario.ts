@@ -9,10 +9,12 @@ export type Scenario = {
   readonly work: (folder: string, tell: (fact: string) => void) => Promise<void>;
   /** Fails when the folder holds what the rules don't allow. `told` is everything since the folder was new. */
   readonly check: (folder: string, told: readonly string[]) => Promise<void>;
+  /** The process is killed within this time after it has begun; 150 ms when it is missing. */
+  readonly longestLifeMs?: number;
 };
 
 /** What every store must stand after a crash. */
-export async function expectSound(store: SQLiteHelper): Promise<void> {
+export async function expectSound(store: Pick<SQLiteHelper, "query">): Promise<void> {
   const [first] = await store.query("PRAGMA integrity_check;");
   if (first?.["integrity_check"] !== "ok") throw new Error(`the file is damaged: ${JSON.stringify(first)}`);
 }

@@ -6,7 +6,9 @@ import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/Us
 import { expectSound, type Scenario } from "../scenario";
 
 const uin = "1";
-const accountRows = 1000;
+const accountRows = 200;
+/** Rows so long that copying them takes a good part of a process's life. */
+const name = "空间".repeat(10_000);
 const open = (file: string): Promise<SQLiteHelper> => new UserSQLiteOpenHelper(file, async () => {}).open();
 
 /** The account is known from another company: each further one gets a file of its own. */
@@ -21,7 +23,7 @@ export const scenario: Scenario = {
     const paths = pathsIn(folder);
     const account = await open(paths.getOldDBFilePath({ uin }));
     if (!(await hasRow(account, "last"))) {
-      const rows = Array.from({ length: accountRows }, (_, n) => ({ file_id: n === accountRows - 1 ? "last" : `f${n}` }));
+      const rows = Array.from({ length: accountRows }, (_, n) => ({ file_id: n === accountRows - 1 ? "last" : `f${n}`, name }));
       await account.insertEntityList("File", rows);
     }
     for (;;) {
