@@ -6,6 +6,7 @@ import type { SqlValue } from "@quorvane/nm-db";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { fileTable, userTableTexts } from "@/node/model/db_model/user_domain_model/tables";
 import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
+import { measureDirectory } from "./directory";
 import type { Figure } from "./figure";
 
 const rowCount = 100_000;
@@ -33,6 +34,7 @@ export async function* measureStores(): AsyncGenerator<Figure> {
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
+  yield* measureDirectory();
 }
 
 const makeRows = (): FileItem[] => Array.from({ length: rowCount }, (_, n) => makeRow(n));
