@@ -26,7 +26,7 @@ describe("the first sign-in", () => {
     });
     await shell.started;
     await shell.desktop.settled();
-    expect(shell.calls.filter((method) => !method.startsWith("RestManager."))).toEqual([
+    expect(shell.calls.filter((method) => !/^(RestManager|LifeCycler)\./.test(method))).toEqual([
       "LoginManager.followHalyxLogin",
       "LoginManager.setLastTimeLoginInfo",
       "CorpManager.updateCorpLoginTime",

@@ -60,6 +60,7 @@ function followLaunch(shell: Shell, onMainWindowShown: () => void): void {
   events.once("main_window_shown", () => {
     markLaunch("main window shown");
     onMainWindowShown();
+    shell.invoke("LifeCycler.onEnterMainWindow").catch(() => {}); // logged by the client
     void new MemoryUsage(process.pid, readOwnUse).startMonitor();
   });
 }

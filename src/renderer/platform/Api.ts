@@ -52,5 +52,7 @@ export function createApi({ invokeForbidCancelWhenRouteChange }: Pick<InvokeClie
       const query = { corpid: corpid || 0, vid, individual_room: true, getDocSpaceFlag: false };
       return invokeLocalThenRemote("RoomManager.getRoomListExceptTrashRoomForAuthResult", [query], onAnswer);
     },
+
+    onRoomListFetched: () => invokeForbidCancelWhenRouteChange("LifeCycler.onRoomListFetched"),
   };
 }

@@ -44,7 +44,9 @@ export function useSpaceList({ Api, EventsCenter }: Platform, store: Store<PageS
     );
     if (!isNewest()) return;
     fetchState.value = outcome;
-    if (outcome === "ready" && store.state.folder.spaceList.length === 0) onSpaces();
+    if (outcome === "failed") return;
+    if (store.state.folder.spaceList.length === 0) onSpaces();
+    Api.onRoomListFetched().catch(() => {}); // logged by the client
   }
 
   function load(): void {
