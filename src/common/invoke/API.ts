@@ -71,10 +71,10 @@ export class API {
   private async send(fields: Fields, settings: RetrySettings, cancelled?: AbortSignal): Promise<Reply> {
     const startedAt = Date.now();
     const httpIpcToken = String(await (this.token ??= this.ask("token", this.road.getToken)));
-    const port = await (this.port ??= this.ask("port", this.road.getPort));
     const body = new URLSearchParams({ ...fields, httpIpcToken, requestTime: String(startedAt) });
 
-    const sending = withRetries(settings, cancelled, (timeout) => {
+    const sending = withRetries(settings, cancelled, async (timeout) => {
+      const port = await (this.port ??= this.ask("port", this.road.getPort)); // each time: the service may have been started anew
       const address = `http://127.0.0.1:${port}/invoke?r=${Math.floor(Math.random() * 1e13)}${Date.now()}`;
       return this.road.post(address, body, { timeout, signal: cancelled });
     });
@@ -92,8 +92,11 @@ export class API {
 
   /** The first calls share one question; a failed one is asked again by the next call. */
   private async ask<Value>(what: "token" | "port", question: () => Value | Promise<Value>): Promise<Value> {
+    const askedAt = Date.now();
     try {
-      return await question();
+      const answer = await question();
+      if (what === "port") log.info(`get node svr port costed time ${Date.now() - askedAt}ms port is ${String(answer)}`);
+      return answer;
     } catch (error) {
       this[what] = undefined;
       throw error;
