@@ -8,6 +8,7 @@ import { MsgType } from "@/common/ipc/MsgType";
 import { log, Logger, type LogLine, setLogSink } from "@/common/logsink";
 import { openLogFiles } from "@/common/logsink/logFiles";
 import { newProfile } from "../tests/nimbra";
+import { measureEventDelay } from "./eventDelay";
 import type { Figure } from "./figure";
 
 const lines = 50_000;
@@ -30,6 +31,7 @@ export async function* measureRuntime(): AsyncGenerator<Figure> {
     yield { name: "log lines a second, written by the shell", value: direct, unit: "lines" };
     yield { name: "log lines a second, sent by another process", value: relayed, unit: "lines" };
     yield { name: "  written by the shell against sent by another", value: direct / relayed, unit: "times" };
+    yield* measureEventDelay();
   } finally {
     await rm(profile, { recursive: true, force: true });
   }
