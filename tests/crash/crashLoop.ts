@@ -1,6 +1,6 @@
 /// <reference types="vite/types/importMeta.d.ts" />
 /** `crashLoop.js [SECONDS]` kills processes that write to stores, at random moments, and looks at what they leave behind. */
-import { fork } from "node:child_process";
+import { fork, type ChildProcess } from "node:child_process";
 import { once } from "node:events";
 import { appendFileSync, existsSync, readFileSync } from "node:fs";
 import { mkdir, mkdtemp, rm } from "node:fs/promises";
@@ -21,15 +21,32 @@ async function workUntilKilled(name: string, folder: string): Promise<void> {
   process.on("disconnect", () => process.exit());
   const { work } = await scenarios.get(name)!();
   process.send!("begins");
-  await work(storesOf(folder), (fact) => appendFileSync(factsOf(folder), `${fact}\n`));
+  await work(storesOf(folder), (fact) => {
+    appendFileSync(factsOf(folder), `${fact}\n`);
+    process.send!("has told");
+  });
+}
+
+/** How long the first step of a life takes on this machine, and each further one. A step ends when something is told. */
+type Pace = [firstMs: number, furtherMs: number];
+
+/** Ends in the middle of one of the first steps. */
+async function waitForDeath(child: ChildProcess, pace: Pace): Promise<void> {
+  await once(child, "message");
+  const steps = Math.floor(Math.random() * 3);
+  for (let step = 0; step < steps; step += 1) {
+    const startedAt = Date.now();
+    await once(child, "message");
+    pace[step === 0 ? 0 : 1] = Date.now() - startedAt;
+  }
+  await sleep(Math.random() * pace[steps === 0 ? 0 : 1]);
 }
 
 /** Kills it once, and checks what is left. */
-async function crash(name: string, { check, longestLifeMs = 150 }: Scenario, folder: string): Promise<void> {
+async function crash(name: string, { check }: Scenario, folder: string, pace: Pace): Promise<void> {
   const child = fork(fileURLToPath(import.meta.url), [name, folder], { execArgv: ["--enable-source-maps"] });
   const exited = once(child, "exit");
-  const begins = await Promise.race([once(child, "message"), exited.then(() => undefined)]);
-  if (begins) await Promise.race([sleep(Math.random() * longestLifeMs), exited]);
+  await Promise.race([waitForDeath(child, pace), exited]);
   child.kill("SIGKILL");
   const [exitCode, signal] = await exited;
   if (signal !== "SIGKILL") throw new Error(`it ended by itself with ${exitCode}`);
@@ -39,12 +56,13 @@ async function crash(name: string, { check, longestLifeMs = 150 }: Scenario, fol
 
 async function repeat(name: string, endsAt: number): Promise<number> {
   const scenario = await scenarios.get(name)!();
+  const pace: Pace = [300, 300];
   let rounds = 0;
   while (Date.now() < endsAt) {
     const folder = await mkdtemp(join(tmpdir(), `crash-${name}-`));
     await mkdir(storesOf(folder));
     for (let round = 0; round < roundsPerFolder && Date.now() < endsAt; round += 1, rounds += 1) {
-      await crash(name, scenario, folder).catch((cause: unknown) => {
+      await crash(name, scenario, folder, pace).catch((cause: unknown) => {
         throw new Error(`${name} fails in round ${rounds}; see ${folder}`, { cause });
       });
     }

@@ -4,13 +4,11 @@ import type { SQLiteHelper } from "@quorvane/nm-db";
 export type Scenario = {
   /**
    * Works on stores in the folder, over and over, until its process is killed. The next one goes on with what it finds. What
-   * it tells is promised: it must be there from then on.
+   * it tells is promised: it must be there from then on. It tells something after each step.
    */
   readonly work: (folder: string, tell: (fact: string) => void) => Promise<void>;
   /** Fails when the folder holds what the rules don't allow. `told` is everything since the folder was new. */
   readonly check: (folder: string, told: readonly string[]) => Promise<void>;
-  /** The process is killed within this time after it has begun; 150 ms when it is missing. */
-  readonly longestLifeMs?: number;
 };
 
 /** What every store must stand after a crash. */

@@ -25,8 +25,6 @@ const members = (run: number): MemberPatch[] =>
 
 /** Each run adds the members to one more department and writes their rows anew. */
 export const scenario: Scenario = {
-  longestLifeMs: 1_000, // deriving the key from the ticket takes the first quarter second
-
   async work(folder, tell) {
     const { users, links } = openDirectory(folder);
     const before = (await links.getAll()).map(({ seq }) => Number(seq));

@@ -6,9 +6,9 @@ import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/Us
 import { expectSound, type Scenario } from "../scenario";
 
 const uin = "1";
-const accountRows = 200;
+const accountRows = 100;
 /** Rows so long that copying them takes a good part of a process's life. */
-const name = "空间".repeat(10_000);
+const name = "空间".repeat(5_000);
 const open = (file: string): Promise<SQLiteHelper> => new UserSQLiteOpenHelper(file, async () => {}).open();
 
 /** The account is known from another company: each further one gets a file of its own. */
