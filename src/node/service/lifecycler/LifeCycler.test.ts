@@ -1,0 +1,59 @@
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { Preference } from "@/common/Preference";
+import { Sealer } from "@/common/sealer";
+import { User } from "@/node/model/db_model/public_domain_model/User";
+import { PathDamon } from "@/node/service/fs/PathDamon";
+import { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
+
+const session = {
+  vlUin: "7",
+  nimbraUin: "7",
+  vlSid: "s",
+  vlSkey: "k",
+  vlDataTicket: "",
+  vlHxticket: "",
+  vlUinPwd: "",
+  corpId: "12",
+  vid: "22",
+};
+
+let folder: string;
+beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), "nb-life-"))));
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const noUsers = new PathDamon({ getUserByUin: async () => undefined });
+
+test("each sign-in starts what belongs to the account, in order, and nothing of that fails it", async () => {
+  const preference = new Preference(folder, new Sealer(folder));
+  const started: string[] = [];
+  const lifeCycler = new LifeCycler(noUsers, preference, [
+    ({ vid }) => started.push(`first ${vid}`),
+    () => {
+      started.push("second");
+      throw new Error("does not start");
+    },
+    () => started.push("never"),
+  ]);
+  const waiting = lifeCycler.waitAppDidLoginPromise().then(() => started.push("seen by others"));
+  expect(started).toEqual([]);
+  await lifeCycler.onAppDidLogin(session);
+  await waiting;
+  await lifeCycler.onAppDidLogin({ ...session, vid: "23" });
+  expect(started).toEqual(["first 22", "second", "seen by others", "first 23", "second"]);
+  expect(await preference.get("client_lastLoginInfoForLoginReport")).toBe('{"corpId":"12","vid":"23"}');
+});
+
+test("an account has its drive folder before its session is stored, and keeps one that the member has chosen", async () => {
+  const user = Object.assign(new User(), { vlUin: "7", rootDirectory: join(folder, "chosen/NimbraLocal") });
+  const users = { getUserByUin: async () => user };
+  const lifeCycler = new LifeCycler(new PathDamon(users), new Preference(folder, new Sealer(folder)), []);
+  await lifeCycler.onLoginSuccessBeforeSaveCookie("7");
+  expect(existsSync(user.rootDirectory)).toBe(true);
+
+  const [one, other] = ["7", "8"].map((vlUin) => PathDamon.getDriveRoot(Object.assign(new User(), { vlUin })));
+  expect(one).not.toBe(other);
+  expect(PathDamon.getDriveRoot({ vlUin: "7", rootDirectory: one! })).toBe(one);
+});
