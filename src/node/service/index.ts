@@ -10,11 +10,13 @@ import type { Sealer } from "@/common/sealer";
 import { FileListAutomation } from "@/node/automation/filelist/FileListAutomation";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { createEventCenter } from "@/node/lib/serviceEvents";
+import { createMapperLogger } from "@/node/model/db_model/logger/MapperLogger";
 import { PublicSQLiteOpenHelper } from "@/node/model/db_model/public_domain_model/PublicSQLiteOpenHelper";
 import { UserController } from "@/node/model/db_model/public_domain_model/User";
 import { SQLitePathUtils } from "@/node/model/db_model/user_domain_model/SQLitePathUtils";
 import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
 import { UserStore } from "@/node/model/db_model/user_domain_model/UserStore";
+import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 import { CorpManager } from "@/node/service/corp/CorpManager";
 import { PathDamon } from "@/node/service/fs/PathDamon";
 import { createNimbraPipeIpc } from "@/node/service/halyx/NimbraPipeIpc";
@@ -80,6 +82,8 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     async (owner) => new UserSQLiteOpenHelper(await storePaths.getUserDBFilePath(owner), reportDamage).open(),
   );
   cleanup.add(() => void userStore.close());
+  const directoryStores = new MapperConnectionHelper(storeFolder, () => createMapperLogger(reportDamage));
+  cleanup.add(() => void directoryStores.forgetContactTicket());
   const rest: RestManager = new RestManager(account, invokeShell, () => login.renewSession(), statusManager, sseManager);
   const login = new LoginManager(rest, account, users, invokeShell);
 
