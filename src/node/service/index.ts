@@ -6,11 +6,14 @@ import { lumiq } from "@/common/lumiq";
 import { MemoryUsage } from "@/common/process/memoryUsage";
 import { readOwnUse } from "@/common/process/ownUse";
 import type { Preference } from "@/common/Preference";
+import { Proxy } from "@/common/Proxy";
 import type { Sealer } from "@/common/sealer";
+import { StandAlone } from "@/common/standAlone";
 import { FileListAutomation } from "@/node/automation/filelist/FileListAutomation";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { createEventCenter } from "@/node/lib/serviceEvents";
 import { createMapperLogger } from "@/node/model/db_model/logger/MapperLogger";
+import { ProxySettingController } from "@/node/model/db_model/public_domain_model/ProxySetting";
 import { PublicSQLiteOpenHelper } from "@/node/model/db_model/public_domain_model/PublicSQLiteOpenHelper";
 import { UserController } from "@/node/model/db_model/public_domain_model/User";
 import { SQLitePathUtils } from "@/node/model/db_model/user_domain_model/SQLitePathUtils";
@@ -25,6 +28,7 @@ import { LoginAccount } from "@/node/service/login/LoginAccount";
 import { LoginManager } from "@/node/service/login/LoginManager";
 import { LaunchReport } from "@/node/service/nodeLaunchTiming";
 import { callNeighbour } from "@/node/service/neighbours";
+import { createUserAgent } from "@/node/service/rest/createUserAgent";
 import { RestManager } from "@/node/service/rest/RestManager";
 import { RoomManager } from "@/node/service/room/RoomManager";
 import { ShellManager } from "@/node/service/shell/ShellManager";
@@ -82,9 +86,19 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     async (owner) => new UserSQLiteOpenHelper(await storePaths.getUserDBFilePath(owner), reportDamage).open(),
   );
   cleanup.add(() => void userStore.close());
-  const directoryStores = new MapperConnectionHelper(storeFolder, () => createMapperLogger(reportDamage));
+  const directoryStores = new MapperConnectionHelper(storeFolder, () => createMapperLogger(reportDamage), storePaths);
   cleanup.add(() => void directoryStores.forgetContactTicket());
-  const rest: RestManager = new RestManager(account, invokeShell, () => login.renewSession(), statusManager, sseManager);
+  const proxySettings = new ProxySettingController(opening, sealer);
+  const standAlone = new StandAlone(() => invokeShell("mainService.checkIsStandalongLogin", [], true));
+  const rest: RestManager = new RestManager({
+    account,
+    invokeShell,
+    renewSession: () => login.renewSession(),
+    statusManager,
+    sseManager,
+    proxy: new Proxy(async () => (await proxySettings.getOne()) ?? {}),
+    getUserAgent: createUserAgent(invokeShell, standAlone),
+  });
   const login = new LoginManager(rest, account, users, invokeShell);
 
   const [publicStore] = await Promise.all([opening, login.onlyCallOnceInitLoginAccount()]);

@@ -1,17 +1,23 @@
-import { readFile } from "node:fs/promises";
-import { Agent } from "node:https";
-import { hostname, release } from "node:os";
-import type { AxiosError, AxiosResponse } from "axios";
+import type { AxiosError, AxiosRequestConfig } from "axios";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import type { ServiceOf } from "@/common/contract/calls";
+import type { AdminServerAddress } from "@/common/contract/restManager";
+import { DebugHost } from "@/common/DebugHost";
+import { FaultlogHelper } from "@/common/FaultlogHelper";
 import { Logger } from "@/common/logsink";
+import { lumiq } from "@/common/lumiq";
+import { machineFacts } from "@/common/machineFacts";
+import { OSUtils } from "@/common/OSUtils";
 import { version } from "@/common/packageFacts";
-import { FromType, outOfSession } from "@/common/wire/driveService";
+import type { Proxy, TrustMode } from "@/common/Proxy";
+import { Nimbra_FromType, outOfSession } from "@/common/wire/session";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
 import type { RequestOptions, RestClient } from "@/node/model/logic_model/endpoint";
 import type { LoginAccount } from "@/node/service/login/LoginAccount";
-import { readSessionCookies, writeCookies } from "@/node/service/rest/cookies";
+import { AdminServer } from "@/node/service/rest/AdminServer";
+import { askOnce } from "@/node/service/rest/askOnce";
+import { readSessionCookies, route, writeCookies, writeSessionCookies } from "@/node/service/rest/cookies";
 import { encodeForm } from "@/node/service/rest/encodeForm";
 import { HttpError } from "@/node/service/rest/HttpError";
 import type { SseManager } from "@/node/service/sse/SseManager";
@@ -19,157 +25,278 @@ import type { StatusManager } from "@/node/service/status/StatusManager";
 
 type Form = Readonly<Record<string, unknown>>;
 type Transform = (text: string) => unknown;
-type Reply = { readonly head?: { readonly ret: number; readonly msg: string }; readonly body?: unknown };
-type Server = { readonly url: string; readonly cacertPath: string };
+export type Reply = { readonly head?: { readonly ret: number; readonly msg: string }; readonly body?: unknown };
+
+/** The HTTP response itself. `data` is the parsed reply, or a `Buffer` of a reply that is no JSON. */
+export type RawReply = { readonly status: number; readonly data: unknown };
+type RawOptions = RequestOptions & { readonly slient: true; readonly responseType?: "arraybuffer" };
+
+/** One request, as it is sent again after a renewal. */
+type Sending = {
+  readonly method: "GET" | "POST";
+  /** As the caller names it, "<group>/<cgi>". */
+  readonly path: string;
+  /** Below the server's address. */
+  readonly cgi: string;
+  readonly form: Form;
+  readonly query: Form;
+  readonly transform: Transform;
+  readonly options: RequestOptions & Partial<RawOptions>;
+};
+
+type Parts = {
+  readonly account: Pick<LoginAccount, "user" | "session" | "update">;
+  readonly invokeShell: InvokeShell;
+  /** Signs the member in again without asking; false when that is left to the sign-in window. */
+  readonly renewSession: () => Promise<boolean>;
+  readonly statusManager: Pick<StatusManager, "onLine" | "updateOnlineStatus" | "updateOnlineStatusDelay">;
+  readonly sseManager: Pick<SseManager, "broadcast">;
+  readonly proxy: Pick<Proxy, "getProxyConfig">;
+  readonly getUserAgent: () => Promise<string>;
+};
 
 /** What a request yields whose session has run out and could not be renewed. */
 export const renewalFailed = { silentFollowHalyxLoginSuccess: false } as const;
 
 const commonTimeoutMs = 40_000;
 const mostRenewals = 3;
+const slowTransformMs = 250;
 
 /** These groups are all served under the name of the first one. */
 const servedByDisk = /^(?:disk(?:addr|login|mng|preview)|feedback|whiteboard|\/info)\//;
 
-/** Renewing a session sends it: renewing it in turn would never end. */
-const isCodeSignIn = (path: string, body: Form): boolean => path === "disklogin/login" && body["from"] === FromType.kHalyxPc;
+/** Addresses whose replies have no head. */
+const headless = /^\/tollan\/config\/json$|\/getconfig$/;
 
-/** The client of the drive server. Its address and certificate authority come from the host app, by way of the shell. */
+const signInPath = "disklogin/login";
+const certificateError = /certificate|CERT_UNTRUSTED|UNABLE_TO_VERIFY_LEAF_SIGNATURE/;
+const openingBrace = 0x7b;
+
+/** The client of the drive server: its requests carry the session, and renew it when it has run out. */
 export class RestManager implements ServiceOf<"RestManager">, RestClient {
   private readonly log = new Logger("node/service/RestManager");
   private readonly posts = new Map<string, number>();
-  private server: Server = { url: "", cacertPath: "" };
-  private trust?: { readonly cacertPath: string; readonly agent: Promise<Agent> };
+  private readonly server: AdminServer;
+  /** Stays as the last certificate error has set it. */
+  private trustMode: TrustMode = "";
 
-  constructor(
-    private readonly account: LoginAccount,
-    private readonly invokeShell: InvokeShell,
-    private readonly renewSession: () => Promise<boolean>,
-    private readonly statusManager: StatusManager,
-    private readonly sseManager: SseManager,
-  ) {}
+  constructor(private readonly parts: Parts) {
+    this.server = new AdminServer(parts.invokeShell);
+  }
 
   /** How often each address was posted to since the process began. */
   getPostMap(): ReadonlyMap<string, number> {
     return this.posts;
   }
 
+  getAdminServerConfig(): Promise<AdminServerAddress> {
+    return this.server.getAddress();
+  }
+
+  getAdminServerConfigExport(): Promise<AdminServerAddress> {
+    return this.server.getAddress();
+  }
+
   async getAdminServerConfigBashUrl(): Promise<string> {
-    return (await this.getAdminServerConfig()).url;
+    return (await this.server.getAddress()).url;
   }
 
-  /** Posts a form to "<group>/<cgi>". A session that has run out is renewed and the request sent again, a few times at most. */
-  async post(path: string, body: Form, transform: Transform = parseWithTextIds, options: RequestOptions = {}): Promise<Reply> {
-    for (let renewals = 0; ; renewals++) {
-      const reply = await this.send(path, body, transform, options.timeoutMs ?? commonTimeoutMs);
-      if (!reply.head) throw new HttpError("response has not head param", { url: path });
-      const { ret, msg } = reply.head;
-      if (ret === 0) return reply;
-      if (ret !== outOfSession || isCodeSignIn(path, body)) throw new HttpError(msg, { ret, url: path });
-      if (renewals === mostRenewals || !(await this.renewSession())) return renewalFailed as Reply;
-    }
-  }
-
-  private async send(path: string, body: Form, transform: Transform, timeoutMs: number): Promise<Reply> {
-    const startedAt = performance.now();
+  /**
+   * Posts a form to "<group>/<cgi>". Yields nothing when cancelled. Without a transform, long integers of the reply are
+   * decimal text.
+   */
+  post(path: string, form: Form, transform: Transform | undefined, options: RawOptions): Promise<RawReply | undefined>;
+  post(path: string, form: Form, transform?: Transform, options?: RequestOptions): Promise<Reply | undefined>;
+  async post(
+    path: string,
+    form: Form,
+    transform: Transform = parseWithTextIds,
+    options: Sending["options"] = {},
+  ): Promise<unknown> {
+    const cgi = `/cgi-bin/${path.replace(servedByDisk, "disk/")}`;
+    const sending: Sending = { method: "POST", path, cgi, form, query: {}, transform, options };
     this.posts.set(path, (this.posts.get(path) ?? 0) + 1);
-    if (this.statusManager.onLine === false) this.sseManager.broadcast({ type: SSE_TYPE.REQUEST_WITH_NO_NETWORK });
     try {
-      const { data, status } = await this.exchange(path, encodeForm(body), timeoutMs);
-      this.log.info(`${path} ${status} ${Math.round(performance.now() - startedAt)} ms`);
-      return transform(data) as Reply;
+      return await this.sendRenewing(sending);
     } catch (error) {
-      this.trust = undefined; // the authority's file may have been renewed
-      const { message, code } = error as NodeJS.ErrnoException;
-      const { status } = (error as AxiosError).response ?? {};
-      this.log.error(`${path} fail: ${message}`);
-      throw new HttpError(message, { code, url: path, response: status === undefined ? undefined : { status } });
+      const { message, ret = "", code = "" } = error as HttpError;
+      const counted = { cgi, cgiRet: ret, errorCode: code };
+      lumiq.onEvent("network_request_error", counted);
+      if (!this.setCertificate(message)) throw error;
+      lumiq.onEvent("network_request_cer_error_happen", counted);
+      const reply = await this.sendRenewing(sending, true);
+      lumiq.onEvent("network_request_cer_error_fixed", counted);
+      return reply;
     }
   }
 
-  private async exchange(path: string, form: string, timeout: number): Promise<AxiosResponse<string>> {
-    const [server, kept] = await Promise.all([this.getAdminServerConfig(), this.getKeptCookies()]);
-    if (!server.url) throw new Error("the address of the drive server is not known");
-    const httpsAgent = await this.getAgent(server.cacertPath);
-    const { session } = this.account;
-    const { default: axios } = await import("axios");
-    const request = axios.request<string>({
-      method: "POST",
-      url: `${server.url}/cgi-bin/${path.replace(servedByDisk, "disk/")}?${describeRequest(session.vlSid)}`,
-      data: form,
+  /** Asks for an address below the server's own. Yields nothing when cancelled. */
+  async get(
+    cgi: string,
+    query: Form = {},
+    transform: Transform = parseWithTextIds,
+    options: RequestOptions = {},
+  ): Promise<unknown> {
+    return this.sendRenewing({ method: "GET", path: cgi, cgi, form: {}, query, transform, options });
+  }
+
+  /** A session that has run out is renewed and the request sent again, a few times at most. */
+  private async sendRenewing(sending: Sending, isCerError = false): Promise<unknown> {
+    const { path, form, options } = sending;
+    const { account, renewSession } = this.parts;
+    const { user } = account;
+    for (let renewals = 0; ; renewals++) {
+      const response = await this.send(sending, isCerError);
+      if (!response || !this.hasRunOut(sending, response)) return options.slient ? response : response?.data;
+      if (renewals === mostRenewals || !(await renewSession())) return renewalFailed;
+      if (path === signInPath && form["from"] === Nimbra_FromType.kPwd) {
+        const { vlSid: sid, vlSkey: skey, vlHxticket: hxticket, vlDataTicket: ticket_key } = account.session;
+        return { body: { sid, skey, hxticket, ticket_key } }; // signed in by now, and the old token is of no use
+      }
+      if (account.user !== user) return renewalFailed; // another member must not finish what this one began
+    }
+  }
+
+  /** Judges a reply by its head: true when the session has to be renewed first. */
+  private hasRunOut({ path, cgi, form }: Sending, { status, data }: RawReply): boolean {
+    if (Buffer.isBuffer(data) || headless.test(cgi)) return false;
+    const { head } = (data ?? {}) as Reply;
+    if (!head) throw new HttpError("response has not head param", { url: path, response: { status } });
+    const { ret, msg } = head;
+    if (ret === 0) return false;
+    // A renewal sends this one: renewing it in turn would never end.
+    const isOfRenewal = path === signInPath && form["from"] === Nimbra_FromType.kHalyxPc;
+    if (ret === outOfSession && !isOfRenewal) return true;
+    this.log.error("response error, cgiData: ", { path, ret, msg });
+    throw new HttpError(msg, { ret, url: path, response: { status } });
+  }
+
+  private async send(sending: Sending, isCerError: boolean): Promise<RawReply | undefined> {
+    const { method, path, cgi, options } = sending;
+    const startedAt = performance.now();
+    try {
+      const { status, data } = await this.exchange(sending, isCerError);
+      this.log.info(`${method} ${cgi} ${status} ${Math.round(performance.now() - startedAt)} ms`);
+      const isBinary = options.responseType === "arraybuffer" && data[0] !== openingBrace;
+      return { status, data: isBinary ? data : this.read(sending, data.toString()) };
+    } catch (error) {
+      const { message, code, response } = error as AxiosError;
+      if (options.signal?.aborted) {
+        this.log.info(`[${cgi}] ${method} request canceled`, options.signal.reason);
+        return undefined;
+      }
+      this.server.forgetTrust();
+      this.log.error(`[${cgi}] ${method} rest error`, message);
+      throw new HttpError(message, { code, url: path, response: response && { status: response.status } });
+    }
+  }
+
+  private read({ path, transform }: Sending, text: string): unknown {
+    const startedAt = performance.now();
+    let data: unknown;
+    try {
+      data = transform(text);
+    } catch (error) {
+      // Its message may quote the reply.
+      const { name } = error as Error;
+      this.log.error(`RestManager:get, cgi success, url[${path}], but memoryModelTransformResponse error: ${name}`);
+      throw new Error("the reply can't be read", { cause: name });
+    }
+    const costMs = Math.round(performance.now() - startedAt);
+    if (costMs > slowTransformMs) {
+      const slow = `RestManager:get, url[${path}], memoryModelTransformResponse costTime ${costMs} ms`;
+      this.log.warn(slow);
+      if (Math.random() < 0.1) FaultlogHelper.captureMessage(slow);
+    }
+    return data;
+  }
+
+  private async exchange(sending: Sending, isCerError: boolean): Promise<{ readonly status: number; readonly data: Buffer }> {
+    const { method, cgi, form, query, options } = sending;
+    const [{ url, cacertPath }, kept, agents, userAgent, { default: axios }] = await Promise.all([
+      this.server.getAddress(),
+      method === "POST" ? this.getKeptCookies() : undefined,
+      this.parts.proxy.getProxyConfig(this.trustMode, { isCerError }),
+      this.parts.getUserAgent(),
+      import("axios"),
+    ]);
+    if (!url) throw new Error("the address of the drive server is not known");
+    const companyAgent = await this.server.getAgent(cacertPath);
+    const { session } = this.parts.account;
+    const request: AxiosRequestConfig = {
+      ...agents,
+      ...(companyAgent && { httpsAgent: companyAgent }),
+      proxy: false, // the agents know it
+      method,
+      url: `${url}${cgi}`,
+      params: { ...query, ...describeDevice(session.vlSid) },
       headers: {
-        "Content-Type": "application/x-www-form-urlencoded",
         "Accept-Encoding": "gzip, deflate, br",
-        "User-Agent": `Nimbra/${version} System/${process.platform}`,
-        Cookie: writeCookies(kept, session),
+        "User-Agent": userAgent,
+        Cookie: kept ? writeCookies(kept, session) : writeSessionCookies(session),
+        ...(method === "POST" && { "Content-Type": "application/x-www-form-urlencoded" }),
       },
-      timeout,
-      httpsAgent,
-      proxy: false,
+      data: method === "POST" ? encodeForm(form) : undefined,
+      timeout: options.timeoutMs ?? commonTimeoutMs,
+      signal: options.signal,
       maxRedirects: 0, // session and trust are for this server alone
-      responseType: "text",
-      transformResponse: (text: string) => text,
-    });
-    const response = await this.reportReach(request);
-    await this.takeCookies(response.headers["set-cookie"] ?? [], session.vlSid);
-    return response;
+      responseType: "arraybuffer",
+    };
+    const { status, data, headers } = await this.reportReach(axios.request<Buffer>(request), options.signal);
+    // A sign-in's reply has the same in its body, and may be another member's.
+    if (sending.path !== signInPath) await this.takeCookies(headers["set-cookie"] ?? [], session.vlSid);
+    return { status, data };
   }
 
   /** Any answer says that the server can be reached, but for that of a gateway in its place. */
-  private async reportReach<Response>(request: Promise<Response>): Promise<Response> {
+  private async reportReach<Response>(request: Promise<Response>, signal?: AbortSignal): Promise<Response> {
+    const { statusManager, sseManager } = this.parts;
+    if (statusManager.onLine === false) sseManager.broadcast({ type: SSE_TYPE.REQUEST_WITH_NO_NETWORK });
     try {
       const response = await request;
-      this.statusManager.updateOnlineStatus(true);
+      statusManager.updateOnlineStatus(true);
       return response;
     } catch (error) {
       const { status } = (error as AxiosError).response ?? {};
-      this.statusManager.updateOnlineStatusDelay(status !== undefined && status !== 503);
+      if (!signal?.aborted) statusManager.updateOnlineStatusDelay(status !== undefined && status !== 503);
       throw error;
     }
   }
 
-  /** Asked anew each time, since it may change with the member. While the host app is silent, its last answer holds. */
-  private async getAdminServerConfig(): Promise<Server> {
-    const config = await this.invokeShell("mainService.halyx_getHalyxAdminServerConfig", [true], true);
-    if (config) {
-      const { nimbra_enable_ssl: isSecure, nimbra_admin_address: address, nimbra_admin_port: port, cacert_path } = config;
-      const url = new URL(`${isSecure ? "https" : "http"}://${address}:${port}`); // leaves out the scheme's own port
-      this.server = { url: url.origin, cacertPath: cacert_path };
-    }
-    return this.server;
+  /** True for a certificate error: from then on the wider list of trusted roots counts. */
+  private setCertificate(message: string): boolean {
+    if (!certificateError.test(message)) return false;
+    this.trustMode = message.includes("certificate has expired") ? "ALL_CA_EXPECT_EXPIRED" : "ALL_CA";
+    return true;
   }
 
-  /** The company's own authority vouches for its server, and no other authority does. */
-  private async getAgent(cacertPath: string): Promise<Agent | undefined> {
-    if (!cacertPath) return undefined;
-    if (this.trust?.cacertPath !== cacertPath) {
-      this.trust = { cacertPath, agent: readFile(cacertPath).then((ca) => new Agent({ ca, keepAlive: true })) };
-    }
-    return await this.trust.agent;
-  }
-
-  private async getKeptCookies(): Promise<Readonly<Record<string, string | number | boolean>>> {
+  /** Nothing when the shell doesn't answer: then the session goes alone. */
+  private readonly getKeptCookies = askOnce(async () => {
+    const { invokeShell } = this.parts;
     try {
-      return await this.invokeShell("mainService.getAllCookie", [{}], true);
+      const kept = await invokeShell("mainService.getAllCookie", [{}], true);
+      const isRouted = DebugHost.getDebugConfigFlag();
+      return route(kept, isRouted ? await invokeShell("mainService.getOldCookie", [{ onlyTollan: true }], true) : []);
     } catch (error) {
       this.log.warn("the session's own cookies go alone:", error);
-      return {};
+      return undefined;
     }
-  }
+  });
 
   /** Only while the session is still the one that asked: a late answer must not mix with a newer sign-in. */
   private async takeCookies(lines: readonly string[], sid: string): Promise<void> {
+    const { account } = this.parts;
     const fields = readSessionCookies(lines);
-    if (Object.keys(fields).length > 0 && sid === this.account.session.vlSid) await this.account.update(fields);
+    if (Object.keys(fields).length === 0 || sid !== account.session.vlSid) return;
+    await account.update(fields).catch((error: unknown) => this.log.error("_setResponseCookie error:", error));
   }
 }
 
-const describeRequest = (sid: string): URLSearchParams =>
-  new URLSearchParams({
-    r: `${Math.floor(Math.random() * 1e13)}${Date.now()}`,
-    sid,
-    appVersion: version,
-    hostname: hostname(),
-    platform: process.platform,
-    release: release(),
-  });
+const describeDevice = (sid: string) => ({
+  r: `${Math.floor(Math.random() * 1e13)}${Date.now()}`,
+  sid,
+  appVersion: version,
+  hostname: OSUtils.getHardcodeHostname(),
+  platform: machineFacts().platform,
+  release: machineFacts().release,
+});

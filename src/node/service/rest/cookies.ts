@@ -1,5 +1,7 @@
 import type { SessionFields } from "@/common/contract/account";
-import { sessionCookies } from "@/common/wire/driveService";
+import { sessionCookies } from "@/common/wire/session";
+
+export type Cookies = Readonly<Record<string, string | number | boolean>>;
 
 /** Preferences of the shell that lie beside its cookies and are none of the server's business, or secrets for later. */
 const notSent = new Set(
@@ -10,6 +12,9 @@ const notSent = new Set(
   ].flatMap((names) => names.split(" ")),
 );
 
+/** Lead the requests of developers' builds to a test server. */
+const routingCookies = new Set(["tol_lan_proxy", "tol_lan_id", "tollan_passToken", "tol_lan_tag"]);
+
 /** One value that can't stand in a header would fail every request. */
 const canBeSent = (name: string, value: string): boolean =>
   !name.startsWith("client_") &&
@@ -17,21 +22,34 @@ const canBeSent = (name: string, value: string): boolean =>
   /^[\x21-\x3a\x3c-\x7e]+$/.test(name) &&
   /^[\x20-\x3a\x3c-\x7e]*$/.test(value);
 
-/** The cookie header of a request: what the shell keeps for the server, and over it the session as it is now. */
-export function writeCookies(kept: Readonly<Record<string, string | number | boolean>>, session: SessionFields): string {
-  const cookies = {
-    ...kept,
-    nimbra_sid: session.vlSid,
-    nimbra_uin: session.nimbraUin,
-    nimbra_skey: session.vlSkey,
-    vl_hxticket: session.vlHxticket,
-    nimbra_ticket: session.vlDataTicket,
-    scrivo_skey: session.vlSkey,
-  };
-  return Object.entries(cookies)
+const write = (cookies: Cookies): string =>
+  Object.entries(cookies)
     .filter(([name, value]) => canBeSent(name, String(value)))
     .map(([name, value]) => `${name}=${value}`)
     .join(";");
+
+const ofSession = (session: SessionFields) => ({
+  nimbra_sid: session.vlSid,
+  nimbra_uin: session.nimbraUin,
+  nimbra_skey: session.vlSkey,
+  vl_hxticket: session.vlHxticket,
+  nimbra_ticket: session.vlDataTicket,
+});
+
+/** The cookie header that says who asks, and no more. */
+export const writeSessionCookies = (session: SessionFields): string => write(ofSession(session));
+
+/** The cookie header of a posted form: what the shell keeps for the server, and over it the session as it is now. */
+export const writeCookies = (kept: Cookies, session: SessionFields): string =>
+  write({ ...kept, ...ofSession(session), scrivo_skey: session.vlSkey });
+
+/** Without the test server's own list of cookies, or with none in it, a request goes the usual way. */
+export function route(kept: Cookies, ofTestServer: ReadonlyArray<{ readonly name: string; readonly value: string }>): Cookies {
+  const routing = ofTestServer.filter(({ name }) => /tol_lan_|tollan_/.test(name)).map(({ name, value }) => [name, value]);
+  const added = Object.fromEntries(routing) as Record<string, string>;
+  if (added["tol_lan_proxy"]) return { ...kept, ...added };
+  if (!("tol_lan_proxy" in kept)) return kept;
+  return Object.fromEntries(Object.entries(kept).filter(([name]) => !routingCookies.has(name)));
 }
 
 /** The session fields among the "Set-Cookie" lines of a reply. */
