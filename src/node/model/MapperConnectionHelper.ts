@@ -2,13 +2,13 @@ import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { openConnection, type Connection, type MapperEvents, type Repository } from "@quorvane/mapper_sqlcipher_driver";
+import type { Connection, MapperEvents, Repository } from "@quorvane/mapper_sqlcipher_driver";
 import PQueue from "p-queue";
-import { entryFile } from "@/common/entryFile";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
-import { ClassList } from "@/node/model/db_model/contact_domain_model/ContactDomainSqlModelExport";
+import { ClassList, MigrationClassList } from "@/node/model/db_model/contact_domain_model/ContactDomainSqlModelExport";
 import { isUnreadable } from "@/node/model/db_model/logger/databaseDamage";
+import { migrateStore, openStore } from "@/node/model/openStore";
 import { createSmartDelayPQueue } from "@/node/service/util/SmartDelayFifoQueue";
 
 const oldFileStaysMs = 180_000;
@@ -85,6 +85,15 @@ export class MapperConnectionHelper {
     return this.storeOf(uin).queue;
   }
 
+  /** Gives the account's directory store the columns that its tables have got since, before it is first opened. */
+  doContactSimpleAddColumnMigration(uin: string): Promise<void> {
+    const { file } = this.storeOf(uin);
+    const name = `uinContact${uin}_connection`;
+    return this.connectionQueue.add(() =>
+      migrateStore({ name, file, key: this.takeKey(uin), migrations: MigrationClassList, logger: this.createLogger() }),
+    );
+  }
+
   /** Each chunk is stored for itself: after a failure those before it stay. Gives the records back with their keys. */
   static async saveArrayOfEntityByChunkSafeStyle<Entity extends object>(
     repository: Repository<Entity>,
@@ -119,16 +128,8 @@ export class MapperConnectionHelper {
     const key = this.takeKey(uin);
     if (store.refused?.key === key) throw store.refused.error;
     try {
-      store.connection = await openConnection({
-        name: `uinContact${uin}_connection`,
-        driver: "sqlite",
-        file: store.file,
-        key,
-        entities: ClassList,
-        logger: this.createLogger(),
-        slowStatementMs: 1,
-        workerFile: entryFile("sqliteWorker"),
-      });
+      const name = `uinContact${uin}_connection`;
+      store.connection = await openStore({ name, file: store.file, key, entities: ClassList, logger: this.createLogger() });
       return store.connection;
     } catch (error) {
       if (error instanceof Error && isUnreadable(error)) store.refused = { key, error }; // asked again, it would refuse it again

@@ -86,7 +86,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     async (owner) => new UserSQLiteOpenHelper(await storePaths.getUserDBFilePath(owner), reportDamage).open(),
   );
   cleanup.add(() => void userStore.close());
-  const directoryStores = new MapperConnectionHelper(storeFolder, () => createMapperLogger(reportDamage), storePaths);
+  const directoryStores = new MapperConnectionHelper(storeFolder, () => createMapperLogger(reportDamage));
   cleanup.add(() => void directoryStores.forgetContactTicket());
   const proxySettings = new ProxySettingController(opening, sealer);
   const standAlone = new StandAlone(() => invokeShell("mainService.checkIsStandalongLogin", [], true));
