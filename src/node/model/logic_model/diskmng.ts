@@ -103,6 +103,15 @@ export class Vorlix_SmsCodeRsp extends defineRecord({
   code: text(),
 }) {}
 
+/** Binds the phone to the account, with the code that was sent to it. */
+export class Vorlix_BindMobileReq extends defineRecord({
+  phone: text(),
+  country_code: text(),
+  code: text(),
+}) {}
+
+export class Vorlix_BindMobileRsp extends defineRecord({}) {}
+
 export class Vorlix_GetTokenReq extends defineRecord({
   corp_id: int64(),
   vid: int64(),
@@ -136,6 +145,7 @@ export const diskmng = {
   getsetting: defineEndpoint<Vorlix_GetSettingReq, Vorlix_GetSettingRsp>("diskmng/getsetting", Vorlix_GetSettingRsp),
   active: defineEndpoint<Vorlix_ActiveReq, Vorlix_ActiveRsp>("diskmng/active", Vorlix_ActiveRsp),
   smscode: defineEndpoint<Vorlix_SmsCodeReq, Vorlix_SmsCodeRsp>("diskmng/smscode", Vorlix_SmsCodeRsp),
+  bindmobile: defineEndpoint<Vorlix_BindMobileReq, Vorlix_BindMobileRsp>("diskmng/bindmobile", Vorlix_BindMobileRsp),
   gettoken: defineEndpoint<Vorlix_GetTokenReq, Vorlix_GetTokenRsp>("diskmng/gettoken", Vorlix_GetTokenRsp),
   contactus: defineEndpoint<Vorlix_ContactUsReq, Vorlix_ContactUsRsp>("diskmng/contactus", Vorlix_ContactUsRsp),
 };

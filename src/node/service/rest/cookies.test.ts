@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readSessionCookies, writeCookies } from "./cookies";
+import { readSessionCookies, route, writeCookies } from "./cookies";
 
 const session = {
   vlUin: "1",
@@ -29,6 +29,23 @@ const kept: Array<{ name: string; cookies: Record<string, string>; want: string 
   },
 ];
 test.each(kept)("$name", ({ cookies, want }) => expect(writeCookies(cookies, session)).toBe(want));
+
+const routes = [
+  {
+    name: "leads to the test server that is named",
+    proxy: "10.0.0.1",
+    want: { a: "1", tol_lan_proxy: "10.0.0.1", tol_lan_id: "9" },
+  },
+  { name: "goes the usual way when none is named", proxy: "", want: { a: "1" } },
+];
+test.each(routes)("a request $name", ({ proxy, want }) => {
+  const kept = { a: "1", tol_lan_proxy: "old", tol_lan_id: "old" };
+  const ofTestServer = Object.entries({ tol_lan_proxy: proxy, tol_lan_id: "9", other: "1" }).map(([name, value]) => ({
+    name,
+    value,
+  }));
+  expect(route(kept, ofTestServer)).toEqual(want);
+});
 
 test("a reply's cookies become session fields, others are left", () => {
   const lines = ["nimbra_sid=abc=; Path=/; Secure", " nimbra_skey = k1 ", "other=x", "vl_hxticket", "nimbra_sid=later"];
