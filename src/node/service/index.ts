@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { Cleanup } from "@/common/cleanup";
 import type { ServiceName, ServiceOf } from "@/common/contract/calls";
-import { Logger } from "@/common/logsink";
+import { FatalErrorHelper } from "@/common/error/FatalErrorHelper";
 import { lumiq } from "@/common/lumiq";
 import { MemoryUsage } from "@/common/process/memoryUsage";
 import { readOwnUse } from "@/common/process/ownUse";
@@ -12,6 +12,7 @@ import { StandAlone } from "@/common/standAlone";
 import { FileListAutomation } from "@/node/automation/filelist/FileListAutomation";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { createEventCenter } from "@/node/lib/serviceEvents";
+import { createMalformedErrorCheck } from "@/node/model/db_model/logger/checkNeedShowMalformedError";
 import { createMapperLogger } from "@/node/model/db_model/logger/MapperLogger";
 import { ProxySettingController } from "@/node/model/db_model/public_domain_model/ProxySetting";
 import { PublicSQLiteOpenHelper } from "@/node/model/db_model/public_domain_model/PublicSQLiteOpenHelper";
@@ -66,9 +67,8 @@ export type Hosted = {
 /** Builds every service once, with what each needs passed in. They are ready when the last session is restored or missed. */
 export async function createServices(host: ServiceHost): Promise<Hosted> {
   const { paths, invokeShell, preference, sealer, cleanup, getRenderRequestMap } = host;
-  const log = new Logger("node/service/index");
   const storeFolder = join(paths.userData, "sqlite3");
-  const reportDamage = async (): Promise<void> => log.error("a store is damaged");
+  const reportDamage = createMalformedErrorCheck(invokeShell, new FatalErrorHelper(preference));
   const opening = new PublicSQLiteOpenHelper(join(storeFolder, "public.sqlite"), reportDamage).open();
   const users = new UserController(opening, sealer, (user) => PathDamon.getDriveRoot(user));
   const events = createEventCenter();

@@ -52,8 +52,8 @@ test.each(shows)("a damaged store is shown $name", async ({ isAutoRun, mayShow, 
   const invokeShell = vi.fn(async () => isAutoRun);
   const saveLastShowTime = vi.fn(async () => {});
   const throttle = { checkNeedShowWindow: async () => mayShow, saveLastShowTime };
-  await createMalformedErrorCheck(invokeShell as unknown as InvokeShell, throttle, "damage")();
+  await createMalformedErrorCheck(invokeShell as unknown as InvokeShell, throttle)();
   const windows = (invokeShell.mock.calls as unknown[][]).filter(([method]) => method === "mainService.openFatalErrorWindow");
-  expect(windows).toEqual(Array(opened).fill(["mainService.openFatalErrorWindow", ["damage"]]));
+  expect(windows).toEqual(Array(opened).fill(["mainService.openFatalErrorWindow", ["SQLITE_DB_IMAGE_DAMAGE"]]));
   expect(saveLastShowTime).toHaveBeenCalledTimes(opened);
 });
