@@ -19,6 +19,7 @@ const world = makeWorld("services");
 const { company, journal, faults } = world;
 const [member, colleague] = company.members as [Member, Member];
 const folder = mkdtempSync(join(tmpdir(), "nb-services-"));
+process.env["HOME"] = folder; // drive folders lie there
 const authorityFile = join(folder, "authority.pem");
 const logged: string[] = [];
 let server: DriveServer;
