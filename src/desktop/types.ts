@@ -504,6 +504,8 @@ export interface CrashReporter {
     readonly submitUrl: string;
     readonly upload: boolean;
     readonly extra: Readonly<Record<string, string>>;
+    /** Texts that must not leave inside a memory image, asked for at each crash. */
+    readonly secrets: () => readonly string[];
   }): void;
 }
 

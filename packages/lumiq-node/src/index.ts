@@ -62,7 +62,7 @@ export class Lumiq {
 }
 
 function findEndpoint({ enableDebug, enableHttps, hosts }: LumiqOptions) {
-  const { path, isDebug, port } =
+  const { path, isDebug, port }: RequestOptions =
     REQUEST_OPTIONS[`${enableDebug ? "DEBUG" : "RELEASE"}_${enableHttps ? "HTTPS" : "HTTP"}_OPTION`];
   const [host = "", ownPort] = hosts[isDebug ? "debug" : "release"].split(":");
   return { host, path, port: ownPort ? Number(ownPort) : port };

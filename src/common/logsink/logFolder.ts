@@ -4,8 +4,11 @@ import { join } from "node:path";
 /** Where the host app keeps its logs, whether or not it is there. */
 export const getHalyxLocalLogPath = (userData: string): string => join(userData, "..", "Quorvane", "HalyxLocal", "Log");
 
-/** Where the shell writes the log of all processes: beside the host app's own logs when there are any. */
-export function getLogFolder(userData: string): string {
+/** For whatever the program records of itself: beside the host app's own logs when there are any. */
+export function getLogRoot(userData: string): string {
   const hostLogs = getHalyxLocalLogPath(userData);
-  return join(existsSync(hostLogs) ? hostLogs : userData, "NimbraLocalLog");
+  return existsSync(hostLogs) ? hostLogs : userData;
 }
+
+/** Where the shell writes the log of all processes. */
+export const getLogFolder = (userData: string): string => join(getLogRoot(userData), "NimbraLocalLog");

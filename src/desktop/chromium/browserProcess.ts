@@ -11,6 +11,8 @@ export type BrowserOptions = {
   /** Full path or a name on PATH. */
   readonly program: string;
   readonly profile: string;
+  /** Where the browser leaves memory images of its crashed processes. */
+  readonly dumpsFolder: string;
   readonly headless: boolean;
   readonly display: string | undefined;
   /** The port at which the shell serves its own pages. */
@@ -64,7 +66,11 @@ export class BrowserProcess {
     await writeFirstPreferences(options.profile);
     const child = spawn(options.program, browserArguments(options), {
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
-      env: { ...process.env, ...(options.display === undefined ? {} : { DISPLAY: options.display }) },
+      env: {
+        ...process.env,
+        ...(options.display === undefined ? {} : { DISPLAY: options.display }),
+        BREAKPAD_DUMP_LOCATION: options.dumpsFolder, // the switch of that purpose has no effect
+      },
       detached: true, // a process group of its own: Ctrl+C at the terminal reaches only the shell, which quits in order
     });
     const started = new Promise<never>((_resolve, reject) => {

@@ -11,14 +11,14 @@ import { ownOrigin } from "@/desktop/chromium/ownPages";
 import { preparePage } from "@/desktop/chromium/page";
 import { PageOpener } from "@/desktop/chromium/pageOpener";
 import type { HostResolver } from "@/desktop/chromium/route";
-import { ChromiumSessions, defaultPartition } from "@/desktop/chromium/sessions";
+import { ChromiumSessions, defaultPartition, dumpsFolderIn } from "@/desktop/chromium/sessions";
 import { ChromiumWindows } from "@/desktop/chromium/windows";
 import type { XDisplay } from "@/desktop/chromium/x11";
 import { DesktopChannels } from "@/desktop/desktopChannels";
 import { DesktopPublished } from "@/desktop/desktopPublished";
 import { Application, type ApplicationOptions } from "@/desktop/system/application";
 import { DisplayClipboard, HeldClipboard } from "@/desktop/system/clipboard";
-import { CrashRecords } from "@/desktop/system/crashRecords";
+import { CrashDumps } from "@/desktop/system/crashDumps";
 import { FeedUpdater } from "@/desktop/system/feedUpdater";
 import { LinuxShell } from "@/desktop/system/linuxShell";
 import { thisMachine } from "@/desktop/system/machine";
@@ -28,7 +28,7 @@ import { PowerSignals } from "@/desktop/system/power";
 import { type InstanceLock, ProfileLock } from "@/desktop/system/profileLock";
 import { WindowsStandIn } from "@/desktop/system/windowsStandIn";
 import type { XSelection } from "@/desktop/system/xSelection";
-import type { Desktop, Screens } from "@/desktop/types";
+import type { Desktop, Screens, Session } from "@/desktop/types";
 
 export type DesktopOptions = {
   readonly app: ApplicationOptions;
@@ -121,7 +121,9 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     },
   };
   const app = new Application(options.app, lock, host, thisMachine(options.app.name, options.mayChangeDesktop), reportFault);
-  const crash = new CrashRecords(app, reportFault);
+  const request: Session["request"] = (asked) => sessions.default.request(asked);
+  const crash = new CrashDumps(app, dumpsFolderIn(profilesFolder), request, reportFault);
+  cleanup.add(crash.stop);
   const windows = new ChromiumWindows({
     opener,
     display,
@@ -136,7 +138,6 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     facts: pageFacts(options),
     download: (partition, url) => sessions.named(partition ?? defaultPartition).download(url),
     webViewIn: (partition, opened) => sessions.named(partition ?? defaultPartition).webViewIn(opened),
-    watch: (page) => crash.watch(page),
   });
   sessions.addPreparer(preparePage);
   sessions.addPreparer(windows.prepareFrame);
@@ -182,13 +183,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     drag: { native: false, start() {} }, // nothing here can start a drag on behalf of another program's window
     screens,
     power,
-    updater: new FeedUpdater(
-      app,
-      join(profile, "updates"),
-      (request) => sessions.default.request(request),
-      options.installCommand,
-      reportFault,
-    ),
+    updater: new FeedUpdater(app, join(profile, "updates"), request, options.installCommand, reportFault),
     crash,
     windowsApi: new WindowsStandIn(profile, new Registry(profile), clipboard, system),
     debugAddress: () => readDebugAddress(portFile),

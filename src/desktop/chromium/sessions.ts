@@ -37,6 +37,9 @@ const ownPermissions: Protocol.Browser.PermissionType[] = ["clipboardReadWrite",
 
 export const defaultPartition = "default";
 
+/** One for all browsers. No partition's folder has a point in its name. */
+export const dumpsFolderIn = (profilesFolder: string): string => join(profilesFolder, ".crashes");
+
 type Running = { readonly session: ChromiumSession; readonly user: string; process: Promise<BrowserProcess> | undefined };
 
 /** One browser process and profile for each partition, started when first needed. */
@@ -123,6 +126,7 @@ export class ChromiumSessions implements Sessions {
     const browserOptions = {
       ...this.options,
       profile: join(profilesFolder, user),
+      dumpsFolder: dumpsFolderIn(profilesFolder),
       debugPages: debugPages && partition === defaultPartition,
       ownPagesPort,
       relayPort,

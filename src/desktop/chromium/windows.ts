@@ -15,7 +15,7 @@ import type { PublishedEntry } from "@/desktop/desktopPublished";
 import type { Surface } from "@/desktop/desktopWindow";
 import { DesktopWindows } from "@/desktop/desktopWindows";
 import type { PageStart } from "@/desktop/page/messages";
-import type { Page, Rect, WebView, WindowOptions } from "@/desktop/types";
+import type { Rect, WebView, WindowOptions } from "@/desktop/types";
 
 export type WindowParts = {
   readonly opener: PageOpener;
@@ -26,8 +26,6 @@ export type WindowParts = {
   readonly facts: Omit<PageFacts, "pageId">;
   readonly download: (partition: string | undefined, url: string) => void;
   readonly webViewIn: (partition: string | undefined, opened: Promise<OpenedPage>) => WebView;
-  /** Told of every page before anything happens in it. */
-  readonly watch: (page: Page) => void;
 };
 
 /** Opens the windows that the shell asks for, and finds them again when a page or the display speaks of them. */
@@ -65,14 +63,13 @@ export class ChromiumWindows {
   }
 
   private build(id: number, options: WindowOptions): { page: ChromiumPage; surface: Surface } {
-    const { display, services, download, webViewIn, watch } = this.parts;
+    const { display, services, download, webViewIn } = this.parts;
     const key = randomBytes(16).toString("base64url");
     const opened = this.open(id, key, options);
     const view = options.allowWebView ? webViewIn(options.partition, opened) : undefined;
     const startDownload = (url: string): void => download(options.partition, url);
     const page = new ChromiumPage(id, opened, { ...services, windows: this.list }, startDownload, view);
     this.pages.set(key, page);
-    watch(page);
     page.on("destroyed", () => this.pages.delete(key));
     if (!display) return { page, surface: new HeadlessSurface(() => this.list, page) };
     const surface = new XSurface(display, options.frame ?? false, page, opened);
