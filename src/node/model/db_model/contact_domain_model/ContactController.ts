@@ -85,7 +85,7 @@ export abstract class ContactController<Entity extends { id?: number }> {
     return this.queued(async () => (await this.getRepository()).deleteForEach(condition, paramLists));
   }
 
-  /** Of the company's rows those whose column holds one of the ids, a query for each chunk of ids. */
+  /** Of the company's rows those whose column holds one of the ids, each once; a query for each chunk of ids. */
   protected async findByIds(
     column: "partyid" | "uin",
     corpId: string,
@@ -94,7 +94,7 @@ export abstract class ContactController<Entity extends { id?: number }> {
   ): Promise<Entity[]> {
     const repository = await this.getRepository();
     const found: Entity[] = [];
-    for (const chunk of inChunks(ids, MapperConnectionHelper.sqliteChunkArrayLength)) {
+    for (const chunk of inChunks([...new Set(ids)], MapperConnectionHelper.sqliteChunkArrayLength)) {
       const where = { corpid: corpId, [column]: chunk } as object as Selection<Entity>["where"];
       for (const entity of await repository.find({ ...selection, where })) found.push(entity);
     }

@@ -1,8 +1,8 @@
 import { createDecipheriv, createHmac, pbkdf2Sync } from "node:crypto";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { ContactDepartmentController } from "@/node/model/db_model/contact_domain_model/ContactDepartmentController";
 import { ContactUserController } from "@/node/model/db_model/contact_domain_model/ContactUserController";
 import { ContactUserToDepartmentController } from "@/node/model/db_model/contact_domain_model/ContactUserToDepartmentController";
@@ -73,6 +73,19 @@ test("a file that refuses its key is asked again only with another one", async (
   expect(await users.getAll()).toHaveLength(1);
 });
 
+test("the unenciphered file of earlier versions goes three minutes after the first use", async () => {
+  const oldFile = join(folder, `uinContact${uin}.sqlite`);
+  writeFileSync(oldFile, "");
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  connections.getContactDataSerialTaskQueue(uin);
+  vi.advanceTimersByTime(179_999);
+  expect(existsSync(oldFile)).toBe(true);
+  vi.advanceTimersByTime(1);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(existsSync(oldFile)).toBe(false), 10_000);
+});
+
 test("a member of several departments is stored once, with a place in each", async () => {
   await importAll([patch(1, 10), patch(1, 11), patch(2, 10)]);
   await links.fastSaveDBModelArrayFromVorlixPatchArray([{ ...patch(2, 11), is_delete: true }]);
@@ -80,6 +93,8 @@ test("a member of several departments is stored once, with a place in each", asy
   expect(await links.getPartyIdListByUin(corpid, "1")).toEqual(["10", "11"]);
   expect(await links.getPartyIdListByUin(corpid, "2")).toEqual(["10"]);
   expect(await links.getUserByPartyIdCount(corpid, ["10", "11"])).toBe(2);
+  const often = Array.from({ length: 1_200 }, (_, n) => String((n % 2) + 1));
+  expect(await users.getUserByUinList(corpid, often)).toHaveLength(2);
 });
 
 test("an import that fails keeps whole chunks only, and can be taken up again with the same member ids", async () => {
