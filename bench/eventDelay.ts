@@ -7,12 +7,10 @@ import { createHttpApp } from "@/node/app";
 import { InvokeController } from "@/node/controller/invokeController";
 import { SseController } from "@/node/controller/sseController";
 import { SseManager } from "@/node/service/sse/SseManager";
-import type { Figure } from "./figure";
+import { median, type Figure } from "./figure";
 
 const events = 500;
 const now = (): number => performance.timeOrigin + performance.now();
-const median = (values: readonly number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
-
 const page = (address: string): string => `<!doctype html><script>
   const heard = [];
   const now = () => performance.timeOrigin + performance.now();

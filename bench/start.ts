@@ -7,13 +7,10 @@ import type { Page } from "playwright-core";
 import { startStandins } from "../standins/index";
 import { newProfile, serviceOf, startNimbra, type Nimbra } from "../tests/nimbra";
 import { entryFile } from "@/common/entryFile";
-import type { Figure } from "./figure";
+import { median, type Figure } from "./figure";
 
 const rounds = 7;
 const calls = 1_000;
-
-const median = (values: readonly number[]): number =>
-  values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 
 /** How fast the program stands before its user, against what the browser beneath it needs in any case. */
 export async function* measureStart(): AsyncGenerator<Figure> {

@@ -7,12 +7,11 @@ import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { fileTable, userTableTexts } from "@/node/model/db_model/user_domain_model/tables";
 import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
 import { measureDirectory } from "./directory";
-import type { Figure } from "./figure";
+import { median, type Figure } from "./figure";
+import { measureFolderOrders } from "./folderOrders";
 
 const rowCount = 100_000;
 const rounds = 3;
-
-const median = (values: readonly number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 
 /** What the stores take of time, and of the thread that answers the pages. */
 export async function* measureStores(): AsyncGenerator<Figure> {
@@ -31,6 +30,7 @@ export async function* measureStores(): AsyncGenerator<Figure> {
     yield { name: "writing 100,000 file rows", value: median(ours), unit: "ms" };
     yield { name: "  against the bare binding in one transaction", value: median(ratios), unit: "times", most: 2.5 };
     yield { name: "  longest wait of a timer meanwhile", value: median(waits), unit: "ms", most: 50 };
+    yield* measureFolderOrders(folder);
   } finally {
     await rm(folder, { recursive: true, force: true });
   }

@@ -231,6 +231,6 @@ test("no query on files reads the whole table", async () => {
     const plan = (await explain(`explain query plan ${sql}`, params as [])).map(({ detail }) => String(detail)).join("\n");
     expect(plan, sql).not.toMatch(/SCAN File(?! USING INDEX)/);
     // Not by the space, which may be ten times as large.
-    if (sql.includes("father_id=?")) expect(plan, sql).toContain("File_father_id");
+    if (sql.includes("father_id=?")) expect(plan, sql).toContain("File_children");
   }
 });

@@ -2,11 +2,13 @@ import { sep } from "node:path";
 import PQueue from "p-queue";
 import type { Params, SQLiteHelper } from "@quorvane/nm-db";
 import { TransformSubState } from "@/common/constants/fileItem";
+import { inChunks } from "@/common/utils/inChunks";
 import { FileItemRemoteFields, type FileColumn, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { FileItemQueries, subtreeOf } from "@/node/model/db_model/user_domain_model/FileItemQueries";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/rowContext";
-import { inChunks, toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
+import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import { isInTransfer } from "@/node/model/db_model/user_domain_model/tables";
 import { encodeFileName } from "@/node/service/fs/encodeFileName";
 import { StringUtils } from "@/node/service/util/StringUtils";
@@ -137,6 +139,11 @@ export class FileItemController extends FileItemQueries {
 
   updateCorpName(corpId: string, corpName: string): Promise<void> {
     return this.update({ corpName }, "corpId=?", [corpId]);
+  }
+
+  /** What the rows of a space repeat of it. */
+  updateRoomNames({ space_id, roomName, indexedDriveRoomName }: RoomItem): Promise<void> {
+    return this.update({ roomName, indexedDriveRoomName }, "space_id=?", [space_id]);
   }
 
   /** Has every folder listed from the start again. */

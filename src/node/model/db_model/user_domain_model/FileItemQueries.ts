@@ -2,11 +2,17 @@ import { relative, sep } from "node:path";
 import type { Params, Row as StoredRow, SQLiteHelper } from "@quorvane/nm-db";
 import { FILELIST_SORTTYPE, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
+import { inChunks } from "@/common/utils/inChunks";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import { FileItem, uploadPlaceholderType, type FileColumn } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/rowContext";
-import { inChunks, TableController, toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
+import {
+  idsPerStatement,
+  TableController,
+  toList,
+  type OneOrMore,
+} from "@/node/model/db_model/user_domain_model/TableController";
 import {
   fileTable,
   hasTransfer,
@@ -272,7 +278,7 @@ export class FileItemQueries extends TableController<FileItem> {
   /** The given folders and all above them, each once. Ids of spaces among them give nothing. */
   async getAllParentToRoomRoot(folderIds: readonly string[]): Promise<FileItem[]> {
     const found = new Map<unknown, FileItem>();
-    for (const ids of inChunks(folderIds)) {
+    for (const ids of inChunks(folderIds, idsPerStatement)) {
       const chain = `with recursive chain(local_id, father_id) as (
         select local_id, father_id from File where file_id in (${ids.map(() => "?").join(",")}) and ${isShown}
         union select File.local_id, File.father_id from chain join File on file_id=chain.father_id where ${isShown}
@@ -357,7 +363,7 @@ export class FileItemQueries extends TableController<FileItem> {
   }
 
   private async collectDocPaths(lists: ReadonlyMap<string, FileItem[]>, corpId: string, trashId: string): Promise<void> {
-    for (const ids of inChunks([...lists.keys()])) {
+    for (const ids of inChunks([...lists.keys()], idsPerStatement)) {
       const marks = ids.map(() => "?").join(",");
       const condition = `doc_id in (${marks}) and doc_id<>'' and space_id<>? and corpId=? and ${isLive}`;
       this.log.info("getDocPathListByDocId sql ", condition);

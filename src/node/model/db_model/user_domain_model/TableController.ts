@@ -1,17 +1,14 @@
 import type { Params, Row as StoredRow, SQLiteHelper } from "@quorvane/nm-db";
+import { inChunks } from "@/common/utils/inChunks";
 import type { RowTable } from "@/node/model/db_model/user_domain_model/RowTable";
 
 /** Ids go into a condition in lists of this length, so that few different statements have to be prepared. */
-const idsPerStatement = 50;
+export const idsPerStatement = 50;
 
 export type OneOrMore<Value> = Value | readonly Value[];
 
 export const toList = <Value>(values: OneOrMore<Value>): readonly Value[] =>
   Array.isArray(values) ? (values as readonly Value[]) : [values as Value];
-
-export function* inChunks<Value>(values: readonly Value[], length = idsPerStatement): Generator<readonly Value[]> {
-  for (let from = 0; from < values.length; from += length) yield values.slice(from, from + length);
-}
 
 const marks = (values: readonly unknown[]): string => values.map(() => "?").join(",");
 
@@ -51,7 +48,7 @@ export class TableController<Row extends object> {
 
   protected async findIn(column: string, values: readonly (string | number)[], condition = "true"): Promise<Row[]> {
     const found: Row[] = [];
-    for (const chunk of inChunks(values))
+    for (const chunk of inChunks(values, idsPerStatement))
       found.push(...(await this.find(`${column} in (${marks(chunk)}) and ${condition}`, chunk)));
     return found;
   }
@@ -72,7 +69,8 @@ export class TableController<Row extends object> {
 
   protected async countIn(column: string, values: readonly (string | number)[], condition: string): Promise<number> {
     let count = 0;
-    for (const chunk of inChunks(values)) count += await this.count(`${column} in (${marks(chunk)}) and ${condition}`, chunk);
+    for (const chunk of inChunks(values, idsPerStatement))
+      count += await this.count(`${column} in (${marks(chunk)}) and ${condition}`, chunk);
     return count;
   }
 
@@ -117,7 +115,7 @@ export class TableController<Row extends object> {
     condition: string,
     params: Params,
   ): Promise<void> {
-    for (const chunk of inChunks(values)) {
+    for (const chunk of inChunks(values, idsPerStatement)) {
       await this.deleteWhere(`${condition} and ${column} in (${marks(chunk)})`, [...params, ...chunk]);
     }
   }

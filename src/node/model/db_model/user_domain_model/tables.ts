@@ -23,9 +23,27 @@ export const isNeverListed = `${isLive} and file_type=1 and listChildEver=0`;
 /** Running, finished or failed. */
 export const hasTransfer = "transformState<>1";
 
+/**
+ * All that the orders of a file list need. They stand in the index, so that a long folder is read from there alone: its rows
+ * lie scattered over the file, and the more so the larger the store is.
+ */
+const listColumns = [
+  "isSaveAs",
+  "file_status",
+  "file_type",
+  "newSortedFilename",
+  "mtime",
+  "size",
+  "name",
+  "update_name",
+  "open_time",
+  "ctime",
+  "file_id",
+];
+
 const indexTexts = [
   "File_file_id on File(file_id)",
-  "File_father_id on File(father_id)",
+  `File_children on File(father_id, ${listColumns.join(", ")})`,
   "File_space_id on File(space_id)",
   "File_doc_id on File(doc_id) where doc_id<>''",
   "File_relativeIds on File(relativeIds)",
