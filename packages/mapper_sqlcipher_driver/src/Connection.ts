@@ -103,8 +103,7 @@ export class Connection {
   }
 
   async close(): Promise<void> {
-    await this.helper.close();
-    openNames.delete(this.settings.name);
+    await this.helper.close().finally(() => openNames.delete(this.settings.name));
   }
 
   private async observe<Result>(sql: string, params: Params, statement: () => Promise<Result>): Promise<Result> {
