@@ -17,11 +17,14 @@ import { createMapperLogger } from "@/node/model/db_model/logger/MapperLogger";
 import { ProxySettingController } from "@/node/model/db_model/public_domain_model/ProxySetting";
 import { PublicSQLiteOpenHelper } from "@/node/model/db_model/public_domain_model/PublicSQLiteOpenHelper";
 import { UserController } from "@/node/model/db_model/public_domain_model/User";
+import { createUserTables } from "@/node/model/db_model/user_domain_model";
+import type { Member } from "@/node/model/db_model/user_domain_model/rowContext";
 import { SQLitePathUtils } from "@/node/model/db_model/user_domain_model/SQLitePathUtils";
 import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
 import { UserStore } from "@/node/model/db_model/user_domain_model/UserStore";
 import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 import { CorpManager } from "@/node/service/corp/CorpManager";
+import { FsChecksum } from "@/node/service/fs/FsChecksum";
 import { PathDamon } from "@/node/service/fs/PathDamon";
 import { createNimbraPipeIpc } from "@/node/service/halyx/NimbraPipeIpc";
 import { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
@@ -86,6 +89,12 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     async (owner) => new UserSQLiteOpenHelper(await storePaths.getUserDBFilePath(owner), reportDamage).open(),
   );
   cleanup.add(() => void userStore.close());
+  createUserTables({
+    store: () => userStore.getSingleSqliteHelper(),
+    member: () => describeMember(account),
+    checksum: new FsChecksum(),
+    broadcast: (message) => sseManager.broadcast(message),
+  });
   const directoryStores = new MapperConnectionHelper(storeFolder, () => createMapperLogger(reportDamage));
   cleanup.add(() => void directoryStores.forgetContactTicket());
   const proxySettings = new ProxySettingController(opening, sealer);
@@ -131,3 +140,10 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
   };
   return { services, sseManager, lifeCycler, getSkey: () => account.session.vlSkey };
 }
+
+const describeMember = ({ session: { corpId, vid }, user }: LoginAccount): Member => ({
+  corpId,
+  vid,
+  nickname: user.nickname,
+  driveRoot: user.vlUin === "" ? "" : PathDamon.getDriveRoot(user),
+});
