@@ -2,9 +2,9 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3-multiple-ciphers";
-import type { SqlValue } from "@quorvane/nm-db";
+import type { SQLiteHelper, SqlValue } from "@quorvane/nm-db";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import { fileTable, userTableTexts } from "@/node/model/db_model/user_domain_model/tables";
+import { fileTable } from "@/node/model/db_model/user_domain_model/tables";
 import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
 import { measureDirectory } from "./directory";
 import { median, type Figure } from "./figure";
@@ -21,7 +21,7 @@ export async function* measureStores(): AsyncGenerator<Figure> {
     const ratios: number[] = [];
     const waits: number[] = [];
     for (let round = 0; round < rounds; round += 1) {
-      const bareMs = writeBare(join(folder, `bare${round}.sqlite`));
+      const bareMs = await writeBare(join(folder, `bare${round}.sqlite`));
       const { elapsedMs, longestWaitMs } = await writeThroughStore(join(folder, `store${round}.sqlite`));
       ours.push(elapsedMs);
       ratios.push(elapsedMs / bareMs);
@@ -36,6 +36,8 @@ export async function* measureStores(): AsyncGenerator<Figure> {
   }
   yield* measureDirectory();
 }
+
+const openStore = (file: string): Promise<SQLiteHelper> => new UserSQLiteOpenHelper(file, async () => {}).open();
 
 const makeRows = (): FileItem[] => Array.from({ length: rowCount }, (_, n) => makeRow(n));
 
@@ -67,7 +69,7 @@ function makeRow(n: number): FileItem {
 }
 
 async function writeThroughStore(file: string): Promise<{ elapsedMs: number; longestWaitMs: number }> {
-  const store = await new UserSQLiteOpenHelper(file, async () => {}).open();
+  const store = await openStore(file);
   const rows = makeRows();
   let longestWaitMs = 0;
   let tickedAt = performance.now();
@@ -87,10 +89,10 @@ async function writeThroughStore(file: string): Promise<{ elapsedMs: number; lon
 }
 
 /** The same rows with the same statement, on a thread that does nothing else. */
-function writeBare(file: string): number {
+async function writeBare(file: string): Promise<number> {
+  await (await openStore(file)).close();
   const database = new Database(file);
   database.pragma("journal_mode=wal");
-  for (const text of userTableTexts) database.exec(text);
   const columns = database.prepare<[], { name: string }>(`select name from pragma_table_info('${fileTable.name}')`).all();
   const names = columns.map(({ name }) => name);
   const insert = database.prepare(

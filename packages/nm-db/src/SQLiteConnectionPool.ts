@@ -11,13 +11,13 @@ export class SQLiteConnectionPool {
   private readonly connections: SQLiteConnection[] = [];
   private readonly lent = new Set<SQLiteConnection>();
   private waiting: Waiting[] = [];
-  private isClosed = false;
+  private closing?: Promise<void>;
   private onIdle?: () => void;
 
   constructor(private readonly options: SQLiteOptions) {}
 
   async use<Result>(isWrite: boolean, task: (connection: SQLiteConnection) => Promise<Result>): Promise<Result> {
-    if (this.isClosed) throw new Error(`the store is closed: ${this.options.sqliteFilePath}`);
+    if (this.closing) throw new Error(`the store is closed: ${this.options.sqliteFilePath}`);
     const connection =
       this.lend(isWrite) ?? (await new Promise<SQLiteConnection>((take) => this.waiting.push({ isWrite, take })));
     try {
@@ -29,8 +29,11 @@ export class SQLiteConnectionPool {
   }
 
   /** What was asked before still runs; what comes later fails. */
-  async close(): Promise<void> {
-    this.isClosed = true;
+  close(): Promise<void> {
+    return (this.closing ??= this.closeAll());
+  }
+
+  private async closeAll(): Promise<void> {
     if (this.lent.size > 0) await new Promise<void>((resolve) => (this.onIdle = resolve));
     await Promise.all(this.connections.map((connection) => connection.close()));
   }

@@ -26,10 +26,15 @@ export class RowTable<Row extends object> {
 
   /** A key is never given twice: transfers and recent entries hold keys of rows that may be gone. */
   get createText(): string {
-    const columns = this.defaults.map(
-      ([column, initial]) => `  ${column} ${typeOf(initial)} NOT NULL DEFAULT(${literal(initial)})`,
+    const columns = [`${this.key} integer PRIMARY KEY NOT NULL`, ...this.columnTexts.values()];
+    return `CREATE TABLE IF NOT EXISTS ${this.name} (\n  ${columns.join(",\n  ")}\n);`;
+  }
+
+  /** What a file of an earlier version may lack. */
+  get columnTexts(): ReadonlyMap<string, string> {
+    return new Map(
+      this.defaults.map(([column, initial]) => [column, `${column} ${typeOf(initial)} NOT NULL DEFAULT(${literal(initial)})`]),
     );
-    return `CREATE TABLE IF NOT EXISTS ${this.name} (\n  ${this.key} integer PRIMARY KEY AUTOINCREMENT NOT NULL,\n${columns.join(",\n")}\n);`;
   }
 
   toRow(stored: StoredRow): Row {

@@ -1,8 +1,9 @@
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { SQLiteHelper } from "@quorvane/nm-db";
+import { SQLiteConnection, type SQLiteHelper } from "@quorvane/nm-db";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { entryFile } from "@/common/entryFile";
 import { SQLitePathUtils, type StoreOwner } from "@/node/model/db_model/user_domain_model/SQLitePathUtils";
 import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
 import { UserStore } from "@/node/model/db_model/user_domain_model/UserStore";
@@ -75,4 +76,16 @@ test("each company keeps its rows; a late write fails, a running transaction end
   expect(await files()).toEqual(["a1", "a2"]);
   owner = { uin: "", corpId: "" };
   await expect(addFile("nobody's")).rejects.toThrow("nobody is signed in");
+});
+
+test("a store of an earlier version gets the columns that it lacks, and keeps its rows", async () => {
+  const file = join(folder, "uin7.sqlite");
+  const old = new SQLiteConnection({ sqliteFilePath: file, workerFile: entryFile("sqliteWorker"), onSqlError: () => {} });
+  await old.run("create table File (local_id integer primary key not null, file_id text not null default(''))");
+  await old.run("insert into File (file_id) values ('x')");
+  await old.close();
+  const store = await userStore.getSingleSqliteHelper();
+  expect(await store.query("select file_id, orientation, relativePath from File")).toEqual([
+    { file_id: "x", orientation: 1, relativePath: "" },
+  ]);
 });

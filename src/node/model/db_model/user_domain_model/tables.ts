@@ -59,8 +59,5 @@ const indexTexts = [
   "RecentFileItem_fileItemId on RecentFileItem(fileItemId)",
 ];
 
-/** Creates what is missing in a store of an account. */
-export const userTableTexts: readonly string[] = [
-  ...[fileTable, roomTable, corpTable, recentFileTable].map(({ createText }) => createText),
-  ...indexTexts.map((text) => `CREATE INDEX IF NOT EXISTS ${text};`),
-];
+export const userTables = [fileTable, roomTable, corpTable, recentFileTable] as const;
+export const userIndexTexts: readonly string[] = indexTexts.map((text) => `CREATE INDEX IF NOT EXISTS ${text};`);

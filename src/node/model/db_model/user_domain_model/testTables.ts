@@ -1,21 +1,13 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { SQLiteOpenHelper, type SQLiteHelper } from "@quorvane/nm-db";
+import type { SQLiteHelper } from "@quorvane/nm-db";
 import type { SseMessage } from "@/common/contract/sseMessages";
-import { Logger } from "@/common/logsink";
 import { createUserTables, type UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Member } from "@/node/model/db_model/user_domain_model/rowContext";
-import { userTableTexts } from "@/node/model/db_model/user_domain_model/tables";
+import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
 import type { Checksum } from "@/node/service/fs/FsChecksum";
-
-class TestStore extends SQLiteOpenHelper {
-  getVersion = (): number => 1;
-  async onCreate(helper: SQLiteHelper): Promise<void> {
-    for (const text of userTableTexts) await helper.exec(text);
-  }
-}
 
 export type TestTables = UserTables & {
   readonly folder: string;
@@ -35,13 +27,7 @@ export async function openTestTables(): Promise<TestTables> {
   const told: SseMessage[] = [];
   const opened: SQLiteHelper[] = [];
   const openStore = async (name: string): Promise<SQLiteHelper> => {
-    const store = await new TestStore({
-      sqliteFilePath: join(folder, `${name}.sqlite`),
-      connectionPoolSize: 2,
-      workerFile: new URL("./sqliteWorker.js", process.env["NB_BUILT"]),
-      log: new Logger("test"),
-      onSqlError: () => {},
-    }).open();
+    const store = await new UserSQLiteOpenHelper(join(folder, `${name}.sqlite`), async () => {}).open();
     opened.push(store);
     return store;
   };
