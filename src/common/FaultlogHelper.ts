@@ -56,7 +56,7 @@ export const FaultlogHelper = {
   },
 
   captureException(error: unknown, ratio = 1): void {
-    log.info(`captureException happen ${error} ratio = ${ratio}`);
+    log.info(`captureException happen ${String(error)} ratio = ${ratio}`);
     if (MathUtils.checkRatio(ratio)) tell((to) => to.captureException(error));
   },
 

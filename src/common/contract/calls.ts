@@ -3,6 +3,7 @@ import { lifeCyclerCallable, type LifeCyclerCalls } from "@/common/contract/life
 import { loginManagerCallable, type LoginManagerCalls } from "@/common/contract/loginManager";
 import { performanceDumperCallable, type PerformanceDumperCalls } from "@/common/contract/performanceDumper";
 import { nimbraPipeIpcCallable, type NimbraPipeIpcCalls } from "@/common/contract/nimbraPipeIpc";
+import { reportCallable, type ReportCalls } from "@/common/contract/reports";
 import { restManagerCallable, type RestManagerCalls } from "@/common/contract/restManager";
 import { roomManagerCallable, type RoomManagerCalls } from "@/common/contract/roomManager";
 import { shortcutManagerCallable, type ShortcutManagerCalls } from "@/common/contract/shortcutManager";
@@ -13,6 +14,7 @@ export type Calls = LoginManagerCalls &
   CorpManagerCalls &
   RoomManagerCalls &
   RestManagerCalls &
+  ReportCalls &
   LifeCyclerCalls &
   NimbraPipeIpcCalls &
   StatusManagerCalls &
@@ -38,6 +40,7 @@ export const callable: Readonly<Record<keyof Calls, true>> = {
   ...corpManagerCallable,
   ...roomManagerCallable,
   ...restManagerCallable,
+  ...reportCallable,
   ...lifeCyclerCallable,
   ...nimbraPipeIpcCallable,
   ...statusManagerCallable,

@@ -10,5 +10,11 @@ export function getLogRoot(userData: string): string {
   return existsSync(hostLogs) ? hostLogs : userData;
 }
 
+const ownFolder = "NimbraLocalLog";
+
 /** Where the shell writes the log of all processes. */
-export const getLogFolder = (userData: string): string => join(getLogRoot(userData), "NimbraLocalLog");
+export const getLogFolder = (userData: string): string => join(getLogRoot(userData), ownFolder);
+
+/** Where logs of the last days may lie: the host app can have come since. */
+export const getLogFolders = (userData: string): readonly string[] =>
+  [getHalyxLocalLogPath(userData), userData].map((root) => join(root, ownFolder));

@@ -9,6 +9,7 @@ import type { Preference } from "@/common/Preference";
 import { Proxy } from "@/common/Proxy";
 import type { Sealer } from "@/common/sealer";
 import { StandAlone } from "@/common/standAlone";
+import { Vorlix_AdminLogType } from "@/common/wire/account";
 import { FileListAutomation } from "@/node/automation/filelist/FileListAutomation";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { createEventCenter } from "@/node/lib/serviceEvents";
@@ -32,6 +33,7 @@ import { LoginAccount } from "@/node/service/login/LoginAccount";
 import { LoginManager } from "@/node/service/login/LoginManager";
 import { LaunchReport } from "@/node/service/nodeLaunchTiming";
 import { callNeighbour } from "@/node/service/neighbours";
+import { createReports, type Reports } from "@/node/service/reporter/createReports";
 import { createUserAgent } from "@/node/service/rest/createUserAgent";
 import { RestManager } from "@/node/service/rest/RestManager";
 import { RoomManager } from "@/node/service/room/RoomManager";
@@ -79,7 +81,9 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
   const statusManager = new StatusManager(invokeShell, events);
   const memoryUsage = new MemoryUsage(process.pid, readOwnUse);
   const lifeCycler = new LifeCycler(new PathDamon(users), preference, [
+    ({ vid, corpId }) => reports.services.ReportAdminLogManager.reportAdminLog(Vorlix_AdminLogType.kAdminLogLogin, vid, corpId),
     () => callNeighbour("DriveManager.start"),
+    (session) => reports.followSignIn(session),
     () => memoryUsage.startMonitor(),
   ]);
   const account = new LoginAccount(users, invokeShell, (session) => void lifeCycler.onAppDidLogin(session));
@@ -99,14 +103,27 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
   cleanup.add(() => void directoryStores.forgetContactTicket());
   const proxySettings = new ProxySettingController(opening, sealer);
   const standAlone = new StandAlone(() => invokeShell("mainService.checkIsStandalongLogin", [], true));
+  const proxy = new Proxy(async () => (await proxySettings.getOne()) ?? {});
   const rest: RestManager = new RestManager({
     account,
     invokeShell,
     renewSession: () => login.renewSession(),
     statusManager,
     sseManager,
-    proxy: new Proxy(async () => (await proxySettings.getOne()) ?? {}),
+    proxy,
     getUserAgent: createUserAgent(invokeShell, standAlone),
+  });
+  const store = () => userStore.getSingleSqliteHelper();
+  const reports: Reports = createReports({
+    paths,
+    preference,
+    invokeShell,
+    rest,
+    account,
+    statusManager,
+    proxy,
+    standAlone,
+    store,
   });
   const login = new LoginManager(rest, account, users, invokeShell);
 
@@ -120,6 +137,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     CorpManager: new CorpManager(rest, account, invokeShell),
     RoomManager: new RoomManager(rest, account, (isFromStore) => void launchReport.roomsListed(isFromStore)),
     RestManager: rest,
+    ...reports.services,
     LifeCycler: lifeCycler,
     NimbraPipeIpc: createNimbraPipeIpc(invokeShell),
     StatusManager: statusManager,

@@ -22,6 +22,8 @@ export function createMainService(shell: Shell, store: Promise<SharedStore>): Ma
     "mainService.checkIsStandalongLogin": () => mode.checkIsStandalongLogin(),
     "mainService.getAutoLogin": () => settings.getAutoLogin(),
     "mainService.getIsAutoRun": () => shell.isAutoRun(),
+    "mainService.getTempPath": () => desktop.app.path("temp"),
+    "mainService.getUserDataPath": () => desktop.app.path("userData"),
     "mainService.hasInstanceLoginWindow": () => loginWindow.hasInstanceLoginWindow(),
     "mainService.openLoginWindow": async (options) => {
       await loginWindow.openLoginWindow(options);

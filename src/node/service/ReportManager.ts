@@ -1,0 +1,103 @@
+import { setTimeout as delay } from "node:timers/promises";
+import type { ServiceOf } from "@/common/contract/calls";
+import type { MonitorRecord, ReportOptions, UsageRecord } from "@/common/contract/reports";
+import { Logger } from "@/common/logsink";
+import { hideSecrets } from "@/common/logsink/hideSecrets";
+import { hideSecretsIn } from "@/common/logsink/hideSecretsIn";
+import { type ClientReport, clientReportPath } from "@/common/wire/reports";
+import type { RestClient } from "@/node/model/logic_model/endpoint";
+
+const collectMs = 5_000;
+const retryMs = 30_000;
+const mostWaiting = 1_000;
+const mostAtOnce = 100;
+
+/** Usage reports and counts, sent to the drive service in batches. Nobody waits for them, and what can't be sent is dropped. */
+export class ReportManager implements ServiceOf<"ReportManager"> {
+  private readonly log = new Logger("ReportManager");
+  private waiting: ClientReport[] = [];
+  private isSending = false;
+
+  constructor(
+    private readonly rest: RestClient,
+    private readonly isSignedIn: () => boolean,
+    private readonly isOffline: () => boolean,
+  ) {}
+
+  oss(record: UsageRecord, options?: ReportOptions): void {
+    this.add("oss", record, options);
+  }
+
+  ossNoAuth(record: UsageRecord, options?: ReportOptions): void {
+    this.add("ossNoAuth", record, options);
+  }
+
+  moniter(record: MonitorRecord, options?: ReportOptions): void {
+    this.add("moniter", record, options);
+  }
+
+  moniterNoAuth(record: MonitorRecord, options?: ReportOptions): void {
+    this.add("moniterNoAuth", record, options);
+  }
+
+  private add(kind: ClientReport["kind"], record: Partial<UsageRecord> | MonitorRecord, options: ReportOptions = {}): void {
+    // The drive service's client reports each failed request: that of a report must not become the next report.
+    if ("JsonVal" in record && record.JsonVal?.includes(clientReportPath)) return;
+    this.waiting.push({ kind, record: withoutSecrets(record), options, time: Date.now() });
+    if (this.waiting.length > mostWaiting) this.waiting.shift();
+    if (!this.isSending) void this.sendAll();
+  }
+
+  /** What has to wait for a sign-in, or for the network, goes with the first report after it. */
+  private async sendAll(): Promise<void> {
+    this.isSending = true;
+    do {
+      await delay(collectMs, undefined, { ref: false });
+    } while (await this.sendBatch());
+    this.isSending = false;
+  }
+
+  private takeBatch(): readonly ClientReport[] {
+    if (this.isOffline()) return [];
+    const isSignedIn = this.isSignedIn();
+    const ready = this.waiting.filter(({ kind }) => isSignedIn || kind.endsWith("NoAuth")).slice(0, mostAtOnce);
+    const taken = new Set(ready);
+    this.waiting = this.waiting.filter((report) => !taken.has(report));
+    return ready;
+  }
+
+  /** Whether there was anything to send. */
+  private async sendBatch(): Promise<boolean> {
+    const batch = this.takeBatch();
+    if (batch.length === 0) return false;
+    try {
+      await this.post(batch).catch(async () => {
+        await delay(retryMs, undefined, { ref: false });
+        await this.post(batch);
+      });
+    } catch (error) {
+      this.log.warn(`${batch.length} reports are lost`, error);
+    }
+    return true;
+  }
+
+  private async post(batch: readonly ClientReport[]): Promise<void> {
+    const reply = await this.rest.post(clientReportPath, { items: JSON.stringify(batch) });
+    if (!reply?.body) throw new Error("the session has run out");
+  }
+}
+
+/** `JsonVal` is JSON text, and must still be afterwards. */
+function withoutSecrets(record: Partial<UsageRecord> | MonitorRecord): object {
+  if (!("JsonVal" in record) || record.JsonVal === undefined) return hideSecretsIn(record);
+  const { JsonVal, ...others } = record;
+  return { ...hideSecretsIn(others), JsonVal: hideInJson(JsonVal) };
+}
+
+function hideInJson(text: string): string {
+  try {
+    return JSON.stringify(hideSecretsIn(JSON.parse(text) as unknown));
+  } catch {
+    return hideSecrets(text);
+  }
+}
