@@ -4,6 +4,7 @@ import type { Company } from "./company/company";
 import { ControlServer } from "./controlServer";
 import { DriveServer } from "./drive/driveServer";
 import { claimProfile, removeStandinsFile, writeStandinsFile } from "./profile";
+import { ReportServer } from "./reports/reportServer";
 import { Seats, type Seat } from "./seats";
 import { makeWorld } from "./world";
 
@@ -42,7 +43,10 @@ export async function startStandins({ profile, seed = "sample", fromPort = 0 }: 
     const controlServer = new ControlServer((joining) => seats.open(joining));
     undos.push(() => controlServer.close());
     await controlServer.listen(fromPort && drivePort + 1);
-    const seats = new Seats(world, { port: drivePort, authority: certificate.authority }, controlServer);
+    const reportServer = new ReportServer(world.journal);
+    undos.push(() => reportServer.close());
+    const reports = await reportServer.listen(fromPort && drivePort + 2);
+    const seats = new Seats(world, { port: drivePort, authority: certificate.authority }, controlServer, reports);
     undos.push(() => seats.closeAll());
     const seat = await seats.open(profile);
     undos.push(() => removeStandinsFile(profile));

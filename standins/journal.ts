@@ -3,8 +3,8 @@ export type SeenRequest = {
   /** Counts up from 1 over all peers. */
   readonly number: number;
   readonly atMs: number;
-  readonly peer: "drive" | "halyx";
-  /** "disk/home", "halyx_getVid". */
+  readonly peer: "drive" | "halyx" | "reports";
+  /** "disk/home", "halyx_getVid"; of reports "usage", "fault" or "crash". */
   readonly name: string;
   /** The signed-in member; empty when the request named none. */
   readonly vid: string;

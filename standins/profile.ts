@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join, resolve } from "node:path";
+import type { ReportServices } from "@/common/reportServices";
 import type { LinkKeys } from "@/common/wire/halyxLink";
 
 /** What `standins.json` in a profile tells: where its stand-ins are while they run. */
@@ -11,6 +12,8 @@ export type StandinsFile = {
   readonly keys: LinkKeys;
   /** For `openControl`. */
   readonly control: { readonly address: string; readonly secret: string };
+  /** In place of the maker's services. */
+  readonly reports: ReportServices;
 };
 
 const fileOf = (profile: string): string => join(profile, "standins.json");

@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
+import type { ReportServices } from "@/common/reportServices";
 import { linkKeysFile, type LinkKeys } from "@/common/wire/halyxLink";
 import type { Control } from "./control";
 import type { ControlServer } from "./controlServer";
@@ -25,6 +26,7 @@ export class Seats {
     private readonly world: World,
     private readonly drive: { readonly port: number; readonly authority: string },
     private readonly controlServer: ControlServer,
+    private readonly reports: ReportServices,
   ) {}
 
   /** For the client with this profile; signs in the first member who has no seat yet. */
@@ -55,7 +57,8 @@ export class Seats {
     await writeFile(authorityFile, this.drive.authority);
     await writeFile(join(folder, linkKeysFile), JSON.stringify(keys), { mode: 0o600 });
     await halyx.listen(halyxSocket);
-    return { file: { pid: process.pid, halyxSocket, keys, control: access }, control, close };
+    const file = { pid: process.pid, halyxSocket, keys, control: access, reports: this.reports };
+    return { file, control, close };
   }
 
   async closeAll(): Promise<void> {

@@ -72,7 +72,8 @@ if (!values.headless && !process.env["DISPLAY"]) {
   console.error("There is no display. Start with --headless to run without one.");
   process.exitCode = 1;
 } else {
-  const { halyxSocket } = await findStandins();
+  const { halyxSocket, reports } = await findStandins();
+  process.env["NB_REPORTS"] = JSON.stringify(reports);
   const passed = process.argv.slice(2).filter((argument) => !/^--(join|user-data)=/.test(argument));
   process.argv.splice(2, Infinity, `--user-data=${profile}`, `--halyx=${halyxSocket}`, ...passed);
   await import(entryFile("shell").href);

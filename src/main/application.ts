@@ -8,6 +8,7 @@ import { callMainService, createMainService } from "@/main/common/controller/mai
 import { showFatalError } from "@/main/common/controller/showFatalError";
 import { listenToHalyx } from "@/main/common/module/halyxMessages";
 import { listenToPages, publishToPages } from "@/main/pageRoads";
+import { startReports } from "@/main/shellReports";
 import { assembleShell, type Shell, type ShellHost } from "@/main/shell";
 
 const launchLog = new Logger("main/launch");
@@ -31,6 +32,7 @@ export async function startApplication(host: ShellHost): Promise<void> {
     return new SharedStore(desktop.channels, desktop.published);
   });
   const mainService = createMainService(shell, store);
+  startReports(shell, host.preference);
   publishToPages(shell, httpIpcToken);
   listenToPages(shell);
   listenToHalyx(shell);
@@ -54,6 +56,7 @@ function followLaunch(shell: Shell, onMainWindowShown: () => void): void {
   events.on("NODE_SERVER_READY", () => {
     markLaunch("local service ready");
     account.announceLogin();
+    void shell.sessionProxy.update();
     trustCompanyServer(shell).catch((error: unknown) => launchLog.error("the company's certificate is not in use", error));
   });
   events.on("NODE_SVR_RESTART", () => broadcast(desktop, "node_svr_restart"));

@@ -4,6 +4,7 @@ import { setLogSink } from "@/common/logsink";
 import { MsgType } from "@/common/ipc/MsgType";
 import { createPageStore, type PageState } from "@/common/store/pageStore";
 import { createI18n, i18nKey } from "@/renderer/i18n/i18n";
+import { catchPageErrors } from "@/renderer/platform/badJS";
 import { Logger } from "@/renderer/platform/Logger";
 import { moniter } from "@/renderer/platform/moniter";
 import { createPlatform, platformKey, type Platform } from "@/renderer/platform/platform";
@@ -15,7 +16,7 @@ export type Page = { readonly app: App; readonly platform: Platform; readonly st
 export function startPage(root: Component): Page {
   const bridge = window.desktop;
   setLogSink((line) => bridge.send(MsgType.MSG_LOGSINK, line), bridge.facts.processId);
-  const logger = new Logger("renderer/startPage");
+  catchPageErrors();
   moniter.pageSpeed();
 
   const platform = createPlatform(bridge);
@@ -24,7 +25,7 @@ export function startPage(root: Component): Page {
   void i18n.chooseLocale(platform.Logic.halyx_getHalyxLangConfig, bridge.facts.locale);
 
   const app = createApp(root).use(store).use(templateFilters(i18n)).provide(platformKey, platform).provide(i18nKey, i18n);
-  window.addEventListener("unhandledrejection", ({ reason }) => logger.error("unhandled", reason));
+  const logger = new Logger("renderer/startPage");
   app.config.errorHandler = (error, _component, where) => logger.error(where, error);
   return { app, platform, store };
 }

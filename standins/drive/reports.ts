@@ -1,6 +1,24 @@
-import { memberEndpoint, type Endpoints } from "./endpoint";
+import { gunzipSync } from "node:zlib";
+import { outOfSession } from "@/common/wire/session";
+import type { ClientReport } from "@/common/wire/reports";
+import { Refusal } from "../company/refusal";
+import { memberEndpoint, openEndpoint, type Endpoints } from "./endpoint";
+import { notUnderstood } from "./form";
 
-/** For the company's operation log, which nobody reads here: the journal has them. */
+const kinds: ReadonlySet<string> = new Set(["oss", "ossNoAuth", "moniter", "moniterNoAuth"] satisfies ClientReport["kind"][]);
+
+const fileBase = {
+  product_id: "number",
+  function_id: "number",
+  corpid: "id",
+  vid: "id",
+  cli_type: "number",
+  ver: "text",
+  device_info: "text",
+  file_type: "number",
+} as const;
+
+/** For the company's operation log, usage figures and fault-finding, which nobody reads here: the journal has them. */
 export const reportEndpoints = (): Endpoints => ({
   "disk/reportadminlog": memberEndpoint(
     { vid: "id", corp_id: "id", log_type: "number", file_id: "text", doc_id: "text" },
@@ -10,4 +28,15 @@ export const reportEndpoints = (): Endpoints => ({
     { type: "number", doc_id: "text", doc_title: "text", vid: "id", share_code: "text" },
     () => ({}),
   ),
+  "disk/clientreport": openEndpoint({ items: "text" }, ({ items = "" }, session) => {
+    const reports = JSON.parse(items) as readonly ClientReport[];
+    if (!reports.every(({ kind, record, time }) => kinds.has(kind) && typeof record === "object" && time > 0))
+      throw new Refusal(notUnderstood, "no list of reports");
+    if (!session && !reports.every(({ kind }) => kind.endsWith("NoAuth"))) throw new Refusal(outOfSession, "no valid session");
+    return { body: {} };
+  }),
+  "disk/upload": memberEndpoint({ file_content: "text", file_name: "text", base: fileBase }, ({ file_content: content = "" }) => {
+    if (gunzipSync(Buffer.from(content, "base64")).length === 0) throw new Refusal(notUnderstood, "an empty file");
+    return {};
+  }),
 });

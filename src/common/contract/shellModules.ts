@@ -55,6 +55,8 @@ export type ShellGlobals = {
   readonly mainProcessModule: ShellModules;
   /** The loopback token, at once. */
   readonly httpIpcToken: number;
+  /** Where failures of pages are reported, and of how many, 1 for all. */
+  readonly pageFaults: { readonly address: string; readonly share: number };
   /** The JSON text of the shared state, at once: for the store's first moment in a page. */
   readonly getStatesyncStore: () => string;
   readonly BaseController: {

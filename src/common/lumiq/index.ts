@@ -38,6 +38,6 @@ export const lumiq = {
 
 /** Hands events to the reports of the local service. */
 export const reportByService =
-  (oss: (record: UsageRecord, options: ReportOptions) => void): ReportUsage =>
+  (oss: (record: UsageRecord, options: ReportOptions) => unknown): ReportUsage =>
   (name, fields) =>
-    oss({ itemname: name, CropID: identity.corpId, JsonVal: JSON.stringify(fields) }, { biz: "local_lumiq" });
+    void oss({ itemname: name, CropID: identity.corpId, JsonVal: JSON.stringify(fields) }, { biz: "local_lumiq" });

@@ -2,10 +2,12 @@ import { MsgType } from "@/common/ipc/MsgType";
 import { MemoryUsage, type ProcessUse } from "@/common/process/memoryUsage";
 import App from "@/renderer/pages/index/App.vue";
 import { createIndexRouter } from "@/renderer/pages/index/router";
+import { startFaultReports } from "@/renderer/platform/FaultlogRenderHelper";
 import { reportOnlineStatus } from "@/renderer/platform/reportOnlineStatus";
 import { startPage } from "@/renderer/startPage";
 
 const { app, platform } = startPage(App);
+startFaultReports(app, window.desktop.facts, () => platform.getGlobal("pageFaults"));
 app.use(createIndexRouter(platform.invoke.cancel)).mount("#app");
 void platform.Sse.connect();
 reportOnlineStatus(platform.invoke);

@@ -1,0 +1,34 @@
+import { FaultlogHelper } from "@/common/FaultlogHelper";
+import { Logger } from "@/common/logsink";
+import { lumiq, reportByService } from "@/common/lumiq";
+import { RealTimeEvents } from "@/common/lumiq/RealTimeEvents";
+import type { Preference } from "@/common/Preference";
+import { NimbraCrashReporter } from "@/common/process/NimbraCrashReporter";
+import { readReportServices } from "@/common/reportServices";
+import type { Shell } from "@/main/shell";
+
+const log = new Logger("main/shellReports");
+
+/** The shell's own reports, and those of crashed pages; tells pages where theirs go. */
+export function startReports({ desktop, invoke, mode, account, events }: Shell, preference: Preference): void {
+  const services = readReportServices();
+  void FaultlogHelper.startForMainProcess(preference, undefined, undefined, desktop.app.appPath);
+
+  const realTime = new RealTimeEvents(preference, mode, services);
+  lumiq.setReport(
+    // Caught here: a failure that nothing catches is reported in turn.
+    reportByService((record, options) =>
+      invoke("ReportManager.oss", record, options).catch((error: unknown) => log.warn("a usage event is lost", error)),
+    ),
+    (name, fields) => void realTime.report(name, fields),
+  );
+
+  const { faults, pageFaultShare } = services;
+  desktop.published.set("pageFaults", { address: faults.render, share: pageFaultShare });
+  const secrets = (): readonly string[] => {
+    const { vlSid, vlSkey, vlDataTicket, vlHxticket, vlUinPwd } = account;
+    return [vlSid, vlSkey, vlDataTicket, vlHxticket, vlUinPwd];
+  };
+  const crashes = new NimbraCrashReporter(desktop, services.crashes, secrets);
+  events.once("main_window_shown", () => crashes.start());
+}
