@@ -122,7 +122,7 @@ const halves: Array<{ name: string; task: () => Promise<unknown> }> = [
   {
     name: "the rest of a task that has failed goes on writing",
     task: () => {
-      late = sleep(50).then(() => store.insertEntity("note", {}));
+      late = sleep(50).then(() => Promise.allSettled([store.insertEntity("note", {}), store.insertEntityList("note", [{}])]));
       return Promise.all([store.exec("select * from nowhere"), late]);
     },
   },
@@ -142,7 +142,7 @@ const halves: Array<{ name: string; task: () => Promise<unknown> }> = [
 ];
 test.each(halves)("no half is stored when $name", async ({ task }) => {
   await expect(store.runInTransaction(task)).rejects.toThrow();
-  await Promise.allSettled([late]);
+  await late;
   expect(await ids()).toEqual([]);
 });
 

@@ -121,6 +121,7 @@ export class SQLiteHelper {
    */
   async runInTransaction<Result>(task: () => Promise<Result>): Promise<Result> {
     if (this.isInTransaction) throw new Error("You should not begin transaction in transaction");
+    this.refuseRest();
     return this.connectionPool.use(true, async (connection) => {
       await connection.run("BEGIN IMMEDIATE;");
       const transaction: Transaction = { connection, state: "open", keyed: [] };
@@ -230,12 +231,16 @@ export class SQLiteHelper {
     return table;
   }
 
+  /** What is left of a task whose transaction has failed would be stored without the rest. */
+  private refuseRest(): void {
+    if (this.transactions.getStore()?.state === "rolled back") throw new Error("the transaction of this write was rolled back");
+  }
+
   private async run(sql: string, params?: Params, firstOnly?: boolean): Promise<StatementResult> {
     const transaction = this.transactions.getStore();
     if (transaction?.state === "open") return transaction.connection.run(sql, params, firstOnly);
     const isWrite = !/^select/i.test(sql);
-    // What is left of a failed task would else be stored without the rest.
-    if (isWrite && transaction?.state === "rolled back") throw new Error("the transaction of this statement was rolled back");
+    if (isWrite) this.refuseRest();
     return this.connectionPool.use(isWrite, (connection) => connection.run(sql, params, firstOnly));
   }
 }
