@@ -1,11 +1,19 @@
 import { corpManagerCallable, type CorpManagerCalls } from "@/common/contract/corpManager";
+import { fileAuthManagerCallable, type FileAuthManagerCalls } from "@/common/contract/fileAuthManager";
 import { lifeCyclerCallable, type LifeCyclerCalls } from "@/common/contract/lifeCycler";
 import { loginManagerCallable, type LoginManagerCalls } from "@/common/contract/loginManager";
+import {
+  recentFileManagerCallable,
+  starFileListFetcherCallable,
+  type RecentFileManagerCalls,
+  type StarFileListFetcherCalls,
+} from "@/common/contract/ownLists";
 import { performanceDumperCallable, type PerformanceDumperCalls } from "@/common/contract/performanceDumper";
 import { nimbraPipeIpcCallable, type NimbraPipeIpcCalls } from "@/common/contract/nimbraPipeIpc";
 import { reportCallable, type ReportCalls } from "@/common/contract/reports";
 import { restManagerCallable, type RestManagerCalls } from "@/common/contract/restManager";
 import { roomManagerCallable, type RoomManagerCalls } from "@/common/contract/roomManager";
+import { shareManagerCallable, type ShareManagerCalls } from "@/common/contract/shareManager";
 import { shortcutManagerCallable, type ShortcutManagerCalls } from "@/common/contract/shortcutManager";
 import { statusManagerCallable, type StatusManagerCalls } from "@/common/contract/statusManager";
 
@@ -13,6 +21,10 @@ import { statusManagerCallable, type StatusManagerCalls } from "@/common/contrac
 export type Calls = LoginManagerCalls &
   CorpManagerCalls &
   RoomManagerCalls &
+  FileAuthManagerCalls &
+  ShareManagerCalls &
+  RecentFileManagerCalls &
+  StarFileListFetcherCalls &
   RestManagerCalls &
   ReportCalls &
   LifeCyclerCalls &
@@ -39,6 +51,10 @@ export const callable: Readonly<Record<keyof Calls, true>> = {
   ...loginManagerCallable,
   ...corpManagerCallable,
   ...roomManagerCallable,
+  ...fileAuthManagerCallable,
+  ...shareManagerCallable,
+  ...recentFileManagerCallable,
+  ...starFileListFetcherCallable,
   ...restManagerCallable,
   ...reportCallable,
   ...lifeCyclerCallable,

@@ -1,3 +1,5 @@
+import type { MemberList, RoleInfo, SecureSetting } from "@/common/contract/rights";
+
 /** A space as pages see it. Names of the fields are the server's. */
 export type SpaceInfo = {
   readonly space_id: string;
@@ -15,22 +17,141 @@ export type SpaceInfo = {
   readonly top_pos: number;
   /** The member's right: 0 unknown, 1 download, 2 edit, 3 manage, 4 preview only, 255 none. */
   readonly operatorAuth: number;
+  readonly viewType: string;
+  /** "FileSize|down" */
+  readonly sortType: string;
+  readonly shareUrl: string;
+  readonly auth_list?: MemberList;
+  readonly role_info?: RoleInfo;
+  /** The same two, by the names that some pages know. */
+  readonly auth_list_simple_json?: MemberList;
+  readonly role_info_simple_json?: RoleInfo;
+  /** After a change of members: false when too many are reached for each to be told. */
+  readonly isNoticeAddMember?: boolean;
 };
 
+/** Empty fields stand for the session's own. The answer holds personal and document spaces whatever the other two say. */
 export type SpaceListQuery = {
-  readonly corpid: string | number;
-  readonly vid: string;
-  readonly individual_room: boolean;
-  readonly getDocSpaceFlag: boolean;
+  readonly corpid?: string | number;
+  readonly vid?: string;
+  readonly individual_room?: boolean;
+  readonly getDocSpaceFlag?: boolean;
 };
+
+export type SpaceValidity = {
+  readonly isValid: boolean;
+  readonly message: string;
+  /** `message` is for the member. */
+  readonly showMessage: boolean;
+};
+
+/** A member, department or group as pages choose it. */
+export type ChosenMember = {
+  readonly id: string;
+  readonly type?: number;
+  readonly auth?: number;
+  readonly circleId?: string;
+  readonly groupId?: string;
+  readonly groupPartyId?: string;
+};
+
+/** A change of a space's members or of its safety settings. Empty fields are not sent. */
+export type MemberListChange = {
+  readonly corpid: string;
+  readonly room_id: string;
+  readonly vid: string;
+  /** A `Vorlix_SpaceMgrFunc`. */
+  readonly func: number;
+  // The one whom the change is about.
+  readonly oper_vid?: string;
+  readonly oper_vid_type?: number;
+  readonly auth_type?: number | "";
+  readonly oper_circle_id?: string;
+  readonly oper_group_id?: string;
+  readonly oper_group_party_id?: string;
+  readonly auth_list?: readonly ChosenMember[];
+  readonly setting?: Partial<SecureSetting>;
+};
+
+export type SpacePosition = Pick<SpaceInfo, "pos" | "top_pos">;
 
 export type RoomManagerCalls = {
+  /** `isLocal`: what is stored already; else the server's list. */
   "RoomManager.getRoomListExceptTrashRoomForAuthResult": (
     query: SpaceListQuery,
     isLocal: boolean,
   ) => Promise<readonly SpaceInfo[]>;
+  /** The same. The server's list is always a whole one, with `forceFull` or without. */
+  "RoomManager.getRoomListExceptTrashRoom": (
+    query: SpaceListQuery,
+    isLocal: boolean,
+    forceFull?: boolean,
+  ) => Promise<readonly SpaceInfo[]>;
+  "RoomManager.checkCorpIdAndRoomIdIsValid": (corpId: string, spaceId: string) => Promise<SpaceValidity>;
+  "RoomManager.checkRoomIdIsValid": (spaceId: string) => Promise<SpaceValidity>;
+  /** `members`: the JSON text of a `ChosenMember` each. */
+  "RoomManager.createRoomForAuthResult": (
+    corpId: string,
+    vid: string,
+    name: string,
+    iconIndex: number,
+    members: readonly string[],
+  ) => Promise<SpaceInfo & { readonly ret: 0 }>;
+  /** "exit" leaves the space, anything else disbands it. Its folder goes too. */
+  "RoomManager.deleteRoom": (kind: string, spaceId: string) => Promise<true>;
+  /** False when it failed. */
+  "RoomManager.renameRoom": (corpId: string, spaceId: string, newName: string) => Promise<boolean>;
+  "RoomManager.updateAuthList": (change: MemberListChange) => Promise<SpaceInfo>;
+  "RoomManager.updateRoomInfoByRoomIdForAuthResult": (spaceId: string) => Promise<SpaceInfo>;
+  "RoomManager.updateRoomInfoByRoomIdForAuthResultWithPos": (spaceId: string, position: SpacePosition) => Promise<SpaceInfo>;
+  /** With the link to join the space. */
+  "RoomManager.getRoomAuthInfoByRoomId": (spaceId: string) => Promise<SpaceInfo>;
+  /** Nothing when the server does not tell. */
+  "RoomManager.getOperatorAuthBySpaceId": (spaceId: string) => Promise<number | undefined>;
+  /** Puts the space into quick access or takes it out; all spaces with their new places, or false when it failed. */
+  "RoomManager.stickRoomByRoomId": (spaceId: string, isSticky: boolean) => Promise<readonly SpaceInfo[] | false>;
+  /** Space ids in their new order. Answers as above, and nothing when there are none. */
+  "RoomManager.sortRoomByRoomIds": (order: {
+    readonly top?: readonly string[];
+    readonly normal?: readonly string[];
+  }) => Promise<readonly SpaceInfo[] | false | undefined>;
+  "RoomManager.shieldRoomByRoomId": (spaceId: string, isShield: boolean) => Promise<SpaceInfo>;
+  /** Whether the files of the space have been listed. */
+  "RoomManager.isFetchedRoom": (spaceId: string, isLocal?: boolean) => Promise<boolean>;
+  // How the member looks at the space on this machine.
+  "RoomManager.updateCurRoomViewType": (spaceId: string, viewType: string) => Promise<void>;
+  "RoomManager.updateCurRoomSortType": (spaceId: string, sortType: string) => Promise<void>;
+  /** `type` "add" hides the announcement of a folder, any other shows it again. */
+  "RoomManager.updateCurRoomHiddenAnnounceDirectoryIds": (
+    spaceId: string,
+    change: { readonly id: string; readonly type: string },
+  ) => Promise<void>;
+  /** The ids of all such folders of the space. */
+  "RoomManager.getCurRoomHiddenAnnounceDirectoryIds": (spaceId: string, folderId?: string) => Promise<readonly string[]>;
+  /** What a new space can have; `index` goes into `createRoomForAuthResult`. */
+  "RoomManager.getRoomIconList": () => Promise<ReadonlyArray<{ readonly index: number; readonly icon_url: string }>>;
 };
 
 export const roomManagerCallable: Readonly<Record<keyof RoomManagerCalls, true>> = {
   "RoomManager.getRoomListExceptTrashRoomForAuthResult": true,
+  "RoomManager.getRoomListExceptTrashRoom": true,
+  "RoomManager.checkCorpIdAndRoomIdIsValid": true,
+  "RoomManager.checkRoomIdIsValid": true,
+  "RoomManager.createRoomForAuthResult": true,
+  "RoomManager.deleteRoom": true,
+  "RoomManager.renameRoom": true,
+  "RoomManager.updateAuthList": true,
+  "RoomManager.updateRoomInfoByRoomIdForAuthResult": true,
+  "RoomManager.updateRoomInfoByRoomIdForAuthResultWithPos": true,
+  "RoomManager.getRoomAuthInfoByRoomId": true,
+  "RoomManager.getOperatorAuthBySpaceId": true,
+  "RoomManager.stickRoomByRoomId": true,
+  "RoomManager.sortRoomByRoomIds": true,
+  "RoomManager.shieldRoomByRoomId": true,
+  "RoomManager.isFetchedRoom": true,
+  "RoomManager.updateCurRoomViewType": true,
+  "RoomManager.updateCurRoomSortType": true,
+  "RoomManager.updateCurRoomHiddenAnnounceDirectoryIds": true,
+  "RoomManager.getCurRoomHiddenAnnounceDirectoryIds": true,
+  "RoomManager.getRoomIconList": true,
 };

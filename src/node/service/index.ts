@@ -25,6 +25,7 @@ import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/Us
 import { UserStore } from "@/node/model/db_model/user_domain_model/UserStore";
 import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 import { CorpManager } from "@/node/service/corp/CorpManager";
+import { FileUtils } from "@/node/service/fs/FileUtils";
 import { FsChecksum } from "@/node/service/fs/FsChecksum";
 import { PathDamon } from "@/node/service/fs/PathDamon";
 import { createNimbraPipeIpc } from "@/node/service/halyx/NimbraPipeIpc";
@@ -36,7 +37,7 @@ import { callNeighbour } from "@/node/service/neighbours";
 import { createReports, type Reports } from "@/node/service/reporter/createReports";
 import { createUserAgent } from "@/node/service/rest/createUserAgent";
 import { RestManager } from "@/node/service/rest/RestManager";
-import { RoomManager } from "@/node/service/room/RoomManager";
+import { createSpaceServices } from "@/node/service/room/createSpaceServices";
 import { ShellManager } from "@/node/service/shell/ShellManager";
 import { ShortcutManager } from "@/node/service/shortcut/ShortcutManager";
 import { SseManager } from "@/node/service/sse/SseManager";
@@ -93,9 +94,10 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     async (owner) => new UserSQLiteOpenHelper(await storePaths.getUserDBFilePath(owner), reportDamage).open(),
   );
   cleanup.add(() => void userStore.close());
-  createUserTables({
+  const member = (): Member => describeMember(account);
+  const tables = createUserTables({
     store: () => userStore.getSingleSqliteHelper(),
-    member: () => describeMember(account),
+    member,
     checksum: new FsChecksum(),
     broadcast: (message) => sseManager.broadcast(message),
   });
@@ -132,10 +134,17 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
   const launchReport = new LaunchReport(invokeShell, account.session.vlUin === "");
   // The HTTP client takes a sixth of a second to load: not while the program starts, but before the first page asks.
   setTimeout(() => void import("axios"), 100).unref();
+  const shell = new ShellManager();
   const services: Services = {
     LoginManager: login,
     CorpManager: new CorpManager(rest, account, invokeShell),
-    RoomManager: new RoomManager(rest, account, (isFromStore) => void launchReport.roomsListed(isFromStore)),
+    ...createSpaceServices({
+      rest,
+      account,
+      tables,
+      disk: new FileUtils(() => member().driveRoot, shell),
+      onListed: (isFromStore) => void launchReport.roomsListed(isFromStore),
+    }),
     RestManager: rest,
     ...reports.services,
     LifeCycler: lifeCycler,
@@ -147,7 +156,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
       getPostMap: () => rest.getPostMap(),
       getRenderRequestMap,
       automation: new FileListAutomation(() => userStore.getSingleSqliteHelper()),
-      shell: new ShellManager(),
+      shell,
     }),
     ShortcutManager: new ShortcutManager({
       executable: paths.exe,

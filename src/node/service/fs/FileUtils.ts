@@ -8,7 +8,7 @@ import { callNeighbour } from "@/node/service/neighbours";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
 
 /** Lies hidden in every folder that the program makes, and is never synced. */
-const markerName = ".Nimbra";
+export const markerName = ".Nimbra";
 const copyAttempts = 3;
 
 /**

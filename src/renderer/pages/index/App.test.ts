@@ -23,6 +23,9 @@ const space = (space_id: string, place: Partial<SpaceInfo> = {}): SpaceInfo => (
   pos: 0,
   top_pos: 0,
   operatorAuth: 2,
+  viewType: "list",
+  sortType: "",
+  shareUrl: "",
   ...place,
 });
 const mine = space("mine", { type: 2, name: "我的文件" });

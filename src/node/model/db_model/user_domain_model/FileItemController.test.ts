@@ -218,6 +218,7 @@ test("no query on files reads the whole table", async () => {
     files.getNeedPreLoadDirsByRoomId("s", 1),
     files.hasUploadedFile("s"),
     files.getSyncingFileItems("c"),
+    files.listStarFiles("c", FILELIST_SORTTYPE.NAME, true),
     files.describeSubtree(folder),
     files.isSpaceOutOfStep("s"),
     files.getAllParentToRoomRoot(["a"]),

@@ -22,6 +22,7 @@ import {
   isNeverListed,
   isOutOfStep,
   isShown,
+  isStarred,
 } from "@/node/model/db_model/user_domain_model/tables";
 
 const { kEntryDir, kEntryFile } = Vldiskfilecomm_EntryType;
@@ -56,6 +57,13 @@ const orders: ReadonlyMap<number, (dir: "asc" | "desc") => string> = new Map([
   [FILELIST_SORTTYPE.OPENTIME, (dir) => `open_time ${dir}, name ${dir}`],
   [FILELIST_SORTTYPE.CREATETIME, (dir) => `ctime ${dir}`],
 ]);
+
+function inOrder(sortType: number, isAscending: boolean): string {
+  const order = orders.get(sortType);
+  if (!order) throw new Error(`the file list has no order ${sortType}`);
+  return `order by ${order(isAscending ? "asc" : "desc")}`;
+}
+
 const opposite = { asc: "desc", desc: "asc" } as const;
 
 /** The end of the range of `relativeIds` that holds an entry and all below it. */
@@ -175,10 +183,8 @@ export class FileItemQueries extends TableController<FileItem> {
   }
 
   async listFileRemoteIdByParentIdAndCondition(parentId: string, sortType: number, isAscending: boolean): Promise<string[]> {
-    const order = orders.get(sortType);
-    if (!order) throw new Error(`the file list has no order ${sortType}`);
     const startedAt = performance.now();
-    const condition = `father_id=? and ${isShown} order by ${order(isAscending ? "asc" : "desc")}`;
+    const condition = `father_id=? and ${isShown} ${inOrder(sortType, isAscending)}`;
     const ids = idsOf(await this.findFields(["file_id"], condition, [parentId]));
     const usedMs = Math.round(performance.now() - startedAt);
     this.log.info(`listFileRemoteIdByParentIdAndCondition, ${ids.length} entries in order ${sortType}, ${usedMs} ms`);
@@ -312,6 +318,10 @@ export class FileItemQueries extends TableController<FileItem> {
   /** Every upload notes its size, and the row keeps it. */
   async hasUploadedFile(spaceId: string): Promise<boolean> {
     return (await this.findFields(["local_id"], `space_id=? and ${isLive} and uploadSize<>'' limit 1`, [spaceId])).length > 0;
+  }
+
+  listStarFiles(corpId: string, sortType: number, isAscending: boolean): Promise<FileItem[]> {
+    return this.find(`corpId=? and ${isStarred} and ${isShown} ${inOrder(sortType, isAscending)}`, [corpId]);
   }
 
   /** Failed and finished transfers too: the list of transfers shows them after a restart, which leaves none running. */

@@ -22,6 +22,11 @@ export class RecentFileItemController extends TableController<RecentFileItem> {
     return this.deleteWhere("corpId=?", [corpId]);
   }
 
+  /** Before the space's file rows go: only they tell which entries are its. */
+  deleteByRoomId(spaceId: string): Promise<void> {
+    return this.deleteWhere("fileItemId in (select local_id from File where space_id=?)", [spaceId]);
+  }
+
   async deleteByFileItemId(ids: OneOrMore<number>): Promise<void> {
     const store = await this.getSqliteHelper();
     await store.runForEach(

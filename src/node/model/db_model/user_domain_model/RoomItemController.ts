@@ -68,6 +68,15 @@ export class RoomItemController extends TableController<RoomItem> {
     return this.update({ corpName }, "corpId=?", [corpId]);
   }
 
+  updateIndexedDriveRoomName(spaceId: string, indexedDriveRoomName: string): Promise<void> {
+    return this.update({ indexedDriveRoomName }, "space_id=?", [spaceId]);
+  }
+
+  /** How the member looks at the space on this machine. */
+  updateView(spaceId: string, view: Partial<Pick<RoomItem, "viewType" | "sortType">>): Promise<void> {
+    return this.update(view, "space_id=?", [spaceId]);
+  }
+
   updateVersionStateByRoomId(spaceId: string, versionState: number): Promise<void> {
     return this.update({ versionState }, "space_id=?", [spaceId]);
   }

@@ -22,6 +22,7 @@ export const isOutOfStep = `${isShown} and ${isFileRow} and versionState<>3`;
 export const isNeverListed = `${isLive} and file_type=1 and listChildEver=0`;
 /** Running, finished or failed. */
 export const hasTransfer = "transformState<>1";
+export const isStarred = "star=1";
 
 /**
  * All that the orders of a file list need. They stand in the index, so that a long folder is read from there alone: its rows
@@ -52,6 +53,7 @@ const indexTexts = [
   `File_outOfStep_space on File(space_id) where ${isOutOfStep}`,
   `File_neverListed on File(relativeIds) where ${isNeverListed}`,
   `File_inTransfer on File(relativeIds) where ${isInTransfer}`,
+  `File_starred on File(corpId) where ${isStarred}`,
   `File_hasTransfer on File(corpId) where ${hasTransfer}`,
   "Room_space_id on Room(space_id)",
   "Room_corpId on Room(corpId)",

@@ -32,8 +32,9 @@ export function useSpaceList({ Api, EventsCenter }: Platform, store: Store<PageS
   async function fetchSpaceList(): Promise<void> {
     const thisFetch = ++newestFetch;
     const isNewest = (): boolean => thisFetch === newestFetch;
-    const takeAnswer = (spaces: readonly SpaceInfo[] | undefined): void => {
-      if (!isNewest() || !spaces?.length) return;
+    const takeAnswer = (spaces: readonly SpaceInfo[] | undefined, isLocal = false): void => {
+      // An empty local store knows nothing; only the server can say that there is no space left.
+      if (!isNewest() || !spaces || (isLocal && spaces.length === 0)) return;
       store.commit("folder_setSpaceList", { spaceList: spaces.map(formatSpace) });
       onSpaces();
     };
@@ -45,7 +46,6 @@ export function useSpaceList({ Api, EventsCenter }: Platform, store: Store<PageS
     if (!isNewest()) return;
     fetchState.value = outcome;
     if (outcome === "failed") return;
-    if (store.state.folder.spaceList.length === 0) onSpaces();
     Api.onRoomListFetched().catch(() => {}); // logged by the client
   }
 

@@ -1,0 +1,56 @@
+import type { LinkAuth } from "@/common/contract/rights";
+
+/** What a link leads to. Old kinds of online documents have links of their own. */
+export type SharedKind = "normalFile" | "newLettrio" | "pollaro";
+
+export type ShareUrl = {
+  readonly file_id: string;
+  readonly doc_id: string;
+  readonly share_url: string;
+  readonly share_code: string;
+  readonly share_auth: LinkAuth;
+  /** The line with which a form invites to fill it in. */
+  readonly form_desc: string;
+};
+
+/** Somebody who has fetched a shared file. */
+export type DownloadRecord = {
+  readonly id: string;
+  readonly down_avatar: string;
+  readonly down_nick: string;
+  readonly down_corp_id: string;
+  readonly down_type: number;
+  /** Seconds. */
+  readonly down_time: number;
+};
+
+/** Files go by their id, online documents and forms by their document's. */
+export type SharedThing = { readonly fileId: string; readonly fileType: SharedKind; readonly shareCode?: string };
+
+export type ShareManagerCalls = {
+  /** Fails with -9042 when the document has been deleted. */
+  "ShareManager.getDocInfoByShareCode": (
+    shareCode: string,
+  ) => Promise<{ readonly doc_url: string; readonly doc_id: string; readonly doc_title: string }>;
+  /** Puts a shared document into a folder of the drive; fails as above. */
+  "ShareManager.add2Drive": (shareCode: string, docId: string, spaceId: string, fatherId: string) => Promise<void>;
+  /** Sets what colleagues may do who have the link. */
+  "ShareManager.changeAuth": (fileId: string, auth: number) => Promise<LinkAuth>;
+  "ShareManager.getDownloadRecordList": (
+    fileId: string,
+  ) => Promise<{ readonly down_list: { readonly items: readonly DownloadRecord[] } }>;
+  "ShareManager.getShareCodeAndUrl": (of: SharedThing) => Promise<ShareUrl>;
+  "ShareManager.getShareUrlByFileId": (fileId: string, fileType: SharedKind, shareCode?: string) => Promise<ShareUrl>;
+  /** In the order asked, without what the member may not share. */
+  "ShareManager.getShareUrlsByFileIds": (fileIds: readonly string[]) => Promise<{ readonly share_urls: readonly ShareUrl[] }>;
+};
+
+export const shareManagerCallable: Readonly<Record<keyof ShareManagerCalls, true>> = {
+  "ShareManager.getDocInfoByShareCode": true,
+  "ShareManager.add2Drive": true,
+  "ShareManager.changeAuth": true,
+  "ShareManager.getDownloadRecordList": true,
+  "ShareManager.getShareCodeAndUrl": true,
+  "ShareManager.getShareUrlByFileId": true,
+  "ShareManager.getShareUrlsByFileIds": true,
+};

@@ -1,0 +1,49 @@
+import PQueue from "p-queue";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+
+/** The member's own side of a file. */
+const marks = ["star", "oper_type", "oper_time", "open_time"] as const;
+
+/** Keeps the rows of files from lists over all spaces: some lie in spaces whose files were never listed. */
+export class ListedFiles {
+  /** One list after the other, or two would add the same file. */
+  private readonly turns = new PQueue({ concurrency: 1 });
+
+  constructor(private readonly tables: Pick<UserTables, "files" | "rooms">) {}
+
+  /**
+   * Answers the rows in the order of the records. Of known files only the member's marks are taken over: a new name or place
+   * belongs to the listing of the space, which carries it out on the disk. New rows get their place there as well.
+   */
+  keep(records: readonly Vorlix_FileInfo[], corpId: string): Promise<FileItem[]> {
+    return this.turns.add(async () => {
+      const { files, rooms } = this.tables;
+      const known = await files.getFileItemByRemoteFileIds(records.map(({ file_id }) => file_id));
+      const spaces = await rooms.getRoomByRoomIds([...new Set(records.map(({ space_id }) => space_id))]);
+      const rows = new Map(known.map((row) => [row.file_id, row]));
+      const added: FileItem[] = [];
+      for (const record of records) {
+        const row = rows.get(record.file_id);
+        if (row) for (const mark of marks) Object.assign(row, { [mark]: record[mark] });
+        else added.push(await newRow(record, spaces, corpId));
+      }
+      await files.updateColumns(known, marks);
+      if (added.length > 0) await files.save(added, "ListedFiles");
+      for (const row of added) rows.set(row.file_id, row);
+      return records.flatMap(({ file_id }) => rows.get(file_id) ?? []);
+    });
+  }
+}
+
+async function newRow(
+  record: Vorlix_FileInfo,
+  spaces: readonly Parameters<FileItem["fillRedundantFieldsWithRoomInfo"]>[0][],
+  corpId: string,
+): Promise<FileItem> {
+  const row = Object.assign(new FileItem(), { corpId });
+  row.fillValueFromMemoryModel(record);
+  await row.fillRedundantFieldsWithRoomInfo(spaces.find((space) => space?.roomId === record.space_id) ?? null, record);
+  return row;
+}

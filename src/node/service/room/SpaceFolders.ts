@@ -1,0 +1,98 @@
+import { opendir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import PQueue from "p-queue";
+import type { SQLiteHelper } from "@quorvane/nm-db";
+import { Logger } from "@/common/logsink";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import { markerName, type FileUtils } from "@/node/service/fs/FileUtils";
+import { computeRoomNameWithIndex } from "@/node/service/room/computeRoomNameWithIndex";
+
+/** The folders of the spaces in the drive folder. They change one after the other, each as its space is at that moment. */
+export class SpaceFolders {
+  private readonly log = new Logger("node/service/SpaceFolders");
+  private readonly turns = new PQueue({ concurrency: 1 });
+
+  constructor(
+    private readonly disk: Pick<FileUtils, "exists" | "existsCaseSensitive" | "rename" | "remove" | "mkdir">,
+    private readonly tables: Pick<UserTables, "rooms" | "files">,
+  ) {}
+
+  /**
+   * Creates missing folders and renames those whose space is called otherwise by now. A folder that can't be renamed stays
+   * the space's folder, and the next call tries again. It never fails.
+   */
+  async ensureDirOfAllRoom(corpId: string): Promise<void> {
+    try {
+      await this.turns.add(() => this.ensureFolders(corpId));
+    } catch (error) {
+      this.log.error("ensureDirOfAllRoom fail ", error);
+    }
+  }
+
+  /** After the space's rows are gone, or the folder would be made anew. */
+  remove(localPath: string): Promise<void> {
+    return this.turns.add(async () => {
+      if (localPath !== "" && (await this.disk.exists(localPath))) await this.disk.remove(localPath);
+    });
+  }
+
+  /**
+   * For a space that somebody else has taken away. What the member has put into the folder may be nowhere else, so it stays,
+   * but under another name: the next space of the same name must not take it in.
+   */
+  release(localPath: string): Promise<void> {
+    return this.turns.add(async () => {
+      if (localPath === "" || !(await this.disk.exists(localPath))) return;
+      if (await isEmpty(localPath)) return this.disk.remove(localPath);
+      let kept = `${localPath}（已退出）`;
+      for (let index = 1; await this.disk.exists(kept); index++) kept = `${localPath}（已退出）(${index})`;
+      await this.disk.rename(localPath, kept);
+    });
+  }
+
+  private async ensureFolders(corpId: string): Promise<void> {
+    const { rooms: table } = this.tables;
+    const store = await table.getSqliteHelper();
+    const rooms = await table.getRoomsByCorpIdExceptTrashRoom(corpId);
+    for (const room of rooms) {
+      if ((await table.getSqliteHelper()) !== store) return; // another account has another drive folder
+      if (room.localPath === "") continue;
+      try {
+        const path = await this.follow(store, room, computeRoomNameWithIndex(room.roomName, room.roomId, rooms));
+        if (!(await this.disk.exists(path))) await this.disk.mkdir(path);
+      } catch (error) {
+        this.log.error(`the folder of space ${room.roomId} is not as it should be:`, error);
+      }
+    }
+  }
+
+  /** Answers the path that the space's folder has in the end. */
+  private async follow(store: SQLiteHelper, room: RoomItem, folderName: string): Promise<string> {
+    const { localPath: from, roomId } = room;
+    if (folderName === room.indexedDriveRoomName) return from;
+    const to = join(dirname(from), folderName);
+    if (await this.disk.exists(from)) {
+      await this.disk.rename(from, to);
+      const isMoved = (await this.disk.existsCaseSensitive(to)) && !(await this.disk.existsCaseSensitive(from));
+      if (!isMoved) {
+        this.log.warn(`space ${roomId} keeps its folder ${from}, which can't become ${to}`);
+        return from;
+      }
+    }
+    room.indexedDriveRoomName = folderName;
+    await store.runInTransaction(async () => {
+      await this.tables.rooms.updateIndexedDriveRoomName(roomId, folderName);
+      await this.tables.files.updateRoomNames(room);
+    });
+    return to;
+  }
+}
+
+/** But for the marks that the program itself leaves in every folder. */
+async function isEmpty(folder: string): Promise<boolean> {
+  for await (const entry of await opendir(folder, { recursive: true })) {
+    if (!entry.isDirectory() && entry.name !== markerName) return false;
+  }
+  return true;
+}

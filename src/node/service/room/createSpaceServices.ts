@@ -1,0 +1,34 @@
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import type { RestClient } from "@/node/model/logic_model/endpoint";
+import { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
+import type { LoginAccount } from "@/node/service/login/LoginAccount";
+import { ListedFiles } from "@/node/service/recent/ListedFiles";
+import { RecentFileManager } from "@/node/service/recent/RecentFileManager";
+import { MemberRequests } from "@/node/service/room/MemberRequests";
+import { RoomManager } from "@/node/service/room/RoomManager";
+import { SpaceFolders } from "@/node/service/room/SpaceFolders";
+import { ShareManager } from "@/node/service/share/ShareManager";
+import { StarFileListFetcher } from "@/node/service/star/StarFileListFetcher";
+
+export type SpaceServicesHost = {
+  readonly rest: RestClient;
+  readonly account: Pick<LoginAccount, "session">;
+  readonly tables: UserTables;
+  readonly disk: FileUtils;
+  /** Told of each list of spaces that a page gets. */
+  readonly onListed?: (isFromStore: boolean) => void;
+};
+
+/** Spaces, and what members may do and have done with the files in them. */
+export function createSpaceServices({ rest, account, tables, disk, onListed }: SpaceServicesHost) {
+  const requests = new MemberRequests(rest, account);
+  const listedFiles = new ListedFiles(tables);
+  return {
+    RoomManager: new RoomManager({ requests, account, tables, folders: new SpaceFolders(disk, tables), onListed }),
+    FileAuthManager: new FileAuthManager(requests, tables.files),
+    ShareManager: new ShareManager(requests),
+    RecentFileManager: new RecentFileManager(requests, tables, listedFiles),
+    StarFileListFetcher: new StarFileListFetcher(requests, tables.files, listedFiles),
+  };
+}
