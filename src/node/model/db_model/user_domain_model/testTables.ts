@@ -15,7 +15,7 @@ export type TestTables = UserTables & {
   store: SQLiteHelper;
   /** What the pages have been told. */
   readonly told: SseMessage[];
-  checksum: Omit<Checksum, "filePath">;
+  checksum: { readonly success: boolean; readonly checksum?: string };
   openStore(name: string): Promise<SQLiteHelper>;
   close(): Promise<void>;
 };
@@ -44,7 +44,7 @@ export async function openTestTables(): Promise<TestTables> {
       told,
       openStore,
       store: await openStore("first"),
-      checksum: { success: false } as const,
+      checksum: { success: false },
       async close() {
         await Promise.all(opened.map((store) => store.close()));
         rmSync(folder, { recursive: true });

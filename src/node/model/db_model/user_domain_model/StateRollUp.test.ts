@@ -1,0 +1,102 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
+import { CorpItem } from "./CorpItem";
+import type { FileItem } from "./FileItem";
+import { RoomItem } from "./RoomItem";
+import { fileItem, openTestTables, type TestTables } from "./testTables";
+
+const { Not_Synced_Download, Synced_UpToDate } = VersionState;
+const { Idle, Downloading, DownloadSuccess } = TransformSubState;
+
+let tables: TestTables;
+let room: RoomItem;
+beforeEach(async () => {
+  tables = await openTestTables();
+  room = Object.assign(new RoomItem(), { space_id: "s", corpId: "c" });
+  await tables.rooms.save([room, Object.assign(new RoomItem(), { space_id: "t", corpId: "c", type: 3 })]);
+  await tables.corps.save(Object.assign(new CorpItem(), { corpid: "c" }));
+});
+afterEach(() => tables.close());
+
+vi.setConfig({ testTimeout: 30_000 });
+const limit = { timeout: 10_000 };
+
+/** "<version state>/<step of transfer>" of each folder. */
+async function marks(): Promise<Record<string, string>> {
+  const folders = (await tables.files.listFileItemBySpaceId("s")).filter((item) => item.isDirectory());
+  return Object.fromEntries(folders.map((item) => [item.file_id, `${item.versionState}/${item.transformSubState}`]));
+}
+
+const upToDate = `${Synced_UpToDate}/${Idle}`;
+const notSynced = `${Not_Synced_Download}/${Idle}`;
+
+async function setState(item: FileItem, versionState: number, subState: number): Promise<void> {
+  if (versionState === Synced_UpToDate) item.performVersionAction(VersionAction.NotSyncDownload_trigger_UpToDate);
+  else item.performVersionAction(VersionAction.MayBeAnyState_trigger_NotSyncDownload);
+  item.updateTransformStateAndTransformSubState(null, subState);
+  await tables.files.fastUpdateFileItemState(item);
+}
+
+test("a download marks the folders above it, and its end the space and the company too", async () => {
+  const [x, y] = [fileItem("a/b/x"), fileItem("a/y", { versionState: Synced_UpToDate })];
+  await tables.files.save([fileItem("a/"), fileItem("a/b/"), fileItem("c/"), x, y], "test");
+
+  await setState(x, Not_Synced_Download, Downloading);
+  const loading = `${Not_Synced_Download}/${Downloading}`;
+  await vi.waitFor(async () => expect(await marks()).toEqual({ a: loading, b: loading, c: notSynced }), limit);
+
+  await setState(x, Synced_UpToDate, DownloadSuccess);
+  await vi.waitFor(async () => {
+    expect(await marks()).toEqual({ a: upToDate, b: upToDate, c: notSynced });
+    expect(await tables.corps.getCorpByCorpId("c")).toMatchObject({ versionState: Synced_UpToDate });
+  }, limit);
+  const folders = ["a", "b"].map((file_id) => ({ file_id, versionState: Synced_UpToDate }));
+  await vi.waitFor(() => expect(tables.told.at(-1)).toMatchObject({ type: "MSG_FILE_DIRECTORY_UPDATE", data: folders }), limit);
+});
+
+test("in a space listed by folder, a folder with one that was never listed is not up to date", async () => {
+  await tables.rooms.staticSetPageRequest("s");
+  const x = fileItem("a/x", { versionState: Synced_UpToDate });
+  const [a, b] = [fileItem("a/", { listChildEver: 1 }), fileItem("a/b/")];
+  await tables.files.save(
+    [a, b, fileItem("c/", { listChildEver: 1 }), x, fileItem("c/z", { versionState: Synced_UpToDate })],
+    "test",
+  );
+  await vi.waitFor(async () => expect(await marks()).toEqual({ a: notSynced, b: notSynced, c: upToDate }), limit);
+  await tables.files.fastUpdateDirRequestSeq(b);
+  await tables.files.save(x, "test");
+  await vi.waitFor(async () => expect(await marks()).toMatchObject({ a: upToDate }), limit);
+});
+
+test("save-as copies and files at the top of a space change no folder", async () => {
+  await tables.files.save([fileItem("a/"), fileItem("a/x", { versionState: Synced_UpToDate })], "test");
+  await vi.waitFor(async () => expect(await marks()).toEqual({ a: upToDate }), limit);
+  tables.told.length = 0;
+  const copy = { isSaveAs: 1, file_status: 100, transformSubState: Downloading };
+  await tables.files.save([fileItem("a/x", copy), fileItem("top")], "test");
+  await vi.waitFor(async () => expect((await tables.corps.getCorpByCorpId("c"))?.versionState).toBe(Not_Synced_Download), limit);
+  expect([await marks(), tables.told]).toEqual([{ a: upToDate }, []]);
+});
+
+test("a mark that was computed before a later write does not outlast it", async () => {
+  const x = fileItem("a/x");
+  await tables.files.save([fileItem("a/"), x], "test");
+  const write = tables.files.fastUpdateFileItemState.bind(tables.files);
+  let goOn = (): void => {};
+  const later = new Promise<void>((resolve) => (goOn = resolve));
+  const late = new Promise<void>((resolve, reject) => {
+    tables.files.fastUpdateFileItemState = async (rows, isRolledUp) => {
+      if (isRolledUp !== false) return write(rows, isRolledUp);
+      tables.files.fastUpdateFileItemState = write;
+      await later;
+      await write(rows, isRolledUp).then(resolve, reject);
+    };
+  });
+  await setState(x, Synced_UpToDate, DownloadSuccess);
+  await vi.waitFor(() => expect(tables.files.fastUpdateFileItemState).toBe(write), limit);
+  await setState(x, Not_Synced_Download, Idle);
+  for (let n = 0; n < 50; n += 1) await marks(); // time for a second run, if it did not wait for the first
+  goOn();
+  await late;
+  await vi.waitFor(async () => expect(await marks()).toEqual({ a: notSynced }), limit);
+});
