@@ -65,6 +65,7 @@ export class FaultlogClient implements FaultReporter {
       integrations: [],
       includeServerName: false,
       sendClientReports: false,
+      dataCollection: { userInfo: false }, // the service must not keep addresses
       beforeSend: (event) => this.prepare(event),
     });
     client.init();

@@ -41,6 +41,7 @@ async function openScope(facts: PageFacts, { address, share }: ShellGlobals["pag
     stackParser: defaultStackParser,
     integrations: [],
     sendClientReports: false,
+    dataCollection: { userInfo: false }, // the service must not keep addresses
     beforeSend: withoutSecrets,
   });
   client.init();

@@ -1,0 +1,62 @@
+import { gunzipSync } from "node:zlib";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import type { Calls } from "@/common/contract/calls";
+import type { ClientReport } from "@/common/wire/reports";
+import type { SeenRequest } from "../standins/journal";
+import { startForTest } from "./nimbra";
+
+type Reply = { readonly head: { readonly ret: number } };
+
+/** Calls the local service as the page itself does. */
+const invokeFrom = (page: Page, method: keyof Calls, ...args: unknown[]): Promise<Reply> =>
+  page.evaluate(
+    async ([name, params]) => {
+      const { desktop } = globalThis as any;
+      const { NODE_SVR_PORT: port } = await desktop.getGlobal("BaseController").getConfig();
+      const token = String(desktop.getGlobal("httpIpcToken"));
+      const body = new URLSearchParams({ method: name, params, httpIpcToken: token, requestTime: String(Date.now()) });
+      return (await fetch(`http://127.0.0.1:${port}/invoke`, { method: "POST", body })).json() as Promise<Reply>;
+    },
+    [method, JSON.stringify(args)] as const,
+  );
+
+test("usage, failures, crashes and logs arrive where they belong, and no session key with them", async (context) => {
+  const { control, mainWindow } = await startForTest(context);
+  await mainWindow.locator("#commonSpaceItem0").waitFor();
+  /** Waits for the first report of that kind that has the text in it. */
+  const arrival = async (peer: "drive" | "reports", name: string, text: string): Promise<unknown> => {
+    const find = async () =>
+      (await control.requests({ peer, name })).find(({ sent, answer }) => {
+        return /^(?:0|status 200)$/.test(answer) && JSON.stringify(sent).includes(text);
+      });
+    await expect.poll(find, { timeout: 20_000, message: `${name} with ${text}` }).toBeDefined();
+    return (await find())?.sent;
+  };
+  await arrival("drive", "disk/reportadminlog", '"log_type":"3"');
+  const { items } = (await arrival("drive", "disk/clientreport", "memory_rss")) as { items: string };
+  expect((JSON.parse(items) as ClientReport[])[0]?.record).toHaveProperty("CropID");
+
+  await invokeFrom(mainWindow, "LoginManager.reportLoginInfoToLumiq", "nimbra_login_c", {}, true);
+  await arrival("reports", "usage", "nimbra_login_c");
+  expect(await invokeFrom(mainWindow, "LoggerUploaderServer.upload")).toMatchObject({ head: { ret: 0 } });
+  await arrival("drive", "disk/upload", "vaultry.");
+
+  await mainWindow.evaluate("setTimeout(() => { throw new Error('broken, skey=0123456789abcdef'); })");
+  expect(await arrival("reports", "fault", "broken, skey=***")).toMatchObject({ project: "1834" });
+  const devTools = await mainWindow.context().newCDPSession(mainWindow);
+  devTools.send("Page.crash").catch(() => {});
+  expect(await arrival("reports", "crash", "nimbra")).toMatchObject({ processType: "render" });
+
+  const requests = await control.requests();
+  const uploads = requests.filter(({ name }) => name === "disk/upload").map(({ sent }) => sent as { file_content: string });
+  const logs = uploads.map(({ file_content: content }) => gunzipSync(Buffer.from(content, "base64")).toString());
+  const reports = requests.filter(({ peer, name }) => peer === "reports" || name === "disk/clientreport");
+  const isUnsound = ({ refusal, peer, cookies: sent }: SeenRequest) => refusal !== "" || (peer === "reports" && sent["cookie"]);
+  expect(reports.filter(isUnsound)).toEqual([]);
+  const left = logs.join() + JSON.stringify(reports.map(({ sent }) => sent));
+  const { cookies = {} } = requests.find(({ name }) => name === "disk/spacemgr") ?? {};
+  const secrets = Object.entries(cookies).filter(([name]) => /skey|sid|ticket/.test(name));
+  expect(secrets.length).toBeGreaterThan(2);
+  for (const [name, secret] of secrets) expect(left.includes(secret), name).toBe(false);
+});
