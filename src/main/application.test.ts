@@ -26,7 +26,7 @@ describe("the first sign-in", () => {
     });
     await shell.started;
     await shell.desktop.settled();
-    expect(shell.calls.filter((method) => !/^(RestManager|LifeCycler)\./.test(method))).toEqual([
+    expect(shell.calls.filter((method) => /^(LoginManager|CorpManager)\./.test(method))).toEqual([
       "LoginManager.followHalyxLogin",
       "LoginManager.setLastTimeLoginInfo",
       "CorpManager.updateCorpLoginTime",

@@ -145,6 +145,7 @@ export async function startScriptedShell(options: ShellOptions = {}) {
   await desktop.app.takeSingleInstanceLock();
   const halyx = new ScriptedHalyx({
     halyx_getVid: { ret: 0, data: { corpId: "11", vid: "22", code: "c", vcode: "v" } },
+    halyx_getHalyxProxyConfig: { ret: 0, data: {} },
     ...options.halyx,
   });
   const calls: string[] = [];

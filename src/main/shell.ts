@@ -12,6 +12,7 @@ import { ModeController } from "@/main/common/controller/ModeController";
 import { SettingController } from "@/main/common/controller/SettingController";
 import { LoginWindowController } from "@/main/common/controller/WindowController/LoginWindowController";
 import { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
+import { SessionProxy } from "@/main/common/module/SessionProxy";
 import { BaseController } from "@/main/lib/BaseController";
 import { createEventCenter } from "@/main/lib/shellEvents";
 import { NimbraWindowController } from "@/main/nimbra/controller/NimbraWindowController";
@@ -75,7 +76,12 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
     appPath: app.appPath,
     isStandalone: () => mode.checkIsStandalongLogin(),
     ownLanguage: () => settings.getLanguage(),
+    applyProxy(setting) {
+      const applied = setting ? invoke("ProxySettingManager.update", setting) : invoke("ProxySettingManager.updateStandAlone");
+      applied.catch(() => {}); // logged by the client
+    },
   });
+  const sessionProxy = new SessionProxy(desktop.sessions, () => invoke("ProxySettingManager.get"));
   const driveWindows = new NimbraWindowController({ desktop, preference, events, isAutoRun });
   const loginWindow = new LoginWindowController({
     desktop,
@@ -87,5 +93,6 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
     serviceReady: () => base.getNodeServerState(),
     isAutoRun,
   });
-  return { desktop, transport, events, base, invoke, isAutoRun, mode, settings, account, halyx, driveWindows, loginWindow };
+  const controllers = { mode, settings, account, halyx, driveWindows, loginWindow, sessionProxy };
+  return { desktop, transport, preference, events, base, invoke, isAutoRun, ...controllers };
 }

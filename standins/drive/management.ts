@@ -1,4 +1,5 @@
 import { Vorlix_ActiveFunc as ActiveFunc, Vorlix_ContactUsFunc as ContactFunc } from "@/common/wire/directory";
+import { DriveResult } from "@/common/wire/results";
 import { randomBytes, randomInt } from "node:crypto";
 import { Refusal } from "../company/company";
 import type { World } from "../world";
@@ -10,6 +11,8 @@ const member = { corp_id: "id", vid: "id" } as const;
 /** What members ask of the company's administration. */
 export function managementEndpoints(world: World): Endpoints {
   const { company } = world;
+  /** The last code sent to each phone. */
+  const phoneCodes = new Map<string, string>();
   return {
     "disk/getsetting": memberEndpoint({ corpid: "id", vid: "id" }, () => ({
       disk_open: true,
@@ -46,7 +49,16 @@ export function managementEndpoints(world: World): Endpoints {
     // Asked for while nobody is signed in yet.
     "disk/smscode": openEndpoint({ phone: "text", country_code: "text", type: "number" }, ({ phone = "" }) => {
       if (!/^\d{5,15}$/.test(phone)) throw new Refusal(notUnderstood, "no mobile number");
-      return { body: { code: String(randomInt(100_000, 1_000_000)) } };
+      const code = String(randomInt(100_000, 1_000_000));
+      phoneCodes.set(phone, code);
+      return { body: { code } };
+    }),
+
+    "disk/bindmobile": memberEndpoint({ phone: "text", country_code: "text", code: "text" }, ({ phone = "", code }) => {
+      if (code === undefined || phoneCodes.get(phone) !== code)
+        throw new Refusal(DriveResult.wrongPhoneCode, "not the code sent");
+      phoneCodes.delete(phone);
+      return {};
     }),
 
     "disk/checkauth": memberEndpoint(member, (_fields, by) => ({

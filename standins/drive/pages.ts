@@ -1,3 +1,4 @@
+import { defaultAvatarPath } from "@/common/wire/account";
 import type { World } from "../world";
 import { spaceIconCount } from "./config";
 
@@ -29,6 +30,7 @@ export function findPage({ company }: World, { pathname, searchParams }: URL): P
   }
   if (folder === "scrivo") return page(company.holdersOf(searchParams.get("docid") ?? "")[0]?.facts.name ?? "文档已被删除");
   if (folder !== "disk") return undefined;
+  if (pathname === defaultAvatarPath) return picture(0, "");
   const id = file.replace(/\.svg$/, "");
   if (name === "avatar" && /^\d+$/.test(id)) {
     const member = company.member(BigInt(id));

@@ -23,3 +23,27 @@ export type User = Omit<SessionFields, "corpId" | "vid"> & {
   readonly loginTime: number;
   readonly isPersonalCorp: boolean;
 };
+
+/** What pages may know of the account: everything but its credentials. */
+export type PublicUser = Omit<User, "vlSid" | "vlSkey" | "vlDataTicket" | "vlHxticket" | "vlUinPwd"> & {
+  readonly mobile: string;
+};
+
+/** The company that the account is signed in to. */
+export type SignedInCorp = {
+  readonly corpid: string;
+  readonly corpId: string;
+  readonly vid: string;
+  readonly isPersonalCorp: boolean;
+};
+
+export type LoginAccountCalls = {
+  "loginAccount.getUserInfo": () => PublicUser;
+  /** Empty texts while nobody is signed in. */
+  "loginAccount.getCorpInfo": () => SignedInCorp;
+};
+
+export const loginAccountCallable: Readonly<Record<keyof LoginAccountCalls, true>> = {
+  "loginAccount.getUserInfo": true,
+  "loginAccount.getCorpInfo": true,
+};

@@ -1,3 +1,6 @@
+import { loginAccountCallable, type LoginAccountCalls } from "@/common/contract/account";
+import { accountServiceCallable, type AccountServiceCalls } from "@/common/contract/accountServices";
+import { configManagerCallable, type ConfigManagerCalls } from "@/common/contract/configManager";
 import { corpManagerCallable, type CorpManagerCalls } from "@/common/contract/corpManager";
 import { fileAuthManagerCallable, type FileAuthManagerCalls } from "@/common/contract/fileAuthManager";
 import { lifeCyclerCallable, type LifeCyclerCalls } from "@/common/contract/lifeCycler";
@@ -16,10 +19,17 @@ import { roomManagerCallable, type RoomManagerCalls } from "@/common/contract/ro
 import { shareManagerCallable, type ShareManagerCalls } from "@/common/contract/shareManager";
 import { shortcutManagerCallable, type ShortcutManagerCalls } from "@/common/contract/shortcutManager";
 import { statusManagerCallable, type StatusManagerCalls } from "@/common/contract/statusManager";
+import { userSettingManagerCallable, type UserSettingManagerCalls } from "@/common/contract/userSettingManager";
+import { windowManagerCallable, type WindowManagerCalls } from "@/common/contract/windowManager";
 
 /** Every function of the local service that a page or the shell may call, by "<service>.<function>". */
-export type Calls = LoginManagerCalls &
+export type Calls = LoginAccountCalls &
+  LoginManagerCalls &
   CorpManagerCalls &
+  AccountServiceCalls &
+  UserSettingManagerCalls &
+  ConfigManagerCalls &
+  WindowManagerCalls &
   RoomManagerCalls &
   FileAuthManagerCalls &
   ShareManagerCalls &
@@ -48,8 +58,13 @@ export type Invoke = <M extends keyof Calls>(
 
 /** The invoke route answers only own keys of this record, so private fields and inherited names are never reached. */
 export const callable: Readonly<Record<keyof Calls, true>> = {
+  ...loginAccountCallable,
   ...loginManagerCallable,
   ...corpManagerCallable,
+  ...accountServiceCallable,
+  ...userSettingManagerCallable,
+  ...configManagerCallable,
+  ...windowManagerCallable,
   ...roomManagerCallable,
   ...fileAuthManagerCallable,
   ...shareManagerCallable,

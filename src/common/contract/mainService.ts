@@ -7,6 +7,11 @@ export type AdminServerConfig = {
   readonly nimbra_admin_port: number;
   /** The company's own certificate authority; empty when there is none. */
   readonly cacert_path: string;
+  /** How members reach it from outside the company and from within; empty when there is no such way. */
+  readonly remote_address?: string;
+  readonly remote_port?: string | number;
+  readonly local_address?: string;
+  readonly local_port?: string | number;
 };
 
 export type ProxySetting = {
@@ -43,6 +48,12 @@ export type MainServiceCalls = {
   "mainService.getUserDataPath": () => string;
   "mainService.hasInstanceLoginWindow": () => boolean | Promise<boolean>;
   "mainService.openLoginWindow": (options: { from: string }) => void | Promise<void>;
+  /** Developers' fixed test server is in use. */
+  "mainService.openDocker": () => void | Promise<void>;
+  /** Sets the cookies anew that lead developers' requests to a test server. */
+  "mainService.toggleTollan": () => void | Promise<void>;
+  /** The proxy setting has changed. */
+  "mainService.updateProxy": () => void | Promise<void>;
   "mainService.closeAllWindows": () => void | Promise<void>;
   "mainService.afterLoginOutFromNodeServer": (reason: string) => void | Promise<void>;
   "mainService.statesyncCommit": (mutation: string, payload?: unknown) => void | Promise<void>;

@@ -1,12 +1,13 @@
 import type { ModuleTree } from "vuex";
 import { account, type AccountState } from "@/common/store/modules/account";
+import { config, type ConfigState } from "@/common/store/modules/config";
 import { status, type StatusState } from "@/common/store/modules/status";
 
 /** What the shell keeps for all windows. */
-export type SharedState = { account: AccountState; status: StatusState };
+export type SharedState = { account: AccountState; config: ConfigState; status: StatusState };
 
 /** The modules of which the shell has the master copy; only their mutations travel between processes. */
-export const sharedModules = { account, status } satisfies ModuleTree<unknown>;
+export const sharedModules = { account, config, status } satisfies ModuleTree<unknown>;
 
 /** A change on its way between a page and the shell. */
 export type StoreMessage = { readonly type: string; readonly payload?: unknown };

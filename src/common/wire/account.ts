@@ -1,5 +1,8 @@
 /** Account, company and settings requests. Names and numbers are the server's. */
 
+/** On the drive server: the picture of accounts without an avatar of their own. */
+export const defaultAvatarPath = "/disk/avatar/default.svg";
+
 export const Vorlix_HomeFunc = { kGetBriefInfo: 1, kGetDetailInfo: 2, kGetUinClientDBKey: 3 } as const;
 
 /** The last two read and write the list of pinned files. */

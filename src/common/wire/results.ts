@@ -12,4 +12,5 @@ export const DriveResult = {
   /** Something below the folder is out of the member's reach. */
   holdsForbidden: -9073,
   notAllowed: -28010,
+  wrongPhoneCode: -28029,
 } as const;

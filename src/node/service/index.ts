@@ -24,7 +24,7 @@ import { SQLitePathUtils } from "@/node/model/db_model/user_domain_model/SQLiteP
 import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
 import { UserStore } from "@/node/model/db_model/user_domain_model/UserStore";
 import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
-import { CorpManager } from "@/node/service/corp/CorpManager";
+import { createAccountServices } from "@/node/service/account/createAccountServices";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import { FsChecksum } from "@/node/service/fs/FsChecksum";
 import { PathDamon } from "@/node/service/fs/PathDamon";
@@ -32,6 +32,7 @@ import { createNimbraPipeIpc } from "@/node/service/halyx/NimbraPipeIpc";
 import { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import { LoginAccount } from "@/node/service/login/LoginAccount";
 import { LoginManager } from "@/node/service/login/LoginManager";
+import { LoginReports } from "@/node/service/login/LoginReports";
 import { LaunchReport } from "@/node/service/nodeLaunchTiming";
 import { callNeighbour } from "@/node/service/neighbours";
 import { createReports, type Reports } from "@/node/service/reporter/createReports";
@@ -87,7 +88,19 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     (session) => reports.followSignIn(session),
     () => memoryUsage.startMonitor(),
   ]);
-  const account = new LoginAccount(users, invokeShell, (session) => void lifeCycler.onAppDidLogin(session));
+  const account = new LoginAccount(users, invokeShell, {
+    onAppDidLogin: (session) => void lifeCycler.onAppDidLogin(session),
+    onAccountEnd() {
+      sseManager.endAll();
+      const windowState = ["account_clear", "folder_clear", "contact_clear"];
+      return Promise.allSettled([
+        callNeighbour("DriveManager.stop"),
+        ...windowState.map((mutation) => invokeShell("mainService.statesyncCommit", [mutation])),
+        directoryStores.forgetContactTicket(),
+        userStore.close(),
+      ]);
+    },
+  });
   const storePaths = new SQLitePathUtils(storeFolder, preference);
   const userStore = new UserStore(
     () => ({ uin: account.user.vlUin, corpId: account.user.lastTimeLoginCorpId }),
@@ -109,7 +122,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
   const rest: RestManager = new RestManager({
     account,
     invokeShell,
-    renewSession: () => login.renewSession(),
+    renewSession: (hasTokenFailed) => login.renewSession(hasTokenFailed),
     statusManager,
     sseManager,
     proxy,
@@ -127,7 +140,19 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     standAlone,
     store,
   });
-  const login = new LoginManager(rest, account, users, invokeShell);
+  const count = reports.services.ReportManager.moniterNoAuth.bind(reports.services.ReportManager);
+  const login = new LoginManager({
+    rest,
+    account,
+    users,
+    invokeShell,
+    standAlone,
+    preference,
+    lifeCycler,
+    directoryStores,
+    reports: new LoginReports({ account, invokeShell, standAlone, preference, count }),
+    getServerAddress: () => rest.getAdminServerConfigBashUrl(),
+  });
 
   const [publicStore] = await Promise.all([opening, login.onlyCallOnceInitLoginAccount()]);
   cleanup.add(() => void publicStore.close());
@@ -137,7 +162,20 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
   const shell = new ShellManager();
   const services: Services = {
     LoginManager: login,
-    CorpManager: new CorpManager(rest, account, invokeShell),
+    ...createAccountServices({
+      paths,
+      preference,
+      invokeShell,
+      rest,
+      account,
+      corps: tables.corps,
+      publicStore: opening,
+      proxySettings,
+      proxy,
+      sseManager,
+      shell,
+      report: (record, options) => reports.services.ReportManager.oss(record, options),
+    }),
     ...createSpaceServices({
       rest,
       account,

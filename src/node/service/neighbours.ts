@@ -4,6 +4,8 @@ import { Logger } from "@/common/logsink";
 export type Neighbours = {
   /** Watches the account's drive folder from now on. Called after each sign-in and change of company. */
   "DriveManager.start": () => Promise<void>;
+  /** Leaves it alone until the next start: the folder is being moved, or its account has signed out. */
+  "DriveManager.stop": () => Promise<void>;
   /** Ends all transfers; their rows show them as failed. */
   "MissionManager.tryToStopAllMissionsAndReset": () => Promise<void>;
   /** Removes what the member has thrown away long ago. Called after each sign-in and change of company. */

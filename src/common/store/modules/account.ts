@@ -40,6 +40,8 @@ export const account: Module<AccountState, unknown> = {
   },
   mutations: {
     account_update: (state, values: Partial<AccountState> = {}) => void Object.assign(state, values),
+    /** The next member sees nothing of the last. */
+    account_clear: (state) => void Object.assign(state, defaults()),
     // A new record: whoever watches `corpItem` sees the change.
     account_updateFocusRoomId(state, { focusRoomId }: { focusRoomId: string }) {
       state.corpItem = { ...state.corpItem, focusRoomId };

@@ -2,6 +2,7 @@ import type { MainServiceCalls } from "@/common/contract/mainService";
 import type { InvokeRequest } from "@/common/ipc/MsgType";
 import type { Desktop } from "@/desktop/types";
 import { broadcast } from "@/main/common/controller/broadcast";
+import { routeToTestServer } from "@/main/common/module/routeToTestServer";
 import { showFatalError } from "@/main/common/controller/showFatalError";
 import type { SharedStore } from "@/main/sharedStore";
 import type { Shell } from "@/main/shell";
@@ -28,6 +29,9 @@ export function createMainService(shell: Shell, store: Promise<SharedStore>): Ma
     "mainService.openLoginWindow": async (options) => {
       await loginWindow.openLoginWindow(options);
     },
+    "mainService.openDocker": async () => (await store).commit("updateOpenDocker", true),
+    "mainService.toggleTollan": () => routeToTestServer(desktop.sessions.default.cookies, shell.preference),
+    "mainService.updateProxy": () => shell.sessionProxy.update(),
     "mainService.closeAllWindows": () => driveWindows.closeAllWindows(),
     "mainService.afterLoginOutFromNodeServer": (scene) => loginWindow.goBackToLoginWindowAfterloginOut(scene),
     "mainService.statesyncCommit": async (mutation, payload) => (await store).commit(mutation, payload),

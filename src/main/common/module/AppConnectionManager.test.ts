@@ -55,6 +55,7 @@ function connect() {
     appPath: "/opt",
     isStandalone: async () => false,
     ownLanguage: async () => "zh-CN",
+    applyProxy: () => {},
   });
 }
 

@@ -27,6 +27,8 @@ export type ConnectionFacts = {
   readonly isStandalone: () => Promise<boolean>;
   /** The language while Halyx names none. */
   readonly ownLanguage: () => Promise<Language>;
+  /** Has the program use the proxy that Halyx uses; without one, that of its own setting. */
+  readonly applyProxy: (setting?: ProxySetting) => void;
 };
 
 const languages: ReadonlyArray<Language | undefined> = [undefined, "zh-CN", "zh-TW", "en"];
@@ -112,10 +114,16 @@ export class AppConnectionManager implements ShellModule<"appConnectionManager">
   }
 
   async halyx_getHalyxProxyConfig(wantsResult = false): Promise<ProxySetting | "" | undefined> {
-    if (await this.facts.isStandalone()) return undefined;
+    if (await this.facts.isStandalone()) {
+      this.facts.applyProxy();
+      return undefined;
+    }
     return await this.askSettings("halyx_getHalyxProxyConfig", wantsResult, async () => {
       const reply = await this.winEventPromise<Reply<ProxyData>>("halyx_getHalyxProxyConfig", {}, { timeout: 1_500 });
-      return reply.ret === 0 ? this.readProxy(reply.data ?? {}) : undefined;
+      if (reply.ret !== 0) return undefined;
+      const setting = this.readProxy(reply.data ?? {});
+      this.facts.applyProxy(setting);
+      return setting;
     });
   }
 

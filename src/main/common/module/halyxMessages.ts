@@ -30,6 +30,7 @@ async function followMember({ halyx, account, driveWindows, loginWindow, invoke 
     if (loginWindow.hasInstanceLoginWindow()) await loginWindow.openLoginWindow({ from: "followHalyxLogin" });
     return;
   }
+  await halyx.halyx_getHalyxProxyConfig(); // it may have changed with the member
   if (reply.ret === -2) {
     driveWindows.closeAllWindows();
     await loginWindow.openLoginWindow({ from: "loginOpenDisk" });

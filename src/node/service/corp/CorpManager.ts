@@ -1,64 +1,197 @@
 import type { ServiceOf } from "@/common/contract/calls";
-import type { CorpItem, CorpList } from "@/common/contract/corpManager";
+import type { CorpList, CorpPermission } from "@/common/contract/corpManager";
+import { DebugHost } from "@/common/DebugHost";
 import { Logger } from "@/common/logsink";
-import { HomeFunc } from "@/common/wire/driveService";
+import type { Preference } from "@/common/Preference";
+import { Vorlix_HomeFunc } from "@/common/wire/account";
+import { Vorlix_FilehubFunc } from "@/common/wire/fileServices";
 import type { InvokeShell } from "@/node/lib/invoke";
-import { disk, Vorlix_HomeReq } from "@/node/model/logic_model/disk";
+import { CorpItem, type CorpItemLocalFields } from "@/node/model/db_model/user_domain_model/CorpItem";
+import type { CorpItemController } from "@/node/model/db_model/user_domain_model/CorpItemController";
+import {
+  disk,
+  Vorlix_FilehubReq,
+  Vorlix_GetCorpStatisticReq,
+  Vorlix_HomeReq,
+  type Vorlix_CorpInfo,
+  type Vorlix_FilehubRsp,
+  type Vorlix_HomeRsp,
+} from "@/node/model/logic_model/disk";
 import type { RestClient } from "@/node/model/logic_model/endpoint";
+import { readStatistic } from "@/node/service/corp/readStatistic";
+import { encodeFileName } from "@/node/service/fs/encodeFileName";
 import type { LoginAccount } from "@/node/service/login/LoginAccount";
 import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
 
-/** The companies in which the account is a member. */
+/** Accounts and companies that have signed in on this machine. The stores' files are named by them. */
+type Seen = { readonly key: string; readonly uin: string; readonly corpId: string; readonly vid: string };
+
+type Needs = {
+  readonly rest: RestClient;
+  readonly account: LoginAccount;
+  readonly corps: CorpItemController;
+  readonly preference: Preference;
+  readonly invokeShell: InvokeShell;
+};
+
+/** The companies in which the account is a member, and how it goes about them. What is known of them outlives the server. */
 export class CorpManager implements ServiceOf<"CorpManager"> {
   private readonly log = new Logger("node/service/CorpManager");
-  /** The server's last list, and whose it is. */
-  private known: { readonly vlUin: string; readonly companies: readonly CorpItem[] } = { vlUin: "", companies: [] };
+  private isNameChanged = false;
 
-  constructor(
-    private readonly rest: RestClient,
-    private readonly account: LoginAccount,
-    private readonly invokeShell: InvokeShell,
-  ) {}
+  constructor(private readonly needs: Needs) {}
 
-  async getCorpList(isLocal: boolean): Promise<CorpList> {
-    try {
-      if (!isLocal) await this.fetchCorpList();
-    } catch (error) {
-      this.log.error("getCorpList network error:", error);
-    }
-    const { session } = this.account;
-    const companies = this.known.vlUin === session.vlUin ? this.known.companies : [];
-    return {
-      targetUser: session.vlUin === "" ? null : this.describeUser(),
-      targetCorpList: companies.map((corpInfo) => ({ corpid: corpInfo.corpid, corpInfo })),
-      currentCorpId: session.corpId,
-    };
+  async getCorpListFromCGI(corpid = ""): Promise<Vorlix_HomeRsp> {
+    return await this.fetchBrief({ corpid });
   }
 
-  /** The time lies in the account's row, which remembers one company: the last. */
-  async updateCorpLoginTime(corpId: string): Promise<void> {
-    if (corpId === this.account.session.corpId) await this.account.update({ loginTime: Date.now() });
-    else this.log.warn(`fail to find corpitem ${corpId}`);
+  async getCorpList(isLocal: boolean): Promise<CorpList> {
+    const { account, corps } = this.needs;
+    if (!isLocal) {
+      try {
+        return this.describe(await this.fetchCorpList());
+      } catch (error) {
+        this.log.error("getCorpList network error:", error);
+      }
+    }
+    return this.describe(account.session.vlUin === "" ? [] : await corps.getAll());
+  }
+
+  /** Writes the server's list into the account's store: with the companies that are new, without those that were left. */
+  async saveAndUpdateCorpInfoList({ corp_list }: Pick<Vorlix_HomeRsp, "corp_list">): Promise<CorpItem[]> {
+    const { account, corps } = this.needs;
+    const { corpId } = account.session;
+    const store = await corps.getSqliteHelper();
+    const listed = await store.runInTransaction(async () => {
+      const known = new Map((await corps.getAll()).map((corp) => [corp.corpid, corp]));
+      const rows = corp_list.map((corp) => mergeInto(known.get(corp.corpid) ?? new CorpItem(), corp));
+      await corps.save(rows);
+      for (const { corpid } of rows) known.delete(corpid);
+      // A list without the company that one is signed in to is not the whole one.
+      if (rows.some(({ corpid }) => corpid === corpId)) await corps.deleteByCorpIds([...known.keys()]);
+      return rows;
+    });
+    this.isNameChanged ||= listed.some(({ name, encodedCorpName }) => encodeFileName(name) !== encodedCorpName);
+    return listed;
+  }
+
+  /** Whether a company's folder still has an earlier name. Who renames it writes the new one into the company's row. */
+  getCorpNameChangeFlag(): boolean {
+    return this.isNameChanged;
+  }
+
+  /** It has been seen to. */
+  setCorpNameChangeFlag(): void {
+    this.isNameChanged = false;
+  }
+
+  async updateCorpPermissionInfo(corpId: string, permission?: CorpPermission): Promise<CorpItem> {
+    const { corps } = this.needs;
+    const corp = (await corps.getCorpByCorpId(corpId)) ?? new CorpItem();
+    if (permission) {
+      const { isAppOpen = false, enableCreateRoom = false, hasAppPermit = false } = permission;
+      const columns = { isAppOpen, enableCreateRoom, hasAppPermit };
+      await corps.updateColumnsByCorpId(corpId, columns);
+      Object.assign(corp, columns);
+    }
+    return corp;
+  }
+
+  async updateCorpLoginTime(corpId: string): Promise<CorpItem | undefined> {
+    const { corps } = this.needs;
+    const corp = await corps.getCorpByCorpId(corpId);
+    if (!corp) {
+      this.log.warn(`fail to find corpitem ${corpId}`);
+      return undefined;
+    }
+    corp.loginTime = Date.now();
+    await corps.updateColumnsByCorpId(corpId, { loginTime: corp.loginTime });
+    return corp;
   }
 
   async setCorpIdIntoCookie(corpId: string): Promise<void> {
-    await this.invokeShell("mainService.setCookie", [{ corpId }], true);
+    await this.needs.invokeShell("mainService.setCookie", [{ corpId }], true);
   }
 
-  /** By name, so that no credential ever joins in. */
-  private describeUser(): CorpList["targetUser"] {
-    const { vlUin, nimbraUin, lastTimeLoginCorpId, lastTimeLoginVid, isPersonalCorp } = this.account.user;
-    const { nickname, avatar, rootDirectory, loginTime } = this.account.user;
-    const ids = { vlUin, nimbraUin, lastTimeLoginCorpId, lastTimeLoginVid, isPersonalCorp };
-    return { ...ids, nickname, avatar, rootDirectory, loginTime };
+  async getCorpSetting(isLocal: boolean): Promise<CorpItem | Record<string, never> | undefined> {
+    const { account, corps, rest } = this.needs;
+    const { corpId, vid } = account.session;
+    if (isLocal) return (await corps.getCorpByCorpId(corpId)) ?? {};
+    const reply = await disk.getcorpstatistic(rest, new Vorlix_GetCorpStatisticReq({ corp_id: corpId, vid }));
+    const corp = await corps.getCorpByCorpId(corpId);
+    if (!corp) return undefined;
+    const columns = readStatistic(reply);
+    await corps.updateColumnsByCorpId(corpId, columns);
+    return Object.assign(corp, columns);
   }
 
-  private async fetchCorpList(): Promise<void> {
-    const { vlUin, vid, corpId: corpid } = this.account.session;
-    const request = new Vorlix_HomeReq({ func: HomeFunc.kGetBriefInfo, vid, corpid });
-    const { account, corp_list: companies } = await retryHttpRequest(() => disk.home(this.rest, request), 3, 300);
-    if (vlUin !== this.account.session.vlUin) return; // another member has signed in meanwhile
-    this.known = { vlUin, companies };
-    if (account?.uin) await this.account.update({ nickname: account.nickname, avatar: account.avatar });
+  async getLocalCorpInfoByCorpId(): Promise<CorpItem | undefined> {
+    const { account, corps } = this.needs;
+    return (await corps.getCorpByCorpId(account.session.corpId)) ?? undefined;
   }
+
+  updateRecentTabViewType = (recentTabViewType: string) => this.updateCurrent({ recentTabViewType });
+  updateDocDefaultPath = (docDefaultPath: string) => this.updateCurrent({ docDefaultPath });
+  updateExtendSpaceListStatus = (extendSpaceListStatus: boolean) => this.updateCurrent({ extendSpaceListStatus });
+  updateCurFocusRoom = (focusRoomId: string) => this.updateCurrent({ focusRoomId });
+  updateFilehubPathByLocal = (filehubPath: string) => this.updateCurrent({ filehubPath });
+
+  async updateFilehubTime(seconds: number): Promise<void> {
+    await this.askFilehub(Vorlix_FilehubFunc.kSetExpireTime, seconds);
+    await this.updateCurrent({ filehubExpireTime: seconds });
+  }
+
+  getFilehubExpiredFile(seconds: number): Promise<Vorlix_FilehubRsp> {
+    return this.askFilehub(Vorlix_FilehubFunc.kGetExpiringFiles, seconds);
+  }
+
+  private askFilehub(func: number, expire_time: number): Promise<Vorlix_FilehubRsp> {
+    const { corpId: corp_id, vid } = this.needs.account.session;
+    return disk.filehub(this.needs.rest, new Vorlix_FilehubReq({ func, corp_id, vid, expire_time }));
+  }
+
+  private updateCurrent(columns: Partial<CorpItemLocalFields>): Promise<void> {
+    return this.needs.corps.updateColumnsByCorpId(this.needs.account.session.corpId, columns);
+  }
+
+  private describe(companies: readonly CorpItem[]): CorpList {
+    const { account } = this.needs;
+    return {
+      targetUser: account.session.vlUin === "" ? null : account.getUserInfo(),
+      targetCorpList: companies.map((corpInfo) => ({ corpid: corpInfo.corpid, corpInfo })),
+      currentCorpId: account.session.corpId,
+    };
+  }
+
+  private async fetchBrief(who: { readonly corpid: string; readonly vid?: string }): Promise<Vorlix_HomeRsp> {
+    const request = new Vorlix_HomeReq({ func: Vorlix_HomeFunc.kGetBriefInfo, ...who });
+    return await retryHttpRequest(() => disk.home(this.needs.rest, request), 3, 300);
+  }
+
+  private async fetchCorpList(): Promise<CorpItem[]> {
+    const { account, invokeShell } = this.needs;
+    const { vid, corpId: corpid } = account.session;
+    const reply = await this.fetchBrief({ vid, corpid });
+    const companies = await this.saveAndUpdateCorpInfoList(reply);
+    if (reply.account) {
+      const { uin, nickname, avatar } = reply.account;
+      await this.rememberSeen({ key: `${uin}_${corpid}`, uin, corpId: corpid, vid });
+      await account.update({ nickname, avatar });
+    }
+    if (DebugHost.getDebugConfigFlag()) void invokeShell("mainService.toggleTollan", []);
+    return companies;
+  }
+
+  private async rememberSeen(seen: Seen): Promise<void> {
+    const { preference } = this.needs;
+    if (seen.uin === "" || seen.corpId === "") return;
+    const known = (await preference.get<Seen[]>("userInfoList")) ?? [];
+    if (!known.some(({ key }) => key === seen.key)) await preference.set("userInfoList", [...known, seen]);
+  }
+}
+
+/** The folder keeps its name until somebody renames it. */
+function mergeInto(row: CorpItem, { name, corpid, vid, logo, acct_type, is_personal_corp }: Vorlix_CorpInfo): CorpItem {
+  row.encodedCorpName ||= encodeFileName(name);
+  return Object.assign(row, { name, corpid, vid, logo, acct_type, is_personal_corp });
 }

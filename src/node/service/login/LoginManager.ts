@@ -1,72 +1,91 @@
+import type { AccountProfile, SignInResult } from "@/common/contract/loginManager";
 import type { ServiceOf } from "@/common/contract/calls";
-import type { SignInResult } from "@/common/contract/loginManager";
 import { Logger } from "@/common/logsink";
-import { FromType, ProductType } from "@/common/wire/driveService";
-import type { InvokeShell } from "@/node/lib/invoke";
-import type { User, UserController } from "@/node/model/db_model/public_domain_model/User";
-import { disk, Vorlix_LogoutReq } from "@/node/model/logic_model/disk";
-import { disklogin, Vorlix_LoginReq } from "@/node/model/logic_model/disklogin";
-import type { RestClient } from "@/node/model/logic_model/endpoint";
-import type { LoginAccount } from "@/node/service/login/LoginAccount";
+import { lumiq } from "@/common/lumiq";
+import type { Preference } from "@/common/Preference";
+import { TimingLogger } from "@/common/TimingLogger";
+import { defaultAvatarPath, Vorlix_HomeFunc } from "@/common/wire/account";
+import { Vorlix_ActiveFunc, Vorlix_SmsCodeType } from "@/common/wire/directory";
+import type { User } from "@/node/model/db_model/public_domain_model/User";
+import { disk, Vorlix_HomeReq, Vorlix_LogoutReq } from "@/node/model/logic_model/disk";
+import {
+  diskmng,
+  Vorlix_ActiveReq,
+  Vorlix_BindMobileReq,
+  Vorlix_CheckAuthReq,
+  Vorlix_GetSettingReq,
+  Vorlix_SmsCodeReq,
+  type Vorlix_SmsCodeRsp,
+} from "@/node/model/logic_model/diskmng";
+import type { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
+import type { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
+import { OtherMemberError, SignIn, type SignInCode, type SignInNeeds } from "@/node/service/login/SignIn";
+import { callNeighbour } from "@/node/service/neighbours";
+import { readSessionCookies } from "@/node/service/rest/cookies";
 import { renewalFailed } from "@/node/service/rest/RestManager";
 import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
-
-type SignInCode = { readonly code: string; readonly vcode: string };
-
-const platformNames: Partial<Record<NodeJS.Platform, string>> = { darwin: "MacOS", win32: "Windows" };
 
 /** Nobody waits longer to be signed out because the server does not answer. */
 const logoutTimeoutMs = 5000;
 
-/** Opens, renews and ends the session. Codes for it come from the host app, by way of the shell. */
+type Needs = SignInNeeds & {
+  readonly preference: Preference;
+  readonly lifeCycler: Pick<LifeCycler, "onLoginSuccessBeforeSaveCookie">;
+  readonly directoryStores: Pick<MapperConnectionHelper, "getContactTicket" | "setContactTicket">;
+  readonly getServerAddress: () => Promise<string>;
+};
+
+/** Begins, renews and ends the session of the account, and answers what sign-in pages ask. */
 export class LoginManager implements ServiceOf<"LoginManager"> {
   private readonly log = new Logger("node/service/LoginManager");
+  private readonly signIn: SignIn;
+  private isLeaving = false;
 
-  constructor(
-    private readonly rest: RestClient,
-    private readonly account: LoginAccount,
-    private readonly users: UserController,
-    private readonly invokeShell: InvokeShell,
-  ) {}
+  readonly reportLoginIDKey: ServiceOf<"LoginManager">["reportLoginIDKey"];
+  readonly reportLoginInfoToLumiq: ServiceOf<"LoginManager">["reportLoginInfoToLumiq"];
+
+  constructor(private readonly needs: Needs) {
+    this.signIn = new SignIn(needs);
+    this.reportLoginIDKey = (...args) => needs.reports.reportLoginIDKey(...args);
+    this.reportLoginInfoToLumiq = (...args) => needs.reports.reportLoginInfoToLumiq(...args);
+  }
 
   /** Takes up the session of the last run, or has the shell begin a sign-in. It never fails: the service starts either way. */
   async onlyCallOnceInitLoginAccount(): Promise<void> {
+    const { invokeShell, preference } = this.needs;
+    const timings = new TimingLogger("LoginManager-onlyCallOnceInitLoginAccount");
     try {
+      // The shell hands on what it hears of the proxy, and keeps where the server is for the first request.
+      void invokeShell("mainService.halyx_getHalyxProxyConfig", []);
+      void invokeShell("mainService.halyx_getHalyxAdminServerConfig", []);
       const user = await this.findStoredSession();
-      if (user) return await this.account.update(Object.assign(user, { loginTime: Date.now() }));
+      timings.addSplit("stored session");
+      if (user) await this.restore(user);
+      else await this.askForSignIn();
+      timings.addSplit(user ? "restored" : "sign-in asked for");
+      if (await preference.get("docker")) void invokeShell("mainService.openDocker", []);
     } catch (error) {
       this.log.error("onlyCallOnceInitLoginAccount fail", error);
     }
-    await this.askForSignIn();
+    timings.dumpToLog();
   }
 
-  async followHalyxLogin({ code, vcode }: SignInCode, isRetried = false): Promise<SignInResult> {
-    const { vlUin: before } = this.account.session;
-    const request = new Vorlix_LoginReq({
-      code: `${code}|${vcode}`,
-      platform: platformNames[process.platform] ?? process.platform,
-      product: ProductType.kNimbra,
-      from: FromType.kHalyxPc,
-      need_pwd: true,
-    });
-    const reply = await retryHttpRequest(() => disklogin.login(this.rest, request), isRetried ? 3 : 1, 300);
-    if (!reply.sid || !reply.skey) return {};
-    const { vlUin: now } = this.account.session;
-    if (now !== before && now !== reply.vid) throw new Error("another sign-in or sign-out has come first");
-    const session = {
-      vlUin: reply.vid, // the member id stands for both user numbers
-      nimbraUin: reply.vid,
-      lastTimeLoginCorpId: reply.corpid || reply.corp_id,
-      lastTimeLoginVid: reply.vid,
-      vlSid: reply.sid,
-      vlSkey: reply.skey,
-      vlHxticket: reply.hxticket,
-      vlDataTicket: reply.ticket_key,
-      vlUinPwd: reply.pwd,
-      isPersonalCorp: reply.is_personal_corp,
-    };
-    await this.account.update(session);
-    return session;
+  followHalyxLogin(code: SignInCode, isRetried = false): Promise<SignInResult> {
+    return this.signIn.withCode(code, isRetried);
+  }
+
+  loginByCorpId({ corpId, retryHttpRequest: isRetried = false }: { corpId: string; retryHttpRequest?: boolean }) {
+    return this.signIn.withSession(corpId, isRetried);
+  }
+
+  async silentLogin(): Promise<""> {
+    const { account, invokeShell, standAlone, reports } = this.needs;
+    if (await invokeShell("mainService.hasInstanceLoginWindow", [], true)) {
+      void reports.reportLoginIDKey({ sublogid: (await standAlone.checkIsStandalongLogin()) ? 24 : 6 });
+      throw new Error("can not silentLogin, because in loginWindow");
+    }
+    await this.signIn.withToken(account.user, false);
+    return "";
   }
 
   async silentFollowHalyxLogin(): Promise<unknown> {
@@ -74,71 +93,159 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
     return renewalFailed;
   }
 
-  /** Signs the member in again without asking. After a sign-out, or while a sign-in window is open, that is left to the window. */
-  async renewSession(): Promise<boolean> {
-    const { vid } = this.account.session;
-    if (!vid) return false;
+  /**
+   * Signs the member in again without asking: with a code of the host app, or with the token when there is no host app to
+   * follow. After a sign-out, or while a sign-in window is open, that is left to the window.
+   */
+  async renewSession(hasTokenFailed = false): Promise<boolean> {
+    const { account, invokeShell, standAlone } = this.needs;
+    const { vid } = account.session;
+    if (!vid || this.isLeaving) return false;
     try {
-      if (await this.invokeShell("mainService.hasInstanceLoginWindow", [], true)) return false;
-      const { data } = await this.invokeShell("mainService.halyx_getVid", [{ timeout: 6000 }], true);
-      if (!data?.code) return false;
-      if (data.vid && String(data.vid) !== vid) {
-        // The code is another member's: the windows must not go on with their session.
-        await this.forceToLoginPage("loginOutBecauseOfConflictWithHalyx");
-        return false;
+      if (await invokeShell("mainService.hasInstanceLoginWindow", [], true)) return false;
+      if (await standAlone.checkIsStandalongLogin()) {
+        if (hasTokenFailed || !account.user.vlUinPwd) return false;
+        return isOpen(await this.signIn.withToken(account.user, false));
       }
-      const { vlUin, vlSkey } = await this.followHalyxLogin({ code: data.code, vcode: data.vcode ?? "" });
-      return Boolean(vlUin && vlSkey);
+      const { data } = await invokeShell("mainService.halyx_getVid", [{ timeout: 6000 }], true);
+      if (!data?.code) return false;
+      if (data.vid && String(data.vid) !== vid) throw new OtherMemberError("the host app has another member");
+      return isOpen(await this.signIn.withCode({ code: data.code, vcode: data.vcode ?? "" }, false, vid));
     } catch (error) {
       this.log.error("the session can not be renewed:", error);
+      if (error instanceof OtherMemberError) await this.forceToLoginPage("loginOutBecauseOfConflictWithHalyx");
       return false;
     }
   }
 
+  /** Failures are logged: the page finds out by its next request. */
+  async setCookie(cookies: string): Promise<void> {
+    try {
+      await this.take(readSessionCookies(cookies.split(";")));
+    } catch (error) {
+      this.log.error("setCookie fail", error);
+    }
+  }
+
   /** Pages that have just finished a sign-in name no company: then it is the session's. */
-  async setLastTimeLoginInfo(corpId = this.account.session.corpId, vid = this.account.session.vid): Promise<void> {
-    await this.account.update({ lastTimeLoginCorpId: corpId, lastTimeLoginVid: vid });
+  async setLastTimeLoginInfo(corpId = this.needs.account.session.corpId, vid = this.needs.account.session.vid): Promise<void> {
+    await this.needs.account.update({ lastTimeLoginCorpId: corpId, lastTimeLoginVid: vid });
+  }
+
+  async checkContactTicket(): Promise<boolean> {
+    const { account, rest, directoryStores } = this.needs;
+    const { user } = account;
+    try {
+      const request = new Vorlix_HomeReq({ func: Vorlix_HomeFunc.kGetUinClientDBKey });
+      const { ukey } = await retryHttpRequest(() => disk.home(rest, request), 10, 1000);
+      if (account.user !== user) return false; // the key opens the directory of somebody who has left
+      if (ukey) directoryStores.setContactTicket(ukey);
+      else await this.forceToLoginPage("checkContactTicketFail");
+      return ukey !== "";
+    } catch (error) {
+      this.log.error("checkContactTicket fail", error);
+      return false;
+    }
   }
 
   /** The shell quits with its sign-in window open: a session that never reached the main window is forgotten. */
   async clearLoginInfoBeforeAppQuit(): Promise<void> {
-    if (this.account.session.vlUin) await this.account.reset();
+    if (this.needs.account.session.vlUin) await this.needs.account.reset();
   }
 
   async clearLoginAccountInfo(): Promise<void> {
-    const { vlUinPwd: pwd } = this.account.session;
+    const { account, rest } = this.needs;
+    const { vlUinPwd: pwd } = account.session;
+    this.isLeaving = true; // nobody is signed in again in order to be signed out
     try {
-      if (pwd) await disk.logout(this.rest, new Vorlix_LogoutReq({ pwd }), { timeoutMs: logoutTimeoutMs });
+      if (pwd) await disk.logout(rest, new Vorlix_LogoutReq({ pwd }), { timeoutMs: logoutTimeoutMs });
     } catch (error) {
       this.log.warn("the server keeps the sign-in token:", error);
     }
-    await this.account.reset();
+    this.isLeaving = false;
+    await account.reset();
   }
 
   async loginOut(): Promise<void> {
     await this.leave("loginOut", () => this.clearLoginAccountInfo());
   }
 
-  async forceToLoginPage(reason: string): Promise<void> {
-    await this.leave(reason, () => this.account.reset());
+  async switchCompany(): Promise<void> {
+    await this.leave("switchCompany", () => this.clearLoginAccountInfo());
+  }
+
+  async forceToLoginPage(reason = ""): Promise<void> {
+    await this.leave(reason, () => this.needs.account.reset());
+  }
+
+  async checkDiskOpenAndVidIsAdmin(corpid: string, vid: string): Promise<{ is_disk_open: boolean; is_corp_admin: boolean }> {
+    const { rest } = this.needs;
+    const [{ disk_open }, { is_manager }] = await Promise.all([
+      diskmng.getsetting(rest, new Vorlix_GetSettingReq({ corpid, vid })),
+      diskmng.checkauth(rest, new Vorlix_CheckAuthReq({ corp_id: corpid, vid })),
+    ]);
+    return { is_disk_open: disk_open, is_corp_admin: is_manager !== 0 };
+  }
+
+  getVerifyCode(country_code: string, phone: string): Promise<Vorlix_SmsCodeRsp> {
+    const request = new Vorlix_SmsCodeReq({ country_code, phone, type: Vorlix_SmsCodeType.kVlDiskBindMobile });
+    return diskmng.smscode(this.needs.rest, request);
+  }
+
+  async checkVerifyCode(code: string, country_code: string, phone: string): Promise<void> {
+    await diskmng.bindmobile(this.needs.rest, new Vorlix_BindMobileReq({ code, country_code, phone }));
+  }
+
+  async getUserName(corpid: string, vid: string): Promise<string> {
+    const request = new Vorlix_ActiveReq({ func: Vorlix_ActiveFunc.kGetProfileInfo, corpid, vid });
+    try {
+      return (await diskmng.active(this.needs.rest, request)).name;
+    } catch {
+      return ""; // logged by the client
+    }
+  }
+
+  /** The server's fields over those that every member has: an avatar, and a name if need be an empty one. */
+  async getUserInfoFromCGI(corpid: string, vid: string): Promise<AccountProfile> {
+    const { rest, getServerAddress } = this.needs;
+    const request = new Vorlix_HomeReq({ func: Vorlix_HomeFunc.kGetDetailInfo, corpid, vid });
+    const [address, reply] = await Promise.all([
+      getServerAddress().catch(() => ""),
+      disk.home(rest, request).catch(() => undefined), // logged by the client
+    ]);
+    const profile = { nickname: "", ...reply?.account?.convertToBigIntSafeJsonObject() };
+    return { ...profile, avatar: reply?.account?.avatar || `${address}${defaultAvatarPath}` };
   }
 
   private async leave(reason: string, forget: () => Promise<void>): Promise<void> {
     try {
       await forget();
-      await this.invokeShell("mainService.statesyncCommit", ["folder_clear"]);
-      await this.invokeShell("mainService.statesyncCommit", ["contact_clear"]);
-      await this.invokeShell("mainService.afterLoginOutFromNodeServer", [reason]);
+      await this.needs.invokeShell("mainService.afterLoginOutFromNodeServer", [reason]);
     } catch (error) {
       this.log.error(`${reason} fail`, error);
     }
   }
 
+  private async restore(user: User): Promise<void> {
+    await this.take(Object.assign(user, { loginTime: Date.now() }));
+    void callNeighbour("MissionManager.tryToStopAllMissionsAndReset");
+    // The pages of a member who follows the host app ask for it themselves. Without the server it may take minutes.
+    if (await this.needs.standAlone.checkIsStandalongLogin()) void this.checkContactTicket();
+  }
+
+  private async take(session: Partial<User>): Promise<void> {
+    const { account, lifeCycler } = this.needs;
+    const { vlUin = account.session.vlUin } = session;
+    if (vlUin) void lifeCycler.onLoginSuccessBeforeSaveCookie(vlUin);
+    await account.update(session);
+  }
+
   /** The last account's row, when the shell still holds its session and the company is the one to go on in. */
   private async findStoredSession(): Promise<User | undefined> {
+    const { invokeShell, users } = this.needs;
     const [user, sid, isExpected] = await Promise.all([
-      this.invokeShell("mainService.getCookie", [{ name: "vl_uin" }], true).then((uin) => this.users.getUserByUin(uin)),
-      this.invokeShell("mainService.getCookie", [{ name: "nimbra_sid" }], true),
+      invokeShell("mainService.getCookie", [{ name: "vl_uin" }], true).then((uin) => users.getUserByUin(uin)),
+      invokeShell("mainService.getCookie", [{ name: "nimbra_sid" }], true),
       this.findExpectedCompany(),
     ]);
     const isWhole = sid && user?.vlSkey && user.lastTimeLoginCorpId && user.lastTimeLoginVid;
@@ -147,18 +254,25 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
 
   /** The host app's company alone; after a sign-in on our own page any, unless the member wants to sign in each time. */
   private async findExpectedCompany(): Promise<(corpId: string) => boolean> {
-    if (await this.invokeShell("mainService.checkIsStandalongLogin", [], true)) {
-      const isAutomatic = await this.invokeShell("mainService.getAutoLogin", [], true);
+    const { invokeShell, standAlone } = this.needs;
+    if (await standAlone.checkIsStandalongLogin()) {
+      const isAutomatic = await invokeShell("mainService.getAutoLogin", [], true);
       return () => isAutomatic;
     }
-    const { ret, data } = await this.invokeShell("mainService.halyx_getVid", [{ isNotNeedCode: true }], true);
-    return (corpId) => ret === 0 && corpId === String(data?.corpId);
+    const reply = await invokeShell("mainService.halyx_getVid", [{ isNotNeedCode: true }], true).catch((error: unknown) => {
+      this.log.error("the host app does not tell its company:", error);
+      return undefined;
+    });
+    return (corpId) => reply?.ret === 0 && corpId === String(reply.data?.corpId);
   }
 
   private async askForSignIn(): Promise<void> {
-    const hasWindow = await this.invokeShell("mainService.hasInstanceLoginWindow", [], true).catch(() => false);
-    if (hasWindow) return;
-    await this.invokeShell("mainService.closeAllWindows", []);
-    await this.invokeShell("mainService.openLoginWindow", [{ from: "onlyCallOnceInitLoginAccount" }]);
+    const { invokeShell } = this.needs;
+    if (await invokeShell("mainService.hasInstanceLoginWindow", [], true)) return;
+    await invokeShell("mainService.closeAllWindows", []);
+    await invokeShell("mainService.openLoginWindow", [{ from: "onlyCallOnceInitLoginAccount" }]);
+    lumiq.onEvent("launch_openLoginWindow_onlyCallOnceInitLoginAccount");
   }
 }
+
+const isOpen = ({ vlUin, vlSkey }: SignInResult): boolean => Boolean(vlUin && vlSkey);

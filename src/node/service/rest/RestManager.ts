@@ -48,7 +48,7 @@ type Parts = {
   readonly account: Pick<LoginAccount, "user" | "session" | "update">;
   readonly invokeShell: InvokeShell;
   /** Signs the member in again without asking; false when that is left to the sign-in window. */
-  readonly renewSession: () => Promise<boolean>;
+  readonly renewSession: (hasTokenFailed: boolean) => Promise<boolean>;
   readonly statusManager: Pick<StatusManager, "onLine" | "updateOnlineStatus" | "updateOnlineStatusDelay">;
   readonly sseManager: Pick<SseManager, "broadcast">;
   readonly proxy: Pick<Proxy, "getProxyConfig">;
@@ -145,11 +145,16 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     const { path, form, options } = sending;
     const { account, renewSession } = this.parts;
     const { user } = account;
+    const { lastTimeLoginCorpId: corpId } = user;
+    const hasToken = path === signInPath && form["from"] === Nimbra_FromType.kPwd;
     for (let renewals = 0; ; renewals++) {
       const response = await this.send(sending, isCerError);
+      const isLate = account.user !== user || account.user.lastTimeLoginCorpId !== corpId;
+      // What one account or company is told must not get into the store of the next.
+      if (isLate && corpId && path !== signInPath) throw new HttpError("the session that asked has ended", { url: path });
       if (!response || !this.hasRunOut(sending, response)) return options.slient ? response : response?.data;
-      if (renewals === mostRenewals || !(await renewSession())) return renewalFailed;
-      if (path === signInPath && form["from"] === Nimbra_FromType.kPwd) {
+      if (renewals === mostRenewals || !(await renewSession(hasToken))) return renewalFailed;
+      if (hasToken) {
         const { vlSid: sid, vlSkey: skey, vlHxticket: hxticket, vlDataTicket: ticket_key } = account.session;
         return { body: { sid, skey, hxticket, ticket_key } }; // signed in by now, and the old token is of no use
       }
@@ -228,8 +233,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
       ...(companyAgent && { httpsAgent: companyAgent }),
       proxy: false, // the agents know it
       method,
-      url: `${url}${cgi}`,
-      params: { ...query, ...describeDevice(session.vlSid) },
+      url: `${url}${cgi}?${encodeForm({ ...query, ...describeDevice(session.vlSid) })}`,
       headers: {
         "Accept-Encoding": "gzip, deflate, br",
         "User-Agent": userAgent,

@@ -27,8 +27,15 @@ export class SseManager {
   }
 
   destroy(stream: PassThrough): void {
-    if (!this.sseClientStreams.delete(stream)) this.log.error("destroy sse client stream without match one");
+    if (!this.sseClientStreams.delete(stream) && !stream.writableEnded)
+      this.log.error("destroy sse client stream without match one");
     stream.destroy();
+  }
+
+  /** The key that has opened them is no longer valid. */
+  endAll(): void {
+    for (const stream of this.sseClientStreams) stream.end();
+    this.sseClientStreams.clear();
   }
 
   /** Encoded, so that one message is one line whatever it holds. */

@@ -57,6 +57,10 @@ export class UserController {
     return user;
   }
 
+  async updateRootDirectory(vlUin: string, folder: string): Promise<void> {
+    await (await this.repository).update("update user set rootDirectory=? where vlUin=?", [folder, vlUin]);
+  }
+
   getUserByUin(vlUin: string): Promise<User | undefined> {
     return this.readOne("select *from user where vlUin=?", [vlUin]);
   }

@@ -43,6 +43,10 @@ export class CorpItemController extends TableController<CorpItem> {
     return this.update(record, "corpid=?", [corpId]);
   }
 
+  deleteByCorpIds(corpIds: readonly string[]): Promise<void> {
+    return this.deleteIn("corpid", corpIds, "true", []);
+  }
+
   updateVersionStateByCorpId(corpId: string, versionState: number): Promise<void> {
     return this.update({ versionState }, "corpid=?", [corpId]);
   }

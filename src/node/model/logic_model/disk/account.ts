@@ -59,23 +59,24 @@ export class Vorlix_GetCorpStatisticReq extends defineRecord({
   vid: int64(),
 }) {}
 
+/** What a server does not tell stays as it is known. */
 export class Vorlix_GetCorpStatisticRsp extends defineRecord({
-  self_space_capacity: int64(),
-  max_self_capacity: int64(),
-  cur_corp_capacity: int64(),
-  max_corp_capacity: int64(),
-  doc_default_path: text(),
-  filehub_path: text(),
-  /** Seconds; a server without the file hub sends none. */
+  self_space_capacity: optional(int64()),
+  max_self_capacity: optional(int64()),
+  cur_corp_capacity: optional(int64()),
+  max_corp_capacity: optional(int64()),
+  doc_default_path: optional(text()),
+  filehub_path: optional(text()),
+  /** Seconds. */
   filehub_expire_time: optional(int32()),
-  acct_type: int32(),
-  rest_capacity_all: int64(),
-  rest_capacity_free: int64(),
-  rest_capacity_vip: int64(),
-  is_vip: boolean(),
-  vip_expired: boolean(),
-  capacity_unlimited: boolean(),
-  user_total_capacity: int64(),
+  acct_type: optional(int32()),
+  rest_capacity_all: optional(int64()),
+  rest_capacity_free: optional(int64()),
+  rest_capacity_vip: optional(int64()),
+  is_vip: optional(boolean()),
+  vip_expired: optional(boolean()),
+  capacity_unlimited: optional(boolean()),
+  user_total_capacity: optional(int64()),
 }) {}
 
 export class Vorlix_UserSettingReq extends defineRecord({

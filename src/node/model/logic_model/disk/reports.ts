@@ -1,8 +1,8 @@
 import { Vorlix_AdminLogType } from "@/common/wire/account";
-import { Vorlix_ReportForwardType } from "@/common/wire/files";
+import { Vldiskfilecomm_OpType, Vorlix_ReportForwardType } from "@/common/wire/files";
 import { Vorlix_MsgListFunc, Vorlix_MsgMgrFunc } from "@/common/wire/messages";
 import { defineEndpoint } from "@/node/model/logic_model/endpoint";
-import { defineRecord, enumeration, int32, int64, text } from "@/node/model/logic_model/record";
+import { boolean, defineRecord, enumeration, int32, int64, listOf, text } from "@/node/model/logic_model/record";
 
 /** An entry of the company's operation log. */
 export class Vorlix_ReportAdminLogReq extends defineRecord({
@@ -31,9 +31,24 @@ export class Vorlix_MsgListReq extends defineRecord({
   room_ids: text(),
 }) {}
 
+/** What a colleague has done in a space. */
+export class Vorlix_SpaceMsg extends defineRecord({
+  space_id: text(),
+  /** Seconds since the epoch. */
+  msg_time: int32(),
+  type: enumeration(Vldiskfilecomm_OpType.kOpUnknow),
+  vid: int64(),
+  name: text(),
+  file_id: text(),
+  file_name: text(),
+  is_read: boolean(),
+}) {}
+
 export class Vorlix_MsgListRsp extends defineRecord({
   /** Unread messages. */
   red_point: int32(),
+  /** Newest first. */
+  msg_list: listOf(Vorlix_SpaceMsg),
 }) {}
 
 export class Vorlix_MsgMgrReq extends defineRecord({

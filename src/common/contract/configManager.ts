@@ -1,0 +1,46 @@
+import type { AdminServerConfig } from "@/common/contract/mainService";
+
+/** How the company has set up the client; names as the server has them. */
+export type CompanyConfig = {
+  readonly canCreateSpace: boolean;
+  /** The company asks for the logs of so many days, with or without the stores. */
+  readonly report_log: boolean;
+  readonly reportLogDay: number;
+  readonly reportDb: boolean;
+  readonly service_config: unknown;
+};
+
+/** A notice of the maker's, with its pages. */
+export type PopUp = {
+  readonly task_id: string;
+  readonly vid: string;
+  /** 0 banner, 1 and 2 dialogs. */
+  readonly type: number;
+  /** 0 in both faces, 1 in the drive, 2 among the documents. */
+  readonly effect_app: number;
+  readonly close_type: number;
+  readonly effect_time: number;
+};
+
+export type PopUpReport = {
+  readonly list: ReadonlyArray<Pick<PopUp, "task_id" | "vid">>;
+  /** A notice that was closed counts as seen too. */
+  readonly needReport?: boolean;
+  /** The notices were seen and stay. */
+  readonly onlyReport?: boolean;
+};
+
+export type ConfigManagerCalls = {
+  "ConfigManager.getConfig": () => Promise<CompanyConfig>;
+  "ConfigManager.getAdConfig": () => Promise<readonly PopUp[]>;
+  "ConfigManager.closeAd": (report: PopUpReport) => Promise<void>;
+  /** Where the drive server is, as the host app tells it: also the addresses from within and outside the company. */
+  "ConfigManager.halyx_getHalyxAdminServerConfig": () => Promise<AdminServerConfig | "" | undefined>;
+};
+
+export const configManagerCallable: Readonly<Record<keyof ConfigManagerCalls, true>> = {
+  "ConfigManager.getConfig": true,
+  "ConfigManager.getAdConfig": true,
+  "ConfigManager.closeAd": true,
+  "ConfigManager.halyx_getHalyxAdminServerConfig": true,
+};

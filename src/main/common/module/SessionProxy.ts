@@ -1,0 +1,37 @@
+import { isIPv6 } from "node:net";
+import type { ProxySetting } from "@/common/contract/mainService";
+import { Logger } from "@/common/logsink";
+import type { ProxyRecord } from "@/common/Proxy";
+import type { Sessions } from "@/desktop/types";
+
+/** Sends the windows' traffic, and that of the pages in them, the way that the user has set. */
+export class SessionProxy {
+  private readonly log = new Logger("main/common/module/SessionProxy");
+  private proxy: ProxyRecord | null = null;
+
+  constructor(
+    private readonly sessions: Sessions,
+    private readonly readSetting: () => Promise<ProxySetting | undefined>,
+  ) {
+    for (const session of this.all()) session.onProxyLogin(async () => this.proxy?.auth);
+  }
+
+  /** Reads the setting anew. What is in use stays when it can't be read. */
+  async update(): Promise<void> {
+    try {
+      const { Proxy } = await import("@/common/Proxy"); // late: no window waits for it
+      this.proxy = await new Proxy(async () => (await this.readSetting()) ?? {}).getProxy();
+      const rules = this.proxy ? addressOf(this.proxy) : "";
+      for (const session of this.all()) await session.setProxy({ rules, bypass: "file://,<local>" });
+    } catch (error) {
+      this.log.error("the windows keep their proxy:", error);
+    }
+  }
+
+  private all() {
+    return [this.sessions.default, this.sessions.named("persist:webviewsession")];
+  }
+}
+
+const addressOf = ({ type, host, port }: ProxyRecord): string =>
+  `${type === "http" ? "http" : "socks5"}://${isIPv6(host) ? `[${host}]` : host}:${port}`;

@@ -1,0 +1,44 @@
+import type { CorpMember } from "@/common/contract/accountServices";
+import type { ServiceOf } from "@/common/contract/calls";
+import { Vorlix_ContactUsFunc } from "@/common/wire/directory";
+import {
+  diskmng,
+  Vorlix_ContactUsReq,
+  Vorlix_GetTokenReq,
+  type Vorlix_ContactUsRsp,
+  type Vorlix_GetTokenRsp,
+} from "@/node/model/logic_model/diskmng";
+import type { RestClient } from "@/node/model/logic_model/endpoint";
+import type { LoginAccount } from "@/node/service/login/LoginAccount";
+import type { ShellManager } from "@/node/service/shell/ShellManager";
+
+/** The ways to the company's administration and to the support. */
+export class AdminManger implements ServiceOf<"AdminManger"> {
+  constructor(
+    private readonly rest: RestClient,
+    private readonly account: LoginAccount,
+    private readonly shell: Pick<ShellManager, "openFile">,
+  ) {}
+
+  getToken({ corpid, vid }: CorpMember): Promise<Vorlix_GetTokenRsp> {
+    return diskmng.gettoken(this.rest, new Vorlix_GetTokenReq({ corp_id: String(corpid), vid }));
+  }
+
+  contactUs(): Promise<Vorlix_ContactUsRsp> {
+    return this.ask(Vorlix_ContactUsFunc.kContactUsAdmin);
+  }
+
+  getNormalUserSupportUrl(): Promise<Vorlix_ContactUsRsp> {
+    return this.ask(Vorlix_ContactUsFunc.kContactUsMember);
+  }
+
+  /** In Halyx, whose link the system knows. */
+  openHalyxChatRoom(roomId: string): void {
+    this.shell.openFile(`halyx://message?roomid=${encodeURIComponent(roomId)}`);
+  }
+
+  private ask(func: number): Promise<Vorlix_ContactUsRsp> {
+    const { corpId: corp_id, vid } = this.account.session;
+    return diskmng.contactus(this.rest, new Vorlix_ContactUsReq({ corp_id, vid, func }));
+  }
+}

@@ -1,0 +1,66 @@
+import type { CorpMember, CorpSpace, SpaceMessage } from "@/common/contract/accountServices";
+import type { ServiceOf } from "@/common/contract/calls";
+import { Logger } from "@/common/logsink";
+import { Vorlix_GetInfoFunc } from "@/common/wire/account";
+import { Vorlix_MsgListFunc, Vorlix_MsgMgrFunc } from "@/common/wire/messages";
+import {
+  disk,
+  Vorlix_GetInfoReq,
+  Vorlix_MsgListReq,
+  Vorlix_MsgMgrReq,
+  type Vorlix_GetInfoRsp,
+  type Vorlix_MsgListRsp,
+} from "@/node/model/logic_model/disk";
+import type { RestClient } from "@/node/model/logic_model/endpoint";
+import type { LoginAccount } from "@/node/service/login/LoginAccount";
+
+/** What colleagues have done in the member's spaces, and who they are. */
+export class MessageManager implements ServiceOf<"MessageManager"> {
+  private readonly log = new Logger("node/service/MessageManager");
+  /** Of each account since the process began, so that a space shows its messages at once on the next visit. */
+  private readonly lastLists = new WeakMap<object, Map<string, readonly SpaceMessage[]>>();
+
+  constructor(
+    private readonly rest: RestClient,
+    private readonly account: LoginAccount,
+  ) {}
+
+  async markReadAllMsg({ corpid, spaceid }: CorpSpace): Promise<void> {
+    const ids = { corp_id: String(corpid), room_id: String(spaceid) };
+    await disk.msgmgr(this.rest, new Vorlix_MsgMgrReq({ func: Vorlix_MsgMgrFunc.kMsgMarkReadAll, ...ids }));
+  }
+
+  async getRedPoint(space: CorpSpace): Promise<number> {
+    return (await this.list(Vorlix_MsgListFunc.kGetMsgRedPointOnly, space)).red_point;
+  }
+
+  async getMessageList(space: CorpSpace, isLocal: boolean): Promise<readonly SpaceMessage[]> {
+    const { user } = this.account;
+    const lists = this.lastLists.get(user) ?? new Map<string, readonly SpaceMessage[]>();
+    this.lastLists.set(user, lists);
+    const spaceId = String(space.spaceid);
+    if (!isLocal) lists.set(spaceId, (await this.list(Vorlix_MsgListFunc.kGetMsgList, space)).msg_list);
+    return lists.get(spaceId) ?? [];
+  }
+
+  getUserIcon({ corpid, vid, vids }: CorpMember & { readonly vids: readonly string[] }): Promise<Vorlix_GetInfoRsp> {
+    const request = new Vorlix_GetInfoReq({ func: Vorlix_GetInfoFunc.kGetProfile, corpid: String(corpid), vid, vids });
+    return disk.getinfo(this.rest, request);
+  }
+
+  async getVidKey(): Promise<string> {
+    const { corpId: corpid, vid } = this.account.session;
+    if (!corpid || !vid) return "";
+    try {
+      const request = new Vorlix_GetInfoReq({ func: Vorlix_GetInfoFunc.kGetVidKey, corpid, vid });
+      return Buffer.from((await disk.getinfo(this.rest, request)).key).toString("base64");
+    } catch (error) {
+      this.log.error("getVidKey fail", error);
+      return "";
+    }
+  }
+
+  private list(func: number, { corpid, spaceid }: CorpSpace): Promise<Vorlix_MsgListRsp> {
+    return disk.msglist(this.rest, new Vorlix_MsgListReq({ func, corp_id: String(corpid), room_ids: String(spaceid) }));
+  }
+}

@@ -1,0 +1,159 @@
+import type { Stats } from "node:fs";
+import {
+  constants,
+  copyFile,
+  link,
+  lstat,
+  mkdir,
+  open,
+  readdir,
+  readlink,
+  rename,
+  rm,
+  rmdir,
+  symlink,
+  utimes,
+} from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { Logger } from "@/common/logsink";
+import { inChunks } from "@/common/utils/inChunks";
+
+const filesAtOnce = 16;
+const mostPasses = 10;
+
+/** Another volume, or one that can't hold two names of a file. */
+const linkRefusals = new Set(["EXDEV", "EPERM", "ENOSYS", "EOPNOTSUPP", "ENOTSUP", "EMLINK"]);
+
+const canMove = (entry: Stats): boolean => entry.isDirectory() || entry.isFile() || entry.isSymbolicLink();
+const isSame = (one: Stats, other: Stats): boolean =>
+  one.isDirectory()
+    ? other.isDirectory()
+    : one.mode === other.mode && one.ino === other.ino && one.size === other.size && one.mtimeMs === other.mtimeMs;
+
+/**
+ * Brings a folder with all that is in it to another place, in two steps: first everything is there twice, then the old tree
+ * goes. Whatever ends it in between, be it the power, leaves the old tree whole. People may go on working in it.
+ */
+export class MovingTree {
+  private readonly log = new Logger("MovingTree");
+  /** What a move that was cut short has left here may go. */
+  private readonly draft: string;
+  /** What is at the new place too, by its path below the folder, as it was when it got there. */
+  private readonly copied = new Map<string, Stats>();
+
+  constructor(
+    private readonly from: string,
+    private readonly to: string,
+  ) {
+    this.draft = `${to}.moving`;
+  }
+
+  /** Fails when the new place can't hold it all. Then nothing is left there. */
+  async copy(): Promise<void> {
+    try {
+      await rm(this.draft, { recursive: true, force: true });
+      await mkdir(dirname(this.draft), { recursive: true });
+      await mkdir(this.draft);
+      for (let pass = 1; await this.catchUp(); pass++) {
+        if (pass === mostPasses) throw new Error(`${this.from} does not stop changing`);
+      }
+      await rename(this.draft, this.to);
+    } catch (error) {
+      await rm(this.draft, { recursive: true, force: true });
+      throw error;
+    }
+  }
+
+  async removeCopy(): Promise<void> {
+    await rm(this.to, { recursive: true, force: true });
+  }
+
+  /** What has come or changed since it was copied stays, and so do the folders that hold it. Never fails. */
+  async removeOriginal(): Promise<void> {
+    for (const [path, known] of [...this.copied].reverse()) {
+      const original = join(this.from, path);
+      try {
+        if (known.isDirectory()) await rmdir(original);
+        else if (isSame(known, await lstat(original))) await rm(original);
+      } catch (error) {
+        this.log.warn("left where it was:", original, error);
+      }
+    }
+    await rmdir(this.from).catch((error: unknown) => this.log.warn("the old folder stays:", error));
+  }
+
+  /** Compares the whole tree with its copy and mends what differs. False when nothing did. */
+  private async catchUp(): Promise<boolean> {
+    const gone = new Set(this.copied.keys());
+    let isChanged = false;
+
+    const compare = async (path: string): Promise<boolean> => {
+      const now = await lstat(join(this.from, path));
+      if (!canMove(now)) return false;
+      const known = this.copied.get(path);
+      gone.delete(path);
+      if (known && isSame(known, now)) await this.check(path, now);
+      else {
+        isChanged = true;
+        if (known) await rm(join(this.draft, path), { recursive: true });
+        await copyEntry(join(this.from, path), join(this.draft, path), now);
+        this.copied.set(path, now);
+      }
+      return now.isDirectory();
+    };
+    const walk = async (folder: string): Promise<void> => {
+      const paths = (await readdir(join(this.from, folder))).map((name) => join(folder, name));
+      for (const chunk of inChunks(paths, filesAtOnce)) {
+        const areFolders = await Promise.all(chunk.map(compare));
+        for (const path of chunk.filter((_path, at) => areFolders[at])) await walk(path);
+      }
+    };
+    await walk("");
+
+    for (const path of gone) {
+      await rm(join(this.draft, path), { recursive: true, force: true });
+      this.copied.delete(path);
+    }
+    return isChanged || gone.size > 0;
+  }
+
+  private async check(path: string, { size }: Stats): Promise<void> {
+    const copy = await lstat(join(this.draft, path));
+    if (!copy.isDirectory() && copy.size !== size) throw new Error(`the copy of ${path} is not whole`);
+  }
+}
+
+async function copyEntry(original: string, copy: string, entry: Stats): Promise<void> {
+  if (entry.isSymbolicLink()) return symlink(await readlink(original), copy);
+  if (entry.isDirectory()) await mkdir(copy, { mode: entry.mode | 0o700 });
+  else if (await canLink(original, copy)) return;
+  else await copyContent(original, copy, entry);
+  await copyAttributes(original, copy);
+}
+
+/** On the same volume a second name is enough. It takes neither time nor room, and the file stays the one that is known. */
+async function canLink(original: string, copy: string): Promise<boolean> {
+  try {
+    await link(original, copy);
+    return true;
+  } catch (error) {
+    if (linkRefusals.has(String((error as NodeJS.ErrnoException).code))) return false;
+    throw error;
+  }
+}
+
+async function copyContent(original: string, copy: string, { atime, mtime }: Stats): Promise<void> {
+  // Never over another file: the new volume may take two names for one.
+  await copyFile(original, copy, constants.COPYFILE_EXCL);
+  await utimes(copy, atime, mtime);
+  const file = await open(copy, process.platform === "win32" ? "r+" : "r");
+  await file.sync().finally(() => file.close()); // the original goes next
+}
+
+/** They say which file of the drive it is. Some volumes keep none, and do without. */
+async function copyAttributes(original: string, copy: string): Promise<void> {
+  if (process.platform === "win32") return; // copied with the content
+  const { getAttribute, listAttributes, setAttribute } = await import("fs-xattr");
+  const names = await listAttributes(original).catch((): string[] => []);
+  for (const name of names) await setAttribute(copy, name, await getAttribute(original, name)).catch(() => {});
+}

@@ -1,0 +1,109 @@
+import { access, mkdtemp, realpath, rmdir, stat } from "node:fs/promises";
+import { isAbsolute, join, relative, sep } from "node:path";
+import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
+import type { StorageAnswer } from "@/common/contract/userSettingManager";
+import { Logger } from "@/common/logsink";
+import { User } from "@/node/model/db_model/public_domain_model/User";
+import { MovingTree } from "@/node/service/fs/MovingTree";
+import { PathDamon } from "@/node/service/fs/PathDamon";
+import type { LoginAccount } from "@/node/service/login/LoginAccount";
+import { callNeighbour } from "@/node/service/neighbours";
+import type { SseManager } from "@/node/service/sse/SseManager";
+
+/** Brings the account's drive folder to another place. */
+export class StorageMove {
+  private readonly log = new Logger("node/service/UserSettingManager");
+  private isRunning = false;
+
+  constructor(
+    private readonly account: LoginAccount,
+    private readonly sseManager: Pick<SseManager, "broadcast">,
+  ) {}
+
+  /** Whether the drive can get a folder of its own below `folder`, and which. */
+  async check(folder: string): Promise<StorageAnswer> {
+    const name = User.DefaultDriveFolderName;
+    if (!isAbsolute(folder) || !(await isFolder(folder)))
+      return { ret: -1003, message: `该文件夹不存在${folder}，请修改或选择其他文件夹。` };
+    if (await exists(join(folder, name)))
+      return { ret: -1000, message: `当前路径已存在名称为${name}的文件夹，请修改或选择其他文件夹。` };
+    if (!(await this.isWritable(folder)))
+      return { ret: -1001, message: "因系统权限限制，该文件夹不可设为存储位置，请选择其他文件夹。" };
+    const { user } = this.account;
+    if (await isWithin(folder, PathDamon.getDriveRoot(user)))
+      return { ret: -1002, message: "该文件夹不可设为默认存储位置，请选择其他文件夹" };
+    // Below the home folder lies the common one, in which each account has its own.
+    const rootDirectory = join(folder, name);
+    return { ret: 0, nextStorageLocation: PathDamon.getDriveRoot({ vlUin: user.vlUin, rootDirectory }) };
+  }
+
+  /** The old place is whole until everything is at the new one and the account knows it. */
+  async run(to: string): Promise<void> {
+    if (this.isRunning) throw new Error("the drive is being moved already");
+    this.isRunning = true;
+    const from = PathDamon.getDriveRoot(this.account.user);
+    this.sseManager.broadcast({ type: SSE_TYPE.MIGRATE_START });
+    const isMoved = await this.move(from, to).catch((error: unknown) => {
+      this.log.error("migrate fail", error);
+      return false;
+    });
+    this.isRunning = false;
+    this.sseManager.broadcast({ type: SSE_TYPE.MIGRATE_COMPLETE, data: { ret: isMoved ? 0 : -1 } });
+    if (!isMoved) throw new Error(`fail to migreate from ${from} to ${to} `);
+  }
+
+  private async move(from: string, to: string): Promise<boolean> {
+    const { user } = this.account;
+    const tree = new MovingTree(from, to);
+    await callNeighbour("MissionManager.tryToStopAllMissionsAndReset");
+    await callNeighbour("DriveManager.stop"); // it would take the missing files for deleted ones
+    try {
+      await tree.copy();
+      await this.switchTo(to, user, tree);
+    } finally {
+      if (this.account.user === user) void callNeighbour("DriveManager.start");
+    }
+    await tree.removeOriginal();
+    return true;
+  }
+
+  private async switchTo(to: string, user: Readonly<User>, tree: MovingTree): Promise<void> {
+    try {
+      if (this.account.user !== user) throw new Error("the account has signed out meanwhile");
+      await this.account.changeRootDirectory(to);
+    } catch (error) {
+      await tree.removeCopy();
+      throw error;
+    }
+  }
+
+  /** By trying: not every system tells it by the folder's rights. */
+  private async isWritable(folder: string): Promise<boolean> {
+    try {
+      await rmdir(await mkdtemp(join(folder, ".Nimbra-")));
+      return true;
+    } catch (error) {
+      this.log.error("accessSync error", error);
+      return false;
+    }
+  }
+}
+
+const exists = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
+
+const isFolder = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+
+/** The folder itself too. By whole segments, and where links really lead. */
+async function isWithin(path: string, folder: string): Promise<boolean> {
+  const [inner, outer] = await Promise.all([path, folder].map((given) => realpath(given).catch(() => given)));
+  const way = relative(outer!, inner!);
+  return way === "" || (way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way));
+}

@@ -1,0 +1,189 @@
+import type { Undo } from "@/common/cleanup";
+import type { ServiceOf } from "@/common/contract/calls";
+import type { ReportCalls } from "@/common/contract/reports";
+import { SettingKey, type SettingChange, type StorageAnswer, type UserSettingFields } from "@/common/contract/userSettingManager";
+import { Events } from "@/common/events";
+import { Logger } from "@/common/logsink";
+import { machineFacts } from "@/common/machineFacts";
+import {
+  Vldiskacctcomm_MsgType as MsgType,
+  Vldiskacctcomm_VlDiskCliType as CliType,
+  Vorlix_UserSettingFunc,
+} from "@/common/wire/account";
+import type { AutoLaunch } from "@/node/module/AutoLaunch";
+import { UserSetting, type UserSettingController } from "@/node/model/db_model/public_domain_model/UserSetting";
+import { disk, Vorlix_UserSettingReq, type Vorlix_UserSettingRsp } from "@/node/model/logic_model/disk";
+import { Vldiskacctcomm_MsgNotify, Vldiskacctcomm_UserSetting } from "@/node/model/logic_model/diskcomm";
+import type { RestClient } from "@/node/model/logic_model/endpoint";
+import { PathDamon } from "@/node/service/fs/PathDamon";
+import type { LoginAccount } from "@/node/service/login/LoginAccount";
+import type { StorageMove } from "@/node/service/setting/StorageMove";
+
+type Switch = { readonly key: keyof SettingChange; readonly column: keyof UserSettingFields; readonly msgType: number };
+
+/** In the order in which the server gets them. */
+const notifySwitches: readonly Switch[] = [
+  { key: SettingKey.InviteAndAuth, column: "inviteAndAuthNotify", msgType: MsgType.kInviteAndAuthMsg },
+  { key: SettingKey.UploadFile, column: "uploadFileUpdateNotify", msgType: MsgType.kUploadFileUpdateMsg },
+  { key: SettingKey.StarFile, column: "starFileUpdateNotify", msgType: MsgType.kStarFileUpdateMsg },
+  { key: SettingKey.RoomMember, column: "roomMemberUpdateNotify", msgType: MsgType.kRoomMemberMsg },
+  { key: SettingKey.RoomFile, column: "roomFileUpdateNotify", msgType: MsgType.kRoomFileMsg },
+];
+
+/** What is reported of a change. Of several the last one counts. */
+const reportItems: ReadonlyArray<readonly [key: keyof SettingChange, item: string]> = [
+  [SettingKey.AutoLaunch, "settings_auto_run_switch"],
+  [SettingKey.Storage, "settings_modify_cache_location"],
+  [SettingKey.InviteAndAuth, "settings_notification_space_switch"],
+  [SettingKey.UploadFile, "settings_notification_owner_switch"],
+  [SettingKey.RoomMember, "settings_notification_enterprise_switch"],
+  [SettingKey.RoomFile, "settings_notification_synced_switch"],
+  [SettingKey.Shortcut, "settings_quick_access_switch"],
+];
+
+const clientTypes: Readonly<Record<string, number>> = { darwin: CliType.kCliTypeMac, win32: CliType.kCliTypeWin };
+
+/** The stored settings after a change, as other services hear of them. */
+export type ChangedSetting = UserSetting & { readonly hasChangeShortcut: boolean };
+
+type Needs = {
+  readonly rest: RestClient;
+  readonly account: LoginAccount;
+  readonly settings: UserSettingController;
+  readonly autoLaunch: AutoLaunch;
+  readonly storageMove: StorageMove;
+  readonly report: ReportCalls["ReportManager.oss"];
+};
+
+/** The account's settings on this machine. The server keeps its notification switches too, for the other machines. */
+export class UserSettingManager implements ServiceOf<"UserSettingManager"> {
+  private readonly log = new Logger("node/service/UserSettingManager");
+  private readonly events = new Events<{ Update: (setting: ChangedSetting) => void }>();
+  private lastTurn: Promise<unknown> = Promise.resolve();
+
+  constructor(private readonly needs: Needs) {}
+
+  onUpdate(listener: (setting: ChangedSetting) => void): Undo {
+    return this.events.on("Update", listener);
+  }
+
+  async fetchUserSetting(isLocal: boolean): Promise<UserSetting> {
+    const stored = await this.change({});
+    if (isLocal) return stored;
+    try {
+      const { setting } = await this.ask(Vorlix_UserSettingFunc.kGetUserSetting);
+      const told = setting.message_notify.flatMap(({ msg_type, enable_notify }) => {
+        const found = notifySwitches.find(({ msgType }) => msgType === msg_type);
+        return found ? [[found.column, Number(enable_notify)]] : [];
+      });
+      return await this.change(Object.fromEntries(told) as Partial<UserSetting>);
+    } catch (error) {
+      this.log.error("fetch User Setting error", error);
+      return stored;
+    }
+  }
+
+  fetchUserSettingByLocal(): Promise<UserSetting> {
+    return this.fetchUserSetting(true);
+  }
+
+  async updateUserSetting(change: SettingChange): Promise<void> {
+    const { account, settings } = this.needs;
+    if (!(await settings.getUserSettingByUin(account.session.vlUin))) {
+      this.log.error("updateUserSetting fail: the account has no settings yet");
+      return;
+    }
+    const columns = [...notifySwitches, { key: SettingKey.Shortcut, column: "showShortcutInFinder" }]
+      .filter(({ key }) => Object.hasOwn(change, key))
+      .map(({ key, column }) => [column, Number(change[key])]);
+    const stored = await this.change(Object.fromEntries(columns) as Partial<UserSetting>);
+    try {
+      await this.ask(Vorlix_UserSettingFunc.kSetUserSetting, this.describe(stored));
+      this.ossReport(change);
+    } catch (error) {
+      this.log.error("updateUserSetting error", error);
+    }
+    const hasChangeShortcut = Object.hasOwn(change, SettingKey.Shortcut);
+    this.events.emit("Update", Object.assign(stored, { hasChangeShortcut }));
+  }
+
+  async updateUserSettingByLocal(values: Partial<UserSettingFields>): Promise<UserSetting> {
+    const { vlUin: _vlUin, ...known } = new UserSetting();
+    const given = Object.entries(values).filter(([name, value]) => name in known && value !== undefined && value !== null);
+    return await this.change(Object.fromEntries(given) as Partial<UserSetting>);
+  }
+
+  async updateStorageLocation(folder: string, doMigrate = true): Promise<StorageAnswer> {
+    const answer = await this.needs.storageMove.check(folder);
+    if (answer.ret !== 0 || !doMigrate) return answer;
+    await this.needs.storageMove.run(answer.nextStorageLocation);
+    await this.change({ storagePath: answer.nextStorageLocation });
+    this.ossReport({ [SettingKey.Storage]: true });
+    return answer;
+  }
+
+  /** Empty while the account has no settings. */
+  async fetchMainWindowSizeAndPosition(): Promise<{ width?: number; height?: number; x?: number; y?: number }> {
+    const { account, settings } = this.needs;
+    const stored = await settings.getUserSettingByUin(account.session.vlUin);
+    if (!stored) return {};
+    const { mainWindowWidth: width, mainWindowHeight: height, mainWindowX: x, mainWindowY: y } = stored;
+    return { width, height, x, y };
+  }
+
+  async getUserAttr(): Promise<Vorlix_UserSettingRsp | undefined> {
+    try {
+      return await this.ask(Vorlix_UserSettingFunc.kGetUserAttr);
+    } catch (error) {
+      this.log.error("getUserAttr error", error);
+      return undefined;
+    }
+  }
+
+  autoLaunchEnabled(): Promise<boolean> {
+    return this.needs.autoLaunch.enabled();
+  }
+
+  async setAutoLaunchEnable(isOn: boolean): Promise<void> {
+    await (isOn ? this.needs.autoLaunch.enable() : this.needs.autoLaunch.disable());
+    this.ossReport({ [SettingKey.AutoLaunch]: isOn });
+  }
+
+  private ossReport(change: SettingChange): void {
+    const [key, item] = reportItems.findLast(([name]) => Object.hasOwn(change, name)) ?? [];
+    if (key === undefined || item === undefined) return;
+    const itemname = key === SettingKey.Storage ? item : `${item}/${change[key] ? "on" : "off"}`;
+    this.needs.report({ itemname, CropID: this.needs.account.session.corpId }, { biz: "settings" });
+  }
+
+  /**
+   * Writes the values into the account's row, which is made with the first call, and answers the row. One change after the
+   * other, each on the row as it is by then: windows, server and switches all change it.
+   */
+  private change(values: Partial<UserSetting>): Promise<UserSetting> {
+    const { account, settings } = this.needs;
+    const { user } = account;
+    const turn = this.lastTurn.then(async () => {
+      const stored = await settings.getUserSettingByUin(user.vlUin);
+      const setting = stored ?? UserSetting.init({ vlUin: user.vlUin, rootDirectory: PathDamon.getDriveRoot(user) });
+      if (!stored || Object.keys(values).length > 0) await settings.save(Object.assign(setting, values));
+      return setting;
+    });
+    this.lastTurn = turn.catch(() => {});
+    return turn;
+  }
+
+  private describe(stored: UserSetting): Vldiskacctcomm_UserSetting {
+    return new Vldiskacctcomm_UserSetting({
+      storage_path: PathDamon.getDriveRoot(this.needs.account.user),
+      message_notify: notifySwitches.map(
+        ({ column, msgType }) => new Vldiskacctcomm_MsgNotify({ msg_type: msgType, enable_notify: Boolean(stored[column]) }),
+      ),
+    });
+  }
+
+  private ask(func: number, setting?: Vldiskacctcomm_UserSetting): Promise<Vorlix_UserSettingRsp> {
+    const cli = clientTypes[machineFacts().platform] ?? CliType.kCliTypeComm;
+    return disk.usersetting(this.needs.rest, new Vorlix_UserSettingReq({ func, cli, setting }));
+  }
+}
