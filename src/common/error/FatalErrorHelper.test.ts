@@ -1,0 +1,28 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { FatalErrorHelper, FatalErrorMsgType } from "@/common/error/FatalErrorHelper";
+import type { Preference } from "@/common/Preference";
+
+const now = 10 ** 12;
+const twoDaysMs = 172_800_000;
+const kind = FatalErrorMsgType.CERTIFICATE_VALID;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now });
+  return () => void vi.useRealTimers();
+});
+
+test.each([
+  { name: "never shown", kind, shownAt: undefined, isShown: true },
+  { name: "shown two days ago", kind, shownAt: now - twoDaysMs, isShown: false },
+  { name: "shown a moment earlier", kind, shownAt: now - twoDaysMs - 1, isShown: true },
+  { name: "unknown", kind: "something else", shownAt: 1, isShown: false },
+])("whether the window of a fatal error shows: $name", async ({ kind: asked, shownAt, isShown }) => {
+  const stored = new Map<string, unknown>();
+  const preference = {
+    get: async (key: string) => stored.get(key),
+    set: async (key: string, value: unknown) => void stored.set(key, value),
+  } as unknown as Preference;
+  const helper = new FatalErrorHelper(preference);
+  if (shownAt) await helper.saveLastShowTime(asked, shownAt);
+  expect(await helper.checkNeedShowWindow(asked)).toBe(isShown);
+});
