@@ -87,6 +87,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     () => callNeighbour("DriveManager.start"),
     (session) => reports.followSignIn(session),
     () => memoryUsage.startMonitor(),
+    () => callNeighbour("PrivateTrash.autoClean"),
   ]);
   const account = new LoginAccount(users, invokeShell, {
     onAppDidLogin: (session) => void lifeCycler.onAppDidLogin(session),
