@@ -82,21 +82,26 @@ test("a mark that was computed before a later write does not outlast it", async 
   const x = fileItem("a/x");
   await tables.files.save([fileItem("a/"), x], "test");
   const write = tables.files.fastUpdateFileItemState.bind(tables.files);
-  let goOn = (): void => {};
-  const later = new Promise<void>((resolve) => (goOn = resolve));
-  const late = new Promise<void>((resolve, reject) => {
-    tables.files.fastUpdateFileItemState = async (rows, isRolledUp) => {
-      if (isRolledUp !== false) return write(rows, isRolledUp);
-      tables.files.fastUpdateFileItemState = write;
-      await later;
-      await write(rows, isRolledUp).then(resolve, reject);
-    };
-  });
+  const [computed, goOn, written] = [gate(), gate(), gate()];
+  tables.files.fastUpdateFileItemState = async (rows, isRolledUp) => {
+    if (isRolledUp !== false) return write(rows, isRolledUp);
+    tables.files.fastUpdateFileItemState = write;
+    computed.open();
+    await goOn.passed;
+    await write(rows, isRolledUp);
+    written.open();
+  };
   await setState(x, Synced_UpToDate, DownloadSuccess);
-  await vi.waitFor(() => expect(tables.files.fastUpdateFileItemState).toBe(write), limit);
+  await computed.passed;
   await setState(x, Not_Synced_Download, Idle);
   for (let n = 0; n < 50; n += 1) await marks(); // time for a second run, if it did not wait for the first
-  goOn();
-  await late;
+  goOn.open();
+  await written.passed;
   await vi.waitFor(async () => expect(await marks()).toEqual({ a: notSynced }), limit);
 });
+
+function gate(): { readonly passed: Promise<void>; open(): void } {
+  let open = (): void => {};
+  const passed = new Promise<void>((resolve) => (open = resolve));
+  return { passed, open: () => open() };
+}
