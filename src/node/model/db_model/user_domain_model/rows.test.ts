@@ -1,6 +1,6 @@
 import { mkdirSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
 import { Vldiskfilecomm_UserRoleInfo, Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import { CorpItem } from "./CorpItem";
@@ -10,10 +10,10 @@ import { RoomItem } from "./RoomItem";
 import { fileItem, openTestTables, type TestTables } from "./testTables";
 
 let tables: TestTables;
-beforeEach(async () => {
+beforeAll(async () => {
   tables = await openTestTables();
 });
-afterEach(() => tables.close());
+afterAll(() => tables.close());
 
 const { Synced_UpToDate, Synced_OutOfDate, Not_Synced_Download } = VersionState;
 
@@ -165,12 +165,12 @@ test.each(sizes)("a space of type $type with $file_cnt entries is big: $isBig", 
 });
 
 test("announcement folders are hidden and shown again", async () => {
-  await tables.rooms.save(Object.assign(new RoomItem(), { space_id: "s" }));
+  await tables.rooms.save(Object.assign(new RoomItem(), { space_id: "announced" }));
   const change = (id: string, type: string): Promise<void> =>
-    tables.rooms.updateCurRoomHiddenAnnounceDirectoryIds("7", "s", { id, type });
+    tables.rooms.updateCurRoomHiddenAnnounceDirectoryIds("7", "announced", { id, type });
   await Promise.all(["a", "b", "a"].map((id) => change(id, "add")));
   await change("a", "remove");
-  expect((await tables.rooms.getRoomByRoomId("s"))?.hiddenAnnounceDirectoryIds).toBe("b");
+  expect((await tables.rooms.getRoomByRoomId("announced"))?.hiddenAnnounceDirectoryIds).toBe("b");
 });
 
 test("recent files of one company, newest first, until their file is gone", async () => {
