@@ -21,6 +21,8 @@ export type TestMember = ReturnType<typeof createSpaceServices> & {
   readonly tables: TestTables;
   /** The company's folder in the drive folder. */
   readonly folder: string;
+  /** For requests that other services make. */
+  send(cgi: string, fields: object): Promise<unknown>;
   /** Holds back what the server has answered to a request. */
   beforeAnswer: (form: Readonly<Record<string, unknown>>) => Promise<void>;
   close(): Promise<void>;
@@ -72,6 +74,7 @@ export async function openTestMember(): Promise<TestMember> {
     colleague,
     tables,
     folder: join(tables.member.driveRoot, "Acme"),
+    send: (cgi, fields) => drive.ask(cgi, fields),
     beforeAnswer: async () => {},
     async close() {
       await tables.close();

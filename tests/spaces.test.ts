@@ -1,0 +1,64 @@
+import { existsSync, readdirSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import type { Calls } from "@/common/contract/calls";
+import { newProfile, startForTest } from "./nimbra";
+
+/** Calls the local service as the page's own code does. */
+const invoke = <M extends keyof Calls>(
+  page: Page,
+  method: M,
+  ...args: Parameters<Calls[M]>
+): Promise<Awaited<ReturnType<Calls[M]>>> =>
+  page.evaluate(
+    ([name, params]) => {
+      const { _context } = (globalThis as any).document.querySelector("#app").__vue_app__;
+      const key = Object.getOwnPropertySymbols(_context.provides).find((symbol) => symbol.description === "platform")!;
+      return _context.provides[key].invoke(name, ...params);
+    },
+    [method, args] as const,
+  );
+
+const shownNames = (page: Page): Promise<string[]> => page.locator(".nb_leftbar_list section .nb_leftbar_item").allTextContents();
+
+test("the left bar follows colleagues' spaces and keeps order, pins and muting over a restart without the server", async (context) => {
+  const { control, profile: host } = await startForTest(context);
+  const profile = await newProfile();
+  onTestFinished(() => rm(profile, { recursive: true, force: true }));
+  const joined = await startForTest(context, { profile, join: host });
+  const page = joined.mainWindow;
+  await page.locator("#commonSpaceItem0").waitFor();
+
+  const [colleague = "", vid = ""] = (await control.members()).map((member) => member.vid);
+  const id = await control.addSpace(colleague, "同事的空间");
+  const lost = await control.addSpace(colleague, "要失去的空间");
+  await page.reload();
+  await page.getByText("同事的空间", { exact: true }).waitFor();
+  await control.renameSpace(colleague, id, "改过名的空间");
+  await control.shareSpace(colleague, lost, vid, 255);
+  await page.reload();
+  await page.getByText("改过名的空间", { exact: true }).waitFor();
+  await expect.poll(() => shownNames(page)).not.toContain("要失去的空间");
+
+  const drive = join(profile, "NimbraLocal");
+  const findFolders = () =>
+    existsSync(drive) ? readdirSync(drive, { recursive: true }).map((path) => String(path).split("/").at(-1)) : [];
+  await expect.poll(findFolders, { timeout: 10_000 }).toContain("改过名的空间");
+  expect(findFolders()).not.toContain("同事的空间");
+
+  expect(await invoke(page, "RoomManager.stickRoomByRoomId", id, true)).toHaveLength((await control.spacesOf(vid)).length - 1);
+  await invoke(page, "RoomManager.shieldRoomByRoomId", id, true);
+  await page.reload();
+  await expect.poll(async () => (await shownNames(page))[0]).toBe("改过名的空间");
+  const before = await shownNames(page);
+  await joined.quit();
+
+  await control.misbehave({ peer: "drive", misdeed: { kind: "status", status: 503 } });
+  const { mainWindow } = await startForTest(context, { profile, join: host });
+  await mainWindow.getByText("改过名的空间", { exact: true }).waitFor();
+  expect(await shownNames(mainWindow)).toEqual(before);
+  const stored = await invoke(mainWindow, "RoomManager.getRoomListExceptTrashRoomForAuthResult", {}, true);
+  expect(stored.find(({ space_id }) => space_id === id)).toMatchObject({ top_pos: 1, pos: 0, shield: true });
+});
