@@ -33,6 +33,11 @@ export class Faults {
     this.set.length = 0;
   }
 
+  /** Each has hit as many requests as it was to. */
+  get areSpent(): boolean {
+    return this.set.every(({ left }) => left === 0);
+  }
+
   /** The misdeed due for a request; of several, the one set first. */
   take(peer: Fault["peer"], name: string): Misdeed | undefined {
     const due = this.set.find(({ fault, left }) => left > 0 && fault.peer === peer && (fault.name ?? name) === name);

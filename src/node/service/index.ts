@@ -90,6 +90,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     () => callNeighbour("PrivateTrash.autoClean"),
   ]);
   const account = new LoginAccount(users, invokeShell, {
+    onLoginSuccessBeforeSaveCookie: (vlUin) => lifeCycler.onLoginSuccessBeforeSaveCookie(vlUin),
     onAppDidLogin: (session) => void lifeCycler.onAppDidLogin(session),
     onAccountEnd() {
       sseManager.endAll();
@@ -149,7 +150,6 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     invokeShell,
     standAlone,
     preference,
-    lifeCycler,
     directoryStores,
     reports: new LoginReports({ account, invokeShell, standAlone, preference, count }),
     getServerAddress: () => rest.getAdminServerConfigBashUrl(),

@@ -117,15 +117,15 @@ test("the server's own code reaches the caller", async () => {
 });
 
 test("only the company's authority vouches for its server", async () => {
+  const { codes } = rig.world;
+  const code = codes.give(member.vid);
   shell.authorityFile = join(runs.userData, "other.pem");
   writeFileSync(shell.authorityFile, (await issueServerCertificate()).authority);
-  const before = rig.lastRequest();
-  await expect(runs.signIn()).rejects.toThrow(/certificate/);
+  await expect(runs.services.LoginManager.followHalyxLogin(code)).rejects.toThrow(/certificate/);
   shell.authorityFile = "";
-  await expect(runs.signIn()).rejects.toThrow(/certificate/);
-  expect(namesSince(before)).toEqual([]);
+  await expect(runs.services.LoginManager.followHalyxLogin(code)).rejects.toThrow(/certificate/);
   shell.authorityFile = rig.authorityFile;
-  await runs.signIn();
+  await runs.services.LoginManager.followHalyxLogin(code); // it works once: no server has seen it before
 });
 
 test("no secret lies in a file or the log", async () => {

@@ -7,6 +7,8 @@ import { User, type UserController } from "@/node/model/db_model/public_domain_m
 const signedOut = { vlSid: "", vlSkey: "", vlDataTicket: "", vlHxticket: "", vlUinPwd: "", logined: false };
 
 export type AccountHooks = {
+  /** Somebody signs in, or is signed in again after a start. */
+  readonly onLoginSuccessBeforeSaveCookie: (vlUin: string) => unknown;
   /** The session is complete, or it is now that of another company. */
   readonly onAppDidLogin: (session: SessionFields) => void;
   /** The account is no longer the one that is signed in: nothing of it may reach the next one. */
@@ -79,6 +81,7 @@ export class LoginAccount implements ServiceOf<"loginAccount"> {
 
   private async changeTo(vlUin: string): Promise<void> {
     const before = this.current;
+    void this.hooks.onLoginSuccessBeforeSaveCookie(vlUin);
     const user = (await this.users.getUserByUin(vlUin)) ?? Object.assign(new User(), { vlUin });
     if (this.current === before) await this.replace(user);
     if (this.current.vlUin !== vlUin) throw new Error("another sign-in or sign-out has come first");

@@ -18,7 +18,6 @@ import {
   type Vorlix_SmsCodeRsp,
 } from "@/node/model/logic_model/diskmng";
 import type { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
-import type { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import { OtherMemberError, SignIn, type SignInCode, type SignInNeeds } from "@/node/service/login/SignIn";
 import { callNeighbour } from "@/node/service/neighbours";
 import { readSessionCookies } from "@/node/service/rest/cookies";
@@ -30,7 +29,6 @@ const logoutTimeoutMs = 5000;
 
 type Needs = SignInNeeds & {
   readonly preference: Preference;
-  readonly lifeCycler: Pick<LifeCycler, "onLoginSuccessBeforeSaveCookie">;
   readonly directoryStores: Pick<MapperConnectionHelper, "getContactTicket" | "setContactTicket">;
   readonly getServerAddress: () => Promise<string>;
 };
@@ -121,7 +119,7 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
   /** Failures are logged: the page finds out by its next request. */
   async setCookie(cookies: string): Promise<void> {
     try {
-      await this.take(readSessionCookies(cookies.split(";")));
+      await this.needs.account.update(readSessionCookies(cookies.split(";")));
     } catch (error) {
       this.log.error("setCookie fail", error);
     }
@@ -227,17 +225,10 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
   }
 
   private async restore(user: User): Promise<void> {
-    await this.take(Object.assign(user, { loginTime: Date.now() }));
+    await this.needs.account.update(Object.assign(user, { loginTime: Date.now() }));
     void callNeighbour("MissionManager.tryToStopAllMissionsAndReset");
     // The pages of a member who follows the host app ask for it themselves. Without the server it may take minutes.
     if (await this.needs.standAlone.checkIsStandalongLogin()) void this.checkContactTicket();
-  }
-
-  private async take(session: Partial<User>): Promise<void> {
-    const { account, lifeCycler } = this.needs;
-    const { vlUin = account.session.vlUin } = session;
-    if (vlUin) void lifeCycler.onLoginSuccessBeforeSaveCookie(vlUin);
-    await account.update(session);
   }
 
   /** The last account's row, when the shell still holds its session and the company is the one to go on in. */

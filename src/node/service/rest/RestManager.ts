@@ -16,8 +16,8 @@ import { parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
 import type { RequestOptions, RestClient } from "@/node/model/logic_model/endpoint";
 import type { LoginAccount } from "@/node/service/login/LoginAccount";
 import { AdminServer } from "@/node/service/rest/AdminServer";
-import { askOnce } from "@/node/service/rest/askOnce";
-import { readSessionCookies, route, writeCookies, writeSessionCookies } from "@/node/service/rest/cookies";
+import { BriefAnswer } from "@/node/service/rest/BriefAnswer";
+import { readSessionCookies, route, writeCookies, writeSessionCookies, type Cookies } from "@/node/service/rest/cookies";
 import { encodeForm } from "@/node/service/rest/encodeForm";
 import { HttpError } from "@/node/service/rest/HttpError";
 import type { SseManager } from "@/node/service/sse/SseManager";
@@ -77,11 +77,14 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
   private readonly log = new Logger("node/service/RestManager");
   private readonly posts = new Map<string, number>();
   private readonly server: AdminServer;
+  private readonly keptCookies: BriefAnswer<Cookies | undefined>;
   /** Stays as the last certificate error has set it. */
   private trustMode: TrustMode = "";
 
   constructor(private readonly parts: Parts) {
-    this.server = new AdminServer(parts.invokeShell);
+    const getMember = () => parts.account.user;
+    this.server = new AdminServer(parts.invokeShell, getMember);
+    this.keptCookies = new BriefAnswer(() => this.askKeptCookies(), getMember);
   }
 
   /** How often each address was posted to since the process began. */
@@ -190,7 +193,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
         this.log.info(`[${cgi}] ${method} request canceled`, options.signal.reason);
         return undefined;
       }
-      this.server.forgetTrust();
+      this.server.forget();
       this.log.error(`[${cgi}] ${method} rest error`, message);
       throw new HttpError(message, { code, url: path, response: response && { status: response.status } });
     }
@@ -220,7 +223,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     const { method, cgi, form, query, options } = sending;
     const [{ url, cacertPath }, kept, agents, userAgent, { default: axios }] = await Promise.all([
       this.server.getAddress(),
-      method === "POST" ? this.getKeptCookies() : undefined,
+      method === "POST" ? this.keptCookies.get() : undefined,
       this.parts.proxy.getProxyConfig(this.trustMode, { isCerError }),
       this.parts.getUserAgent(),
       import("axios"),
@@ -275,7 +278,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
   }
 
   /** Nothing when the shell doesn't answer: then the session goes alone. */
-  private readonly getKeptCookies = askOnce(async () => {
+  private async askKeptCookies(): Promise<Cookies | undefined> {
     const { invokeShell } = this.parts;
     try {
       const kept = await invokeShell("mainService.getAllCookie", [{}], true);
@@ -285,7 +288,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
       this.log.warn("the session's own cookies go alone:", error);
       return undefined;
     }
-  });
+  }
 
   /** Only while the session is still the one that asked: a late answer must not mix with a newer sign-in. */
   private async takeCookies(lines: readonly string[], sid: string): Promise<void> {

@@ -1,0 +1,134 @@
+import { finished } from "node:stream/promises";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import type { MainServiceCalls } from "@/common/contract/mainService";
+import { outOfSession } from "@/common/wire/session";
+import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
+import type { Member } from "../../../../standins/company/company";
+
+let rig: DriveServerRig;
+let member: Member;
+let colleague: Member;
+let shell: FakeShell;
+let runs: ServiceRuns;
+let state: string[];
+
+beforeAll(async () => {
+  rig = await DriveServerRig.start("session");
+  [member, colleague] = rig.world.company.members as [Member, Member];
+});
+afterAll(() => rig.stop());
+beforeEach(async () => {
+  state = [];
+  const statesyncCommit: MainServiceCalls["mainService.statesyncCommit"] = (mutation) => void state.push(mutation);
+  shell = new FakeShell(rig, member, { "mainService.statesyncCommit": statesyncCommit });
+  runs = new ServiceRuns(rig, shell);
+});
+afterEach(() => {
+  runs.stop();
+  rig.world.faults.lift();
+});
+
+const company = () => String(rig.world.company.id);
+const listSpaces = () =>
+  runs.services.RoomManager.getRoomListExceptTrashRoomForAuthResult(
+    { corpid: 0, vid: "", individual_room: true, getDocSpaceFlag: false },
+    false,
+  );
+
+/** What the sign-in page of the program's own brings after a scan: the session's cookies and the account's number. */
+async function signInOnOwnPage(): Promise<{ readonly token: string }> {
+  const { sid, skey, dataTicket, hostTicket } = rig.world.sessions.start(member);
+  const token = rig.world.sessions.giveToken(member);
+  const session = `nimbra_sid=${sid}; nimbra_skey=${skey}; nimbra_ticket=${dataTicket}; vl_hxticket=${hostTicket}`;
+  const { LoginManager } = runs.services;
+  await LoginManager.setCookie(
+    `${session}; nimbra_uin=${member.vid}; nimbra_pwd=${token}; other=x;loginSource=hx;vl_uin=${member.vid};`,
+  );
+  await LoginManager.setLastTimeLoginInfo(company(), String(member.vid));
+  return { token };
+}
+
+test("who has signed in on our own page is signed in after a restart, and renews the session with the token", async () => {
+  shell.isStandalone = true;
+  await runs.start();
+  await signInOnOwnPage();
+  await runs.start();
+  expect(shell.called).not.toContain("openLoginWindow");
+  const spaces = await listSpaces();
+  expect(spaces).not.toEqual([]);
+
+  rig.world.sessions.end(member);
+  expect(await Promise.all(Array.from({ length: 10 }, listSpaces))).toEqual(Array(10).fill(spaces));
+  expect(await runs.services.LoginManager.checkContactTicket()).toBe(true);
+});
+
+test("a token that the server refuses is not tried for ever", async () => {
+  shell.isStandalone = true;
+  await runs.start();
+  const { token } = await signInOnOwnPage();
+  rig.world.sessions.forgetToken(token);
+  rig.world.sessions.end(member);
+  const before = rig.lastRequest();
+  await expect(listSpaces()).rejects.toThrow();
+  expect(rig.requestsSince(before).length).toBeLessThan(20);
+});
+
+test("a token sign-in that the server refuses ends with a session of the host app", async () => {
+  await runs.start();
+  await runs.signIn();
+  const { vlSid } = await runs.signIn();
+  rig.world.faults.add({ peer: "drive", name: "disk/login", times: 1, misdeed: { kind: "ret", ret: outOfSession } });
+  await runs.services.LoginManager.silentLogin();
+  expect(shell.cookies["nimbra_sid"]).not.toBe(vlSid);
+  expect(await listSpaces()).not.toEqual([]);
+});
+
+test("signing out forgets the session here, in the shell, at the server and in the windows", async () => {
+  await runs.start();
+  const { vlSkey, vlUinPwd = "" } = await runs.signIn();
+  await runs.services.CorpManager.getCorpList(false);
+  await runs.services.LoginManager.checkContactTicket();
+  const { sseManager, getSkey } = runs.hosted;
+  expect(getSkey()).toBe(vlSkey);
+  const stream = sseManager.getSseClientStream();
+  if (typeof stream === "string") throw new Error(stream);
+  stream.resume();
+
+  await runs.services.LoginManager.loginOut();
+  await finished(stream);
+  expect(rig.world.sessions.memberOfToken(vlUinPwd)).toBeUndefined();
+  expect(shell.cookies).toEqual({ vl_uin: "", nimbra_sid: "" });
+  expect(state.slice(-3)).toEqual(["account_clear", "folder_clear", "contact_clear"]);
+  expect(shell.called.at(-1)).toBe("afterLoginOutFromNodeServer loginOut");
+  expect(getSkey()).toBe("");
+  expect(await runs.services.CorpManager.getCorpList(true)).toEqual({ targetUser: null, targetCorpList: [], currentCorpId: "" });
+});
+
+test("the next member sees nothing of the last, not even from a late answer", async () => {
+  await runs.start();
+  await runs.signIn();
+  const { LoginManager, CorpManager } = runs.services;
+  rig.world.faults.add({ peer: "drive", name: "disk/home", times: 1, misdeed: { kind: "delay", delayMs: 400 } });
+  rig.world.faults.add({ peer: "drive", name: "disk/login", times: 1, misdeed: { kind: "delay", delayMs: 400 } });
+  const lateList = CorpManager.getCorpList(false);
+  const lateSignIn = expect(LoginManager.followHalyxLogin(rig.world.codes.give(member.vid))).rejects.toThrow("another sign-in");
+  await expect.poll(() => rig.world.faults.areSpent).toBe(true);
+  await LoginManager.forceToLoginPage("reLogin");
+
+  shell.vid = colleague.vid;
+  await runs.signIn();
+  await CorpManager.getCorpList(false);
+  await Promise.all([lateList, lateSignIn]);
+  const { targetUser, targetCorpList } = await CorpManager.getCorpList(true);
+  expect(targetUser?.nickname).toBe(colleague.name);
+  expect(targetCorpList.map(({ corpInfo }) => corpInfo.vid)).toEqual([String(colleague.vid)]);
+});
+
+test("a session key that the server changes reaches the shell", async () => {
+  await runs.start();
+  await runs.signIn();
+  const before = shell.cookies["nimbra_sid"];
+  await runs.services.LoginManager.loginByCorpId({ corpId: company() });
+  expect(shell.cookies["nimbra_sid"]).not.toBe(before);
+  expect(await listSpaces()).not.toEqual([]);
+});
