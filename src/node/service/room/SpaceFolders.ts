@@ -6,6 +6,7 @@ import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { markerName, type FileUtils } from "@/node/service/fs/FileUtils";
+import { callNeighbour } from "@/node/service/neighbours";
 import { computeRoomNameWithIndex } from "@/node/service/room/computeRoomNameWithIndex";
 
 /** The folders of the spaces in the drive folder. They change one after the other, each as its space is at that moment. */
@@ -20,20 +21,18 @@ export class SpaceFolders {
 
   /**
    * Creates missing folders and renames those whose space is called otherwise by now. A folder that can't be renamed stays
-   * the space's folder, and the next call tries again. It never fails.
+   * the space's folder, and the next call tries again.
    */
-  async ensureDirOfAllRoom(corpId: string): Promise<void> {
-    try {
-      await this.turns.add(() => this.ensureFolders(corpId));
-    } catch (error) {
-      this.log.error("ensureDirOfAllRoom fail ", error);
-    }
+  ensureDirOfAllRoom(corpId: string): Promise<void> {
+    return this.inTurn(() => this.ensureFolders(corpId));
   }
 
   /** After the space's rows are gone, or the folder would be made anew. */
   remove(localPath: string): Promise<void> {
-    return this.turns.add(async () => {
-      if (localPath !== "" && (await this.disk.exists(localPath))) await this.disk.remove(localPath);
+    return this.inTurn(async () => {
+      if (localPath === "") return;
+      hideFromWatcher(localPath);
+      await this.disk.remove(localPath);
     });
   }
 
@@ -42,13 +41,25 @@ export class SpaceFolders {
    * but under another name: the next space of the same name must not take it in.
    */
   release(localPath: string): Promise<void> {
-    return this.turns.add(async () => {
+    return this.inTurn(async () => {
       if (localPath === "" || !(await this.disk.exists(localPath))) return;
-      if (await isEmpty(localPath)) return this.disk.remove(localPath);
+      if (await isEmpty(localPath)) {
+        hideFromWatcher(localPath);
+        return this.disk.remove(localPath);
+      }
       let kept = `${localPath}（已退出）`;
       for (let index = 1; await this.disk.exists(kept); index++) kept = `${localPath}（已退出）(${index})`;
       await this.disk.rename(localPath, kept);
     });
+  }
+
+  /** Nobody fails for a folder: what happened to the space has happened. */
+  private async inTurn(task: () => Promise<void>): Promise<void> {
+    try {
+      await this.turns.add(task);
+    } catch (error) {
+      this.log.error("a folder is not as it should be:", error);
+    }
   }
 
   private async ensureFolders(corpId: string): Promise<void> {
@@ -60,9 +71,11 @@ export class SpaceFolders {
       if (room.localPath === "") continue;
       try {
         const path = await this.follow(store, room, computeRoomNameWithIndex(room.roomName, room.roomId, rooms));
-        if (!(await this.disk.exists(path))) await this.disk.mkdir(path);
+        if (await this.disk.exists(path)) continue;
+        hideFromWatcher(path);
+        await this.disk.mkdir(path);
       } catch (error) {
-        this.log.error(`the folder of space ${room.roomId} is not as it should be:`, error);
+        this.log.error("the folder of space", room.roomId, "is not as it should be:", error);
       }
     }
   }
@@ -88,6 +101,9 @@ export class SpaceFolders {
     return to;
   }
 }
+
+/** What the program makes or removes itself is no change of the member's. Renames tell it by themselves. */
+const hideFromWatcher = (path: string): void => callNeighbour("DriveWhiteListManager.addFileToWhiteList", path);
 
 /** But for the marks that the program itself leaves in every folder. */
 async function isEmpty(folder: string): Promise<boolean> {

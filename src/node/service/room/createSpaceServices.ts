@@ -8,6 +8,7 @@ import { RecentFileManager } from "@/node/service/recent/RecentFileManager";
 import { MemberRequests } from "@/node/service/room/MemberRequests";
 import { RoomManager } from "@/node/service/room/RoomManager";
 import { SpaceFolders } from "@/node/service/room/SpaceFolders";
+import { SpaceMirror } from "@/node/service/room/SpaceMirror";
 import { ShareManager } from "@/node/service/share/ShareManager";
 import { StarFileListFetcher } from "@/node/service/star/StarFileListFetcher";
 
@@ -23,9 +24,10 @@ export type SpaceServicesHost = {
 /** Spaces, and what members may do and have done with the files in them. */
 export function createSpaceServices({ rest, account, tables, disk, onListed }: SpaceServicesHost) {
   const requests = new MemberRequests(rest, account);
+  const mirror = new SpaceMirror(requests, tables, new SpaceFolders(disk, tables));
   const listedFiles = new ListedFiles(tables);
   return {
-    RoomManager: new RoomManager({ requests, account, tables, folders: new SpaceFolders(disk, tables), onListed }),
+    RoomManager: new RoomManager(requests, account, tables, mirror, onListed),
     FileAuthManager: new FileAuthManager(requests, tables.files),
     ShareManager: new ShareManager(requests),
     RecentFileManager: new RecentFileManager(requests, tables, listedFiles),

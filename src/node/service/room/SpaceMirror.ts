@@ -1,0 +1,131 @@
+import { Logger } from "@/common/logsink";
+import { DriveResult } from "@/common/wire/results";
+import { Vorlix_SpaceMgrFunc as Func } from "@/common/wire/spaces";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import { disk, Vorlix_SpaceMgrReq, type Vorlix_MySpaceInfo, type Vorlix_SpaceMgrRsp } from "@/node/model/logic_model/disk";
+import { encodeFileName } from "@/node/service/fs/encodeFileName";
+import { HttpError } from "@/node/service/rest/HttpError";
+import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
+import { computeRoomNameWithIndex } from "@/node/service/room/computeRoomNameWithIndex";
+import type { MemberRequests } from "@/node/service/room/MemberRequests";
+import type { SpaceFolders } from "@/node/service/room/SpaceFolders";
+import { fillRoom } from "@/node/service/room/spaceRecords";
+
+/** Asks the server about spaces and keeps the stored ones, their files' rows and their folders in step with it. */
+export class SpaceMirror {
+  private readonly log = new Logger("node/service/SpaceMirror");
+  /** Answers of the server so far: a list that was asked for before the last one may be older than the store. */
+  private answers = 0;
+
+  constructor(
+    private readonly requests: MemberRequests,
+    private readonly tables: UserTables,
+    readonly folders: SpaceFolders,
+  ) {}
+
+  async ask(request: Partial<Vorlix_SpaceMgrReq>): Promise<Vorlix_SpaceMgrRsp> {
+    const reply = await this.requests.ask((rest, identity) =>
+      disk.spacemgr(rest, new Vorlix_SpaceMgrReq({ ...identity, ...request })),
+    );
+    const { err_code: ret } = reply;
+    if (ret !== 0) throw new HttpError(`the server refused with ${ret}`, { ret, url: "disk/spacemgr" });
+    this.answers++;
+    return reply;
+  }
+
+  /** For answers that describe one space: without it every stored field would be lost to a default. */
+  async askSpace(request: Partial<Vorlix_SpaceMgrReq>): Promise<Vorlix_SpaceMgrRsp> {
+    const reply = await this.ask(request);
+    if (reply.space.cinfo.space_id === "") throw new Error("the answer has no space");
+    return reply;
+  }
+
+  /** Takes over the server's list. */
+  async fetchList(corpId: string, vid: string): Promise<void> {
+    const corpName = await this.getCorpName(corpId);
+    const spaces = await retryHttpRequest(() => this.askList(corpId, vid), 3, 300);
+    const missing = await this.inTransaction(async () => {
+      const { rooms, files } = this.tables;
+      const trash = await rooms.getTrashRoom(corpId);
+      const known = [...(await rooms.getRoomsByCorpIdExceptTrashRoom(corpId)), ...(trash ? [trash] : [])];
+      const all = new Map(known.map((room) => [room.roomId, room]));
+      const listed = new Map<string, RoomItem>();
+      for (const space of spaces) {
+        const id = space.cinfo.space_id;
+        const room = all.get(id) ?? new RoomItem();
+        const { roomName } = room;
+        fillRoom(room, space);
+        Object.assign(room, { corpId, corpName: room.corpName || corpName });
+        room.indexedDriveRoomName ||= computeRoomNameWithIndex(room.roomName, id, [...all.values()]);
+        if (all.has(id) && room.roomName !== roomName) await files.updateRoomNames(room);
+        all.set(id, room);
+        listed.set(id, room);
+      }
+      await rooms.save([...listed.values()]);
+      return known.filter(({ roomId }) => !listed.has(roomId));
+    });
+    for (const room of missing) await this.dropLost(room);
+    void this.folders.ensureDirOfAllRoom(corpId);
+  }
+
+  /** Changes a stored space; its files and its folder follow its name. */
+  async change(spaceId: string, change: (room: RoomItem) => void): Promise<RoomItem> {
+    const { rooms, files } = this.tables;
+    let isRenamed = false;
+    const changed = await this.inTransaction(async () => {
+      const room = await rooms.getRoomByRoomId(spaceId);
+      if (!room) throw new Error(`space ${spaceId} is not known here`);
+      const { roomName } = room;
+      change(room);
+      await rooms.save(room);
+      isRenamed = room.roomName !== roomName;
+      if (isRenamed) await files.updateRoomNames(room);
+      return room;
+    });
+    if (isRenamed) await this.folders.ensureDirOfAllRoom(changed.corpId);
+    return changed;
+  }
+
+  /** Removes the rows of a space and of what lies in it. */
+  async deleteRows(spaceId: string): Promise<void> {
+    const { rooms, files, recentFiles } = this.tables;
+    await this.inTransaction(async () => {
+      await rooms.deleteByRoomId(spaceId);
+      await recentFiles.deleteByRoomId(spaceId);
+      await files.deleteByRoomId(spaceId);
+    });
+  }
+
+  /** Nobody else writes between what the task reads and writes. */
+  async inTransaction<Result>(task: () => Promise<Result>): Promise<Result> {
+    return (await this.tables.rooms.getSqliteHelper()).runInTransaction(task);
+  }
+
+  /** The company's folder; empty while the company is not known. */
+  async getCorpName(corpId: string): Promise<string> {
+    const corp = await this.tables.corps.getCorpByCorpId(corpId);
+    return corp?.encodedCorpName || encodeFileName(corp?.name ?? "");
+  }
+
+  /** A list that is older than the store would undo what the member has just done, so it is asked for again. */
+  private async askList(corpId: string, vid: string): Promise<readonly Vorlix_MySpaceInfo[]> {
+    for (let tries = 1; ; tries++) {
+      const before = this.answers;
+      const { space_list: spaces } = await this.ask({ func: Func.kGetSpaceList, corp_id: corpId, vid });
+      if (this.answers === before + 1 || tries === 3) return spaces;
+    }
+  }
+
+  /** Rows and folder go only when the server says so of this very space: no short list may cost the member anything. */
+  private async dropLost({ roomId, roomName, localPath }: RoomItem): Promise<void> {
+    try {
+      await this.ask({ func: Func.kGetSpaceInfo, space_id: roomId });
+    } catch (error) {
+      if ((error as HttpError).ret !== DriveResult.noSuchSpace) return this.log.warn("is the space lost?", roomId, error);
+      this.log.info("the member no longer has the space", roomId, roomName);
+      await this.deleteRows(roomId);
+      await this.folders.release(localPath);
+    }
+  }
+}
