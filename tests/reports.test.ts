@@ -34,8 +34,11 @@ test("usage, failures, crashes and logs arrive where they belong, and no session
     return (await find())?.sent;
   };
   await arrival("drive", "disk/reportadminlog", '"log_type":"3"');
-  const { items } = (await arrival("drive", "disk/clientreport", "memory_rss")) as { items: string };
-  expect((JSON.parse(items) as ClientReport[])[0]?.record).toHaveProperty("CropID");
+  for (const kind of ["main", "node", "render"]) {
+    const { items } = (await arrival("drive", "disk/clientreport", `\\"${kind}\\`)) as { items: string };
+    const records = (JSON.parse(items) as ClientReport[]).map(({ record }) => record);
+    expect(records).toContainEqual(expect.objectContaining({ itemname: "memory_rss" }));
+  }
 
   await invokeFrom(mainWindow, "LoginManager.reportLoginInfoToLumiq", "nimbra_login_c", {}, true);
   await arrival("reports", "usage", "nimbra_login_c");

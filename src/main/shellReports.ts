@@ -1,13 +1,10 @@
 import { FaultlogHelper } from "@/common/FaultlogHelper";
-import { Logger } from "@/common/logsink";
 import { lumiq, reportByService } from "@/common/lumiq";
 import { RealTimeEvents } from "@/common/lumiq/RealTimeEvents";
 import type { Preference } from "@/common/Preference";
 import { NimbraCrashReporter } from "@/common/process/NimbraCrashReporter";
 import { readReportServices } from "@/common/reportServices";
 import type { Shell } from "@/main/shell";
-
-const log = new Logger("main/shellReports");
 
 /** The shell's own reports, and those of crashed pages; tells pages where theirs go. */
 export function startReports({ desktop, invoke, mode, account, events }: Shell, preference: Preference): void {
@@ -16,10 +13,8 @@ export function startReports({ desktop, invoke, mode, account, events }: Shell, 
 
   const realTime = new RealTimeEvents(preference, mode, services);
   lumiq.setReport(
-    // Caught here: a failure that nothing catches is reported in turn.
-    reportByService((record, options) =>
-      invoke("ReportManager.oss", record, options).catch((error: unknown) => log.warn("a usage event is lost", error)),
-    ),
+    // Logged by the client. What nothing catches would be reported in turn.
+    reportByService((record, options) => invoke("ReportManager.oss", record, options).catch(() => {})),
     (name, fields) => void realTime.report(name, fields),
   );
 

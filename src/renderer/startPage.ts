@@ -2,6 +2,7 @@ import { createApp, type App, type Component } from "vue";
 import type { Store } from "vuex";
 import { setLogSink } from "@/common/logsink";
 import { MsgType } from "@/common/ipc/MsgType";
+import { lumiq, reportByService } from "@/common/lumiq";
 import { createPageStore, type PageState } from "@/common/store/pageStore";
 import { createI18n, i18nKey } from "@/renderer/i18n/i18n";
 import { catchPageErrors } from "@/renderer/platform/badJS";
@@ -20,6 +21,8 @@ export function startPage(root: Component): Page {
   moniter.pageSpeed();
 
   const platform = createPlatform(bridge);
+  const { invokeForbidCancelWhenRouteChange: invoke } = platform.invoke;
+  lumiq.setReport(reportByService((record, options) => invoke("ReportManager.oss", record, options).catch(() => {}))); // logged by the client
   const store = createPageStore(bridge, platform.getGlobal("getStatesyncStore"));
   const i18n = createI18n();
   void i18n.chooseLocale(platform.Logic.halyx_getHalyxLangConfig, bridge.facts.locale);
