@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, describe, expect, test, vi } from "vitest";
+import type { ProxySetting } from "@/common/contract/mainService";
 import { session, startScriptedShell, type ShellOptions } from "@/main/scriptedShell";
 
 const stored = { nimbra_sid: "sid-0", nimbra_uin: "7001", vl_uin: "7001", nimbra_skey: "skey-0", corpId: "11", vid: "22" };
@@ -167,6 +168,28 @@ describe("Halyx has signed a member in", () => {
       expect(shell.pages()).toEqual([page]);
     });
   });
+});
+
+test("Halyx' proxy goes to the service, and windows take the way that is set there", async () => {
+  const data = { isSet: true, type: 2, ip: "halyx-proxy", port: 1080, account: "", password: "" };
+  let kept: ProxySetting | undefined;
+  const shell = await start({
+    stored,
+    halyx: { halyx_getHalyxProxyConfig: { ret: 0, data } },
+    service: { "ProxySettingManager.update": (setting) => void (kept = setting), "ProxySettingManager.get": () => kept },
+  });
+  await shell.started;
+  await shell.services[0]?.ask("halyx_getHalyxProxyConfig");
+  await vi.waitFor(() => expect(kept).toMatchObject({ switch: "on", type: "socks", host: "halyx-proxy" }));
+  const { sessions } = shell.desktop;
+  for (const [setting, rules] of [
+    [kept, "socks5://halyx-proxy:1080"],
+    [{ ...kept, switch: "off" }, ""],
+  ] as const) {
+    kept = setting as ProxySetting;
+    await shell.services[0]?.ask("updateProxy");
+    expect([sessions.default.proxy.rules, sessions.named("persist:webviewsession").proxy.rules]).toEqual([rules, rules]);
+  }
 });
 
 test("when Halyx signs its member out, the session is given up and the program ends", async () => {

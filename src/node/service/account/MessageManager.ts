@@ -26,7 +26,7 @@ export class MessageManager implements ServiceOf<"MessageManager"> {
   ) {}
 
   async markReadAllMsg({ corpid, spaceid }: CorpSpace): Promise<void> {
-    const ids = { corp_id: String(corpid), room_id: String(spaceid) };
+    const ids = { corp_id: this.companyOf(corpid), room_id: String(spaceid) };
     await disk.msgmgr(this.rest, new Vorlix_MsgMgrReq({ func: Vorlix_MsgMgrFunc.kMsgMarkReadAll, ...ids }));
   }
 
@@ -44,8 +44,8 @@ export class MessageManager implements ServiceOf<"MessageManager"> {
   }
 
   getUserIcon({ corpid, vid, vids }: CorpMember & { readonly vids: readonly string[] }): Promise<Vorlix_GetInfoRsp> {
-    const request = new Vorlix_GetInfoReq({ func: Vorlix_GetInfoFunc.kGetProfile, corpid: String(corpid), vid, vids });
-    return disk.getinfo(this.rest, request);
+    const asker = { corpid: this.companyOf(corpid), vid: vid || this.account.session.vid };
+    return disk.getinfo(this.rest, new Vorlix_GetInfoReq({ func: Vorlix_GetInfoFunc.kGetProfile, ...asker, vids }));
   }
 
   async getVidKey(): Promise<string> {
@@ -60,7 +60,12 @@ export class MessageManager implements ServiceOf<"MessageManager"> {
     }
   }
 
+  /** Pages send 0 for the current one. */
+  private companyOf(corpid: string | number): string {
+    return corpid ? String(corpid) : this.account.session.corpId;
+  }
+
   private list(func: number, { corpid, spaceid }: CorpSpace): Promise<Vorlix_MsgListRsp> {
-    return disk.msglist(this.rest, new Vorlix_MsgListReq({ func, corp_id: String(corpid), room_ids: String(spaceid) }));
+    return disk.msglist(this.rest, new Vorlix_MsgListReq({ func, corp_id: this.companyOf(corpid), room_ids: String(spaceid) }));
   }
 }

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type { ServiceOf } from "@/common/contract/calls";
 import type { ProxySetting as ProxyFields } from "@/common/contract/mainService";
 import type { Undo } from "@/common/cleanup";
@@ -34,9 +35,10 @@ export class ProxySettingManager implements ServiceOf<"ProxySettingManager"> {
   async update(setting?: ProxyFields): Promise<void> {
     if (!setting) return;
     try {
-      const { switch: isOn, type, host, port, username, password } = setting;
-      const id = (await this.settings.getOne())?.id;
-      await this.settings.save({ id, switch: isOn, type, host, port, username, password });
+      const stored = await this.settings.getOne();
+      const next = Object.assign(new ProxySetting(), pick(setting), { id: stored?.id });
+      if (isDeepStrictEqual(next, stored)) return; // the host app tells its setting at every start
+      await this.settings.save(next);
       this.apply();
     } catch (error) {
       this.log.error("update proxySetting error:", error);
@@ -53,3 +55,12 @@ export class ProxySettingManager implements ServiceOf<"ProxySettingManager"> {
     this.events.emit("update");
   }
 }
+
+const pick = ({ switch: isOn, type, host, port, username, password }: ProxyFields): ProxyFields => ({
+  switch: isOn,
+  type,
+  host,
+  port: Number(port) || port, // as the store gives it back
+  username,
+  password,
+});

@@ -1,0 +1,64 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { pageNamed, serviceOf, startForTest } from "./nimbra";
+
+/** Has the page call the local service with its own client. */
+const invoke = <Answer>(page: Page, method: string, ...args: unknown[]): Promise<Answer> =>
+  page.evaluate(
+    ([name, given]) => {
+      const { _context } = (globalThis as any).document.querySelector("#app").__vue_app__;
+      const key = Object.getOwnPropertySymbols(_context.provides).find((symbol) => symbol.description === "platform")!;
+      return _context.provides[key].invoke.invokeForbidCancelWhenRouteChange(name, ...given);
+    },
+    [method, args] as const,
+  );
+
+type CorpList = { readonly targetUser: { readonly nickname: string }; readonly targetCorpList: readonly object[] };
+
+test("a service that starts without the server knows who is signed in, the companies and the spaces", async (context) => {
+  const { mainWindow, control, profile } = await startForTest(context);
+  const [member] = await control.members();
+  const [space] = await control.spacesOf(member?.vid ?? "");
+  await mainWindow
+    .getByText(space?.name ?? "", { exact: true })
+    .first()
+    .waitFor();
+  await control.misbehave({ peer: "drive", misdeed: { kind: "cut" } });
+  const before = await serviceOf(profile);
+  process.kill(before, "SIGKILL");
+  await expect.poll(() => serviceOf(profile).catch(() => before), { timeout: 10_000 }).not.toBe(before);
+
+  await mainWindow.reload();
+  await mainWindow
+    .getByText(space?.name ?? "", { exact: true })
+    .first()
+    .waitFor();
+  const { targetUser, targetCorpList } = await invoke<CorpList>(mainWindow, "CorpManager.getCorpList", false);
+  expect([targetUser.nickname, targetCorpList.length]).toEqual([member?.name, 1]);
+});
+
+test("after a sign-out the next member sees a drive of their own", async (context) => {
+  const { mainWindow, browser, control } = await startForTest(context);
+  const [member, colleague] = await control.members();
+  const [before, after] = await Promise.all([member, colleague].map((one) => control.spacesOf(one?.vid ?? "")));
+  await mainWindow
+    .getByText(before?.[0]?.name ?? "", { exact: true })
+    .first()
+    .waitFor();
+  invoke(mainWindow, "LoginManager.loginOut").catch(() => {}); // its window closes before the answer is there
+  const signInPage = await pageNamed(browser, "login.html");
+  expect(new URL(signInPage.url()).searchParams.get("from")).toBe("loginOut");
+
+  await control.changeHalyx({ vid: colleague?.vid });
+  await control.sendFromHalyx("halyx_didLogin", {});
+  const next = await pageNamed(browser, "index.html");
+  await next
+    .getByText(after?.[0]?.name ?? "", { exact: true })
+    .first()
+    .waitFor();
+  const theirs = new Set(after?.map(({ name }) => name));
+  for (const { name } of before?.filter((space) => !theirs.has(space.name)) ?? [])
+    expect(await next.getByText(name, { exact: true }).count(), name).toBe(0);
+  const { targetUser } = await invoke<CorpList>(next, "CorpManager.getCorpList", true);
+  expect(targetUser.nickname).toBe(colleague?.name);
+});
