@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import type { CorpManager } from "@/node/service/corp/CorpManager";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
 import type { Member } from "../../../../standins/company/company";
 
@@ -45,6 +46,20 @@ test("the companies of the last list are there without the server, also after a 
   expect((await runs.services.CorpManager.getCorpList(true)).targetCorpList[1]?.corpid).toBe("9007199254740993");
   expect(await runs.services.CorpManager.getLocalCorpInfoByCorpId()).toMatchObject({ focusRoomId: "a-space" });
   expect(await runs.preference.get("userInfoList")).toHaveLength(1);
+});
+
+test("a renamed company keeps its folder until somebody has renamed that too", async () => {
+  const companies = runs.services.CorpManager as CorpManager;
+  const corpid = rig.world.company.id;
+  list({ corpid, name: "云岭/科技" });
+  expect(await names(false)).toEqual(["云岭/科技"]);
+  expect(companies.getCorpNameChangeFlag()).toBe(false);
+  list({ corpid, name: "云岭集团" });
+  expect(await names(false)).toEqual(["云岭集团"]);
+  expect(companies.getCorpNameChangeFlag()).toBe(true);
+  companies.setCorpNameChangeFlag();
+  expect(companies.getCorpNameChangeFlag()).toBe(false);
+  expect(await companies.getLocalCorpInfoByCorpId()).toMatchObject({ encodedCorpName: "云岭_科技" });
 });
 
 test("what the server leaves out of the statistics stays as it is known", async () => {

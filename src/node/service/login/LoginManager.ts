@@ -56,11 +56,12 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
       // The shell hands on what it hears of the proxy, and keeps where the server is for the first request.
       void invokeShell("mainService.halyx_getHalyxProxyConfig", []);
       void invokeShell("mainService.halyx_getHalyxAdminServerConfig", []);
-      const user = await this.findStoredSession();
-      timings.addSplit("stored session");
-      if (user) await this.restore(user);
-      else await this.askForSignIn();
-      timings.addSplit(user ? "restored" : "sign-in asked for");
+      const isRestored = await this.restore().catch((error: unknown) => {
+        this.log.error("the last session can't be taken up:", error);
+        return false;
+      });
+      timings.addSplit(isRestored ? "restored" : "no session");
+      if (!isRestored) await this.askForSignIn();
       if (await preference.get("docker")) void invokeShell("mainService.openDocker", []);
     } catch (error) {
       this.log.error("onlyCallOnceInitLoginAccount fail", error);
@@ -224,11 +225,14 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
     }
   }
 
-  private async restore(user: User): Promise<void> {
+  private async restore(): Promise<boolean> {
+    const user = await this.findStoredSession();
+    if (!user) return false;
     await this.needs.account.update(Object.assign(user, { loginTime: Date.now() }));
     void callNeighbour("MissionManager.tryToStopAllMissionsAndReset");
     // The pages of a member who follows the host app ask for it themselves. Without the server it may take minutes.
     if (await this.needs.standAlone.checkIsStandalongLogin()) void this.checkContactTicket();
+    return true;
   }
 
   /** The last account's row, when the shell still holds its session and the company is the one to go on in. */
