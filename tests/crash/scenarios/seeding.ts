@@ -40,7 +40,7 @@ export const scenario: Scenario = {
     const paths = pathsIn(folder);
     await rm(await paths.getUserDBFilePath({ uin, corpId: "after" }), { force: true }); // the next seeding tidies up
     const names = await readdir(folder);
-    const left = names.filter((name) => !/^uin1(_corpId\d+)?\.sqlite(-wal|-shm)?$/.test(name));
+    const left = names.filter((name) => !/^uin1(_corpId\d+)?\.sqlite(-wal|-shm|-journal)?$/.test(name));
     if (left.length > 0) throw new Error(`left behind: ${left.join()}`);
 
     for (const name of names.filter((each) => /_corpId\d+\.sqlite$/.test(each))) {
@@ -57,7 +57,7 @@ export const scenario: Scenario = {
       } finally {
         await store.close();
       }
-      for (const end of ["", "-wal", "-shm"]) await rm(file + end, { force: true });
+      for (const end of ["", "-wal", "-shm", "-journal"]) await rm(file + end, { force: true });
     }
   },
 };

@@ -75,8 +75,8 @@ export class SQLitePathUtils {
     const draft = join(this.folder, `${randomUUID()}${draftEnd}`);
     try {
       await this.copyStore(accountFile, draft);
-      // What is left of a file that somebody removed would be taken for the log of the new one.
-      for (const end of ["-wal", "-shm"]) await rm(companyFile + end, { force: true });
+      // What is left of a file that somebody removed would be taken for changes to the new one.
+      for (const end of ["-wal", "-shm", "-journal"]) await rm(companyFile + end, { force: true });
       await link(draft, companyFile);
     } finally {
       await rm(draft, { force: true });

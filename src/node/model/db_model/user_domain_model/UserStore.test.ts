@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { SQLiteConnection, type SQLiteHelper } from "@quorvane/nm-db";
@@ -59,6 +59,19 @@ test("an account's file that can't be copied stays in use, and no half copy is l
   const paths = new SQLitePathUtils(folder, { get: seenRecords });
   expect(await paths.getUserDBFilePath(owner)).toBe(join(folder, "uin7.sqlite"));
   expect(stores()).toEqual(["uin7.sqlite"]);
+});
+
+test("what is left of a company's file that somebody removed does not get into the next one", async () => {
+  await addFile("x");
+  seen = ["7_1"];
+  owner = { uin: "7", corpId: "2" };
+  await addFile("y");
+  const file = join(folder, "uin7_corpId2.sqlite");
+  const log = readFileSync(`${file}-wal`);
+  await userStore.close();
+  rmSync(file);
+  writeFileSync(`${file}-wal`, log);
+  expect(await files()).toEqual(["x"]);
 });
 
 test("each company keeps its rows; a late write fails, a running transaction ends where it began", async () => {
