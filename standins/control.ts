@@ -24,6 +24,18 @@ export interface Control {
   endSessions(vid?: string): Promise<void>;
   /** Those that people try the program as come first. */
   members(): Promise<Array<{ vid: string; name: string }>>;
+  /** The company itself comes first, below "0". */
+  departments(): Promise<Array<{ id: string; parentId: string; name: string }>>;
+  addDepartment(name: string, parentId: string): Promise<string>;
+  changeDepartment(id: string, change: { readonly name?: string; readonly parentId?: string }): Promise<void>;
+  /** What is in it moves up. */
+  removeDepartment(id: string): Promise<void>;
+  /** Answers the member id. `departmentIds`: the main one first. */
+  addMember(name: string, departmentIds: readonly string[]): Promise<string>;
+  changeMember(vid: string, change: { readonly name?: string; readonly departmentIds?: readonly string[] }): Promise<void>;
+  removeMember(vid: string): Promise<void>;
+  /** So many more departments below the company, with so many more members each. */
+  growDirectory(departmentCount: number, membersEach: number): Promise<void>;
   /** In the order of the space list, `right` as the server numbers it. */
   spacesOf(vid: string): Promise<Array<{ id: string; name: string; type: number; right: number }>>;
   /** A new space for the whole company, created by that member; answers its id. */
@@ -69,6 +81,14 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   behave: true,
   endSessions: true,
   members: true,
+  departments: true,
+  addDepartment: true,
+  changeDepartment: true,
+  removeDepartment: true,
+  addMember: true,
+  changeMember: true,
+  removeMember: true,
+  growDirectory: true,
   spacesOf: true,
   addSpace: true,
   renameSpace: true,

@@ -1,6 +1,7 @@
 import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
 import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import type { Member } from "./company/company";
+import type { MemberFacts } from "./company/directoryChanges";
 import { growMany } from "./company/growEntries";
 import { Random } from "./company/random";
 import { treeOf, type Entry } from "./company/space";
@@ -10,7 +11,7 @@ import type { World } from "./world";
 
 /** The control of one profile: the company and its servers are everybody's, Halyx is the profile's own. */
 export function makeControl(world: World, halyx: Halyx): Control {
-  const { company, spaces, files, access, sessions, journal, faults } = world;
+  const { company, directory, spaces, files, access, sessions, journal, faults } = world;
   const memberOf = (vid: string): Member => {
     const member = /^\d+$/.test(vid) ? company.member(BigInt(vid)) : undefined;
     if (!member) throw new Error(`no member ${vid}`);
@@ -22,6 +23,25 @@ export function makeControl(world: World, halyx: Halyx): Control {
     behave: async () => faults.lift(),
     endSessions: async (vid) => sessions.end(vid === undefined ? undefined : memberOf(vid)),
     members: async () => company.members.map(({ vid, name }) => ({ vid: String(vid), name })),
+    departments: async () =>
+      company.departments.map(({ id, parentId, name }) => ({ id: String(id), parentId: String(parentId), name })),
+    addDepartment: async (name, parentId) => String(directory.addDepartment(name, BigInt(parentId)).id),
+    changeDepartment: async (id, { name, parentId }) =>
+      directory.changeDepartment(BigInt(id), { ...(name && { name }), ...(parentId && { parentId: BigInt(parentId) }) }),
+    removeDepartment: async (id) => directory.removeDepartment(BigInt(id)),
+    addMember: async (name, departmentIds) => String(directory.addMember(newcomer(name, departmentIds.map(BigInt))).vid),
+    changeMember: async (vid, { name, departmentIds }) =>
+      void directory.changeMember(BigInt(vid), {
+        ...(name && { name }),
+        ...(departmentIds && { departmentIds: departmentIds.map(BigInt) }),
+      }),
+    removeMember: async (vid) => directory.removeMember(BigInt(vid)),
+    growDirectory: async (departmentCount, membersEach) => {
+      for (let n = 0; n < departmentCount; n += 1) {
+        const { id } = directory.addDepartment(`部门 ${company.departments.length}`, company.root.id);
+        for (let m = 0; m < membersEach; m += 1) directory.addMember(newcomer(`成员 ${company.members.length}`, [id]));
+      }
+    },
     spacesOf: async (vid) => {
       const member = memberOf(vid);
       return company
@@ -70,3 +90,12 @@ export function makeControl(world: World, halyx: Halyx): Control {
     sendFromHalyx: async (name, record) => halyx.send(name, record),
   };
 }
+
+const newcomer = (name: string, departmentIds: readonly bigint[]): MemberFacts => ({
+  name,
+  englishName: "",
+  email: "",
+  mobile: "",
+  jobTitle: "",
+  departmentIds,
+});

@@ -1,5 +1,6 @@
 import { AccessChanges } from "./company/accessChanges";
 import type { Company } from "./company/company";
+import { DirectoryChanges } from "./company/directoryChanges";
 import { FileChanges } from "./company/fileChanges";
 import { growCompany } from "./company/growCompany";
 import { SpaceChanges } from "./company/spaceChanges";
@@ -11,6 +12,7 @@ import { SignInCodes } from "./signInCodes";
 /** What all stand-ins share. */
 export type World = {
   readonly company: Company;
+  readonly directory: DirectoryChanges;
   readonly spaces: SpaceChanges;
   readonly files: FileChanges;
   readonly access: AccessChanges;
@@ -26,6 +28,7 @@ export function makeWorld(seed: string): World {
   const company = growCompany(seed);
   return {
     company,
+    directory: new DirectoryChanges(company),
     spaces: new SpaceChanges(company),
     files: new FileChanges(company),
     access: new AccessChanges(company),

@@ -14,19 +14,48 @@ export type Member = {
   readonly jobTitle: string;
   /** The main one first. */
   readonly departmentIds: readonly bigint[];
+  /** What administrators enter besides. */
+  readonly more?: Readonly<Partial<Record<"account" | "alias" | "phone" | "address" | "countryCode", string>>>;
 };
 
 /** Who works where. */
 export class Directory {
-  private readonly membersByVid: ReadonlyMap<bigint, Member>;
-  private readonly departmentsById: ReadonlyMap<bigint, Department>;
+  private readonly membersByVid: Map<bigint, Member>;
+  private readonly departmentsById: Map<bigint, Department>;
 
   constructor(
-    readonly departments: readonly Department[],
-    readonly members: readonly Member[],
+    public departments: readonly Department[],
+    public members: readonly Member[],
   ) {
     this.membersByVid = new Map(members.map((member) => [member.vid, member]));
     this.departmentsById = new Map(departments.map((department) => [department.id, department]));
+  }
+
+  /** Adds them, or changes who has that id already and stays the same object. */
+  putMember(member: Member): Member {
+    const known = this.membersByVid.get(member.vid);
+    if (known) return Object.assign(known, member);
+    this.membersByVid.set(member.vid, member);
+    this.members = [...this.members, member];
+    return member;
+  }
+
+  dropMember({ vid }: Member): void {
+    this.membersByVid.delete(vid);
+    this.members = this.members.filter((member) => member.vid !== vid);
+  }
+
+  putDepartment(department: Department): Department {
+    const known = this.departmentsById.get(department.id);
+    if (known) return Object.assign(known, department);
+    this.departmentsById.set(department.id, department);
+    this.departments = [...this.departments, department];
+    return department;
+  }
+
+  dropDepartment({ id }: Department): void {
+    this.departmentsById.delete(id);
+    this.departments = this.departments.filter((department) => department.id !== id);
   }
 
   member(vid: bigint): Member | undefined {

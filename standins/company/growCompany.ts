@@ -121,7 +121,7 @@ function growSharedSpace(
   return space;
 }
 
-function growOwnSpaces(random: Random, { vid }: Member, place: number): Space[] {
+export function growOwnSpaces(random: Random, { vid }: Member, place: number): Space[] {
   return ownSpaces.map(([type, name, idOf]) => {
     const id = String(random.id());
     const createdAtS = random.between(firstDayS, firstDayS + 86_400);

@@ -10,6 +10,7 @@ import { listenOnLoopback } from "../listenOnLoopback";
 import type { World } from "../world";
 import { configEndpoints } from "./config";
 import { createEndpoints } from "./create";
+import { directoryEndpoints } from "./directory";
 import { documentEndpoints } from "./documents";
 import type { Endpoints, Reply } from "./endpoint";
 import { fileAuthEndpoints } from "./fileAuth";
@@ -60,6 +61,7 @@ export class DriveServer {
       ...homeEndpoints(world, filehub),
       ...settingEndpoints(),
       ...managementEndpoints(world),
+      ...directoryEndpoints(world),
       ...configEndpoints(world),
       ...spaceEndpoints(world),
       ...messageEndpoints(world),
@@ -107,7 +109,7 @@ export class DriveServer {
     const name = address.pathname.replace(/^\/cgi-bin\//, "");
     const body = await readBody(request);
     const session = this.world.sessions.find(cookies);
-    const outcome = (await this.misbehave(name, session)) ?? this.answer(request, address, name, cookies, body);
+    const outcome = (await this.misbehave(name, session)) ?? (await this.answer(request, address, name, cookies, body));
     this.world.journal.add({
       peer: "drive",
       name,
@@ -145,7 +147,7 @@ export class DriveServer {
     }
   }
 
-  private answer(request: IncomingMessage, address: URL, name: string, cookies: Cookies, body: string): Outcome {
+  private async answer(request: IncomingMessage, address: URL, name: string, cookies: Cookies, sent: string): Promise<Outcome> {
     const page = request.method === "GET" ? findPage(this.world, address) : undefined;
     if (page) return page;
     const endpoint = Object.hasOwn(this.endpoints, name) ? this.endpoints[name] : undefined;
@@ -155,10 +157,13 @@ export class DriveServer {
     try {
       if (endpoint.needsSession && !session) throw new Refusal(outOfSession, "no valid session");
       if (!request.headers["content-type"]?.startsWith(formType)) throw new Refusal(notUnderstood, `the body is no ${formType}`);
-      const fields = readFields(readPairs(body), endpoint.fields);
+      const fields = readFields(readPairs(sent), endpoint.fields);
       const corpId = fields["corpid"] ?? fields["corp_id"];
       if (corpId !== undefined && corpId !== this.world.company.id) throw new Refusal(notUnderstood, "no such company");
-      return { ret: 0, refusal: "", reply: endpoint.answer(fields, session) };
+      const reply = endpoint.answer(fields, session);
+      const body = await reply.body;
+      if (Buffer.isBuffer(body)) return { contentType: "application/octet-stream", content: body };
+      return { ret: 0, refusal: "", reply: { ...reply, body } };
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       return { ret: error.ret, refusal: error.message };

@@ -2,7 +2,8 @@ import { Refusal, type Member } from "../company/company";
 import { notUnderstood, type Fields, type FieldTable } from "./form";
 import type { Session } from "./sessions";
 
-export type Reply = { readonly body: object; readonly cookies?: Readonly<Record<string, string>> };
+/** `body`: an object for JSON, a `Buffer` for what is none, or a promise of either. */
+export type Reply = { readonly body: object | Promise<object>; readonly cookies?: Readonly<Record<string, string>> };
 
 /** One cgi. A form with a field outside `fields` is refused before `answer` sees it. */
 export type Endpoint = {

@@ -2,7 +2,7 @@ import { defaultAvatarPath } from "@/common/wire/account";
 import type { World } from "../world";
 import { spaceIconCount } from "./config";
 
-export type Page = { readonly contentType: string; readonly content: string };
+export type Page = { readonly contentType: string; readonly content: string | Buffer };
 
 const colours = ["#3370ff", "#34a853", "#f5a623", "#e5484d", "#8e4ec6", "#0091ff", "#12a594", "#ad7f58"];
 
@@ -36,6 +36,7 @@ export function findPage({ company }: World, { pathname, searchParams }: URL): P
     const member = company.member(BigInt(id));
     return member && picture(Number(member.vid % 97n), member.name.slice(-1));
   }
+  if (name === "invitation") return picture(1, company.name.slice(0, 1));
   if (name === "spaceicon" && Number(id) >= 1 && Number(id) <= spaceIconCount) return picture(Number(id), "#");
   return ["downloadapp", "mngpage", "feedback"].includes(name) ? page(`${company.name} ${name}`) : undefined;
 }

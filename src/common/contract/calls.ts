@@ -11,6 +11,7 @@ import {
   type RecentFileManagerCalls,
   type StarFileListFetcherCalls,
 } from "@/common/contract/ownLists";
+import { partyManagerCallable, type PartyManagerCalls } from "@/common/contract/partyManager";
 import { performanceDumperCallable, type PerformanceDumperCalls } from "@/common/contract/performanceDumper";
 import { nimbraPipeIpcCallable, type NimbraPipeIpcCalls } from "@/common/contract/nimbraPipeIpc";
 import { reportCallable, type ReportCalls } from "@/common/contract/reports";
@@ -35,6 +36,7 @@ export type Calls = LoginAccountCalls &
   ShareManagerCalls &
   RecentFileManagerCalls &
   StarFileListFetcherCalls &
+  PartyManagerCalls &
   RestManagerCalls &
   ReportCalls &
   LifeCyclerCalls &
@@ -70,6 +72,7 @@ export const callable: Readonly<Record<keyof Calls, true>> = {
   ...shareManagerCallable,
   ...recentFileManagerCallable,
   ...starFileListFetcherCallable,
+  ...partyManagerCallable,
   ...restManagerCallable,
   ...reportCallable,
   ...lifeCyclerCallable,

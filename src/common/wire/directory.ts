@@ -11,7 +11,7 @@ export const Vorlix_ArchNodeFunc = { kArchNodeByPb: 1 } as const;
 export const Hxcorplogic_ArchNodeType = { E_ARCH_NODE_USER: 1, E_ARCH_NODE_DEPARTMENT: 2, E_ARCH_NODE_CORP_REF: 3 } as const;
 
 /** Of the directory's list; the message list has one of the same name. */
-export const Vorlix_ListFunc = { kListTkFriend: 1 } as const;
+export const Vorlix_ListFunc = { kListTkFriend: 1, kListRecentContacts: 4 } as const;
 
 export const Vorlix_AddrMemberMgrFunc = { kInviteTkFriend: 7 } as const;
 

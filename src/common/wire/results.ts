@@ -12,5 +12,9 @@ export const DriveResult = {
   /** Something below the folder is out of the member's reach. */
   holdsForbidden: -9073,
   notAllowed: -28010,
+  mobileTaken: -28020,
+  accountTaken: -28022,
+  wrongMobile: -28023,
   wrongPhoneCode: -28029,
+  departmentNameTaken: -28035,
 } as const;

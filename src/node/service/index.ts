@@ -35,6 +35,7 @@ import { LoginManager } from "@/node/service/login/LoginManager";
 import { LoginReports } from "@/node/service/login/LoginReports";
 import { LaunchReport } from "@/node/service/nodeLaunchTiming";
 import { callNeighbour } from "@/node/service/neighbours";
+import { createPartyManager } from "@/node/service/party/createPartyManager";
 import { createReports, type Reports } from "@/node/service/reporter/createReports";
 import { createUserAgent } from "@/node/service/rest/createUserAgent";
 import { RestManager } from "@/node/service/rest/RestManager";
@@ -184,6 +185,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
       disk: new FileUtils(() => member().driveRoot, shell),
       onListed: (isFromStore) => void launchReport.roomsListed(isFromStore),
     }),
+    PartyManager: createPartyManager({ rest, account, directoryStores, invokeShell, corps: tables.corps }),
     RestManager: rest,
     ...reports.services,
     LifeCycler: lifeCycler,

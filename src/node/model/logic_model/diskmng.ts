@@ -137,8 +137,21 @@ export class Vorlix_ContactUsRsp extends defineRecord({
   feedback_url: text(),
 }) {}
 
+export class Vorlix_InviteReq extends defineRecord({
+  corpid: int64(),
+  vid: int64(),
+}) {}
+
+/** Whoever opens it joins the company. */
+export class Vorlix_InviteRsp extends defineRecord({
+  invite_url: text(),
+  /** A picture of the same. */
+  invite_qrcode_url: text(),
+}) {}
+
 /** The company's administration. */
 export const diskmng = {
+  invite: defineEndpoint<Vorlix_InviteReq, Vorlix_InviteRsp>("diskmng/invite", Vorlix_InviteRsp),
   membermgr: defineEndpoint<Vorlix_MemberMgrReq, Vorlix_MemberMgrRsp>("diskmng/membermgr", Vorlix_MemberMgrRsp),
   partymgr: defineEndpoint<Vorlix_PartyMgrReq, Vorlix_PartyMgrRsp>("diskmng/partymgr", Vorlix_PartyMgrRsp),
   checkauth: defineEndpoint<Vorlix_CheckAuthReq, Vorlix_CheckAuthRsp>("diskmng/checkauth", Vorlix_CheckAuthRsp),

@@ -21,11 +21,20 @@ export class Hxcorplogic_ArchNode extends defineRecord(
     partyid: int64(),
     corpid: int64(),
     seq: int64(),
+    is_delete: optional(boolean()),
   },
   { keepsUnknown: true },
 ) {}
 
-export class Hxcorplogic_GetArchChangeResp extends defineRecord({}, { keepsUnknown: true }) {}
+/** What has changed since the client's version, the oldest change first. */
+export class Hxcorplogic_GetArchChangeResp extends defineRecord({
+  /** The client's version once it has these changes; the one it asked with when there are none. */
+  cli_version: text(),
+  node_list: listOf(Hxcorplogic_ArchNode),
+  has_more: boolean(),
+  /** The server doesn't know the client's version: these are the first nodes of the whole directory. */
+  is_whole: boolean(),
+}) {}
 
 export class HXCORPLOGIC_CorpInfo extends defineRecord({
   corp_name: text(),
@@ -129,7 +138,8 @@ export class Hxinnerbroker_HYAccount extends defineRecord({
   status: int64(),
   name: text(),
   country_code: text(),
-  uin: int32(),
+  /** The administrator who edits. */
+  uin: int64(),
   addr: text(),
   attr: int64(),
   corpid: int64(),

@@ -66,5 +66,14 @@ export type Patch = {
 export type DepartmentPatch = Patch & { readonly department: DepartmentNode };
 export type MemberPatch = Patch & { readonly member: MemberNode };
 
+/** The server spells three of a member's fields in two ways. */
+export function readMember<Member extends MemberNode & { readonly [Name in "uin" | "emailaddr" | "iconurl"]?: Received }>(
+  member: Member,
+): Member {
+  const icon = member.icon_url || member.iconurl;
+  const email = member.email || member.emailaddr;
+  return { ...member, vid: member.vid || member.uin, email, icon_url: icon, iconurl: icon };
+}
+
 /** Nothing, "" and 0 all read as not given. */
 export const asText = (value: Received, otherwise = ""): string => (value ? String(value) : otherwise);

@@ -1,0 +1,198 @@
+import type {
+  ContactInfo,
+  DepartmentInfo,
+  DepartmentMap,
+  MemberDepartment,
+  MemberDetail,
+  PartyDepartment,
+  TreeMember,
+} from "@/common/contract/partyManager";
+import { Logger } from "@/common/logsink";
+import type { ContactDepartment } from "@/node/model/db_model/contact_domain_model/ContactDepartment";
+import type { ContactUser } from "@/node/model/db_model/contact_domain_model/ContactUser";
+import { toDepartment, toMemberDepartment, toTreeMember } from "@/node/service/party/records";
+import type { StoredDirectory } from "@/node/service/party/StoredDirectory";
+import { SortUtils } from "@/node/service/util/SortUtils";
+
+/** The highest first. */
+const memberOrder = { partymember_order: "desc", disp_order: "desc", allname: "asc" } as const;
+
+/** Departments and members of the stored directory, by their ids. */
+export class DirectoryLists {
+  protected readonly log = new Logger("PartyManager");
+
+  /** `getDirectory`: that of whoever is signed in. */
+  constructor(protected readonly getDirectory: () => StoredDirectory) {}
+
+  async getDepartments(parentId: string | number): Promise<PartyDepartment[]> {
+    const { departments, corpId } = this.getDirectory();
+    return (await departments.getDepartmentByParentId(corpId, String(parentId))).map(toDepartment);
+  }
+
+  async getUsers(partyIds: readonly string[]): Promise<TreeMember[]> {
+    try {
+      const members = await this.readMembers(partyIds);
+      this.log.info(`getUsers, members: ${members.length}`);
+      return members.map(toTreeMember);
+    } catch (error) {
+      this.log.error("getUsers", error);
+      throw error;
+    }
+  }
+
+  getUsersCount(partyIds: readonly string[]): Promise<number> {
+    const { links, corpId } = this.getDirectory();
+    return links.getUserByPartyIdCount(corpId, partyIds);
+  }
+
+  async getUsersCountAndUserInfoList(
+    partyIds: readonly string[],
+    { needLastPersonCount = 0 }: { readonly needLastPersonCount?: number } = {},
+  ): Promise<{ userUinCount: number; memberInfoList: TreeMember[] }> {
+    const userUinCount = await this.getUsersCount(partyIds);
+    const memberInfoList: TreeMember[] = [];
+    for (const partyId of partyIds) {
+      const missing = needLastPersonCount - memberInfoList.length;
+      if (missing <= 0) break;
+      memberInfoList.push(...(await this.getUsers([partyId])).slice(0, missing));
+    }
+    this.log.info(`getUsersCountAndUserInfoList, members: ${userUinCount}, given: ${memberInfoList.length}`);
+    return { userUinCount, memberInfoList };
+  }
+
+  async getUserDetail(vid: string, partyId?: string): Promise<MemberDetail> {
+    const { users, corpId } = this.getDirectory();
+    const user = await users.getUserDetail(corpId, vid);
+    return this.addPlace(vid, user, partyId || user?.main_partyid);
+  }
+
+  async getCurrentLoginUserDetail(): Promise<MemberDetail> {
+    const { vid } = this.getDirectory();
+    const user = await this.getUserProfile(vid);
+    return this.addPlace(vid, user, user?.main_partyid);
+  }
+
+  async getUserProfile(vid: string): Promise<ContactUser | undefined> {
+    const { users, corpId } = this.getDirectory();
+    const user = await users.getUserDetail(corpId, vid);
+    if (user) user.main_partyid = (await this.readMainDepartments([user])).get(vid) ?? "";
+    return user;
+  }
+
+  async getPartyIdParentIdList(): Promise<DepartmentMap> {
+    const { departments, corpId } = this.getDirectory();
+    this.log.info("getPartyIdParentIdList, company: ", corpId);
+    const rows = await departments.getPartyIdParentIdList(corpId);
+    const children = new Map<string, Set<string>>();
+    for (const { partyid, parentid } of rows) children.set(parentid, (children.get(parentid) ?? new Set()).add(partyid));
+    return {
+      partyIdToParentId: Object.fromEntries(
+        rows.map(({ partyid, parentid, party_name: partyname, level }) => [
+          partyid,
+          { partyid: parentid, partyname, selfPartyid: partyid, level },
+        ]),
+      ),
+      parentIdToPartyId: Object.fromEntries([...children].map(([parentId, ids]) => [parentId, [...ids]])),
+    };
+  }
+
+  async getPartyListByUin(vid: string): Promise<MemberDepartment[]> {
+    return (await this.readDepartmentsOf(vid)).map(toMemberDepartment);
+  }
+
+  async getPartyIdListByUin(vid: string): Promise<string[]> {
+    return (await this.readDepartmentsOf(vid)).map(({ partyid }) => partyid);
+  }
+
+  /** A department of the company names its counterpart in the partner's tree. */
+  async getPartyDaulIdListByUin(vid: string): Promise<string[]> {
+    const { departments, corpId } = this.getDirectory();
+    const counterparts = (await this.readDepartmentsOf(vid)).map(({ dual_id }) => dual_id);
+    return (await departments.getDepartmentByPartyId(corpId, counterparts)).map(({ partyid }) => partyid);
+  }
+
+  async getPartyIdMapByUinList(vids: readonly string[]): Promise<Record<string, string[]>> {
+    const { links, corpId } = this.getDirectory();
+    const partyIds = new Map(vids.map((vid) => [String(vid), [] as string[]]));
+    for (const { uin, partyid } of await links.getUserByUinList(corpId, vids)) partyIds.get(uin)?.push(partyid);
+    return Object.fromEntries(partyIds);
+  }
+
+  async getMemberInfoList({
+    type,
+    memberList,
+  }: {
+    readonly type: number;
+    readonly memberList: readonly string[];
+  }): Promise<Array<TreeMember | PartyDepartment> | undefined> {
+    const { users, departments, corpId } = this.getDirectory();
+    this.log.info("getMemberInfoList", { type, memberList });
+    if (type === 1) return (await users.getUserByUinList(corpId, memberList)).map(toTreeMember);
+    if (type === 2) return (await departments.getDepartmentByPartyId(corpId, memberList)).map(toDepartment);
+    return undefined;
+  }
+
+  async getContactsInfo({
+    contacts = [],
+    departments = [],
+  }: {
+    readonly contacts?: readonly string[];
+    readonly departments?: readonly string[];
+  }): Promise<{ contacts: ContactInfo[]; departments: DepartmentInfo[] }> {
+    try {
+      const directory = this.getDirectory();
+      const users = await directory.users.getUserByUinList(directory.corpId, contacts);
+      const rows = await directory.departments.getDepartmentByPartyId(directory.corpId, departments);
+      const noCircle = { circleId: "", corpName: "" } as const;
+      return {
+        contacts: users.map((user) => {
+          const member = toTreeMember(user);
+          const { userId: vid, iconurl: imageUrl } = member;
+          return { ...member, id: vid, vid, en_name: user.english_name, imageUrl, isPersonalCorp: false, ...noCircle };
+        }),
+        departments: rows.map((row) => ({ ...toMemberDepartment(row), ...noCircle })),
+      };
+    } catch (error) {
+      this.log.error("getContactsInfo", error);
+      throw error;
+    }
+  }
+
+  /** In the order in which the departments show their members. */
+  protected async readMembers(partyIds: readonly string[]): Promise<ContactUser[]> {
+    const { users, links, corpId } = this.getDirectory();
+    const places = new Map((await links.getUserByPartyId(corpId, partyIds)).map((link) => [link.uin, link]));
+    const found = await users.getUserByUinList(corpId, [...places.keys()]);
+    return found
+      .map((user) => {
+        const { partymember_order, disp_order } = places.get(String(user.uin)) ?? {};
+        // An order of 0 is stored as nothing, which would compare with no other.
+        const orders = { partymember_order: partymember_order || 0, disp_order: disp_order || 0 };
+        return { user, ...orders, allname: `${user.english_name}${user.name}`.toLowerCase() };
+      })
+      .sort((a, b) => SortUtils.SortByProps(a, b, memberOrder))
+      .map(({ user }) => user);
+  }
+
+  /** For each member the main department, or the first one when there is no main one. */
+  protected async readMainDepartments(users: readonly ContactUser[]): Promise<Map<string, string | undefined>> {
+    const hasMain = ({ main_partyid }: ContactUser): boolean => main_partyid !== "" && main_partyid !== "0";
+    const first = await this.getPartyIdMapByUinList(users.filter((user) => !hasMain(user)).map(({ uin }) => String(uin)));
+    return new Map(users.map((user) => [String(user.uin), hasMain(user) ? user.main_partyid : first[String(user.uin)]?.[0]]));
+  }
+
+  /** Those that are still there, the member's first one first. */
+  private async readDepartmentsOf(vid: string): Promise<ContactDepartment[]> {
+    const { departments, links, corpId } = this.getDirectory();
+    const partyIds = await links.getPartyIdListByUin(corpId, vid);
+    const rows = new Map((await departments.getDepartmentByPartyId(corpId, partyIds)).map((row) => [row.partyid, row]));
+    return partyIds.flatMap((partyId) => rows.get(partyId) ?? []);
+  }
+
+  private async addPlace(vid: string, user: ContactUser | undefined, partyId: string | undefined): Promise<MemberDetail> {
+    if (partyId === undefined) throw new Error(`the directory has no member ${vid}`);
+    const { links, corpId } = this.getDirectory();
+    const [place] = await links.getUserGroupDetail(corpId, vid, partyId);
+    return Object.assign({}, user, place);
+  }
+}

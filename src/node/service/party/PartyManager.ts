@@ -1,0 +1,213 @@
+import type { ServiceOf } from "@/common/contract/calls";
+import type {
+  ManagerRole,
+  MemberDepartment,
+  MemberForm,
+  MemberPlace,
+  NewMemberPlace,
+  TreeMember,
+} from "@/common/contract/partyManager";
+import { Vorlix_GetInfoFunc } from "@/common/wire/account";
+import {
+  Hxcorplogic_ArchNodeType as NodeType,
+  Vorlix_MemberMgrFunc as MemberFunc,
+  Vorlix_PartyMgrFunc as PartyFunc,
+} from "@/common/wire/directory";
+import type { MemberPatch } from "@/node/model/db_model/contact_domain_model/patch";
+import { disk, Vorlix_GetInfoReq } from "@/node/model/logic_model/disk";
+import {
+  diskaddr,
+  Vorlix_AddrMemberMgrReq,
+  Vorlix_ListReq,
+  type Vorlix_AddrMemberMgrRsp,
+} from "@/node/model/logic_model/diskaddr";
+import type { Vorlix_Member } from "@/node/model/logic_model/diskcomm";
+import {
+  diskmng,
+  Vorlix_CheckAuthReq,
+  Vorlix_InviteReq,
+  Vorlix_MemberMgrReq,
+  Vorlix_PartyMgrReq,
+  type Vorlix_InviteRsp,
+} from "@/node/model/logic_model/diskmng";
+import { Hxinnerbroker_HYAccount } from "@/node/model/logic_model/hxcorplogic";
+import { DirectorySearches } from "@/node/service/party/DirectorySearches";
+import { DirectorySync, type DirectorySyncNeeds } from "@/node/service/party/DirectorySync";
+import { sortPatches } from "@/node/service/party/sortPatches";
+
+type Service = ServiceOf<"PartyManager">;
+
+/** The company's directory: kept in step with the server's, read by pages, and edited by those who manage it. */
+export class PartyManager extends DirectorySearches implements Service {
+  private readonly sync: DirectorySync;
+
+  constructor(needs: DirectorySyncNeeds) {
+    super(needs.getDirectory, needs.rest);
+    this.sync = new DirectorySync(needs);
+  }
+
+  syncAddressBook: Service["syncAddressBook"] = () => this.sync.syncAddressBook();
+  forceInitDownloadAddressBookV3: Service["forceInitDownloadAddressBookV3"] = () => this.sync.forceInitDownloadAddressBookV3();
+  getCliVersion: Service["getCliVersion"] = () => this.sync.getCliVersion();
+  updateUserInfo: Service["updateUserInfo"] = (nodes) => this.sync.updateUserInfo(nodes);
+
+  async checkManagerAuth({ vid }: { readonly vid: string }): Promise<ManagerRole> {
+    try {
+      return await diskmng.checkauth(this.rest, new Vorlix_CheckAuthReq({ vid, corp_id: this.getDirectory().corpId }));
+    } catch (error) {
+      this.log.error("checkManagerAuth", error);
+      return { is_manager: 0, is_diskcorp: 0 };
+    }
+  }
+
+  // An edit goes to the server first. What the server makes of it shows at once, not only after the next sync.
+
+  insertGroup({ party_name, parent_party_id }: Parameters<Service["insertGroup"]>[0]): Promise<MemberDepartment> {
+    return this.edit("insertGroup", async () => {
+      const id = await this.changeDepartments({ func: PartyFunc.kAddParty, party_name, parent_party_id });
+      return { departmentId: id, id, name: party_name };
+    });
+  }
+
+  updateGroup({ party_name, partyid }: Parameters<Service["updateGroup"]>[0]): Promise<string> {
+    return this.edit("updateGroup", async () => {
+      const { departments, corpId } = this.getDirectory();
+      const [stored] = await departments.getDepartmentByPartyId(corpId, [partyid]);
+      if (!stored) throw new Error(`the directory has no department ${partyid}`);
+      const { parentid: parent_party_id } = stored;
+      return this.changeDepartments({ func: PartyFunc.kUpdateParty, party_name, party_id: partyid, parent_party_id });
+    });
+  }
+
+  /** Its members stay as they are until a sync says where they are now. */
+  deleteGroup({ partyids }: Parameters<Service["deleteGroup"]>[0]): Promise<void> {
+    return this.edit("deleteGroup", async () => {
+      const directory = this.getDirectory();
+      await this.changeDepartments({ func: PartyFunc.kDelParty, party_ids: partyids });
+      const type = NodeType.E_ARCH_NODE_DEPARTMENT;
+      await directory.realDeleteNodeListFromDb(partyids.map((partyid) => ({ type, partyid })));
+    });
+  }
+
+  insertUser(form: MemberForm): Promise<NewMemberPlace[]> {
+    return this.edit("insertUser", async () => {
+      const { name, partyids: party_ids } = form;
+      const request = { func: MemberFunc.kAddMember, account: this.readForm(form), party_ids };
+      const { directory, vid, members } = await this.changeMembers(request);
+      await directory.store({ members });
+      return party_ids.map((partyid) => ({ ...placeOf(vid, partyid), name, iconurl: iconOf(members) }));
+    });
+  }
+
+  updateUser(form: Parameters<Service["updateUser"]>[0]): ReturnType<Service["updateUser"]> {
+    return this.edit("updateUser", async () => {
+      const { name, english_name, partyids: party_ids, updateUserId: vid, delPartyIdList = [] } = form;
+      const request = { func: MemberFunc.kUpdateMember, account: this.readForm(form, vid), party_ids };
+      const { directory, members } = await this.changeMembers(request);
+      if (members.length > 0) {
+        await directory.realDeleteNodeListFromDb(delPartyIdList.map((partyid) => memberNode(vid, partyid)));
+        await directory.store({ members });
+      }
+      return party_ids.map((partyid) => ({ ...placeOf(vid, partyid), name, english_name, iconurl: iconOf(members) }));
+    });
+  }
+
+  deleteUser({ vids, partyid }: Parameters<Service["deleteUser"]>[0]): Promise<MemberPlace> {
+    return this.edit("deleteUser", async () => {
+      const { directory } = await this.changeMembers({ func: MemberFunc.kDelMember, vids, party_ids: [partyid] });
+      await directory.realDeleteNodeListFromDb(vids.map((vid) => memberNode(vid, partyid)));
+      return placeOf(vids[0] ?? "", partyid);
+    });
+  }
+
+  updateUserInfoAsAdminMember({ userId, party_ids }: { userId: string; party_ids: string }): Promise<MemberPatch[]> {
+    return this.edit("updateUserInfoAsAdminMember", async () => {
+      const request = { func: MemberFunc.kGetMemberInfo, get_vid: userId, party_ids: [party_ids].flat() };
+      const { directory, members } = await this.changeMembers(request);
+      await directory.store({ members });
+      return members;
+    });
+  }
+
+  getTkFriend(): Promise<TreeMember[]> {
+    return this.askForFriends("");
+  }
+
+  searchTkFriend(key: string): Promise<TreeMember[]> {
+    return this.askForFriends(key);
+  }
+
+  async inviteTkFriend(invite_unionid: readonly string[] = []): Promise<Vorlix_AddrMemberMgrRsp> {
+    const { corpId: corpid, vid } = this.getDirectory();
+    try {
+      const request = new Vorlix_AddrMemberMgrReq({ corpid, corp_id: corpid, vid, invite_unionid });
+      return await diskaddr.member_mgr(this.rest, request);
+    } catch (error) {
+      this.log.info("inviteTkFriend", error);
+      throw error;
+    }
+  }
+
+  inviteScanCode(): Promise<Vorlix_InviteRsp> {
+    const { corpId: corpid, vid } = this.getDirectory();
+    return diskmng.invite(this.rest, new Vorlix_InviteReq({ corpid, vid }));
+  }
+
+  async getProfileDetailInfoFromCGI({ vid: wanted }: { readonly vid: string }): Promise<Vorlix_Member | undefined> {
+    const { corpId: corpid, vid } = this.getDirectory();
+    const request = new Vorlix_GetInfoReq({ func: Vorlix_GetInfoFunc.kGetProfile, corpid, vid, vids: [wanted] });
+    return (await disk.getinfo(this.rest, request)).members[0];
+  }
+
+  /** Nobody when they can't be asked for. */
+  private async askForFriends(search_key: string): Promise<TreeMember[]> {
+    const { corpId: corpid, vid } = this.getDirectory();
+    try {
+      const { tkfriend_list } = await diskaddr.list(this.rest, new Vorlix_ListReq({ corpid, vid, search_key }));
+      return tkfriend_list.items.map(({ unionid, name, avatar }) => ({ userId: unionid, name, iconurl: avatar, leaf: true }));
+    } catch (error) {
+      this.log.info("askForFriends", error);
+      return [];
+    }
+  }
+
+  private async changeDepartments(change: Partial<Vorlix_PartyMgrReq>): Promise<string> {
+    const directory = this.getDirectory();
+    const request = new Vorlix_PartyMgrReq({ ...change, corp_id: directory.corpId, vid: directory.vid });
+    const { party_id, patch_list } = await diskmng.partymgr(this.rest, request);
+    await directory.store({ departments: sortPatches(patch_list).departments });
+    return party_id;
+  }
+
+  /** Answers what is to be stored, and where: somebody else may be signed in by now. */
+  private async changeMembers(change: Partial<Vorlix_MemberMgrReq>) {
+    const directory = this.getDirectory();
+    const request = new Vorlix_MemberMgrReq({ ...change, corp_id: directory.corpId, vid: directory.vid });
+    const { vid, patch_list } = await diskmng.membermgr(this.rest, request);
+    return { directory, vid, members: [...sortPatches(patch_list).members] };
+  }
+
+  private readForm(form: MemberForm, vid = ""): Hxinnerbroker_HYAccount {
+    const { corpId: corpid, vid: uin } = this.getDirectory();
+    return new Hxinnerbroker_HYAccount({ ...form, country_code: form.internation_code, corpid, uin, vid });
+  }
+
+  private async edit<Result>(name: string, edit: () => Promise<Result>): Promise<Result> {
+    this.log.info(`${name} begins`);
+    try {
+      const result = await edit();
+      this.log.info(`${name} is done`, result);
+      return result;
+    } catch (error) {
+      this.log.error(name, error);
+      throw error;
+    }
+  }
+}
+
+const memberNode = (vid: string, partyid: string) => ({ type: NodeType.E_ARCH_NODE_USER, vid, partyid });
+const placeOf = (userId: string, partyid: string): MemberPlace => ({ userId, id: `${partyid}_${userId}`, leaf: true, partyid });
+const iconOf = (members: readonly MemberPatch[]): string | undefined => {
+  const icon = members[0]?.member.icon_url;
+  return icon ? String(icon) : undefined;
+};
