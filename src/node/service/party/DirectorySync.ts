@@ -100,8 +100,10 @@ export class DirectorySync {
     const removed = nodes.filter((node) => node.is_delete);
     let delaySeconds = 0;
     if (changed.length > 0) {
-      // The other way is slower and more patient. What has been stored by then is written once more.
-      delaySeconds = await this._fastSaveProtobufVersion(directory, changed).catch(() => this._fastSave(directory, changed));
+      delaySeconds = await this._fastSaveProtobufVersion(directory, changed).catch(() => {
+        this.demandCurrent(directory);
+        return this._fastSave(directory, changed); // slower and more patient; what was stored by now is written once more
+      });
     }
     if (removed.length > 0) await directory.realDeleteNodeListFromDb(removed);
     await wait(delaySeconds * 1000);
@@ -138,7 +140,7 @@ export class DirectorySync {
   ): Promise<number> {
     let count = 0;
     let delaySeconds = 0;
-    for await (const { patch_list = [], delay_second = 0 } of parts) {
+    for await (const { patch_list, delay_second } of parts) {
       const from = count;
       await directory.store(sortPatches(patch_list.map((patch, n) => ({ ...patch, seq: nodes[from + n]?.seq }))));
       count += patch_list.length;

@@ -1,7 +1,7 @@
 import { loadSchema } from "@/proto/loadSchema";
 import type { NodePatch } from "@/node/service/party/sortPatches";
 
-export type NodeData = { readonly patch_list?: readonly NodePatch[]; readonly delay_second?: number };
+export type NodeData = { readonly patch_list: readonly NodePatch[]; readonly delay_second: number };
 
 /** Bytes that are decoded at once, and a little more: a message is never cut inside a node. */
 const partBytes = 2 * 1024 ** 2;
@@ -17,6 +17,6 @@ export async function* readNodeData(
   while (reader.pos < reader.len) {
     const from = reader.pos;
     while (reader.pos < reader.len && reader.pos - from < partBytes) reader.skipType(reader.uint32() & 7);
-    yield type.toObject(type.decode(bytes.subarray(from, reader.pos)), { longs: String });
+    yield type.toObject(type.decode(bytes.subarray(from, reader.pos)), { longs: String, defaults: true }) as NodeData;
   }
 }

@@ -1,0 +1,146 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { Hxcorplogic_ArchNodeType as NodeType, Vorlix_PartyFunc as PartyFunc } from "@/common/wire/directory";
+import { idOf, memberFacts, openDirectoryRig, type DirectoryRig } from "@/node/service/party/directory.fixture";
+import { sortPatches } from "@/node/service/party/sortPatches";
+
+let folder: string;
+let rig: DirectoryRig;
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "nb-party-"));
+  rig = await openDirectoryRig(folder);
+});
+afterEach(async () => {
+  await rig.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function expectInStep(): Promise<void> {
+  expect(await rig.sync()).toBe("GETPARTY_SUCCESS");
+  expect(await rig.storedRows()).toEqual(rig.serverRows());
+}
+
+/** Happens when data of the nth list of nodes is asked for. */
+function onList(nth: number, happen: () => unknown): void {
+  let lists = 0;
+  rig.onRequest = async (_path, { func }) => {
+    if (func === PartyFunc.kGetArchNodeData && ++lists === nth) await happen();
+  };
+}
+
+const addMembers = (count: number, more?: { address: string }): void => {
+  for (let n = 0; n < count; n += 1) rig.server.addMember(memberFacts(`成员 ${n}`, [idOf(2)], more));
+};
+
+test("the store follows every change of the server's directory", async () => {
+  const { server, manager } = rig;
+  expect(await manager.getCliVersion()).toBe("");
+  await expectInStep();
+  expect(await manager.getCliVersion()).not.toBe("");
+  const changes: Array<() => unknown> = [
+    () => server.addMember(memberFacts("新人", [idOf(1), idOf(2), idOf(3)])),
+    () => server.changeMember(idOf(11), { name: "李磊" }),
+    () => server.changeMember(idOf(11), { departmentIds: [idOf(1)] }),
+    () => server.changeMember(idOf(12), { departmentIds: [idOf(3), idOf(2)] }),
+    () => server.addDepartment("设计", idOf(3)),
+    () => server.changeDepartment(idOf(3), { name: "质量", parentId: idOf(1) }),
+    () => server.removeDepartment(idOf(3)),
+    () => server.removeMember(idOf(11)),
+  ];
+  for (const change of changes) {
+    change();
+    await expectInStep();
+  }
+});
+
+test("long lists come in parts of more than 2 MiB, and each node keeps its own version", async () => {
+  addMembers(1_100, { address: "长".repeat(1_000) });
+  await expectInStep();
+  const stored = await rig.stored.users.getUserByUinList(rig.session.corpId, [String(rig.company.members.at(-1)!.vid)]);
+  expect(stored[0]!.address).toHaveLength(1_000);
+});
+
+test("a first download that breaks off counts for nothing and begins anew", async () => {
+  addMembers(1_100);
+  onList(2, () => rig.directoryStores.forgetContactTicket());
+  expect(await rig.sync()).toBe("GETPARTY_ERROR");
+  rig.directoryStores.setContactTicket("ticket");
+  expect((await rig.storedRows()).members.length).toBeGreaterThan(900);
+  expect(await rig.manager.getCliVersion()).toBe("");
+  await expectInStep();
+});
+
+test("a sync that breaks off is taken up where it was", async () => {
+  await expectInStep();
+  const before = await rig.manager.getCliVersion();
+  addMembers(1_100);
+  onList(2, () => rig.directoryStores.forgetContactTicket());
+  expect(await rig.sync()).toBe("GETPARTY_ERROR");
+  rig.directoryStores.setContactTicket("ticket");
+  expect(Number(await rig.manager.getCliVersion())).toBe(Number(before) + 1_000);
+  await expectInStep();
+});
+
+test("what pages and others change while everything is downloaded is stored once, as it is in the end", async () => {
+  const { manager, server } = rig;
+  const member = { type: NodeType.E_ARCH_NODE_USER, vid: String(idOf(12)), partyid: String(idOf(3)) };
+  onList(1, async () => {
+    await manager.updateUserInfo([member]);
+    await manager.insertUser({ name: "新人", partyids: [String(idOf(2)), String(idOf(3))] });
+    await manager.deleteUser({ vids: [String(idOf(11))], partyid: String(idOf(2)) });
+    server.changeMember(idOf(12), { name: "韩梅梅", departmentIds: [idOf(3), idOf(1)] });
+    rig.onRequest = () => {};
+  });
+  await manager.forceInitDownloadAddressBookV3();
+  expect(await rig.storedRows()).toEqual(rig.serverRows());
+});
+
+test("when the quick download fails, the patient one brings the same", async () => {
+  rig.onRequest = (path, { func }) => {
+    if (path === "diskaddr/party" && func === PartyFunc.kGetArchNodeData) throw new Error("out of order");
+  };
+  await expectInStep();
+});
+
+test("a server that does not know the client's version has its directory stored anew", async () => {
+  await expectInStep();
+  addMembers(3);
+  await expectInStep();
+  await rig.close();
+  rig = await openDirectoryRig(folder); // its server knows nothing of the three
+  await expectInStep();
+});
+
+test("a run ends with the session that began it, and tells nobody", async () => {
+  const { manager, session, corps } = rig;
+  const { corpId } = session;
+  onList(1, () => (session.corpId = "8"));
+  await expect(manager.forceInitDownloadAddressBookV3()).rejects.toThrow("signed in");
+  expect(rig.told).toEqual([]);
+  expect((await corps.getCorpByCorpId(corpId))?.archChangeClientVersion).toBe("");
+});
+
+test("a member who has left a department keeps the name, whatever the server says of them", async () => {
+  await expectInStep();
+  rig.server.changeMember(idOf(11), { departmentIds: [idOf(3)] });
+  const left = { type: NodeType.E_ARCH_NODE_USER, vid: String(idOf(11)), partyid: String(idOf(2)) };
+  expect(await rig.manager.updateUserInfo([left])).toMatchObject([{ is_delete: true }]);
+  expect(await rig.manager.getUserProfile(left.vid)).toMatchObject({ name: "李雷" });
+  expect(await rig.manager.getPartyIdListByUin(left.vid)).toEqual([String(idOf(3))]);
+});
+
+test("both spellings of a member's fields are read; references to other companies are left out", () => {
+  const { members, departments } = sortPatches([
+    { node_type: NodeType.E_ARCH_NODE_USER, member: { uin: 1, emailaddr: "a", iconurl: "i" } as object },
+    { node_type: NodeType.E_ARCH_NODE_CORP_REF },
+    { node_type: NodeType.E_ARCH_NODE_USER, member: { vid: 2, email: "b", icon_url: "j" } },
+  ]);
+  expect(members.map(({ member }) => [member.vid, member.email, member.icon_url])).toEqual([
+    [1, "a", "i"],
+    [2, "b", "j"],
+  ]);
+  expect(departments).toEqual([]);
+});
