@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { chromium, type Browser, type Page } from "playwright-core";
 import type { TestContext } from "vitest";
+import type { Calls } from "@/common/contract/calls";
 import { entryFile } from "@/common/entryFile";
 import { openControl, type Control } from "../standins/control";
 import { readStandinsFile } from "../standins/profile";
@@ -117,6 +118,21 @@ export async function pageNamed(browser: Browser, file: string): Promise<Page> {
 
 const readProcess = (pid: number, file: "cmdline" | "environ"): Promise<string> =>
   readFile(`/proc/${pid}/${file}`, "utf8").catch(() => "");
+
+type Reply<M extends keyof Calls> = { readonly head: { readonly ret: number }; readonly body: Awaited<ReturnType<Calls[M]>> };
+
+/** Calls the local service as the page itself does. */
+export const invokeFrom = <M extends keyof Calls>(page: Page, method: M, ...args: Parameters<Calls[M]>): Promise<Reply<M>> =>
+  page.evaluate(
+    async ([name, params]) => {
+      const { desktop } = globalThis as any;
+      const { NODE_SVR_PORT: port } = await desktop.getGlobal("BaseController").getConfig();
+      const token = String(desktop.getGlobal("httpIpcToken"));
+      const body = new URLSearchParams({ method: name, params, httpIpcToken: token, requestTime: String(Date.now()) });
+      return (await fetch(`http://127.0.0.1:${port}/invoke`, { method: "POST", body })).json() as Promise<Reply<M>>;
+    },
+    [method, JSON.stringify(args)] as const,
+  );
 
 /** Every process that has the profile in its command line or environment: shell, local service, browsers, stand-ins. */
 export async function processesOf(profile: string): Promise<number[]> {

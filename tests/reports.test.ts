@@ -1,25 +1,8 @@
 import { gunzipSync } from "node:zlib";
-import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import type { Calls } from "@/common/contract/calls";
 import type { ClientReport } from "@/common/wire/reports";
 import type { SeenRequest } from "../standins/journal";
-import { startForTest } from "./nimbra";
-
-type Reply = { readonly head: { readonly ret: number } };
-
-/** Calls the local service as the page itself does. */
-const invokeFrom = (page: Page, method: keyof Calls, ...args: unknown[]): Promise<Reply> =>
-  page.evaluate(
-    async ([name, params]) => {
-      const { desktop } = globalThis as any;
-      const { NODE_SVR_PORT: port } = await desktop.getGlobal("BaseController").getConfig();
-      const token = String(desktop.getGlobal("httpIpcToken"));
-      const body = new URLSearchParams({ method: name, params, httpIpcToken: token, requestTime: String(Date.now()) });
-      return (await fetch(`http://127.0.0.1:${port}/invoke`, { method: "POST", body })).json() as Promise<Reply>;
-    },
-    [method, JSON.stringify(args)] as const,
-  );
+import { invokeFrom, startForTest } from "./nimbra";
 
 test("usage, failures, crashes and logs arrive where they belong, and no session key with them", async (context) => {
   const { control, mainWindow } = await startForTest(context);
