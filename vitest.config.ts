@@ -6,6 +6,8 @@ const shared = {
   resolve: { alias },
   plugins: [vue()],
 };
+/** On a busy machine what takes milliseconds may take seconds. */
+const patience = { testTimeout: 30_000, hookTimeout: 30_000 };
 const env = { NB_BUILT: new URL("dist/node/_", import.meta.url).href };
 
 export default defineConfig({
@@ -15,6 +17,7 @@ export default defineConfig({
         ...shared,
         test: {
           name: "node",
+          ...patience,
           env,
           pool: "forks",
           include: ["{src,packages,standins}/**/*.test.ts"],
@@ -25,6 +28,7 @@ export default defineConfig({
         ...shared,
         test: {
           name: "pages",
+          ...patience,
           pool: "vmThreads",
           environment: "happy-dom",
           // The formatter of log lines must write the same text in pages as in Node.

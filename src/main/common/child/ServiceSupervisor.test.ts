@@ -6,7 +6,8 @@ import { BaseController } from "@/main/lib/BaseController";
 import { createEventCenter } from "@/main/lib/shellEvents";
 import { ScriptedService } from "@/main/scriptedShell";
 
-const firstPort = 38_300;
+/** Below the ports that the system hands to connections: another test would be given one of these. */
+const firstPort = 21_300;
 let supervisor: ServiceSupervisor | undefined;
 let others: Server[] = [];
 afterEach(async () => {
