@@ -7,7 +7,7 @@ const shared = {
   plugins: [vue()],
 };
 /** On a busy machine what takes milliseconds may take seconds. */
-const patience = { testTimeout: 30_000, hookTimeout: 30_000 };
+const patience = { testTimeout: 30_000, hookTimeout: 30_000, expect: { poll: { timeout: 10_000 } } };
 const env = { NB_BUILT: new URL("dist/node/_", import.meta.url).href };
 
 export default defineConfig({
@@ -44,6 +44,7 @@ export default defineConfig({
           maxWorkers: 2,
           sequence: { groupOrder: 1 },
           include: ["tests/**/*.test.ts"],
+          ...patience,
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

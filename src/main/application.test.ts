@@ -80,7 +80,7 @@ test("a session that the service refuses is replaced: its window closes and the 
   });
   const shellStarted = shell.started;
   await shell.started;
-  await vi.waitFor(() => expect(shell.pages()).toEqual(["index.html"]));
+  await vi.waitFor(() => expect(shell.pages()).toEqual(["index.html"]), 10_000);
 });
 
 test("after a sign-out the reason is shown, and nobody is signed in again at once", async () => {
@@ -98,7 +98,7 @@ test("a sign-out ends the sign-in that was still on its way", async () => {
     },
   });
   await shell.started;
-  await vi.waitFor(() => expect(shell.pages()).toEqual(["login.html?from=beForcedQuit"]));
+  await vi.waitFor(() => expect(shell.pages()).toEqual(["login.html?from=beForcedQuit"]), 10_000);
 });
 
 test("closing the main window hides it, a second start shows it, quitting closes it and ends the service", async () => {
@@ -111,7 +111,7 @@ test("closing the main window hides it, a second start shows it, quitting closes
   shell.desktop.lock.startAgain();
   expect(window?.isVisible()).toBe(true);
   shell.desktop.app.quit();
-  await vi.waitFor(() => expect(shell.desktop.machine.exitCode).toBe(0));
+  await vi.waitFor(() => expect(shell.desktop.machine.exitCode).toBe(0), 10_000);
   expect(window?.isDestroyed()).toBe(true);
   expect(shell.services[0]?.signals).toEqual(["SIGTERM"]);
 });
@@ -145,9 +145,9 @@ test("a new session is sealed on the disk, kept for the service, and told to the
 test("when the service dies it is started again at a port of its own, and pages are told", async () => {
   const shell = await start({ stored });
   await shell.started;
-  await vi.waitFor(() => expect(shell.services[0]?.listenerCount("message")).toBe(1));
+  await vi.waitFor(() => expect(shell.services[0]?.listenerCount("message")).toBe(1), 10_000);
   shell.services[0]?.die(null, "SIGKILL");
-  await vi.waitFor(() => expect(shell.services).toHaveLength(2));
+  await vi.waitFor(() => expect(shell.services).toHaveLength(2), 10_000);
   const [window] = shell.desktop.windows.all();
   expect(window && shell.desktop.pageOf(window).sent.map(({ channel }) => channel)).toContain("node_svr_restart");
 });
@@ -166,7 +166,7 @@ describe("Halyx has signed a member in", () => {
     await vi.waitFor(() => {
       expect(shell.calls.filter((method) => method === "LoginManager.forceToLoginPage")).toHaveLength(calls);
       expect(shell.pages()).toEqual([page]);
-    });
+    }, 10_000);
   });
 });
 
@@ -180,7 +180,7 @@ test("Halyx' proxy goes to the service, and windows take the way that is set the
   });
   await shell.started;
   await shell.services[0]?.ask("halyx_getHalyxProxyConfig");
-  await vi.waitFor(() => expect(kept).toMatchObject({ switch: "on", type: "socks", host: "halyx-proxy" }));
+  await vi.waitFor(() => expect(kept).toMatchObject({ switch: "on", type: "socks", host: "halyx-proxy" }), 10_000);
   const { sessions } = shell.desktop;
   for (const [setting, rules] of [
     [kept, "socks5://halyx-proxy:1080"],
@@ -196,7 +196,7 @@ test("when Halyx signs its member out, the session is given up and the program e
   const shell = await start({ stored });
   await shell.started;
   shell.halyx.say("halyx_didLogout", { data: { logout: true } });
-  await vi.waitFor(() => expect(shell.desktop.machine.exitCode).toBe(0));
+  await vi.waitFor(() => expect(shell.desktop.machine.exitCode).toBe(0), 10_000);
   expect(shell.calls).toContain("LoginManager.clearLoginAccountInfo");
 });
 

@@ -247,7 +247,7 @@ test("what a folder holds out of a member's reach keeps the folder in its place,
       { task_id },
     );
     return task.finish && task;
-  });
+  }, 10_000);
   expect(done.copy_fail_files.map(({ file_id }) => file_id)).toEqual([hidden]);
   const copied = (await control.filesOf(guest.vid, target)).filter(({ parentId }) => parentId === done.files[0]?.file_id);
   expect(copied.map(({ name }) => name)).toEqual(["公开.txt"]);

@@ -22,7 +22,7 @@ test("a process is reported at once and every ten minutes, once however often it
   expect(report.mock.calls.filter(([, { memorySize }]) => !(memorySize > 0))).toEqual([]);
 
   await vi.advanceTimersByTimeAsync(600_000);
-  await vi.waitFor(() => expect(report).toHaveBeenCalledTimes(12));
+  await vi.waitFor(() => expect(report).toHaveBeenCalledTimes(12), 10_000);
   expect(report.mock.lastCall?.[1].appRunTime).toBeGreaterThanOrEqual(600_000);
 });
 

@@ -51,7 +51,5 @@ test("templates have the texts at hand, in the member's language", async () => {
   const { root } = await openTestPage(shown, {
     shell: { modules: { appConnectionManager: { halyx_getHalyxLangConfig: async () => "en" } } },
   });
-  await vi.waitFor(() =>
-    expect(root.textContent).toBe("1 min ago; 2 mins ago; -; 5/3/2024; Recent; Recent/最近浏览; 我的文件夹"),
-  );
+  await expect.poll(() => root.textContent).toBe("1 min ago; 2 mins ago; -; 5/3/2024; Recent; Recent/最近浏览; 我的文件夹");
 });

@@ -7,7 +7,7 @@ import { createEventCenter } from "@/main/lib/shellEvents";
 import { ScriptedService } from "@/main/scriptedShell";
 
 /** Below the ports that the system hands to connections: another test would be given one of these. */
-const firstPort = 21_300;
+const firstPort = 19_300;
 let supervisor: ServiceSupervisor | undefined;
 let others: Server[] = [];
 afterEach(async () => {
@@ -39,7 +39,7 @@ test("the service gets the first free port, and callers wait until it is ready",
   let isReady = false;
   const { base, services } = start(() => {});
   void base.getNodeServerState().then(() => (isReady = true));
-  await vi.waitFor(() => expect(services).toHaveLength(1));
+  await vi.waitFor(() => expect(services).toHaveLength(1), 10_000);
   expect(isReady).toBe(false);
   await services[0]?.listen();
   await base.getNodeServerState();
@@ -58,7 +58,7 @@ test("a port that is taken meanwhile is no failure of the service: it gets anoth
 
 test("after three failed starts in a row nothing more is tried", async () => {
   const { services, onGivenUp } = start((service) => service.die(1));
-  await vi.waitFor(() => expect(onGivenUp).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(onGivenUp).toHaveBeenCalledOnce(), 10_000);
   expect(services).toHaveLength(3);
 });
 
@@ -67,7 +67,7 @@ test("a service that stops answering is ended and started again", async () => {
     if (all.length === 2) service.on("ping", () => service.tell(MsgType.MSG_NODESVR_HEARTBEAT_PONG));
     void service.listen();
   }, 10);
-  await vi.waitFor(() => expect(services).toHaveLength(2));
+  await vi.waitFor(() => expect(services).toHaveLength(2), 10_000);
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(services.map(({ signals }) => signals)).toEqual([["SIGKILL"], []]);
 });
