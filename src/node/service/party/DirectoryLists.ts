@@ -159,11 +159,15 @@ export class DirectoryLists {
   }
 
   /** In the order in which the departments show their members. */
-  protected async readMembers(partyIds: readonly string[]): Promise<ContactUser[]> {
+  protected async readMembers(
+    partyIds: readonly string[],
+    isWanted: (user: ContactUser) => boolean = () => true,
+  ): Promise<ContactUser[]> {
     const { users, links, corpId } = this.getDirectory();
     const places = new Map((await links.getUserByPartyId(corpId, partyIds)).map((link) => [link.uin, link]));
     const found = await users.getUserByUinList(corpId, [...places.keys()]);
     return found
+      .filter(isWanted)
       .map((user) => {
         const { partymember_order, disp_order } = places.get(String(user.uin)) ?? {};
         // An order of 0 is stored as nothing, which would compare with no other.

@@ -73,10 +73,9 @@ export class DirectorySearches extends DirectoryLists {
     const partyIds = new Set([String(partyId)]);
     for (const id of partyIds) for (const child of parentIdToPartyId[id] ?? []) partyIds.add(child); // it grows as it is walked
     const rows = await departments.searchDepartmentByPartyId(corpId, [...partyIds], key);
-    const members = await this.readMembers([...partyIds]);
     const wanted = key.toLowerCase();
-    const matching = members.filter((user) => displayName(user).toLowerCase().includes(wanted));
-    return [...matching.map(toTreeMember), ...rows.map(toDepartment)];
+    const members = await this.readMembers([...partyIds], (user) => displayName(user).toLowerCase().includes(wanted));
+    return [...members.map(toTreeMember), ...rows.map(toDepartment)];
   }
 
   /** The member alone when there are none. */

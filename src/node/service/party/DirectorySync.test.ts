@@ -1,10 +1,12 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { Hxcorplogic_ArchNodeType as NodeType, Vorlix_PartyFunc as PartyFunc } from "@/common/wire/directory";
+import { outOfSession } from "@/common/wire/session";
 import { idOf, memberFacts, openDirectoryRig, type DirectoryRig } from "@/node/service/party/directory.fixture";
 import { sortPatches } from "@/node/service/party/sortPatches";
+import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
 
 let folder: string;
 let rig: DirectoryRig;
@@ -143,4 +145,27 @@ test("both spellings of a member's fields are read; references to other companie
     [2, "b", "j"],
   ]);
   expect(departments).toEqual([]);
+});
+
+test("a session that runs out before binary data comes is renewed, and the download goes on", async () => {
+  const drive = await DriveServerRig.start("directory");
+  onTestFinished(() => drive.stop());
+  const { world } = drive;
+  const shell = new FakeShell(drive, world.company.members[0]!);
+  const runs = new ServiceRuns(drive, shell);
+  const { LoginManager, CorpManager, PartyManager } = await runs.start();
+  onTestFinished(() => runs.stop());
+  await runs.signIn();
+  await CorpManager.getCorpList(false);
+  await LoginManager.checkContactTicket();
+  // The first request asks for the list; the binary one after it finds the session gone.
+  for (const misdeed of [{ kind: "delay", delayMs: 0 }, { kind: "runOut" }] as const)
+    world.faults.add({ peer: "drive", name: "disk/party", times: 1, misdeed });
+  const before = drive.lastRequest();
+  await PartyManager.forceInitDownloadAddressBookV3();
+  const all = world.company.departments.map(({ id }) => String(id));
+  expect(await PartyManager.getUsersCount(all)).toBe(world.company.members.length);
+  const answers = drive.requestsSince(before).filter(({ name }) => name === "disk/party");
+  expect(answers.map(({ answer }) => answer)).toEqual(["0", `${outOfSession}`, "page", "0"]);
+  expect(shell.called).toContain("broadcast GETPARTY_SUCCESS");
 });

@@ -55,13 +55,12 @@ const foundCompany = (): Company =>
 export type DirectoryRig = Awaited<ReturnType<typeof openDirectoryRig>>;
 
 /** A small company's directory on the server and, in that folder, with its administrator. There is no network between. */
-export async function openDirectoryRig(folder: string) {
-  const company = foundCompany();
+export async function openDirectoryRig(folder: string, company = foundCompany()) {
   const server = new DirectoryChanges(company);
   const world = { company, directory: server, origin: "" } as World;
   const endpoints = { ...managementEndpoints(world), ...directoryEndpoints(world) };
   const corpId = String(company.id);
-  const session = { vlUin: "7", corpId, vid: String(idOf(10)) };
+  const session = { vlUin: "7", corpId, vid: String(company.members[0]!.vid) };
   const told: string[] = [];
   let hear = (_message: string): void => {};
 
