@@ -24,6 +24,8 @@ export interface Control {
   endSessions(vid?: string): Promise<void>;
   /** Those that people try the program as come first. */
   members(): Promise<Array<{ vid: string; name: string }>>;
+  /** Where the account works, the sample's own company first, with its member id there: as that one Halyx is signed in to it. */
+  companiesOf(vid: string): Promise<Array<{ id: string; name: string; vid: string }>>;
   /** The company itself comes first, below "0". */
   departments(): Promise<Array<{ id: string; parentId: string; name: string }>>;
   addDepartment(name: string, parentId: string): Promise<string>;
@@ -81,6 +83,7 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   behave: true,
   endSessions: true,
   members: true,
+  companiesOf: true,
   departments: true,
   addDepartment: true,
   changeDepartment: true,

@@ -1,19 +1,20 @@
 import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
 import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import type { Member } from "./company/company";
+import { uinOf } from "./company/directory";
 import type { MemberFacts } from "./company/directoryChanges";
 import { growMany } from "./company/growEntries";
 import { Random } from "./company/random";
 import { treeOf, type Entry } from "./company/space";
 import type { Control } from "./control";
 import type { Halyx } from "./halyx/halyx";
-import type { World } from "./world";
+import { worldOf, type World } from "./world";
 
 /** The control of one profile: the company and its servers are everybody's, Halyx is the profile's own. */
 export function makeControl(world: World, halyx: Halyx): Control {
   const { company, directory, spaces, files, access, sessions, journal, faults } = world;
   const memberOf = (vid: string): Member => {
-    const member = /^\d+$/.test(vid) ? company.member(BigInt(vid)) : undefined;
+    const member = /^\d+$/.test(vid) ? worldOf(world, BigInt(vid))?.company.member(BigInt(vid)) : undefined;
     if (!member) throw new Error(`no member ${vid}`);
     return member;
   };
@@ -42,11 +43,19 @@ export function makeControl(world: World, halyx: Halyx): Control {
         for (let m = 0; m < membersEach; m += 1) directory.addMember(newcomer(`成员 ${company.members.length}`, [id]));
       }
     },
+    companiesOf: async (vid) => {
+      const uin = uinOf(memberOf(vid));
+      return world.worlds.flatMap(({ company: { id, name, members } }) =>
+        members.filter((one) => uinOf(one) === uin).map((one) => ({ id: String(id), name, vid: String(one.vid) })),
+      );
+    },
     spacesOf: async (vid) => {
       const member = memberOf(vid);
-      return company
-        .spacesOf(member)
-        .map((space) => ({ id: space.id, name: space.name, type: space.type, right: company.rightIn(space, member) }));
+      const { company: own } = worldOf(world, member.vid) as World;
+      return own.spacesOf(member).map((space) => {
+        const { id, name, type } = space;
+        return { id, name, type, right: own.rightIn(space, member) };
+      });
     },
     addSpace: async (by, name) =>
       spaces.create(memberOf(by), name, [{ to: "department", id: company.root.id, right: AuthType.kEdit }]).id,

@@ -190,9 +190,9 @@ export class Company extends Directory {
     return this.shared.get(shareCode);
   }
 
-  /** Enciphers the member's copy of the directory, so it outlives a restart of the servers. */
-  directoryKey(member: Member): string {
-    return createHash("sha256").update(`${this.seed}, directory key, ${member.vid}`).digest("hex").slice(0, 32);
+  /** Enciphers the account's copies of directories, so it outlives a restart of the servers. */
+  directoryKey(uin: bigint): string {
+    return createHash("sha256").update(`${this.seed}, directory key, ${uin}`).digest("hex").slice(0, 32);
   }
 }
 

@@ -16,7 +16,11 @@ export type Member = {
   readonly departmentIds: readonly bigint[];
   /** What administrators enter besides. */
   readonly more?: Readonly<Partial<Record<"account" | "alias" | "phone" | "address" | "countryCode", string>>>;
+  /** The person's account, when that is known by the member id in another company. */
+  readonly uin?: bigint;
 };
+
+export const uinOf = ({ uin, vid }: Member): bigint => uin ?? vid;
 
 /** Who works where. */
 export class Directory {

@@ -14,12 +14,15 @@ import {
   jobTitles,
   lastDayS,
   latinNames,
+  secondCompanyName,
+  secondDepartmentTree,
   sharedSpaceNames,
   surnames,
   type DepartmentTree,
 } from "./words";
 
 const memberCount = 320;
+const secondMemberCount = 20;
 
 /** Every member has one of each. The client knows those for online documents by their ids. */
 const ownSpaces: ReadonlyArray<readonly [type: number, name: string, idOf?: (vid: bigint) => string]> = [
@@ -36,12 +39,9 @@ const ownSpaces: ReadonlyArray<readonly [type: number, name: string, idOf?: (vid
 export function growCompany(seed: string): Company {
   const random = new Random(seed);
   const id = random.id();
-  const departments = growDepartments(random);
-  const members = growMembers(random, departments);
-  const spaces = [
-    ...sharedSpaceNames.map((name, place) => growSharedSpace(random, name, place, members, departments)),
-    ...members.flatMap((member, place) => growOwnSpaces(random, member, place)),
-  ];
+  const departments = growDepartments(random, { [companyName]: departmentTree });
+  const members = growMembers(random, departments, memberCount);
+  const spaces = growSpaces(random, sharedSpaceNames, members, departments);
   const company = new Company(seed, id, companyName, departments, members, spaces);
   // Numbers of their own: what they grow leaves the rest as it is.
   growDocuments(new Random(`${seed}, documents`), company);
@@ -49,17 +49,41 @@ export function growCompany(seed: string): Company {
   return company;
 }
 
-function growDepartments(random: Random): Department[] {
+/** A small company, whose first member is somebody from the first one. */
+export function growSecondCompany(seed: string, { vid: uin, ...person }: Member): Company {
+  const ownSeed = `${seed}, second company`;
+  const random = new Random(ownSeed);
+  const id = random.id();
+  const departments = growDepartments(random, { [secondCompanyName]: secondDepartmentTree });
+  const [first, ...others] = growMembers(random, departments, secondMemberCount) as [Member, ...Member[]];
+  const members = [{ ...first, ...person, departmentIds: first.departmentIds, uin }, ...others];
+  const spaces = growSpaces(random, ["报关资料", "船期与运价"], members, departments);
+  const company = new Company(ownSeed, id, secondCompanyName, departments, members, spaces);
+  growDocuments(random, company);
+  return company;
+}
+
+const growSpaces = (
+  random: Random,
+  names: readonly string[],
+  members: readonly Member[],
+  departments: readonly Department[],
+): Space[] => [
+  ...names.map((name, place) => growSharedSpace(random, name, place, members, departments)),
+  ...members.flatMap((member, place) => growOwnSpaces(random, member, place)),
+];
+
+function growDepartments(random: Random, topmost: DepartmentTree): Department[] {
   const grow = (tree: DepartmentTree, parentId: bigint): Department[] =>
     Object.entries(tree).flatMap(([name, below]) => {
       const department = { id: random.id(), parentId, name };
       return [department, ...grow(below, department.id)];
     });
-  return grow({ [companyName]: departmentTree }, 0n);
+  return grow(topmost, 0n);
 }
 
-function growMembers(random: Random, departments: readonly Department[]): Member[] {
-  return Array.from({ length: memberCount }, (_, place) => {
+function growMembers(random: Random, departments: readonly Department[], count: number): Member[] {
+  return Array.from({ length: count }, (_, place) => {
     const { name, englishName } = growPersonName(random, place);
     const vid = random.id();
     const mailName = englishName

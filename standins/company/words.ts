@@ -4,6 +4,7 @@ const pairs = (text: string): ReadonlyArray<readonly [string, string]> =>
   text.split(", ").map((pair) => pair.split(" ") as [string, string]);
 
 export const companyName = "澄屿精工科技有限公司";
+export const secondCompanyName = "澄屿远航贸易有限公司";
 
 /** The three years that its files are from: fixed, so that the same seed gives the same dates. */
 export const lastDayS = Date.UTC(2026, 5, 30, 16) / 1000;
@@ -73,6 +74,8 @@ export const departmentTree: DepartmentTree = {
   财务与法务部: { 财务部: {}, 法务部: {} },
   "Munich Office": { "Sales EMEA": {}, "R&D Lab": {} },
 };
+
+export const secondDepartmentTree: DepartmentTree = { 进口部: {}, 出口部: {} };
 
 export const sharedSpaceNames: readonly string[] = [
   "公司制度与公告",

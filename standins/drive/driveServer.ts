@@ -7,7 +7,7 @@ import { outOfSession } from "@/common/wire/session";
 import type { ServerCertificate } from "../certificates";
 import { Refusal } from "../company/company";
 import { listenOnLoopback } from "../listenOnLoopback";
-import type { World } from "../world";
+import { worldOf, type World } from "../world";
 import { configEndpoints } from "./config";
 import { createEndpoints } from "./create";
 import { directoryEndpoints } from "./directory";
@@ -46,7 +46,7 @@ type Outcome =
 
 /** The company's drive server: `POST /cgi-bin/<group>/<cgi>`, a form in, `{head: {ret, msg}, body}` out. */
 export class DriveServer {
-  private readonly endpoints: Endpoints;
+  private readonly endpoints: ReadonlyMap<World, Endpoints>;
   private readonly server: Server;
   /** A connection can only be reset below its encryption. */
   private readonly rawSockets = new Map<number, Socket>();
@@ -55,28 +55,7 @@ export class DriveServer {
     private readonly world: World,
     { certificate, key }: ServerCertificate,
   ) {
-    const [tasks, templates, filehub] = [new Tasks(), new Templates(), new Filehub()];
-    this.endpoints = {
-      ...signInEndpoints(world),
-      ...homeEndpoints(world, filehub),
-      ...settingEndpoints(),
-      ...managementEndpoints(world),
-      ...directoryEndpoints(world),
-      ...configEndpoints(world),
-      ...spaceEndpoints(world),
-      ...messageEndpoints(world),
-      ...fileEndpoints(world, tasks),
-      ...taskEndpoints(world, tasks),
-      ...createEndpoints(world, templates),
-      ...templateEndpoints(templates),
-      ...documentEndpoints(world),
-      ...transferEndpoints(world),
-      ...fileAuthEndpoints(world),
-      ...shareEndpoints(world),
-      ...myFilesEndpoints(world),
-      ...filehubEndpoints(world, filehub),
-      ...reportEndpoints(),
-    };
+    this.endpoints = new Map(world.worlds.map((one) => [one, endpointsOf(one)]));
     this.server = createServer({ cert: certificate, key }, (request, response) => {
       this.handle(request, response).catch((error: unknown) => {
         if (!response.destroyed) console.error("drive server stand-in:", error);
@@ -93,7 +72,7 @@ export class DriveServer {
   /** Answers the port. */
   async listen(fromPort: number): Promise<number> {
     const port = await listenOnLoopback(this.server, fromPort);
-    this.world.origin = `https://127.0.0.1:${port}`;
+    for (const world of this.world.worlds) world.origin = `https://127.0.0.1:${port}`;
     return port;
   }
 
@@ -148,18 +127,25 @@ export class DriveServer {
   }
 
   private async answer(request: IncomingMessage, address: URL, name: string, cookies: Cookies, sent: string): Promise<Outcome> {
-    const page = request.method === "GET" ? findPage(this.world, address) : undefined;
-    if (page) return page;
-    const endpoint = Object.hasOwn(this.endpoints, name) ? this.endpoints[name] : undefined;
+    const { worlds } = this.world;
+    for (const world of request.method === "GET" ? worlds : []) {
+      const page = findPage(world, address);
+      if (page) return page;
+    }
+    const session = this.world.sessions.find(cookies);
+    const world = (session && worldOf(this.world, session.member.vid)) ?? this.world;
+    const endpoints = this.endpoints.get(world) ?? {};
+    const endpoint = Object.hasOwn(endpoints, name) ? endpoints[name] : undefined;
     if (!endpoint) return { status: 404, refusal: "no such address" };
     if (request.method !== "POST") return { status: 405, refusal: "only POST is answered here" };
-    const session = this.world.sessions.find(cookies);
     try {
       if (endpoint.needsSession && !session) throw new Refusal(outOfSession, "no valid session");
       if (!request.headers["content-type"]?.startsWith(formType)) throw new Refusal(notUnderstood, `the body is no ${formType}`);
       const fields = readFields(readPairs(sent), endpoint.fields);
       const corpId = fields["corpid"] ?? fields["corp_id"];
-      if (corpId !== undefined && corpId !== this.world.company.id) throw new Refusal(notUnderstood, "no such company");
+      const reached = endpoint.needsSession ? [world] : worlds;
+      if (corpId !== undefined && !reached.some(({ company }) => company.id === corpId))
+        throw new Refusal(notUnderstood, "no such company");
       const reply = endpoint.answer(fields, session);
       const body = await reply.body;
       if (Buffer.isBuffer(body)) return { contentType: "application/octet-stream", content: body };
@@ -169,6 +155,32 @@ export class DriveServer {
       return { ret: error.ret, refusal: error.message };
     }
   }
+}
+
+/** What one company's members can ask. */
+function endpointsOf(world: World): Endpoints {
+  const [tasks, templates, filehub] = [new Tasks(), new Templates(), new Filehub()];
+  return {
+    ...signInEndpoints(world),
+    ...homeEndpoints(world, filehub),
+    ...settingEndpoints(),
+    ...managementEndpoints(world),
+    ...directoryEndpoints(world),
+    ...configEndpoints(world),
+    ...spaceEndpoints(world),
+    ...messageEndpoints(world),
+    ...fileEndpoints(world, tasks),
+    ...taskEndpoints(world, tasks),
+    ...createEndpoints(world, templates),
+    ...templateEndpoints(templates),
+    ...documentEndpoints(world),
+    ...transferEndpoints(world),
+    ...fileAuthEndpoints(world),
+    ...shareEndpoints(world),
+    ...myFilesEndpoints(world),
+    ...filehubEndpoints(world, filehub),
+    ...reportEndpoints(),
+  };
 }
 
 const answerText = (outcome: Outcome): string => {

@@ -1,6 +1,7 @@
 import { Vorlix_GetInfoFunc as InfoFunc, Vorlix_HomeFunc as Func } from "@/common/wire/account";
 import { SpaceType } from "@/common/wire/spaces";
 import { isShared, type Member } from "../company/company";
+import { uinOf } from "../company/directory";
 import { entryId, ownFolders } from "../company/entryFacts";
 import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
@@ -18,8 +19,8 @@ const companyCapacityBytes = 50 * 1024 ** 4;
 
 /** The member's account and company. */
 export function homeEndpoints(world: World, filehub: Filehub): Endpoints {
-  const { company } = world;
-  const account = (member: Member) => ({ uin: member.vid, nickname: member.name, avatar: "", mobile: member.mobile });
+  const { company, worlds } = world;
+  const account = (member: Member) => ({ uin: uinOf(member), nickname: member.name, avatar: "", mobile: member.mobile });
   const describeMember = (member: Member): object => ({
     vid: member.vid,
     icon_url: avatarUrl(world.origin, member),
@@ -38,12 +39,16 @@ export function homeEndpoints(world: World, filehub: Filehub): Endpoints {
   return {
     "disk/home": memberEndpoint(homeFields, ({ func }, member) =>
       byFunc(func, {
-        [Func.kGetBriefInfo]: () => {
-          const corp = { name: company.name, corpid: company.id, vid: member.vid, logo: "" };
-          return { account: account(member), corp_list: [{ ...corp, acct_type: hasJoined, is_personal_corp: false }] };
-        },
+        [Func.kGetBriefInfo]: () => ({
+          account: account(member),
+          corp_list: worlds.flatMap(({ company: { id: corpid, name, members } }) =>
+            members
+              .filter((one) => uinOf(one) === uinOf(member))
+              .map(({ vid }) => ({ name, corpid, vid, logo: "", acct_type: hasJoined, is_personal_corp: false })),
+          ),
+        }),
         [Func.kGetDetailInfo]: () => ({ account: account(member) }),
-        [Func.kGetUinClientDBKey]: () => ({ ukey: company.directoryKey(member) }),
+        [Func.kGetUinClientDBKey]: () => ({ ukey: worlds[0]?.company.directoryKey(uinOf(member)) }),
       }),
     ),
 

@@ -1,6 +1,7 @@
 import { Nimbra_FromType as FromType, outOfSession } from "@/common/wire/session";
 import { Refusal, type Member } from "../company/company";
-import type { World } from "../world";
+import { uinOf } from "../company/directory";
+import { worldOf, type World } from "../world";
 import { openEndpoint, type Endpoint } from "./endpoint";
 import { notUnderstood, type Fields } from "./form";
 import type { Session } from "./sessions";
@@ -22,12 +23,13 @@ const loginFields = {
 
 const logoutFields = { func: "number", corpid: "id", vid: "id", pwd: "text", redirect_url: "text" } as const;
 
-export function signInEndpoints({ company, codes, sessions }: World): Record<string, Endpoint> {
+export function signInEndpoints(world: World): Record<string, Endpoint> {
+  const { codes, sessions, worlds } = world;
   function findMember(fields: Fields<typeof loginFields>, session: Session | undefined): Member {
     switch (fields.from) {
       case FromType.kHalyxPc: {
         const vid = codes.take(fields.code ?? "");
-        const member = vid === undefined ? undefined : company.member(vid);
+        const member = vid === undefined ? undefined : worldOf(world, vid)?.company.member(vid);
         if (!member) throw new Refusal(notUnderstood, "the sign-in code is unknown, used or too old");
         return member;
       }
@@ -36,9 +38,13 @@ export function signInEndpoints({ company, codes, sessions }: World): Record<str
         if (!member || member.vid !== fields.vid) throw new Refusal(outOfSession, "the token is not valid for this member");
         return member;
       }
-      case FromType.kSid:
+      case FromType.kSid: {
         if (!session) throw new Refusal(outOfSession, "no current session to sign in with");
-        return session.member;
+        const chosen = worlds.find(({ company }) => company.id === fields.corpid)?.company;
+        const member = chosen?.members.find((one) => uinOf(one) === uinOf(session.member));
+        if (!member) throw new Refusal(notUnderstood, "the account has no member in that company");
+        return member;
+      }
       default:
         throw new Refusal(notUnderstood, `no way to sign in: from ${fields.from}`);
     }
@@ -48,12 +54,13 @@ export function signInEndpoints({ company, codes, sessions }: World): Record<str
     "disk/login": openEndpoint(loginFields, (fields, current) => {
       const member = findMember(fields, current);
       const session = sessions.start(member);
+      const corpid = worldOf(world, member.vid)?.company.id;
       const body = {
         uin: member.vid,
-        vluin: member.vid,
+        vluin: uinOf(member),
         vid: member.vid,
-        corpid: company.id,
-        corp_id: company.id,
+        corpid,
+        corp_id: corpid,
         sid: session.sid,
         skey: session.skey,
         ticket_key: session.dataTicket,

@@ -1,9 +1,9 @@
 import { createServer, type Server, type Socket } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import type { LinkKeys, LinkMessage } from "@/common/wire/halyxLink";
-import { Refusal } from "../company/company";
+import { Refusal, type Company } from "../company/company";
 import type { Misdeed } from "../faults";
-import type { World } from "../world";
+import { worldOf, type World } from "../world";
 import { decipher, encipher } from "./cipher";
 import { contactAnswers } from "./contacts";
 import type { HalyxSettings } from "./settings";
@@ -59,7 +59,6 @@ export class Halyx {
   ) {
     this.answers = {
       ...Object.fromEntries(shownOnly.map((name) => [name, () => ({})])),
-      ...contactAnswers(world.company),
       halyx_getHalyxProxyConfig: () => {
         const { proxy } = this.settings;
         return { ...proxy, password: proxy.password && encipher(proxy.password, keys.proxyPassword) };
@@ -161,18 +160,24 @@ export class Halyx {
     if (fault) return { failure: fault };
     try {
       if (name === "halyx_getVid") return { ret: 0, message: "", data: this.identify(record, isCodeStale) };
-      const answer = Object.hasOwn(this.answers, name) ? this.answers[name] : undefined;
+      const answers = { ...this.answers, ...contactAnswers(this.company) };
+      const answer = Object.hasOwn(answers, name) ? answers[name] : undefined;
       return answer ? { ret: 0, message: "", data: answer(record) } : { failure: `unknown request "${name}"` };
     } catch (error) {
       return error instanceof Refusal ? { ret: error.ret, message: error.message, data: {} } : { failure: String(error) };
     }
   }
 
+  /** The one that the member is signed in to. */
+  private get company(): Company {
+    return (worldOf(this.world, BigInt(this.settings.vid)) ?? this.world).company;
+  }
+
   private identify({ isNotNeedCode }: LinkRecord, isStale: boolean): object {
     const { vid, isDriveOpen } = this.settings;
     if (vid === "") throw new Refusal(nobodySignedIn, "nobody is signed in to Halyx");
     if (!isDriveOpen) throw new Refusal(driveNotOpen, "the drive is not opened for this company");
-    const identity = { vid, corpId: String(this.world.company.id) };
+    const identity = { vid, corpId: String(this.company.id) };
     return isNotNeedCode === true ? identity : { ...identity, ...this.world.codes.give(BigInt(vid), isStale ? 0 : undefined) };
   }
 }
