@@ -1,4 +1,5 @@
-import { get, type RequestOptions } from "node:https";
+import { get as getPlain, type RequestOptions } from "node:http";
+import { get as getSecure } from "node:https";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type ClientOptions, WebSocket, WebSocketServer } from "ws";
 import { Proxy, type TrustMode } from "@/common/Proxy";
@@ -19,6 +20,7 @@ beforeAll(async () => {
 afterAll(() => network.cleanup.run());
 
 function read(address: string, options: RequestOptions): Promise<string> {
+  const get = address.startsWith("https:") ? getSecure : getPlain;
   return new Promise((resolve, reject) => {
     get(address, options, (response) => {
       if (response.statusCode !== 200) reject(new Error(`status ${response.statusCode}`));
@@ -45,24 +47,28 @@ const ways = [
   { name: "SOCKS5 with a login", type: "socks", start: () => network.startSocksProxy(), login: proxyLogin },
 ];
 
-test.each(ways)("a server with the company's own root is reached through a proxy: $name", async ({ type, start, login }) => {
-  const { hostname, port } = new URL(await start());
-  const setting = { switch: "on", type, host: hostname, port, ...login } as const;
-  const proxy = new Proxy(
-    async () => setting as never,
-    async () => [network.certificate.authority],
-  );
+test.each(ways)(
+  "servers with the company's own root, and without any, are reached through a proxy: $name",
+  async ({ type, start, login }) => {
+    const { hostname, port } = new URL(await start());
+    const setting = { switch: "on", type, host: hostname, port, ...login } as const;
+    const proxy = new Proxy(
+      async () => setting as never,
+      async () => [network.certificate.authority],
+    );
 
-  // Clients choose how to go on by this text, so it has to reach them through the proxy too.
-  const first = await proxy.getProxyConfig();
-  await expect(read(`https://${host}/`, { agent: first.httpsAgent })).rejects.toThrow("unable to verify the first certificate");
+    // Clients choose how to go on by this text, so it has to reach them through the proxy too.
+    const first = await proxy.getProxyConfig();
+    await expect(read(`https://${host}/`, { agent: first.httpsAgent })).rejects.toThrow("unable to verify the first certificate");
 
-  const { httpsAgent } = await proxy.getProxyConfig("ALL_CA", { isCerError: true });
-  network.proxied.length = 0;
-  expect(await read(`https://${host}/`, { agent: httpsAgent })).toBe("served");
-  expect(await talk(`wss://${host}/socket`, { agent: httpsAgent })).toBe("hello");
-  expect(network.proxied).toEqual([expect.stringContaining(`${host}:443`), expect.stringContaining(`${host}:443`)]);
-});
+    const { httpAgent, httpsAgent } = await proxy.getProxyConfig("ALL_CA", { isCerError: true });
+    network.proxied.length = 0;
+    expect(await read(`https://${host}/`, { agent: httpsAgent })).toBe("served");
+    expect(await talk(`wss://${host}/socket`, { agent: httpsAgent })).toBe("hello");
+    expect(await read(`http://${host}/`, { agent: httpAgent })).toBe("served");
+    expect(network.proxied).toEqual([`${host}:443`, `${host}:443`, host].map((to) => expect.stringContaining(to)));
+  },
+);
 
 const refusals = [
   { type: "http", start: () => network.startHttpProxy(), failure: "status 407" },

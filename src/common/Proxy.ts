@@ -98,13 +98,21 @@ export class Proxy {
     const { type, host, port, auth } = proxy;
     const login = auth ? `${encodeURIComponent(auth.username)}:${encodeURIComponent(auth.password)}@` : "";
     const address = `${login}${isIPv6(host) ? `[${host}]` : host}:${port}`;
-    const isHttp = type === "http";
-    const agent = isHttp
-      ? new (await import("https-proxy-agent")).HttpsProxyAgent(`http://${address}`, { timeout: silentProxyMs })
-      : new (await import("socks-proxy-agent")).SocksProxyAgent(`socks://${address}`); // the proxy looks host names up
     // For the server behind the proxy. What the constructors are given counts for the way to the proxy, or not at all.
-    Object.assign(agent.options, { timeout: undefined, rejectUnauthorized: true, secureContext: this.current.secureContext });
-    return isHttp ? { proxy, httpsAgent: agent } : { httpAgent: agent, httpsAgent: agent };
+    const trust = { timeout: undefined, rejectUnauthorized: true, secureContext: this.current.secureContext };
+    if (type !== "http") {
+      const agent = new (await import("socks-proxy-agent")).SocksProxyAgent(`socks://${address}`); // the proxy looks host names up
+      Object.assign(agent.options, trust);
+      return { httpAgent: agent, httpsAgent: agent };
+    }
+    const [{ HttpProxyAgent }, { HttpsProxyAgent }] = await Promise.all([
+      import("http-proxy-agent"),
+      import("https-proxy-agent"),
+    ]);
+    const httpsAgent = new HttpsProxyAgent(`http://${address}`, { timeout: silentProxyMs });
+    Object.assign(httpsAgent.options, trust);
+    // Most proxies open tunnels to secure servers only.
+    return { proxy, httpAgent: new HttpProxyAgent(`http://${address}`), httpsAgent };
   }
 
   private async renewAll(systemRoots: Promise<readonly string[]>): Promise<void> {
