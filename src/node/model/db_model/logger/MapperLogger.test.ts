@@ -23,7 +23,7 @@ test.each(failures)('a statement that fails with $code and "$message" is reporte
   const seen: string[] = [];
   FaultlogHelper.setReporter({
     captureException: () => seen.push("exception"),
-    captureMessage: (text) => seen.push(text === "logQueryError query = select ? parameters = 1,a" ? "message" : text),
+    captureMessage: (text) => seen.push(text === "logQueryError query = select ? parameters = number,string" ? "message" : text),
     addBreadcrumb: () => {},
   });
   lumiq.setReport((name) => seen.push(name));

@@ -12,7 +12,8 @@ export class MapperReportReceiver implements Pick<MapperEvents, "logQueryError">
 
   logQueryError(...[error, sql, params]: Parameters<MapperEvents["logQueryError"]>): void {
     FaultlogHelper.captureException(error);
-    FaultlogHelper.captureMessage(`logQueryError query = ${sql} parameters = ${params.join(",")}`);
+    // Their kinds alone: the values are members' names, addresses, and what somebody has searched for.
+    FaultlogHelper.captureMessage(`logQueryError query = ${sql} parameters = ${params.map((value) => typeof value).join(",")}`);
     if (isDamaged(error)) lumiq.onEvent("sqlite_malformed");
     lumiq.onEvent("sqlite_sql_error", { errorCode: error.code ?? "" });
     if (!isUnreadable(error)) return;
