@@ -12,11 +12,11 @@ const goOn = async (): Promise<void> => {
   await new Promise(setImmediate);
 };
 
-const state = { isSignedIn: true, isOffline: false, isBroken: false };
+const state = { vid: "7", isOffline: false, isBroken: false };
 const sent: ClientReport[][] = [];
 let reports: ReportManager;
 beforeEach(() => {
-  Object.assign(state, { isSignedIn: true, isOffline: false, isBroken: false });
+  Object.assign(state, { vid: "7", isOffline: false, isBroken: false });
   pauses.length = sent.length = 0;
   const post = async (path: string, { items }: Readonly<Record<string, unknown>>) => {
     sent.push(JSON.parse(items as string) as ClientReport[]);
@@ -27,25 +27,37 @@ beforeEach(() => {
   };
   reports = new ReportManager(
     { post },
-    () => state.isSignedIn,
+    () => state.vid,
     () => state.isOffline,
   );
 });
 
 test("before a sign-in only what needs none is sent; the rest follows with the first report after it", async () => {
-  state.isSignedIn = false;
+  state.vid = "";
   reports.oss({ itemname: "launch", JsonVal: '{"ticket":"0123456789abcdef","n":1}' }, { biz: "local_lumiq" });
   reports.moniterNoAuth({ sublogid: 3 });
   await goOn();
   await goOn();
   expect(sent.map((batch) => batch.map(({ kind }) => kind))).toEqual([["moniterNoAuth"]]);
-  state.isSignedIn = true;
+  state.vid = "7";
   reports.moniter({ sublogid: 4 });
   await goOn();
   expect(sent[1]?.map(({ record }) => record)).toEqual([
     { itemname: "launch", JsonVal: '{"ticket":"***","n":1}' },
     { sublogid: 4 },
   ]);
+});
+
+test("what one member did is not sent as another's", async () => {
+  reports.moniter({ sublogid: 1 });
+  state.vid = "8";
+  reports.moniter({ sublogid: 2 });
+  await goOn();
+  await goOn();
+  state.vid = "7";
+  reports.moniter({ sublogid: 3 });
+  await goOn();
+  expect(sent.map((batch) => batch.map(({ record }) => record))).toEqual([[{ sublogid: 2 }], [{ sublogid: 1 }, { sublogid: 3 }]]);
 });
 
 test("a report that fails is tried once more, then dropped, and does not report itself", async () => {

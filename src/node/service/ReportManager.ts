@@ -12,15 +12,19 @@ const retryMs = 30_000;
 const mostWaiting = 1_000;
 const mostAtOnce = 100;
 
+/** The member in whose time it happened; empty when nobody was signed in. */
+type Waiting = { readonly vid: string; readonly report: ClientReport };
+
 /** Usage reports and counts, sent to the drive service in batches. Nobody waits for them, and what can't be sent is dropped. */
 export class ReportManager implements ServiceOf<"ReportManager"> {
   private readonly log = new Logger("ReportManager");
-  private waiting: ClientReport[] = [];
+  private waiting: Waiting[] = [];
   private isSending = false;
 
   constructor(
     private readonly rest: RestClient,
-    private readonly isSignedIn: () => boolean,
+    /** Who is signed in; empty for nobody. */
+    private readonly getVid: () => string,
     private readonly isOffline: () => boolean,
   ) {}
 
@@ -43,7 +47,8 @@ export class ReportManager implements ServiceOf<"ReportManager"> {
   private add(kind: ClientReport["kind"], record: Partial<UsageRecord> | MonitorRecord, options: ReportOptions = {}): void {
     // The drive service's client reports each failed request: that of a report must not become the next report.
     if ("JsonVal" in record && record.JsonVal?.includes(clientReportPath)) return;
-    this.waiting.push({ kind, record: withoutSecrets(record), options, time: Date.now() });
+    const report = { kind, record: withoutSecrets(record), options, time: Date.now() };
+    this.waiting.push({ vid: this.getVid(), report });
     if (this.waiting.length > mostWaiting) this.waiting.shift();
     if (!this.isSending) void this.sendAll();
   }
@@ -57,13 +62,15 @@ export class ReportManager implements ServiceOf<"ReportManager"> {
     this.isSending = false;
   }
 
+  /** The session that they are sent with says whose they are: those of a member who has left wait for his return. */
   private takeBatch(): readonly ClientReport[] {
     if (this.isOffline()) return [];
-    const isSignedIn = this.isSignedIn();
-    const ready = this.waiting.filter(({ kind }) => isSignedIn || kind.endsWith("NoAuth")).slice(0, mostAtOnce);
-    const taken = new Set(ready);
-    this.waiting = this.waiting.filter((report) => !taken.has(report));
-    return ready;
+    const now = this.getVid();
+    const isReady = ({ vid, report }: Waiting): boolean =>
+      now === "" ? report.kind.endsWith("NoAuth") : vid === "" || vid === now;
+    const taken = new Set(this.waiting.filter(isReady).slice(0, mostAtOnce));
+    this.waiting = this.waiting.filter((one) => !taken.has(one));
+    return Array.from(taken, ({ report }) => report);
   }
 
   /** Whether there was anything to send. */

@@ -45,7 +45,7 @@ export function createReports(parts: Parts): Reports {
   void FaultlogHelper.startForNodeProcess(preference);
   const reports = new ReportManager(
     rest,
-    () => account.session.vlSid !== "",
+    () => (account.session.vlSid === "" ? "" : account.session.vid),
     () => statusManager.onLine === false,
   );
   const realTime = new RealTimeEvents(preference, standAlone, readReportServices());
