@@ -3,12 +3,12 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { gunzipSync } from "node:zlib";
-import { SQLiteHelper } from "@quorvane/nm-db";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { entryFile } from "@/common/entryFile";
 import { lumiq } from "@/common/lumiq";
 import type { Preference } from "@/common/Preference";
 import type { InvokeShell } from "@/node/lib/invoke";
+import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
 import { copyStore } from "@/node/service/reporter/copyStore";
 import { LoggerUploaderServer } from "@/node/service/reporter/LoggerUploaderServer";
 import { ProcessCrashReporter } from "@/node/service/reporter/ProcessCrashReporter";
@@ -59,22 +59,14 @@ test("the newest days of the log go out, newest first and without secrets; witho
   expect(sent[0]?.[1]).toBe("http://elsewhere/");
 });
 
-test("a store leaves without the keys of its files", async () => {
-  const helper = new SQLiteHelper({
-    sqliteFilePath: join(folder, "own.sqlite"),
-    workerFile: entryFile("sqliteWorker"),
-    connectionPoolSize: 1,
-    onSqlError: () => {},
-    log: console,
-  });
-  onTestFinished(() => helper.close());
-  await helper.setJournalMode("wal");
-  await helper.exec("CREATE TABLE File (name TEXT, encry_key TEXT)");
-  const key = randomUUID();
-  await helper.insert("INSERT INTO File VALUES ('kept name', ?)", [key]);
-  await copyStore(helper, join(folder, "copy.sqlite"));
+test("a store leaves without what opens files and documents", async () => {
+  const store = await new UserSQLiteOpenHelper(join(folder, "own.sqlite"), async () => {}).open();
+  onTestFinished(() => store.close());
+  const keys = { encry_key: randomUUID(), share_code: randomUUID(), uploadFileKey: randomUUID() };
+  await store.insertEntity("File", Object.assign(new FileItem(), { name: "kept name", ...keys }));
+  await copyStore(store, join(folder, "copy.sqlite"));
   const copy = await readFile(join(folder, "copy.sqlite"), "latin1");
-  expect([copy.includes("kept name"), copy.includes(key)]).toEqual([true, false]);
+  expect(["kept name", ...Object.values(keys)].map((text) => copy.includes(text))).toEqual([true, false, false, false]);
 });
 
 test.each([
