@@ -2,7 +2,6 @@ import { join } from "node:path";
 import type { Cleanup } from "@/common/cleanup";
 import type { ServiceName, ServiceOf } from "@/common/contract/calls";
 import { FatalErrorHelper } from "@/common/error/FatalErrorHelper";
-import { lumiq } from "@/common/lumiq";
 import { MemoryUsage } from "@/common/process/memoryUsage";
 import { readOwnUse } from "@/common/process/ownUse";
 import type { Preference } from "@/common/Preference";
@@ -143,7 +142,9 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     standAlone,
     store,
   });
-  const count = reports.services.ReportManager.moniterNoAuth.bind(reports.services.ReportManager);
+  const { ReportManager: usage } = reports.services;
+  const count = usage.moniterNoAuth.bind(usage);
+  const report = usage.oss.bind(usage);
   const login = new LoginManager({
     rest,
     account,
@@ -176,7 +177,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
       proxy,
       sseManager,
       shell,
-      report: (record, options) => reports.services.ReportManager.oss(record, options),
+      report,
     }),
     ...createSpaceServices({
       rest,
@@ -203,7 +204,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
       executable: paths.exe,
       preference,
       invokeShell,
-      report: ({ itemname }) => lumiq.onEvent(itemname),
+      report,
     }),
   };
   return { services, sseManager, lifeCycler, getSkey: () => account.session.vlSkey };
