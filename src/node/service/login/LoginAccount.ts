@@ -52,7 +52,10 @@ export class LoginAccount implements ServiceOf<"loginAccount"> {
     return { corpid: corpId, corpId, vid, isPersonalCorp };
   }
 
-  /** Merges what a sign-in or the server brings. Another account number starts from that account's own row. */
+  /**
+   * Merges what a sign-in or the server brings. Another account number starts from that account's own row, but for the company:
+   * it may be another one than last time, and the member may still have to choose it.
+   */
   async update(fields: Partial<UserRow>): Promise<void> {
     const { vlUin = this.current.vlUin } = fields;
     if (vlUin === "") return; // the late answer to a request of a session that has ended
@@ -82,7 +85,8 @@ export class LoginAccount implements ServiceOf<"loginAccount"> {
   private async changeTo(vlUin: string): Promise<void> {
     const before = this.current;
     void this.hooks.onLoginSuccessBeforeSaveCookie(vlUin);
-    const user = (await this.users.getUserByUin(vlUin)) ?? Object.assign(new User(), { vlUin });
+    const user = (await this.users.getUserByUin(vlUin)) ?? new User();
+    Object.assign(user, { vlUin, lastTimeLoginCorpId: "", lastTimeLoginVid: "" });
     if (this.current === before) await this.replace(user);
     if (this.current.vlUin !== vlUin) throw new Error("another sign-in or sign-out has come first");
   }

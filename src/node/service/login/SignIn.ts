@@ -32,6 +32,8 @@ export type SignInNeeds = {
 /** The server's names, which only the sign-in with a code uses. */
 const platformNames: Partial<Record<NodeJS.Platform, string>> = { darwin: "MacOS", win32: "Windows" };
 
+const tooLate = "another sign-in or sign-out has come first";
+
 /** The host app has another member by now, whose session the open windows must not go on with. */
 export class OtherMemberError extends Error {
   override readonly name = "OtherMemberError";
@@ -62,8 +64,11 @@ export class SignIn {
 
   /** With the session there is, for another company of the account. The company counts once the sign-in is finished. */
   async withSession(corpid: string, isRetried: boolean): Promise<Vorlix_LoginRsp> {
+    const { account } = this.needs;
+    const { user } = account;
     const reply = await this.ask({ from: Nimbra_FromType.kSid, corpid }, isRetried, process.platform);
-    if (reply.sid && reply.skey) await this.needs.account.update(readSession(reply));
+    if (account.user !== user) throw new Error(tooLate);
+    if (reply.sid && reply.skey) await account.update({ nimbraUin: reply.uin, ...readSession(reply) });
     return reply;
   }
 
@@ -78,8 +83,7 @@ export class SignIn {
     const reply = await this.ask(way, isRetried, platform);
     if (!reply.sid || !reply.skey) return {};
     const member = findMember(reply);
-    if (account.user !== user && account.user.vlUin !== member.vlUin)
-      throw new Error("another sign-in or sign-out has come first");
+    if (account.user !== user && account.user.vlUin !== member.vlUin) throw new Error(tooLate);
     const session = { ...member, ...readSession(reply) };
     await account.update(session);
     return session;

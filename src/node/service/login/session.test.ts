@@ -4,6 +4,8 @@ import type { MainServiceCalls } from "@/common/contract/mainService";
 import { outOfSession } from "@/common/wire/session";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
 import type { Member } from "../../../../standins/company/company";
+import { uinOf } from "../../../../standins/company/directory";
+import type { World } from "../../../../standins/world";
 
 let rig: DriveServerRig;
 let member: Member;
@@ -36,16 +38,21 @@ const listSpaces = () =>
   );
 
 /** What the sign-in page of the program's own brings after a scan: the session's cookies and the account's number. */
-async function signInOnOwnPage(): Promise<{ readonly token: string }> {
-  const { sid, skey, dataTicket, hostTicket } = rig.world.sessions.start(member);
-  const token = rig.world.sessions.giveToken(member);
+async function scanOnOwnPage(person: Member): Promise<{ readonly token: string }> {
+  const { sid, skey, dataTicket, hostTicket } = rig.world.sessions.start(person);
+  const token = rig.world.sessions.giveToken(person);
   const session = `nimbra_sid=${sid}; nimbra_skey=${skey}; nimbra_ticket=${dataTicket}; vl_hxticket=${hostTicket}`;
   const { LoginManager } = runs.services;
   await LoginManager.setCookie(
-    `${session}; nimbra_uin=${member.vid}; nimbra_pwd=${token}; other=x;loginSource=hx;vl_uin=${member.vid};`,
+    `${session}; nimbra_uin=${person.vid}; nimbra_pwd=${token}; other=x;loginSource=hx;vl_uin=${person.vid};`,
   );
-  await LoginManager.setLastTimeLoginInfo(company(), String(member.vid));
   return { token };
+}
+
+async function signInOnOwnPage(): Promise<{ readonly token: string }> {
+  const scanned = await scanOnOwnPage(member);
+  await runs.services.LoginManager.setLastTimeLoginInfo(company(), String(member.vid));
+  return scanned;
 }
 
 test("who has signed in on our own page is signed in after a restart, and renews the session with the token", async () => {
@@ -81,6 +88,29 @@ test("a token sign-in that the server refuses ends with a session of the host ap
   await runs.services.LoginManager.silentLogin();
   expect(shell.cookies["nimbra_sid"]).not.toBe(vlSid);
   expect(await listSpaces()).not.toEqual([]);
+});
+
+test("who works for two companies sees the one that they choose, and nothing begins for the last one before", async () => {
+  shell.isStandalone = true;
+  await runs.start();
+  const person = rig.world.company.members[2] as Member;
+  const choose = async ({ company: { id, members } }: World): Promise<string[]> => {
+    const { LoginManager, loginAccount } = runs.services;
+    await scanOnOwnPage(person);
+    expect(loginAccount.getCorpInfo().corpId).toBe("");
+    const { vid } = await LoginManager.loginByCorpId({ corpId: String(id) });
+    expect(vid).toBe(String(members.find((one) => uinOf(one) === person.vid)?.vid));
+    await LoginManager.setLastTimeLoginInfo(String(id), vid);
+    return (await listSpaces()).map(({ space_id }) => space_id);
+  };
+  const [first, second] = rig.world.worlds as [World, World];
+  const before = await choose(first);
+  await runs.services.LoginManager.switchCompany();
+  const other = await choose(second);
+  expect(other).not.toEqual([]);
+  expect(other.filter((id) => before.includes(id))).toEqual([]);
+  await runs.services.LoginManager.switchCompany();
+  expect(await choose(first)).toEqual(before);
 });
 
 test("signing out forgets the session here, in the shell, at the server and in the windows", async () => {
