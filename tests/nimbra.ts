@@ -58,8 +58,8 @@ export async function startNimbra({ profile, join: joined, display }: NimbraOpti
     ],
     {
       stdio: ["ignore", "pipe", "pipe"],
-      // The drive folder lies in the home folder: each profile needs its own.
-      env: { ...process.env, HOME: folder, ...(display === undefined ? {} : { DISPLAY: display }) },
+      // The drive folder lies in the home folder: each profile needs its own. Its temporary files are looked through, and removed.
+      env: { ...process.env, HOME: folder, TMPDIR: folder, ...(display === undefined ? {} : { DISPLAY: display }) },
     },
   );
   const exited = new Promise<number | null>((resolve) => shell.once("exit", resolve));

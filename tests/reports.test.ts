@@ -1,12 +1,36 @@
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
 import { gunzipSync } from "node:zlib";
 import { expect, test } from "vitest";
+import { Sealer } from "@/common/sealer";
 import type { ClientReport } from "@/common/wire/reports";
 import type { SeenRequest } from "../standins/journal";
-import { invokeFrom, startForTest } from "./nimbra";
+import { invokeFrom, leftProcesses, startForTest } from "./nimbra";
 
-test("usage, failures, crashes and logs arrive where they belong, and no session key with them", async (context) => {
-  const { control, mainWindow } = await startForTest(context);
+const proxy = { isSet: true, type: 1, ip: "proxy.company.example", port: 8080, account: "company", password: "pR0xy-word" };
+
+/** What the program keeps sealed of the session: its keys, tickets and the token for the next sign-in. */
+async function readSession(profile: string): Promise<readonly string[]> {
+  const kept = Object.values(JSON.parse(await readFile(join(profile, "main_pref.json"), "utf8")) as Record<string, unknown>);
+  const sealer = new Sealer(profile);
+  return kept.flatMap((value) => (typeof value === "string" && value.startsWith("sealed:") ? sealer.unseal(value) : []));
+}
+
+/** The files that have one of the texts in them, written with one or two bytes a sign. */
+async function filesWith(texts: readonly string[], folder: string): Promise<readonly string[]> {
+  const files = (await readdir(folder, { recursive: true, withFileTypes: true })).filter((file) => file.isFile());
+  const paths = files.map(({ parentPath, name }) => join(parentPath, name));
+  const contents = await Promise.all(paths.map((path) => readFile(path, "latin1").catch(() => ""))); // it may be gone by now
+  return paths.filter((_, n) => texts.some((text) => contents[n]?.replaceAll("\0", "").includes(text)));
+}
+
+test("reports arrive where they belong; no secret goes with them, or lies open on the disk", async (context) => {
+  const { control, mainWindow, profile } = await startForTest(context);
   await mainWindow.locator("#commonSpaceItem0").waitFor();
+  await control.changeHalyx({ proxy });
+  await control.sendFromHalyx("halyx_didLogin", {});
+  const { password } = proxy;
+  await expect.poll(() => invokeFrom(mainWindow, "ProxySettingManager.get")).toMatchObject({ body: { password } });
   /** Waits for the first report of that kind that has the text in it. */
   const arrival = async (peer: "drive" | "reports", name: string, text: string): Promise<unknown> => {
     const find = async () =>
@@ -40,9 +64,15 @@ test("usage, failures, crashes and logs arrive where they belong, and no session
   const reports = requests.filter(({ peer, name }) => peer === "reports" || name === "disk/clientreport");
   const isUnsound = ({ refusal, peer, cookies: sent }: SeenRequest) => refusal !== "" || (peer === "reports" && sent["cookie"]);
   expect(reports.filter(isUnsound)).toEqual([]);
+  const secrets = [...(await readSession(profile)), password];
+  expect(secrets).toHaveLength(6);
+  expect(secrets).toContain(requests.find(({ name }) => name === "disk/spacemgr")?.cookies["nimbra_skey"]);
   const left = logs.join() + JSON.stringify(reports.map(({ sent }) => sent));
-  const { cookies = {} } = requests.find(({ name }) => name === "disk/spacemgr") ?? {};
-  const secrets = Object.entries(cookies).filter(([name]) => /skey|sid|ticket/.test(name));
-  expect(secrets.length).toBeGreaterThan(2);
-  for (const [name, secret] of secrets) expect(left.includes(secret), name).toBe(false);
+  expect(secrets.filter((secret) => left.includes(secret))).toEqual([]);
+  expect(await filesWith(secrets, profile)).toEqual([]);
+
+  await control.sendFromHalyx("halyx_didLogout", { data: { logout: true } });
+  expect(await leftProcesses(profile, 20_000)).toEqual([]);
+  expect(await readSession(profile)).toEqual([]);
+  expect(await filesWith(secrets, profile)).toEqual([]);
 });

@@ -1,32 +1,19 @@
-import { readFile, readdir, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { rm } from "node:fs/promises";
 import type { Locator } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { leftProcesses, newProfile, serviceOf, startForTest, startNimbra, type Nimbra } from "./nimbra";
 
 const firstSpace = ({ mainWindow }: Nimbra): Locator => mainWindow.locator("#commonSpaceItem0");
 
-async function readWholeFolder(folder: string): Promise<string> {
-  const files = await readdir(folder, { recursive: true, withFileTypes: true });
-  const texts = files.filter((file) => file.isFile()).map((file) => readFile(join(file.parentPath, file.name), "latin1"));
-  return (await Promise.all(texts)).join("\n");
-}
-
-test("the first start signs in and shows the member's spaces; nothing secret lies open, nothing stays behind", async (context) => {
+test("the first start signs in and shows the member's spaces; nothing stays behind", async (context) => {
   const nimbra = await startForTest(context);
   const { control, mainWindow, profile } = nimbra;
   const [member] = await control.members();
   const names = (await control.spacesOf(member?.vid ?? "")).map(({ name }) => name);
   for (const name of names.slice(0, 5)) await mainWindow.getByText(name, { exact: true }).first().waitFor();
 
-  const [listing] = await control.requests({ peer: "drive", name: "disk/spacemgr" });
-  const secrets = Object.entries(listing?.cookies ?? {}).filter(([name]) => /skey|sid|ticket/.test(name));
-  expect(secrets.length).toBeGreaterThan(2);
-
   expect(await nimbra.quit()).toBe(0);
   expect(await leftProcesses(profile)).toEqual([]);
-  const kept = await readWholeFolder(profile);
-  for (const [name, secret] of secrets) expect(kept.includes(secret), name).toBe(false);
 });
 
 test("a dead local service is started again, and the page goes on signed in", async (context) => {
