@@ -96,10 +96,13 @@ const paths = [
   ["diskmng/getsetting", "/cgi-bin/disk/getsetting"],
   ["/info/x", "/cgi-bin/disk/x"],
   ["doc/mgr", "/cgi-bin/doc/mgr"],
+  ["feedback/upload?func=5", "/cgi-bin/disk/upload"],
 ] as const;
 test.each(paths)("%s is served at %s", async (path, address) => {
   await connect().post(path, {});
-  expect(seen[0]?.address.split("?")[0]).toBe(address);
+  const { pathname, searchParams } = new URL(seen[0]?.address ?? "", "http://drive");
+  expect(pathname).toBe(address);
+  expect([searchParams.get("func"), searchParams.get("sid")]).toEqual([path.includes("?") ? "5" : null, "the-sid"]);
 });
 
 const codeSignIn = { from: Nimbra_FromType.kHalyxPc };

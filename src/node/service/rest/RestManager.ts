@@ -236,7 +236,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
       ...(companyAgent && { httpsAgent: companyAgent }),
       proxy: false, // the agents know it
       method,
-      url: `${url}${cgi}?${encodeForm({ ...query, ...describeDevice(session.vlSid) })}`,
+      url: `${url}${cgi}${cgi.includes("?") ? "&" : "?"}${encodeForm({ ...query, ...describeDevice(session.vlSid) })}`,
       headers: {
         "Accept-Encoding": "gzip, deflate, br",
         "User-Agent": userAgent,
