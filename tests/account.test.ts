@@ -1,5 +1,8 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { SpaceType } from "@/common/wire/spaces";
 import { pageNamed, serviceOf, startForTest } from "./nimbra";
 
 /** Has the page call the local service with its own client. */
@@ -35,6 +38,23 @@ test("a service that starts without the server knows who is signed in, the compa
     .waitFor();
   const { targetUser, targetCorpList } = await invoke<CorpList>(mainWindow, "CorpManager.getCorpList", false);
   expect([targetUser.nickname, targetCorpList.length]).toEqual([member?.name, 1]);
+});
+
+test("who changes the company in Halyx gets that company's drive, with a folder of its own", async (context) => {
+  const { browser, control, profile } = await startForTest(context);
+  const person = (await control.members())[2];
+  const companies = await control.companiesOf(person?.vid ?? "");
+  expect(companies).toHaveLength(2);
+  for (const { vid, name } of companies) {
+    await control.changeHalyx({ vid });
+    await control.sendFromHalyx("halyx_didLogin", {});
+    const spaces = (await control.spacesOf(vid)).filter(({ type }) => type === SpaceType.spaceNormal);
+    for (const text of [name, spaces[0]?.name ?? ""]) {
+      const count = async () => (await pageNamed(browser, "index.html")).getByText(text, { exact: true }).count();
+      await expect.poll(count, { timeout: 15_000 }).toBeGreaterThan(0);
+    }
+    await expect.poll(() => existsSync(join(profile, "NimbraLocal", vid, name, spaces[0]?.name ?? ""))).toBe(true);
+  }
 });
 
 test("after a sign-out the next member sees a drive of their own", async (context) => {
