@@ -25,6 +25,7 @@ export default defineConfig({
         bench: entry("bench/index.ts"),
         crashLoop: entry("tests/crash/crashLoop.ts"),
         benchLogging: entry("bench/loggingChild.ts"),
+        benchDrivePeer: entry("bench/drivePeer.ts"),
         benchWindow: entry("bench/furtherWindow.ts"),
       },
       output: { entryFileNames: "[name].js", chunkFileNames: "[name].js" },

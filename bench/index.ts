@@ -1,4 +1,5 @@
 /** `npm run bench [-- GROUP]` prints a line a figure: name, value, aim, and "ok" or "short". */
+import { measureClient } from "./client";
 import type { Figure } from "./figure";
 import { measureRuntime } from "./runtime";
 import { measureStart } from "./start";
@@ -9,6 +10,7 @@ const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
   start: measureStart,
   runtime: measureRuntime,
   stores: measureStores,
+  client: measureClient,
 };
 
 const chosen = process.argv.slice(2);
@@ -18,8 +20,9 @@ if (unknown.length > 0) {
   process.exit(2);
 }
 
-const print = ({ name, value, unit, most }: Figure): void => {
-  const aim = most === undefined ? "" : `  aim ${most}  ${value <= most ? "ok" : "short"}`;
+const print = ({ name, value, unit, most = Infinity, least = -Infinity }: Figure): void => {
+  const aims = [most, least].filter(Number.isFinite).join(" to ");
+  const aim = aims && `  aim ${aims}  ${value <= most && value >= least ? "ok" : "short"}`;
   console.log(`${name.padEnd(64)} ${value.toFixed(value < 100 ? 2 : 0).padStart(8)} ${unit}${aim}`);
 };
 

@@ -129,6 +129,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     sseManager,
     proxy,
     getUserAgent: createUserAgent(invokeShell, standAlone),
+    onCertificateError: () => usage.moniter({ sublogid: 3 }, { biz: "performance" }),
   });
   const store = () => userStore.getSingleSqliteHelper();
   const reports: Reports = createReports({

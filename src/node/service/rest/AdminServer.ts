@@ -2,7 +2,6 @@ import { readFile } from "node:fs/promises";
 import { Agent } from "node:https";
 import type { AdminServerAddress } from "@/common/contract/restManager";
 import type { InvokeShell } from "@/node/lib/invoke";
-import { askOnce } from "@/node/service/rest/askOnce";
 
 /** Where the company's drive server is and whom it trusts. The host app knows, and tells by way of the shell. */
 export class AdminServer {
@@ -11,8 +10,8 @@ export class AdminServer {
 
   constructor(private readonly invokeShell: InvokeShell) {}
 
-  /** Asked anew for each request, since it may change with the member. While the host app is silent, its last answer holds. */
-  readonly getAddress = askOnce(async (): Promise<AdminServerAddress> => {
+  /** Asked anew each time, since it may change with the member. While the host app is silent, its last answer holds. */
+  async getAddress(): Promise<AdminServerAddress> {
     const config = await this.invokeShell("mainService.halyx_getHalyxAdminServerConfig", [true], true);
     if (config && config.nimbra_admin_address) {
       const { nimbra_enable_ssl: isSecure, nimbra_admin_address: host, nimbra_admin_port: port, cacert_path } = config;
@@ -20,11 +19,11 @@ export class AdminServer {
       this.known = { url: origin, host, cacertPath: cacert_path ?? "" };
     }
     return this.known;
-  });
+  }
 
   /** The company's own authority vouches for its server, and no other authority does. */
-  async getAgent(cacertPath: string): Promise<Agent | undefined> {
-    if (!cacertPath) return undefined;
+  async getAgent({ url, cacertPath }: AdminServerAddress): Promise<Agent | undefined> {
+    if (!cacertPath || !url.startsWith("https:")) return undefined;
     if (this.trust?.cacertPath !== cacertPath) {
       this.trust = { cacertPath, agent: readFile(cacertPath).then((ca) => new Agent({ ca, keepAlive: true })) };
     }

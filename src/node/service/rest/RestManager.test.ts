@@ -81,7 +81,7 @@ function connect({ cacert_path = "", isSecure = false, systemRoots = [] as reado
     async () => systemRoots,
   );
   const parts = { account, invokeShell, renewSession, statusManager, sseManager: { broadcast }, proxy };
-  return new RestManager({ ...parts, getUserAgent: async () => "agent" });
+  return new RestManager({ ...parts, getUserAgent: async () => "agent", onCertificateError: () => counted.push("moniter") });
 }
 
 beforeEach(() => {
@@ -202,6 +202,7 @@ test("after a certificate error the system's roots count too, from then on", asy
   await rest.post("disk/home", {});
   expect(counted).toEqual([
     "network_request_error",
+    "moniter",
     "network_request_cer_error_happen",
     "get-ca",
     "network_request_cer_error_fixed",

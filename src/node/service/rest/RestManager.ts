@@ -1,23 +1,19 @@
-import type { AxiosError, AxiosRequestConfig } from "axios";
+import type { AxiosError, AxiosRequestConfig, AxiosStatic } from "axios";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import type { ServiceOf } from "@/common/contract/calls";
 import type { AdminServerAddress } from "@/common/contract/restManager";
-import { DebugHost } from "@/common/DebugHost";
 import { FaultlogHelper } from "@/common/FaultlogHelper";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { machineFacts } from "@/common/machineFacts";
 import { OSUtils } from "@/common/OSUtils";
 import { version } from "@/common/packageFacts";
-import type { Proxy, TrustMode } from "@/common/Proxy";
 import { Nimbra_FromType, outOfSession } from "@/common/wire/session";
-import type { InvokeShell } from "@/node/lib/invoke";
 import { parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
 import type { RequestOptions, RestClient } from "@/node/model/logic_model/endpoint";
 import type { LoginAccount } from "@/node/service/login/LoginAccount";
-import { AdminServer } from "@/node/service/rest/AdminServer";
-import { BriefAnswer } from "@/node/service/rest/BriefAnswer";
-import { readSessionCookies, route, writeCookies, writeSessionCookies, type Cookies } from "@/node/service/rest/cookies";
+import { readSessionCookies, writeFormCookies, writeSessionCookies } from "@/node/service/rest/cookies";
+import { DriveRoad, type RoadParts } from "@/node/service/rest/DriveRoad";
 import { encodeForm } from "@/node/service/rest/encodeForm";
 import { HttpError } from "@/node/service/rest/HttpError";
 import type { SseManager } from "@/node/service/sse/SseManager";
@@ -44,15 +40,14 @@ type Sending = {
   readonly options: RequestOptions & Partial<RawOptions>;
 };
 
-type Parts = {
+type Parts = RoadParts & {
   readonly account: Pick<LoginAccount, "user" | "session" | "update">;
-  readonly invokeShell: InvokeShell;
   /** Signs the member in again without asking; false when that is left to the sign-in window. */
   readonly renewSession: (hasTokenFailed: boolean) => Promise<boolean>;
   readonly statusManager: Pick<StatusManager, "onLine" | "updateOnlineStatus" | "updateOnlineStatusDelay">;
   readonly sseManager: Pick<SseManager, "broadcast">;
-  readonly proxy: Pick<Proxy, "getProxyConfig">;
-  readonly getUserAgent: () => Promise<string>;
+  /** Counts it. */
+  readonly onCertificateError: () => void;
 };
 
 /** What a request yields whose session has run out and could not be renewed. */
@@ -69,22 +64,24 @@ const servedByDisk = /^(?:disk(?:addr|login|mng|preview)|feedback|whiteboard|\/i
 const headless = /^\/tollan\/config\/json$|\/getconfig$/;
 
 const signInPath = "disklogin/login";
-const certificateError = /certificate|CERT_UNTRUSTED|UNABLE_TO_VERIFY_LEAF_SIGNATURE/;
 const openingBrace = 0x7b;
 
 /** The client of the drive server: its requests carry the session, and renew it when it has run out. */
 export class RestManager implements ServiceOf<"RestManager">, RestClient {
   private readonly log = new Logger("node/service/RestManager");
   private readonly posts = new Map<string, number>();
-  private readonly server: AdminServer;
-  private readonly keptCookies: BriefAnswer<Cookies | undefined>;
-  /** Stays as the last certificate error has set it. */
-  private trustMode: TrustMode = "";
+  private readonly device = encodeForm({
+    appVersion: version,
+    hostname: OSUtils.getHardcodeHostname(),
+    platform: machineFacts().platform,
+    release: machineFacts().release,
+  });
+  private readonly road: DriveRoad;
+  /** Loaded with the first request. */
+  private axios?: AxiosStatic;
 
   constructor(private readonly parts: Parts) {
-    const getMember = () => parts.account.user;
-    this.server = new AdminServer(parts.invokeShell, getMember);
-    this.keptCookies = new BriefAnswer(() => this.askKeptCookies(), getMember);
+    this.road = new DriveRoad(parts, () => parts.account.user);
   }
 
   /** How often each address was posted to since the process began. */
@@ -93,15 +90,15 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
   }
 
   getAdminServerConfig(): Promise<AdminServerAddress> {
-    return this.server.getAddress();
+    return this.road.getAddress();
   }
 
   getAdminServerConfigExport(): Promise<AdminServerAddress> {
-    return this.server.getAddress();
+    return this.road.getAddress();
   }
 
   async getAdminServerConfigBashUrl(): Promise<string> {
-    return (await this.server.getAddress()).url;
+    return (await this.road.getAddress()).url;
   }
 
   /**
@@ -125,7 +122,8 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
       const { message, ret = "", code = "" } = error as HttpError;
       const counted = { cgi, cgiRet: ret, errorCode: code };
       lumiq.onEvent("network_request_error", counted);
-      if (!this.setCertificate(message)) throw error;
+      if (!this.road.setCertificate(message)) throw error;
+      this.parts.onCertificateError();
       lumiq.onEvent("network_request_cer_error_happen", counted);
       const reply = await this.sendRenewing(sending, true);
       lumiq.onEvent("network_request_cer_error_fixed", counted);
@@ -193,7 +191,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
         this.log.info(`[${cgi}] ${method} request canceled`, options.signal.reason);
         return undefined;
       }
-      this.server.forget();
+      this.road.forget();
       this.log.error(`[${cgi}] ${method} rest error`, message);
       throw new HttpError(message, { code, url: path, response: response && { status: response.status } });
     }
@@ -208,7 +206,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
       // Its message may quote the reply.
       const { name } = error as Error;
       this.log.error(`RestManager:get, cgi success, url[${path}], but memoryModelTransformResponse error: ${name}`);
-      throw new Error("the reply can't be read", { cause: name });
+      throw new Error(`the reply can't be read: ${name}`);
     }
     const costMs = Math.round(performance.now() - startedAt);
     if (costMs > slowTransformMs) {
@@ -221,35 +219,30 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
 
   private async exchange(sending: Sending, isCerError: boolean): Promise<{ readonly status: number; readonly data: Buffer }> {
     const { method, cgi, form, query, options } = sending;
-    const [{ url, cacertPath }, kept, agents, userAgent, { default: axios }] = await Promise.all([
-      this.server.getAddress(),
-      method === "POST" ? this.keptCookies.get() : undefined,
-      this.parts.proxy.getProxyConfig(this.trustMode, { isCerError }),
-      this.parts.getUserAgent(),
-      import("axios"),
-    ]);
-    if (!url) throw new Error("the address of the drive server is not known");
-    const companyAgent = await this.server.getAgent(cacertPath);
+    const { url, agents, userAgent, keptCookies } = isCerError ? await this.road.find(true) : await this.road.get();
+    const isForm = method === "POST";
+    this.axios ??= (await import("axios")).default;
     const { session } = this.parts.account;
     const request: AxiosRequestConfig = {
       ...agents,
-      ...(companyAgent && { httpsAgent: companyAgent }),
       proxy: false, // the agents know it
       method,
-      url: `${url}${cgi}${cgi.includes("?") ? "&" : "?"}${encodeForm({ ...query, ...describeDevice(session.vlSid) })}`,
+      url: `${url}${cgi}${cgi.includes("?") ? "&" : "?"}${encodeForm({ ...query, r: makeNonce(), sid: session.vlSid })}&${this.device}`,
       headers: {
         "Accept-Encoding": "gzip, deflate, br",
         "User-Agent": userAgent,
-        Cookie: kept ? writeCookies(kept, session) : writeSessionCookies(session),
-        ...(method === "POST" && { "Content-Type": "application/x-www-form-urlencoded" }),
+        Cookie: isForm && keptCookies !== undefined ? writeFormCookies(keptCookies, session) : writeSessionCookies(session),
+        ...(isForm && { "Content-Type": "application/x-www-form-urlencoded" }),
       },
-      data: method === "POST" ? encodeForm(form) : undefined,
+      data: isForm ? encodeForm(form) : undefined,
       timeout: options.timeoutMs ?? commonTimeoutMs,
       signal: options.signal,
       maxRedirects: 0, // session and trust are for this server alone
       responseType: "arraybuffer",
+      transformRequest: [], // form and reply are ours to write and read
+      transformResponse: [],
     };
-    const { status, data, headers } = await this.reportReach(axios.request<Buffer>(request), options.signal);
+    const { status, data, headers } = await this.reportReach(this.axios.request<Buffer>(request), options.signal);
     // A sign-in's reply has the same in its body, and may be another member's.
     if (sending.path !== signInPath) await this.takeCookies(headers["set-cookie"] ?? [], session.vlSid);
     return { status, data };
@@ -270,26 +263,6 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     }
   }
 
-  /** True for a certificate error: from then on the wider list of trusted roots counts. */
-  private setCertificate(message: string): boolean {
-    if (!certificateError.test(message)) return false;
-    this.trustMode = message.includes("certificate has expired") ? "ALL_CA_EXPECT_EXPIRED" : "ALL_CA";
-    return true;
-  }
-
-  /** Nothing when the shell doesn't answer: then the session goes alone. */
-  private async askKeptCookies(): Promise<Cookies | undefined> {
-    const { invokeShell } = this.parts;
-    try {
-      const kept = await invokeShell("mainService.getAllCookie", [{}], true);
-      const isRouted = DebugHost.getDebugConfigFlag();
-      return route(kept, isRouted ? await invokeShell("mainService.getOldCookie", [{ onlyTollan: true }], true) : []);
-    } catch (error) {
-      this.log.warn("the session's own cookies go alone:", error);
-      return undefined;
-    }
-  }
-
   /** Only while the session is still the one that asked: a late answer must not mix with a newer sign-in. */
   private async takeCookies(lines: readonly string[], sid: string): Promise<void> {
     const { account } = this.parts;
@@ -299,11 +272,4 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
   }
 }
 
-const describeDevice = (sid: string) => ({
-  r: `${Math.floor(Math.random() * 1e13)}${Date.now()}`,
-  sid,
-  appVersion: version,
-  hostname: OSUtils.getHardcodeHostname(),
-  platform: machineFacts().platform,
-  release: machineFacts().release,
-});
+const makeNonce = (): string => `${Math.floor(Math.random() * 1e13)}${Date.now()}`;

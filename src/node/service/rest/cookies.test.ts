@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readSessionCookies, route, writeCookies } from "./cookies";
+import { readSessionCookies, route, writeFormCookies, writeKeptCookies } from "./cookies";
 
 const session = {
   vlUin: "1",
@@ -28,7 +28,7 @@ const kept: Array<{ name: string; cookies: Record<string, string>; want: string 
     want: own,
   },
 ];
-test.each(kept)("$name", ({ cookies, want }) => expect(writeCookies(cookies, session)).toBe(want));
+test.each(kept)("$name", ({ cookies, want }) => expect(writeFormCookies(writeKeptCookies(cookies), session)).toBe(want));
 
 const routes = [
   {

@@ -39,9 +39,17 @@ const ofSession = (session: SessionFields) => ({
 /** The cookie header that says who asks, and no more. */
 export const writeSessionCookies = (session: SessionFields): string => write(ofSession(session));
 
-/** The cookie header of a posted form: what the shell keeps for the server, and over it the session as it is now. */
-export const writeCookies = (kept: Cookies, session: SessionFields): string =>
-  write({ ...kept, ...ofSession(session), scrivo_skey: session.vlSkey });
+/** The cookie header of a posted form: what the shell keeps for the server, then the session as it is now. */
+export const writeFormCookies = (kept: string, session: SessionFields): string => {
+  const own = write({ ...ofSession(session), scrivo_skey: session.vlSkey });
+  return kept ? `${kept};${own}` : own;
+};
+
+const ownNames = new Set(["nimbra_sid", "nimbra_uin", "nimbra_skey", "vl_hxticket", "nimbra_ticket", "scrivo_skey"]);
+
+/** For `writeFormCookies`, which adds the session: that of the shell may be an older one. */
+export const writeKeptCookies = (kept: Cookies): string =>
+  write(Object.fromEntries(Object.entries(kept).filter(([name]) => !ownNames.has(name))));
 
 /** Without the test server's own list of cookies, or with none in it, a request goes the usual way. */
 export function route(kept: Cookies, ofTestServer: ReadonlyArray<{ readonly name: string; readonly value: string }>): Cookies {

@@ -3,8 +3,11 @@ import { bigIntSafeJsonStringify } from "@/node/model/logic_model/bigIntSafeJson
 /** A request body as the drive service reads it: a list repeats its key, everything but texts and numbers is JSON text. */
 export const encodeForm = (body: Readonly<Record<string, unknown>>): string =>
   Object.entries(body)
-    .map(([key, value]) => (Array.isArray(value) ? value : [value]).map((item) => encodePair(key, item)).join("&"))
+    .map(([key, value]) => (Array.isArray(value) ? value.map((item) => encodePair(key, item)).join("&") : encodePair(key, value)))
     .join("&");
 
-const encodePair = (key: string, value: unknown): string =>
-  `${key}=${encodeURIComponent(typeof value === "string" || typeof value === "number" ? value : bigIntSafeJsonStringify(value))}`;
+function encodePair(key: string, value: unknown): string {
+  if (typeof value === "string") return `${key}=${encodeURIComponent(value)}`;
+  if (typeof value === "number" || typeof value === "bigint" || typeof value === "boolean") return `${key}=${value}`;
+  return `${key}=${encodeURIComponent(bigIntSafeJsonStringify(value))}`;
+}
