@@ -1,6 +1,6 @@
 import type { Module } from "vuex";
 import type { AccountState } from "@/common/store/modules/account";
-import { SpaceType } from "@/common/wire/driveService";
+import { SpaceType } from "@/common/wire/spaces";
 
 /** A space as the left bar shows it. */
 export type SpaceItem = {
@@ -30,7 +30,7 @@ export const folder: Module<FolderState, RootState> = {
     folder_teamShareSpace: (state, _getters, root): SpaceItem | Record<string, never> =>
       state.spaceList.find((space) => isTeamShareSpace(space, root)) ?? {},
     folder_spaceListWithoutPersonalSpace: (state, _getters, root): readonly SpaceItem[] =>
-      state.spaceList.filter((space) => space.type === SpaceType.normal && !isTeamShareSpace(space, root)),
+      state.spaceList.filter((space) => space.type === SpaceType.spaceNormal && !isTeamShareSpace(space, root)),
   },
   mutations: {
     folder_setSpaceList(state, { spaceList }: { spaceList: readonly SpaceItem[] }) {

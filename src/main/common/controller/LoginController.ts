@@ -1,7 +1,7 @@
 import type { SessionFields, User } from "@/common/contract/account";
 import { Logger } from "@/common/logsink";
 import type { Preference } from "@/common/Preference";
-import { sessionCookies } from "@/common/wire/driveService";
+import { sessionCookies } from "@/common/wire/session";
 
 /** The names under which the session lies in the preferences. */
 const cookieFields = { ...sessionCookies, corpId: "corpId", vid: "vid" } as const satisfies Record<string, keyof SessionFields>;

@@ -2,7 +2,7 @@ import { computed, type ComputedRef } from "vue";
 import type { Store } from "vuex";
 import type { SpaceItem } from "@/common/store/modules/folder";
 import type { PageState } from "@/common/store/pageStore";
-import { SpaceType } from "@/common/wire/driveService";
+import { SpaceType } from "@/common/wire/spaces";
 import type { IconName } from "@/renderer/components/icons";
 
 /** Ids of entries that are no spaces. */
@@ -27,4 +27,4 @@ export function useNavItems(store: Store<PageState>, translate: (text: string) =
 }
 
 export const findPersonalSpace = (spaces: readonly SpaceItem[]): SpaceItem | undefined =>
-  spaces.find((space) => space.type === SpaceType.personal);
+  spaces.find((space) => space.type === SpaceType.spaceSelf);
