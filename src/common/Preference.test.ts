@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import writeFileAtomic from "write-file-atomic";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { limitFileSize } from "@/common/fullDisk.fixture";
 import { Preference } from "@/common/Preference";
 import { Sealer } from "@/common/sealer";
 
@@ -34,6 +34,12 @@ test("reads credentials of before sealing; one that can't be unsealed is empty",
   expect(await open().getAll()).toEqual({ nimbra_sid: "clear", nimbra_pwd: "" });
 });
 
+test("keeps credentials again after the key that seals them was cut off", async () => {
+  writeFileSync(join(userData, "seal.key"), "cut");
+  await open().set("nimbra_sid", "the session");
+  expect(await open().get("nimbra_sid")).toBe("the session");
+});
+
 test("gives copies, keeps the object given, and tells missing from null", async () => {
   const preference = open();
   const given = { x: 1 };
@@ -51,19 +57,23 @@ test("a damaged file is emptied and kept beside", async () => {
   expect([file, `${file}.damaged`].map((one) => readFileSync(one, "utf8"))).toEqual(["{}", '{"a": 1']);
 });
 
-test("a disk that refuses costs no value that was there before, nor one of this run", async () => {
+test("a disk that fills up while the file is written costs no value, neither of before nor of this run", async () => {
+  onTestFinished(() => limitFileSize("unlimited"));
   await open().set("a", 1);
   const preference = open();
   await preference.get("a");
   const before = readFileSync(file, "utf8");
-  const refusing = vi.spyOn(writeFileAtomic, "sync").mockImplementation(() => {
-    throw new Error("ENOSPC");
-  });
-  await preference.set("b", 2);
-  expect([readFileSync(file, "utf8"), await preference.get("b")]).toEqual([before, 2]);
-  refusing.mockRestore();
-  await preference.set("c", 3);
-  expect(await open().getAll()).toEqual({ a: 1, b: 2, c: 3 });
+  const long = "b".repeat(2000);
+  limitFileSize(1000);
+  await preference.set("b", long);
+  limitFileSize("unlimited");
+  expect([readFileSync(file, "utf8"), await preference.get("b"), readdirSync(userData)]).toEqual([
+    before,
+    long,
+    ["Constants.json"],
+  ]);
+  await preference.set("b", long);
+  expect(await open().getAll()).toEqual({ a: 1, b: long });
 });
 
 test("fails towards nobody when the file can't be read", async () => {

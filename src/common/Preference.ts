@@ -1,7 +1,7 @@
 import { readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
-import writeFileAtomic from "write-file-atomic";
 import { Logger } from "@/common/logsink";
+import { replaceFile } from "@/common/replaceFile";
 import type { Sealer } from "@/common/sealer";
 import { isMainProcess } from "@/common/utils/ProcessUtils";
 
@@ -19,6 +19,7 @@ export class Preference {
   private readonly log = new Logger(isMainProcess() ? "mainPreference" : "nodePreference");
   private readonly file: string;
   private loading?: Promise<Values>;
+  private hasUnwritten = false;
 
   constructor(
     userData: string,
@@ -67,18 +68,9 @@ export class Preference {
   }
 
   private async change(failure: string, reportsFailure: boolean, apply: (values: Values) => boolean): Promise<void> {
-    let values: Values;
-    try {
-      values = await this.load();
-    } catch {
-      this.log.error(failure);
-      return;
-    }
-    try {
-      if (apply(values)) this.write(values);
-    } catch {
-      if (reportsFailure) this.log.error(failure);
-    }
+    const values = await this.load().catch(() => undefined);
+    if (!values) this.log.error(failure);
+    else if ((apply(values) || this.hasUnwritten) && !this.write(values) && reportsFailure) this.log.error(failure);
   }
 
   /** A failed load is kept: the file would else be overwritten with the little that is known by then. */
@@ -121,14 +113,16 @@ export class Preference {
     return values;
   }
 
-  /** Through a new file and a rename: a crash or a full disk leaves the old content. */
-  private write(values: Values): void {
+  /** What could not be written is written with the next change. */
+  private write(values: Values): boolean {
     try {
-      writeFileAtomic.sync(this.file, this.textOf(values), { mode: 0o600 });
+      replaceFile(this.file, this.textOf(values));
+      this.hasUnwritten = false;
     } catch (error) {
       this.log.error(`can't write ${this.file}`, error);
-      throw error;
+      this.hasUnwritten = true;
     }
+    return !this.hasUnwritten;
   }
 
   private textOf(values: Values): string {

@@ -1,6 +1,6 @@
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import writeFileAtomic from "write-file-atomic";
+import { replaceFile } from "@/common/replaceFile";
 
 /** The current user's part and the machine's part. */
 export type Hive = "user" | "machine";
@@ -22,7 +22,7 @@ export class Registry implements RegistryValues {
   async write(key: string, name: string, value: string): Promise<void> {
     const file = this.file("user", key, name);
     await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-    await writeFileAtomic(file, value, { mode: 0o600 });
+    replaceFile(file, value);
   }
 
   async read(key: string, name: string, hive: Hive = "user"): Promise<string> {

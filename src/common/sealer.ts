@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { linkSync, mkdirSync, readFileSync, unlinkSync, writeFileSync } from "node:fs";
+import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 
 const mark = "sealed:1:";
@@ -46,9 +46,11 @@ export class Sealer {
     return (this.key ??= this.readKey() ?? this.makeKey());
   }
 
+  /** A key that was cut off opens nothing any more, and would keep all that follows from being stored. */
   private readKey(): Buffer | undefined {
     try {
-      return readFileSync(this.keyFile);
+      const key = readFileSync(this.keyFile);
+      return key.length === keyBytes ? key : undefined;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
       throw error;
@@ -59,13 +61,14 @@ export class Sealer {
   private makeKey(): Buffer {
     const draft = `${this.keyFile}.${process.pid}`;
     mkdirSync(dirname(this.keyFile), { recursive: true });
-    writeFileSync(draft, randomBytes(keyBytes), { mode: 0o600, flush: true });
     try {
+      writeFileSync(draft, randomBytes(keyBytes), { mode: 0o600, flush: true });
       linkSync(draft, this.keyFile);
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+      if (!this.readKey()) renameSync(draft, this.keyFile);
     } finally {
-      unlinkSync(draft);
+      rmSync(draft, { force: true });
     }
     return readFileSync(this.keyFile);
   }

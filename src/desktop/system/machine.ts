@@ -2,7 +2,7 @@ import { spawn, spawnSync } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { sync as writeFileAtomic } from "write-file-atomic";
+import { replaceFile } from "@/common/replaceFile";
 
 /** What the application does to its own process and to the user's desktop. */
 export interface Machine {
@@ -37,7 +37,7 @@ function registerScheme(name: string, word: string, command: readonly string[]):
     `MimeType=${type};`,
   ];
   mkdirSync(folder, { recursive: true });
-  writeFileAtomic(join(folder, file), `${lines.join("\n")}\n`);
+  replaceFile(join(folder, file), `${lines.join("\n")}\n`);
   const answer = spawnSync("xdg-mime", ["default", file, type], { stdio: "ignore" });
   if (answer.error) throw answer.error;
   if (answer.status !== 0) throw new Error(`xdg-mime ended with code ${answer.status}`);

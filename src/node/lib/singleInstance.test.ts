@@ -22,3 +22,13 @@ test("a local service gives way to a newer one, and only then", async () => {
   await registry.write("Software\\Quorvane\\NimbraLocal", "NodePid", "1");
   await vi.waitFor(() => expect(giveWay).toHaveBeenCalled(), 10_000);
 });
+
+test("a service whose id can't be written goes on beside the id of an earlier one", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const giveWay = vi.fn();
+  const fullDisk = { read: async () => "1", write: () => Promise.reject(new Error("ENOSPC")), remove: async () => {} };
+  guardSingleInstance(fullDisk, new Cleanup(), giveWay);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(giveWay).not.toHaveBeenCalled();
+});

@@ -18,7 +18,11 @@ export function guardSingleInstance(registry: RegistryValues, cleanup: Cleanup, 
     giveWay();
   }
 
-  registry.write(key, name, ownPid).catch(report);
-  const timer = setInterval(() => void check().catch(report), intervalMs);
-  cleanup.add(() => clearInterval(timer));
+  function watch(): void {
+    const timer = setInterval(() => void check().catch(report), intervalMs);
+    cleanup.add(() => clearInterval(timer));
+  }
+
+  // Only then: where a full disk keeps the id from being written, that of an earlier service stands for good.
+  registry.write(key, name, ownPid).then(watch, report);
 }
