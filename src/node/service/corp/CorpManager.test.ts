@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import type { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
 import type { CorpManager } from "@/node/service/corp/CorpManager";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
 import type { Member } from "../../../../standins/company/company";
@@ -48,7 +49,7 @@ test("the companies of the last list are there without the server, also after a 
   expect(await runs.preference.get("userInfoList")).toHaveLength(1);
 });
 
-test("a renamed company keeps its folder until somebody has renamed that too", async () => {
+test("a renamed company keeps its folder until somebody has renamed that too; another one of its name gets its own", async () => {
   const companies = runs.services.CorpManager as CorpManager;
   const corpid = rig.world.company.id;
   list({ corpid, name: "云岭/科技" });
@@ -58,6 +59,9 @@ test("a renamed company keeps its folder until somebody has renamed that too", a
   expect(await names(false)).toEqual(["云岭集团"]);
   expect(companies.getCorpNameChangeFlag()).toBe(true);
   companies.setCorpNameChangeFlag();
+  list({ corpid, name: "云岭/科技" }, { corpid: 7n, name: "云岭_科技" });
+  const rows = (await companies.getCorpList(false)).targetCorpList.map(({ corpInfo }) => corpInfo as CorpItem);
+  expect(rows.map(({ encodedCorpName }) => encodedCorpName)).toEqual(["云岭_科技", "云岭_科技(1)"]);
   expect(companies.getCorpNameChangeFlag()).toBe(false);
   expect(await companies.getLocalCorpInfoByCorpId()).toMatchObject({ encodedCorpName: "云岭_科技" });
 });

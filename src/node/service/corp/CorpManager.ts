@@ -19,7 +19,7 @@ import {
 } from "@/node/model/logic_model/disk";
 import type { RestClient } from "@/node/model/logic_model/endpoint";
 import { readStatistic } from "@/node/service/corp/readStatistic";
-import { encodeFileName } from "@/node/service/fs/encodeFileName";
+import { chooseFolderName } from "@/node/service/fs/chooseFolderName";
 import type { LoginAccount } from "@/node/service/login/LoginAccount";
 import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
 
@@ -62,17 +62,26 @@ export class CorpManager implements ServiceOf<"CorpManager"> {
     const { account, corps } = this.needs;
     const { corpId } = account.session;
     const store = await corps.getSqliteHelper();
-    const listed = await store.runInTransaction(async () => {
+    return await store.runInTransaction(async () => {
       const known = new Map((await corps.getAll()).map((corp) => [corp.corpid, corp]));
-      const rows = corp_list.map((corp) => mergeInto(known.get(corp.corpid) ?? new CorpItem(), corp));
+      const rows = corp_list.map((corp) => this.mergeInto(known, corp));
       await corps.save(rows);
       for (const { corpid } of rows) known.delete(corpid);
       // A list without the company that one is signed in to is not the whole one.
       if (rows.some(({ corpid }) => corpid === corpId)) await corps.deleteByCorpIds([...known.keys()]);
       return rows;
     });
-    this.isNameChanged ||= listed.some(({ name, encodedCorpName }) => encodeFileName(name) !== encodedCorpName);
-    return listed;
+  }
+
+  /** Two companies of one name have two folders. A folder keeps its name until somebody renames it. */
+  private mergeInto(known: Map<string, CorpItem>, { name, corpid, vid, logo, acct_type, is_personal_corp }: Vorlix_CorpInfo) {
+    const row = known.get(corpid) ?? new CorpItem();
+    known.set(corpid, Object.assign(row, { name, corpid, vid, logo, acct_type, is_personal_corp }));
+    const owners = [...known.values()].map((corp) => ({ id: corp.corpid, folder: corp.encodedCorpName }));
+    const folder = chooseFolderName(name, corpid, owners);
+    row.encodedCorpName ||= folder;
+    this.isNameChanged ||= row.encodedCorpName !== folder;
+    return row;
   }
 
   /** Whether a company's folder still has an earlier name. Who renames it writes the new one into the company's row. */
@@ -188,10 +197,4 @@ export class CorpManager implements ServiceOf<"CorpManager"> {
     const known = (await preference.get<Seen[]>("userInfoList")) ?? [];
     if (!known.some(({ key }) => key === seen.key)) await preference.set("userInfoList", [...known, seen]);
   }
-}
-
-/** The folder keeps its name until somebody renames it. */
-function mergeInto(row: CorpItem, { name, corpid, vid, logo, acct_type, is_personal_corp }: Vorlix_CorpInfo): CorpItem {
-  row.encodedCorpName ||= encodeFileName(name);
-  return Object.assign(row, { name, corpid, vid, logo, acct_type, is_personal_corp });
 }

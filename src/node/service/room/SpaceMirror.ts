@@ -4,7 +4,6 @@ import { Vorlix_SpaceMgrFunc as Func } from "@/common/wire/spaces";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { disk, Vorlix_SpaceMgrReq, type Vorlix_MySpaceInfo, type Vorlix_SpaceMgrRsp } from "@/node/model/logic_model/disk";
-import { encodeFileName } from "@/node/service/fs/encodeFileName";
 import { HttpError } from "@/node/service/rest/HttpError";
 import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
 import { computeRoomNameWithIndex } from "@/node/service/room/computeRoomNameWithIndex";
@@ -104,8 +103,7 @@ export class SpaceMirror {
 
   /** The company's folder; empty while the company is not known. */
   async getCorpName(corpId: string): Promise<string> {
-    const corp = await this.tables.corps.getCorpByCorpId(corpId);
-    return corp?.encodedCorpName || encodeFileName(corp?.name ?? "");
+    return (await this.tables.corps.getCorpByCorpId(corpId))?.encodedCorpName ?? "";
   }
 
   /** A list that is older than the store would undo what the member has just done, so it is asked for again. */

@@ -363,7 +363,8 @@ export class FileItem extends FileItemLocalFields {
     }
     if (this.corpName === "") {
       const { corps, member } = rowContext();
-      this.corpName = encodeFileName((await corps.getCorpByCorpId(member().corpId))?.name ?? "");
+      const corp = await corps.getCorpByCorpId(member().corpId);
+      this.corpName = corp?.encodedCorpName || encodeFileName(corp?.name ?? "");
     }
     this.newSortedFilename = StringUtils.encodeAlphanumeric(name);
     if (this.isLettrioType()) this.versionState = VersionState.Synced_UpToDate;
