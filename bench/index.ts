@@ -21,7 +21,7 @@ if (unknown.length > 0) {
 }
 
 const print = ({ name, value, unit, most = Infinity, least = -Infinity }: Figure): void => {
-  const aims = [most, least].filter(Number.isFinite).join(" to ");
+  const aims = [most === Infinity ? "" : `at most ${most}`, least === -Infinity ? "" : `at least ${least}`].join("");
   const aim = aims && `  aim ${aims}  ${value <= most && value >= least ? "ok" : "short"}`;
   console.log(`${name.padEnd(64)} ${value.toFixed(value < 100 ? 2 : 0).padStart(8)} ${unit}${aim}`);
 };
