@@ -3,6 +3,7 @@ import { fileURLToPath } from "node:url";
 import { AppUtils } from "@/common/AppUtils";
 import { Logger, setLogSink } from "@/common/logsink";
 import { ConsoleLogger } from "@/common/logsink/ConsoleLogger";
+import { openLogFiles } from "@/common/logsink/logFiles";
 import { logUncaughtErrors } from "@/common/moniter/badJS";
 import { buildInfo, version, versionCode } from "@/common/packageFacts";
 import { Preference } from "@/common/Preference";
@@ -12,11 +13,13 @@ import { createDesktop, type ChromiumDesktop } from "@/desktop/chromium";
 import { markLaunch, startApplication } from "@/main/application";
 import { HalyxSocket } from "@/main/base/appConnect/HalyxSocket";
 import { forkService } from "@/main/common/child/forkService";
-import { applicationPaths, readLaunch, type Launch } from "@/main/launch";
+import { applicationPaths, readLaunch } from "@/main/launch";
 
 /** The loopback token: nobody can guess it, and every process reads it as the same number. */
 const drawToken = (): number => Number(randomBytes(8).readBigUInt64BE() >> 11n);
 
+const args = process.argv.slice(2);
+const launch = readLaunch(args);
 const log = new Logger("main/index");
 const terminal = new ConsoleLogger("main/index");
 
@@ -27,7 +30,7 @@ const reportFault = (error: unknown): void => {
   log.error("desktop", error);
 };
 
-function openDesktop(launch: Launch, args: readonly string[]): Promise<ChromiumDesktop> {
+function openDesktop(): Promise<ChromiumDesktop> {
   const program = fileURLToPath(import.meta.url);
   return createDesktop({
     app: {
@@ -53,13 +56,21 @@ function openDesktop(launch: Launch, args: readonly string[]): Promise<ChromiumD
   });
 }
 
+let flushLog: (() => Promise<void>) | undefined;
+
+/** What was written until now is kept and goes first. */
+function openLog(): () => Promise<void> {
+  const { sink, flush } = openLogFiles(launch.userData);
+  setLogSink(sink, process.pid);
+  return flush;
+}
+
 async function main(): Promise<void> {
   const shellStartTime = Date.now();
-  const args = process.argv.slice(2);
-  const launch = readLaunch(args);
-  const desktop = await openDesktop(launch, args);
+  const desktop = await openDesktop();
   const { app } = desktop;
   if (!(await app.takeSingleInstanceLock())) app.exit(0);
+  flushLog = openLog();
 
   markLaunch("lock taken, browser starts");
   log.info("build", buildInfo, process.versions, process.platform);
@@ -85,17 +96,15 @@ async function main(): Promise<void> {
       if (launch.debugPages) void desktop.debugAddress().then((address) => console.log(`ready ${address}`));
     },
   });
-  // Loaded beside the browser's start; lines written until then are kept.
-  const { openLogFiles } = await import("@/common/logsink/logFiles");
-  const { sink, flush } = openLogFiles(launch.userData);
-  setLogSink(sink, process.pid);
-  app.on("beforeQuit", flush);
+  app.on("beforeQuit", flushLog);
   await started;
 }
 
 setProcessType(ProcessType.MAIN);
 logUncaughtErrors();
-main().catch((error: unknown) => {
-  terminal.error(error); // there may be no log yet
+main().catch(async (error: unknown) => {
+  terminal.error(error);
+  log.fatal("the program can't start", error);
+  await (flushLog ?? openLog())();
   process.exit(1);
 });

@@ -1,6 +1,5 @@
+import { localTime } from "@/common/localTime";
 import { LevelMethods, type LevelName } from "@/common/logsink/LevelMethods";
-
-const minuteMs = 60_000;
 
 /** For whoever sits at the terminal: nothing of it reaches the log. Standard output stays free for answers to other programs. */
 export class ConsoleLogger extends LevelMethods {
@@ -9,8 +8,7 @@ export class ConsoleLogger extends LevelMethods {
   }
 
   protected write(_level: LevelName, values: readonly unknown[]): void {
-    const now = new Date();
-    const local = new Date(now.getTime() - now.getTimezoneOffset() * minuteMs).toISOString();
-    console.error(`<Vaultry ${process.pid}> ${local.slice(0, 23).replace("T", " ")} `, `[${this.category}]:`, ...values);
+    const time = localTime(new Date()).replace("T", " ");
+    console.error(`<Vaultry ${process.pid}> ${time} `, `[${this.category}]:`, ...values);
   }
 }

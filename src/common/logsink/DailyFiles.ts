@@ -2,10 +2,13 @@ import { appendFileSync, mkdirSync } from "node:fs";
 import { appendFile, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { EOL } from "node:os";
 import { join } from "node:path";
+import { localDay } from "@/common/localTime";
+import { ConsoleLogger } from "@/common/logsink/ConsoleLogger";
 
 export type FileLimits = { readonly sizeBytes: number; readonly days: number };
 
 const dayMs = 86_400_000;
+const terminal = new ConsoleLogger("common/logsink");
 
 /**
  * Appends lines to one file a day, `<name>.<yyyyMMdd>.log`. A full file is kept under a number and the day goes on in a new
@@ -39,7 +42,7 @@ export class DailyFiles {
     if (this.pending.length === 0) return;
     try {
       mkdirSync(this.folder, { recursive: true });
-      appendFileSync(this.path(dayOf(new Date())), this.pending.splice(0).join(""), { mode: 0o600 });
+      appendFileSync(this.path(localDay(new Date())), this.pending.splice(0).join(""), { mode: 0o600 });
     } catch {}
   }
 
@@ -54,6 +57,7 @@ export class DailyFiles {
         this.lostLines = 0;
       } catch (error) {
         this.refusal = (error as Error).message;
+        if (this.lostLines === 0) terminal.error(`the log can't be written: ${this.refusal}`);
         this.lostLines += (lines ?? this.pending.splice(0)).length;
         this.lastDay = ""; // the folder may be gone
       }
@@ -63,7 +67,7 @@ export class DailyFiles {
 
   /** The file for the next lines, with room in it. */
   private async openToday(): Promise<string> {
-    const day = dayOf(new Date());
+    const day = localDay(new Date());
     if (day !== this.lastDay) {
       await mkdir(this.folder, { recursive: true });
       await this.removeOld();
@@ -86,18 +90,15 @@ export class DailyFiles {
   }
 
   private async removeOld(): Promise<void> {
-    const oldest = dayOf(new Date(Date.now() - this.limits.days * dayMs));
+    const oldest = localDay(new Date(Date.now() - this.limits.days * dayMs));
     for (const file of await readdir(this.folder)) {
       const [name, day = "", ...rest] = file.split(".");
       const isOurs = name === this.name && /^\d{8}$/.test(day) && rest.at(-1) === "log";
-      if (isOurs && day < oldest) await rm(join(this.folder, file));
+      // One that somebody holds open on Windows stays for the next day.
+      if (isOurs && day < oldest) await rm(join(this.folder, file)).catch(() => {});
     }
   }
 }
-
-/** Local time, as a member looks for it. */
-const dayOf = (date: Date): string =>
-  `${date.getFullYear()}${String(date.getMonth() + 1).padStart(2, "0")}${String(date.getDate()).padStart(2, "0")}`;
 
 async function sizeOf(file: string): Promise<number> {
   return (await stat(file).catch(() => ({ size: 0 }))).size;

@@ -39,7 +39,8 @@ test("lines of every process land in the day's file, in order, from info on, wit
   ]);
 });
 
-test("a full file is numbered, and only files of old days are removed", async () => {
+test("a full file is numbered, and of old days all is removed that can be", async () => {
+  mkdirSync(join(root, "vaultry.20200101.1.log"));
   for (const file of ["vaultry.20200101.log", "vaultry.20200101.2.log", "vaultry.notes.log", "other.20200101.log"])
     writeFileSync(join(root, file), "");
   const files = new DailyFiles(root, "vaultry", limits);
@@ -51,11 +52,12 @@ test("a full file is numbered, and only files of old days are removed", async ()
   expect(names.map((name) => name.replace(/2\d{7}/, "DAY"))).toEqual([
     "other.DAY.log",
     "vaultry.DAY.1.log",
+    "vaultry.DAY.1.log",
     "vaultry.DAY.2.log",
     "vaultry.DAY.log",
     "vaultry.notes.log",
   ]);
-  expect(names.slice(1, 4).map((name) => read(root, name)[0])).toEqual(["a", "b", "c"]);
+  expect(names.slice(2, 5).map((name) => read(root, name)[0])).toEqual(["a", "b", "c"]);
 });
 
 test("each day has its file, beside those of the ten days before", async () => {
@@ -71,16 +73,20 @@ test("each day has its file, beside those of the ten days before", async () => {
   expect([kept[0], kept.length, read(root, kept.at(-1)!)]).toEqual(["vaultry.20261002.log", 11, "day 12\n"]);
 });
 
-test("a disk that refuses costs lines, not the log", async () => {
+test("a disk that refuses costs lines, not the log, and whoever sits at the terminal hears of it once", async () => {
+  const terminal = vi.spyOn(console, "error").mockImplementation(() => {});
   const folder = join(root, "logs");
   writeFileSync(folder, "a plain file where the folder should be");
   const files = new DailyFiles(folder, "vaultry", limits);
-  files.write("lost");
-  await files.flush();
+  for (const line of ["lost", "lost too"]) {
+    files.write(line);
+    await files.flush();
+  }
   rmSync(folder);
   files.write("kept");
   await files.flush();
-  expect(read(folder, readdirSync(folder)[0]!)).toMatch(/^\n\(1 lines lost: EEXIST.+\)\nkept\n$/);
+  expect(read(folder, readdirSync(folder)[0]!)).toMatch(/^\n\(2 lines lost: EEXIST.+\)\nkept\n$/);
+  expect(terminal).toHaveBeenCalledOnce();
 });
 
 test("a process that ends at once writes its last lines, once", async () => {
