@@ -24,7 +24,7 @@ export async function startApplication(host: ShellHost): Promise<void> {
     base: shell.base,
     events: shell.events,
     answer: (request) => callMainService(mainService, request),
-    onGivenUp: () => void showFatalError(desktop),
+    onGivenUp: (reason) => void showFatalError(desktop, reason),
   });
   // Loading the store takes as long as half the service's start: the service goes first.
   const store = service.start().then(async () => {

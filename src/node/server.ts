@@ -4,6 +4,7 @@ import type { AddressInfo } from "node:net";
 import { readAppName } from "@/common/app";
 import { Cleanup } from "@/common/cleanup";
 import { Channel } from "@/common/ipc/Channel";
+import { toErrorRecord } from "@/common/ipc/errorRecord";
 import { MsgType } from "@/common/ipc/MsgType";
 import { Logger, setLogSink } from "@/common/logsink";
 import { logUncaughtErrors } from "@/common/moniter/badJS";
@@ -75,10 +76,10 @@ function startLate(): void {
   log.info("lazy init and start FileExplorerPluginServer and P2PServer");
 }
 
-/** The shell learns of it and starts another one. */
+/** The shell learns of it, and why, and starts another one. */
 function fail(error: unknown): void {
   log.error("initServer error", error);
-  channel.send(MsgType.MSG_NODESVR_INIT_ERROR, undefined, () => end(1));
+  channel.send(MsgType.MSG_NODESVR_INIT_ERROR, toErrorRecord(error), () => end(1));
 }
 
 /** Stores close first. */

@@ -1,6 +1,6 @@
 import type { ServiceConfig } from "@/common/contract/shellModules";
 import { Channel, type ProcessLink } from "@/common/ipc/Channel";
-import { toErrorRecord } from "@/common/ipc/errorRecord";
+import { toErrorRecord, type ErrorRecord } from "@/common/ipc/errorRecord";
 import { MsgType, type InvokeRequest, type InvokeResponse } from "@/common/ipc/MsgType";
 import { log as writeLine, Logger, type LogLine } from "@/common/logsink";
 import type { BaseController } from "@/main/lib/BaseController";
@@ -23,7 +23,7 @@ export type SupervisorOptions = {
   /** Runs the shell function that the service names. */
   readonly answer: (request: InvokeRequest) => unknown;
   /** The service could not be started. Nothing more is tried. */
-  readonly onGivenUp: () => void;
+  readonly onGivenUp: (reason: string) => void;
   readonly heartbeatMs?: number;
   readonly stopLimitMs?: number;
 };
@@ -37,6 +37,7 @@ export class ServiceSupervisor {
   private child: ServiceChild | undefined;
   private isStopping = false;
   private failedStarts = 0;
+  private lastFailure = "";
 
   constructor(private readonly options: SupervisorOptions) {}
 
@@ -51,6 +52,7 @@ export class ServiceSupervisor {
     let heartbeat: NodeJS.Timeout | undefined;
     channel.on<LogLine>(MsgType.MSG_LOGSINK, ({ level, msg }) => writeLine(level, ...msg));
     channel.on<InvokeRequest>(MsgType.MSG_NODESVR_INVOKE_REQUEST, (request) => void this.answer(channel, request));
+    channel.on<ErrorRecord>(MsgType.MSG_NODESVR_INIT_ERROR, ({ message }) => void (this.lastFailure = message));
     channel.on(MsgType.MSG_NODESVR_READY, () => {
       isReady = true;
       this.failedStarts = 0;
@@ -87,7 +89,7 @@ export class ServiceSupervisor {
     if (!wasReady && !wasPortTaken) this.failedStarts++;
     if (this.failedStarts >= mostFailedStarts) {
       this.log.fatal(`local service failed to start ${this.failedStarts} times`);
-      this.options.onGivenUp();
+      this.options.onGivenUp(this.lastFailure);
       return;
     }
     this.options.base.reset();
