@@ -164,6 +164,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
   // The HTTP client takes a sixth of a second to load: not while the program starts, but before the first page asks.
   setTimeout(() => void import("axios"), 100).unref();
   const shell = new ShellManager();
+  const disk = new FileUtils(() => member().driveRoot, shell);
   const services: Services = {
     LoginManager: login,
     ...createAccountServices({
@@ -178,13 +179,14 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
       proxy,
       sseManager,
       shell,
+      disk,
       report,
     }),
     ...createSpaceServices({
       rest,
       account,
       tables,
-      disk: new FileUtils(() => member().driveRoot, shell),
+      disk,
       onListed: (isFromStore) => void launchReport.roomsListed(isFromStore),
     }),
     PartyManager: createPartyManager({ rest, account, directoryStores, invokeShell, corps: tables.corps }),

@@ -2,7 +2,13 @@ import { Logger } from "@/common/logsink";
 
 /** What the sync drive, the transfers and the plug-in service do for the services here. Each registers its own. */
 export type Neighbours = {
-  /** Watches the account's drive folder from now on. Called after each sign-in and change of company. */
+  /**
+   * Watches the account's drive folder from now on. Called after each sign-in and change of company.
+   *
+   * What is missing in the folder was deleted by the member only if it is the folder that the rows tell of: the one whose mark,
+   * as `PathDamon.openDriveRoot` answers it, was kept when they were written. With another mark, or when there is no folder, its
+   * disk may be away: then the rows' states of local copies begin anew, and nothing is deleted on the server.
+   */
   "DriveManager.start": () => Promise<void>;
   /** Leaves it alone until the next start: the folder is being moved, or its account has signed out. */
   "DriveManager.stop": () => Promise<void>;

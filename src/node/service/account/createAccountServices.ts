@@ -18,6 +18,7 @@ import { TollanManager } from "@/node/service/account/TollanManager";
 import { ConfigManager } from "@/node/service/config/ConfigManager";
 import { CorpManager } from "@/node/service/corp/CorpManager";
 import { WindowManager } from "@/node/service/lifecycler/WindowManager";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
 import type { LoginAccount } from "@/node/service/login/LoginAccount";
 import type { RestManager } from "@/node/service/rest/RestManager";
 import { StorageMove } from "@/node/service/setting/StorageMove";
@@ -38,6 +39,7 @@ type Parts = {
   readonly proxy: Proxy;
   readonly sseManager: SseManager;
   readonly shell: ShellManager;
+  readonly disk: FileUtils;
   readonly report: Services["ReportManager"]["oss"];
 };
 
@@ -58,13 +60,13 @@ type AccountServices = Pick<
 
 /** What the signed-in member asks about the account, its companies and its settings. */
 export function createAccountServices(parts: Parts): AccountServices {
-  const { paths, invokeShell, rest, account, publicStore, proxySettings, proxy, sseManager, shell, report } = parts;
+  const { paths, invokeShell, rest, account, publicStore, proxySettings, proxy, sseManager, shell, disk, report } = parts;
   const userSettings = new UserSettingManager({
     rest,
     account,
     settings: new UserSettingController(publicStore),
     autoLaunch: new AutoLaunch(paths.exe, new Registry(paths.userData), type()),
-    storageMove: new StorageMove(account, sseManager),
+    storageMove: new StorageMove(account, sseManager, disk),
     report,
   });
   return {

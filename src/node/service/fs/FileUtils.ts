@@ -1,6 +1,7 @@
 import { access, mkdir, readdir, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import PQueue from "p-queue";
 import { FaultlogHelper } from "@/common/FaultlogHelper";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
@@ -16,10 +17,12 @@ const copyAttempts = 3;
  * be done because of what is or isn't on the disk is logged and left: callers look at the disk afterwards.
  */
 export class FileUtils {
+  /** Spaces' folders change one after the other, and not while the whole drive folder moves. */
+  readonly folderTurns = new PQueue({ concurrency: 1 });
   private readonly log = new Logger("FileUtils");
 
   constructor(
-    private readonly getDriveRoot: () => string,
+    readonly getDriveRoot: () => string,
     private readonly shell: Pick<ShellManager, "hideFile">,
   ) {}
 

@@ -1,7 +1,9 @@
-import { mkdir } from "node:fs/promises";
-import { join } from "node:path";
+import { randomUUID } from "node:crypto";
+import { mkdir, readFile, stat, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { User, type UserController } from "@/node/model/db_model/public_domain_model/User";
 import { encodeFileName } from "@/node/service/fs/encodeFileName";
+import { markerName } from "@/node/service/fs/FileUtils";
 
 /** Knows where each account's drive folder lies. */
 export class PathDamon {
@@ -16,9 +18,30 @@ export class PathDamon {
     return rootDirectory && rootDirectory !== common ? rootDirectory : join(common, encodeFileName(vlUin));
   }
 
+  /**
+   * Makes the drive folder if it is missing, and answers its mark. The mark moves with the folder; one that takes its place,
+   * because its disk is away or somebody has deleted it, has another.
+   */
+  static async openDriveRoot(root: string): Promise<string> {
+    const isCommon = dirname(root) === new User().rootDirectory;
+    // A disk that is away takes its mount point along. What is made there instead would be in its way when it comes back.
+    if (!(await isFolder(root))) await mkdir(root, { recursive: isCommon });
+    const marker = join(root, markerName);
+    const known = await readFile(marker, "utf8").catch(() => "");
+    const mark = known || randomUUID();
+    if (!known) await writeFile(marker, mark);
+    return mark;
+  }
+
   /** Also for an account that signs in for the first time and has no row yet. */
   async ensureDriveRootExist(vlUin: string): Promise<void> {
     const user = (await this.users.getUserByUin(vlUin)) ?? Object.assign(new User(), { vlUin });
-    await mkdir(PathDamon.getDriveRoot(user), { recursive: true });
+    await PathDamon.openDriveRoot(PathDamon.getDriveRoot(user));
   }
 }
+
+export const isFolder = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -46,12 +46,18 @@ test("each sign-in starts what belongs to the account, in order, and nothing of 
   expect(await preference.get("client_lastLoginInfoForLoginReport")).toBe('{"corpId":"12","vid":"23"}');
 });
 
-test("an account has its drive folder before its session is stored, and keeps one that the member has chosen", async () => {
-  const user = Object.assign(new User(), { vlUin: "7", rootDirectory: join(folder, "chosen/NimbraLocal") });
+test("a drive folder is there before the session is stored, but not in place of a disk that is away, and is told from any other", async () => {
+  const user = Object.assign(new User(), { vlUin: "7", rootDirectory: join(folder, "disk/NimbraLocal") });
   const users = { getUserByUin: async () => user };
   const lifeCycler = new LifeCycler(new PathDamon(users), new Preference(folder, new Sealer(folder)), []);
   await lifeCycler.onLoginSuccessBeforeSaveCookie("7");
-  expect(existsSync(user.rootDirectory)).toBe(true);
+  expect(existsSync(join(folder, "disk"))).toBe(false); // not plugged in
+  mkdirSync(join(folder, "disk"));
+  await lifeCycler.onLoginSuccessBeforeSaveCookie("7");
+  const mark = await PathDamon.openDriveRoot(user.rootDirectory);
+  renameSync(user.rootDirectory, join(folder, "moved"));
+  expect(await PathDamon.openDriveRoot(join(folder, "moved"))).toBe(mark);
+  expect(await PathDamon.openDriveRoot(user.rootDirectory)).not.toBe(mark);
 
   const [one, other] = ["7", "8"].map((vlUin) => PathDamon.getDriveRoot(Object.assign(new User(), { vlUin })));
   expect(one).not.toBe(other);

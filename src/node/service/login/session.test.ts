@@ -138,8 +138,8 @@ test("the next member sees nothing of the last, not even from a late answer", as
   await runs.start();
   await runs.signIn();
   const { LoginManager, CorpManager } = runs.services;
-  rig.world.faults.add({ peer: "drive", name: "disk/home", times: 1, misdeed: { kind: "delay", delayMs: 400 } });
-  rig.world.faults.add({ peer: "drive", name: "disk/login", times: 1, misdeed: { kind: "delay", delayMs: 400 } });
+  rig.world.faults.add({ peer: "drive", name: "disk/home", times: 1, misdeed: { kind: "delay", delayMs: 2000 } });
+  rig.world.faults.add({ peer: "drive", name: "disk/login", times: 1, misdeed: { kind: "delay", delayMs: 2000 } });
   const lateList = CorpManager.getCorpList(false);
   const lateSignIn = expect(LoginManager.followHalyxLogin(rig.world.codes.give(member.vid))).rejects.toThrow("another sign-in");
   await expect.poll(() => rig.world.faults.areSpent).toBe(true);

@@ -62,6 +62,7 @@ test("a colleague's space comes with its rights, follows its name, and goes when
   expect([left.includes(id), left.includes(twin)]).toEqual([false, false]);
   expect(await tables.files.listFileItemBySpaceId(id)).toEqual([]);
   expect(await tables.recentFiles.getRecentFileItemByCorpId(member.corpId)).toEqual([]);
+  await settled();
   // What the member has put there is nowhere else.
   expect([...folders("共享"), ...folders("改名")]).toEqual(["改名_后（已退出）"]);
 });
@@ -129,6 +130,7 @@ test("an own space: renamed, muted, its members changed, and left without a trac
   writeFileSync(at("二", "b.txt"), "b");
   await settled();
   expect(await rooms.renameRoom(corpId, id, "二")).toBe(true);
+  await settled();
   expect((await member.tables.rooms.getRoomByRoomId(id))?.localPath).toBe(at("一"));
   expect(readFileSync(at("二", "b.txt"), "utf8")).toBe("b");
   rmSync(at("二"), { recursive: true });
@@ -138,6 +140,7 @@ test("an own space: renamed, muted, its members changed, and left without a trac
 
   expect((await list(true)).find(({ space_id }) => space_id === id)).toMatchObject({ name: "二", shield: true });
   expect(await rooms.deleteRoom("disband", id)).toBe(true);
+  await settled();
   expect([existsSync(at("二")), await rooms.checkRoomIdIsValid(id)]).toEqual([
     false,
     { isValid: false, message: "该空间已解散或你已退出该空间", showMessage: true },
@@ -156,5 +159,6 @@ test("a space whose folder is not known is left without touching the company's f
   await settled();
   await member.tables.rooms.updateIndexedDriveRoomName(id, "");
   await rooms.deleteRoom("disband", id);
+  await settled();
   expect(existsSync(at("无"))).toBe(true);
 });

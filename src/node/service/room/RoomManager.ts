@@ -129,13 +129,12 @@ export class RoomManager implements ServiceOf<"RoomManager"> {
 
   async deleteRoom(kind: string, spaceId: string): Promise<true> {
     const room = await this.tables.rooms.getRoomByRoomId(spaceId);
-    const localPath = room?.localPath ?? "";
     const func = kind === "exit" ? Func.kExitSpace : Func.kDeleteSpace;
     await this.logged("deleteRoom fail ", async () => {
       await this.mirror.ask({ func, space_id: spaceId });
       await this.mirror.deleteRows(spaceId);
     });
-    await this.mirror.folders.remove(localPath);
+    if (room) void this.mirror.folders.remove(room);
     return true;
   }
 

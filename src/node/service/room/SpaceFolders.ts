@@ -1,21 +1,20 @@
 import { opendir } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import PQueue from "p-queue";
 import type { SQLiteHelper } from "@quorvane/nm-db";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { markerName, type FileUtils } from "@/node/service/fs/FileUtils";
+import { PathDamon } from "@/node/service/fs/PathDamon";
 import { callNeighbour } from "@/node/service/neighbours";
 import { computeRoomNameWithIndex } from "@/node/service/room/computeRoomNameWithIndex";
 
-/** The folders of the spaces in the drive folder. They change one after the other, each as its space is at that moment. */
+/** The folders of the spaces in the drive folder. Each changes as its space is when its turn comes, and where the drive lies then. */
 export class SpaceFolders {
   private readonly log = new Logger("node/service/SpaceFolders");
-  private readonly turns = new PQueue({ concurrency: 1 });
 
   constructor(
-    private readonly disk: Pick<FileUtils, "exists" | "existsCaseSensitive" | "rename" | "remove" | "mkdir">,
+    private readonly disk: FileUtils,
     private readonly tables: Pick<UserTables, "rooms" | "files">,
   ) {}
 
@@ -24,12 +23,13 @@ export class SpaceFolders {
    * the space's folder, and the next call tries again.
    */
   ensureDirOfAllRoom(corpId: string): Promise<void> {
-    return this.inTurn(() => this.ensureFolders(corpId));
+    return this.inTurn((store) => this.ensureFolders(store, corpId));
   }
 
   /** After the space's rows are gone, or the folder would be made anew. */
-  remove(localPath: string): Promise<void> {
+  remove(room: RoomItem): Promise<void> {
     return this.inTurn(async () => {
+      const { localPath } = room;
       if (localPath === "") return;
       hideFromWatcher(localPath);
       await this.disk.remove(localPath);
@@ -40,8 +40,9 @@ export class SpaceFolders {
    * For a space that somebody else has taken away. What the member has put into the folder may be nowhere else, so it stays,
    * but under another name: the next space of the same name must not take it in.
    */
-  release(localPath: string): Promise<void> {
+  release(room: RoomItem): Promise<void> {
     return this.inTurn(async () => {
+      const { localPath } = room;
       if (localPath === "" || !(await this.disk.exists(localPath))) return;
       if (await isEmpty(localPath)) {
         hideFromWatcher(localPath);
@@ -54,20 +55,24 @@ export class SpaceFolders {
   }
 
   /** Nobody fails for a folder: what happened to the space has happened. */
-  private async inTurn(task: () => Promise<void>): Promise<void> {
+  private async inTurn(task: (store: SQLiteHelper) => Promise<void>): Promise<void> {
+    const { rooms } = this.tables;
     try {
-      await this.turns.add(task);
+      const store = await rooms.getSqliteHelper();
+      await this.disk.folderTurns.add(async () => {
+        if ((await rooms.getSqliteHelper()) === store) await task(store); // another account has another drive folder
+      });
     } catch (error) {
       this.log.error("a folder is not as it should be:", error);
     }
   }
 
-  private async ensureFolders(corpId: string): Promise<void> {
+  private async ensureFolders(store: SQLiteHelper, corpId: string): Promise<void> {
     const { rooms: table } = this.tables;
-    const store = await table.getSqliteHelper();
+    await PathDamon.openDriveRoot(this.disk.getDriveRoot());
     const rooms = await table.getRoomsByCorpIdExceptTrashRoom(corpId);
     for (const room of rooms) {
-      if ((await table.getSqliteHelper()) !== store) return; // another account has another drive folder
+      if ((await table.getSqliteHelper()) !== store) return;
       if (room.localPath === "") continue;
       try {
         const path = await this.follow(store, room, computeRoomNameWithIndex(room.roomName, room.roomId, rooms));

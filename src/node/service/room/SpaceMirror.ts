@@ -82,7 +82,7 @@ export class SpaceMirror {
       if (isRenamed) await files.updateRoomNames(room);
       return room;
     });
-    if (isRenamed) await this.folders.ensureDirOfAllRoom(changed.corpId);
+    if (isRenamed) void this.folders.ensureDirOfAllRoom(changed.corpId);
     return changed;
   }
 
@@ -116,14 +116,15 @@ export class SpaceMirror {
   }
 
   /** Rows and folder go only when the server says so of this very space: no short list may cost the member anything. */
-  private async dropLost({ roomId, roomName, localPath }: RoomItem): Promise<void> {
+  private async dropLost(room: RoomItem): Promise<void> {
+    const { roomId, roomName } = room;
     try {
       await this.ask({ func: Func.kGetSpaceInfo, space_id: roomId });
     } catch (error) {
       if ((error as HttpError).ret !== DriveResult.noSuchSpace) return this.log.warn("is the space lost?", roomId, error);
       this.log.info("the member no longer has the space", roomId, roomName);
       await this.deleteRows(roomId);
-      await this.folders.release(localPath);
+      void this.folders.release(room);
     }
   }
 }

@@ -1,11 +1,12 @@
-import { access, mkdtemp, realpath, rmdir, stat } from "node:fs/promises";
+import { access, mkdtemp, realpath, rmdir } from "node:fs/promises";
 import { isAbsolute, join, relative, sep } from "node:path";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import type { StorageAnswer } from "@/common/contract/userSettingManager";
 import { Logger } from "@/common/logsink";
 import { User } from "@/node/model/db_model/public_domain_model/User";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { MovingTree } from "@/node/service/fs/MovingTree";
-import { PathDamon } from "@/node/service/fs/PathDamon";
+import { isFolder, PathDamon } from "@/node/service/fs/PathDamon";
 import type { LoginAccount } from "@/node/service/login/LoginAccount";
 import { callNeighbour } from "@/node/service/neighbours";
 import type { SseManager } from "@/node/service/sse/SseManager";
@@ -18,6 +19,7 @@ export class StorageMove {
   constructor(
     private readonly account: LoginAccount,
     private readonly sseManager: Pick<SseManager, "broadcast">,
+    private readonly disk: Pick<FileUtils, "folderTurns">,
   ) {}
 
   /** Whether the drive can get a folder of its own below `folder`, and which. */
@@ -58,8 +60,11 @@ export class StorageMove {
     await callNeighbour("MissionManager.tryToStopAllMissionsAndReset");
     await callNeighbour("DriveManager.stop"); // it would take the missing files for deleted ones
     try {
-      await tree.copy();
-      await this.switchTo(to, user, tree);
+      await this.disk.folderTurns.add(async () => {
+        // Gone with its disk, perhaps: then the drive begins anew, and nobody touches what lies there.
+        await ((await isFolder(from)) ? tree.copy() : PathDamon.openDriveRoot(to));
+        await this.switchTo(to, user, tree);
+      });
     } finally {
       if (this.account.user === user) void callNeighbour("DriveManager.start");
     }
@@ -92,12 +97,6 @@ export class StorageMove {
 const exists = (path: string): Promise<boolean> =>
   access(path).then(
     () => true,
-    () => false,
-  );
-
-const isFolder = (path: string): Promise<boolean> =>
-  stat(path).then(
-    (found) => found.isDirectory(),
     () => false,
   );
 

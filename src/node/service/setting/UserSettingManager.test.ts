@@ -1,9 +1,20 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  watch,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { basename, join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { SettingKey } from "@/common/contract/userSettingManager";
 import { User } from "@/node/model/db_model/public_domain_model/User";
+import { encodeFileName } from "@/node/service/fs/encodeFileName";
 import { registerNeighbour } from "@/node/service/neighbours";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
 import type { Member } from "../../../../standins/company/company";
@@ -64,6 +75,43 @@ test("the drive moves to another place and is found there after a restart", asyn
   await runs.start();
   expect(root()).toBe(next);
   expect(await settings().fetchUserSetting(true)).toMatchObject({ storagePath: next });
+});
+
+test("spaces that come or get another name while the drive moves have their folders at the new place alone", async () => {
+  const { RoomManager, CorpManager } = runs.services;
+  const { company, spaces } = rig.world;
+  const owner = company.members[1] as Member;
+  const toAll = [{ to: "department", id: company.root.id, right: 2 }] as const;
+  const listSpaces = () => RoomManager.getRoomListExceptTrashRoom({}, false);
+  const findFolders = (folder: string) => readdirSync(folder, { recursive: true }).map((path) => basename(String(path)));
+  const { id } = spaces.create(owner, "旧名", toAll);
+  await CorpManager.getCorpList(false);
+  await listSpaces();
+  const old = root();
+  await expect.poll(() => findFolders(old)).toContain("旧名");
+
+  const next = join(place, User.DefaultDriveFolderName);
+  for (let count = 0; count < 2000; count++) writeFileSync(join(old, `${count}.txt`), ""); // for the move to take a while
+  const touched: unknown[] = [];
+  const watcher = watch(join(old, encodeFileName(company.name)), (_kind, name) => touched.push(name));
+  const moving = settings().updateStorageLocation(place);
+  await vi.waitUntil(() => existsSync(`${next}.moving`), { interval: 1, timeout: 10_000 });
+  spaces.create(owner, "新来的", toAll);
+  spaces.rename(owner, id, "新名");
+  await listSpaces();
+  await moving;
+  watcher.close();
+  expect(touched).not.toContain("新来的");
+  await expect.poll(() => findFolders(next)).toEqual(expect.arrayContaining(["新来的", "新名"]));
+  expect(findFolders(next)).not.toContain("旧名");
+  expect(existsSync(old)).toBe(false);
+});
+
+test("a drive whose disk is gone begins anew at another place", async () => {
+  rmSync(root(), { recursive: true });
+  expect(await settings().updateStorageLocation(place)).toMatchObject({ ret: 0 });
+  expect(root()).toBe(join(place, User.DefaultDriveFolderName));
+  expect(existsSync(root())).toBe(true);
 });
 
 test("a move that fails leaves the drive where it was, whole", async () => {
