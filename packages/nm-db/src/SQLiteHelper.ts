@@ -15,6 +15,7 @@ type Transaction = {
   failure?: unknown;
   /** They lose their keys again with their rows: the next row of another gets the same key. */
   readonly keyed: Array<[fields: Fields, key: string]>;
+  readonly whenStored: Array<() => void>;
 };
 
 /** Every statement of one database file goes through its helper. Table and column names in the text come from our own schema. */
@@ -22,7 +23,7 @@ export class SQLiteHelper {
   private readonly connectionPool: SQLiteConnectionPool;
   private readonly tables = new Map<string, Table>();
   /** Tells the statements of a transaction's task from everybody else's. */
-  private readonly transactions = new AsyncLocalStorage<Transaction>();
+  private readonly transactions = new AsyncLocalStorage<Transaction | undefined>();
 
   constructor(private readonly options: SQLiteOptions) {
     this.connectionPool = new SQLiteConnectionPool(options);
@@ -85,24 +86,20 @@ export class SQLiteHelper {
   }
 
   /** One writing statement with each list of parameters, all of them or none; gives the row ids. */
-  async runForEach(sql: string, paramLists: Iterable<Params>): Promise<readonly number[]> {
-    const transaction = this.transactions.getStore();
-    if (transaction?.state !== "open") return this.runInTransaction(() => this.runForEach(sql, paramLists));
-    const ids: number[] = [];
-    let running: Promise<readonly number[]> = Promise.resolve([]);
-    try {
+  runForEach(sql: string, paramLists: Iterable<Params>): Promise<readonly number[]> {
+    return this.runTogether(async () => {
+      const { connection } = this.transactions.getStore()!;
+      const ids: number[] = [];
+      let running: Promise<readonly number[]> = Promise.resolve([]);
       for (const chunk of chunksOf(paramLists)) {
-        const next = transaction.connection.runForEach(sql, chunk); // packed while the thread works on the one before
+        const next = connection.runForEach(sql, chunk); // packed while the thread works on the one before
         next.catch(() => {}); // told below, unless the one before has failed already
         for (const id of await running) ids.push(id);
         running = next;
       }
       for (const id of await running) ids.push(id);
       return ids;
-    } catch (error) {
-      transaction.failure = error; // a task that catches it must not store half the list
-      throw error;
-    }
+    });
   }
 
   hasColumn(table: string, column: string): boolean {
@@ -124,13 +121,13 @@ export class SQLiteHelper {
     this.refuseRest();
     return this.connectionPool.use(true, async (connection) => {
       await connection.run("BEGIN IMMEDIATE;");
-      const transaction: Transaction = { connection, state: "open", keyed: [] };
+      const transaction: Transaction = { connection, state: "open", keyed: [], whenStored: [] };
+      let result: Result;
       try {
-        const result = await this.transactions.run(transaction, task);
+        result = await this.transactions.run(transaction, task);
         if (transaction.failure) throw transaction.failure;
         transaction.state = "committed";
         await connection.run("COMMIT;");
-        return result;
       } catch (error) {
         transaction.state = "rolled back";
         for (const [fields, key] of transaction.keyed) fields[key] = undefined;
@@ -138,7 +135,31 @@ export class SQLiteHelper {
         await connection.run("ROLLBACK;").catch(() => {}); // SQLite has done it itself after some failures
         throw error;
       }
+      for (const then of transaction.whenStored) this.whenStored(then);
+      return result;
     });
+  }
+
+  /**
+   * As `runInTransaction`. For a caller who is in a transaction already the task is a part of that one: when the task fails,
+   * nothing of it is stored, even if the caller catches the failure.
+   */
+  async runTogether<Result>(task: () => Promise<Result>): Promise<Result> {
+    const transaction = this.transactions.getStore();
+    if (transaction?.state !== "open") return this.runInTransaction(task);
+    try {
+      return await task();
+    } catch (error) {
+      transaction.failure = error;
+      throw error;
+    }
+  }
+
+  /** Calls back once everybody can read what the caller has written, and never if that is rolled back. */
+  whenStored(then: () => void): void {
+    const transaction = this.transactions.getStore();
+    if (transaction?.state === "open") transaction.whenStored.push(then);
+    else this.transactions.run(undefined, then);
   }
 
   /** Whether the file has that mode from now on. */

@@ -11,15 +11,15 @@ export class ListedFiles {
   /** One list after the other, or two would add the same file. */
   private readonly turns = new PQueue({ concurrency: 1 });
 
-  constructor(private readonly tables: Pick<UserTables, "files" | "rooms">) {}
+  constructor(private readonly tables: Pick<UserTables, "bind">) {}
 
   /**
    * Answers the rows in the order of the records. Of known files only the member's marks are taken over: a new name or place
    * belongs to the listing of the space, which carries it out on the disk. New rows get their place there as well.
    */
-  keep(records: readonly Vorlix_FileInfo[], corpId: string): Promise<FileItem[]> {
+  async keep(records: readonly Vorlix_FileInfo[], corpId: string): Promise<FileItem[]> {
+    const { files, rooms } = await this.tables.bind();
     return this.turns.add(async () => {
-      const { files, rooms } = this.tables;
       const known = await files.getFileItemByRemoteFileIds(records.map(({ file_id }) => file_id));
       const spaces = await rooms.getRoomByRoomIds([...new Set(records.map(({ space_id }) => space_id))]);
       const rows = new Map(known.map((row) => [row.file_id, row]));

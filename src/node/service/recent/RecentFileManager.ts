@@ -17,7 +17,7 @@ const mostRecentFiles = 500;
 export class RecentFileManager implements ServiceOf<"RecentFileManager"> {
   constructor(
     private readonly requests: MemberRequests,
-    private readonly tables: Pick<UserTables, "files" | "recentFiles">,
+    private readonly tables: Pick<UserTables, "files" | "recentFiles" | "bind">,
     private readonly listedFiles: ListedFiles,
   ) {}
 
@@ -30,8 +30,9 @@ export class RecentFileManager implements ServiceOf<"RecentFileManager"> {
   async deleteRecentFileItem(fileIds: OneOrMore<string>): Promise<void> {
     const ids = toList(fileIds);
     await this.ask(Func.kDeleteRecentFiles, { file_ids: ids });
-    const rows = await this.tables.files.getFileItemByRemoteFileIds(ids);
-    await this.tables.recentFiles.deleteByFileItemId(rows.map(keyOf));
+    const { files, recentFiles } = await this.tables.bind();
+    const rows = await files.getFileItemByRemoteFileIds(ids);
+    await recentFiles.deleteByFileItemId(rows.map(keyOf));
   }
 
   /** Here at once, so that the list is right before the server has heard of it. */
@@ -58,11 +59,12 @@ export class RecentFileManager implements ServiceOf<"RecentFileManager"> {
   }
 
   private async readRecentFiles(corpId: string): Promise<FileItem[]> {
+    const { files, recentFiles } = await this.tables.bind();
     const entries = new Map<number, RecentFileItem>();
-    for (const entry of await this.tables.recentFiles.getRecentFileItemByCorpId(corpId)) {
+    for (const entry of await recentFiles.getRecentFileItemByCorpId(corpId)) {
       if (!entries.has(entry.fileItemId)) entries.set(entry.fileItemId, entry); // the newest of a file comes first
     }
-    const rows = await this.tables.files.getFileItemByLocalIds([...entries.keys()]);
+    const rows = await files.getFileItemByLocalIds([...entries.keys()]);
     for (const row of rows) {
       const { operateType: recentOperateType, modifyTime: recentOperateTime } = entries.get(keyOf(row)) as RecentFileItem;
       Object.assign(row, { isRecentFile: true, recentOperateType, recentOperateTime });

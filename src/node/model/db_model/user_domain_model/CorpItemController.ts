@@ -35,8 +35,8 @@ export class CorpItemController extends TableController<CorpItem> {
     return (await this.getCorpByCorpId(this.member().corpId))?.focusRoomId ?? "";
   }
 
-  save(corps: OneOrMore<CorpItem>): Promise<void> {
-    return this.insert(corps);
+  async save(corps: OneOrMore<CorpItem>): Promise<void> {
+    await this.insert(corps);
   }
 
   updateColumnsByCorpId(corpId: string, record: Partial<CorpItemLocalFields>): Promise<void> {

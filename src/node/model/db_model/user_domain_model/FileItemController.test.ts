@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { FILELIST_SORTTYPE, TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
 import { FileItem } from "./FileItem";
+import { RecentFileItem } from "./RecentFileItem";
 import { RoomItem } from "./RoomItem";
 import { fileItem, openTestTables, type TestTables } from "./testTables";
 
@@ -25,6 +26,12 @@ test("a row comes back as it was saved, booleans and long sizes included, and is
   expect(item.local_id).toBe(1);
 });
 
+test("a page gets a row whatever numbers the server gives", async () => {
+  await save(fileItem("x", { id: Number("1688850000000000123") }));
+  const rows = await tables.files.listFileFieldsByParentId(["id", "name"], "s");
+  expect(JSON.stringify(rows)).toBe('[{"id":1688850000000000000,"name":"x"}]');
+});
+
 // Removal
 
 test("removing a folder takes all below it, and neither its neighbours nor other uploads", async () => {
@@ -33,6 +40,14 @@ test("removing a folder takes all below it, and neither its neighbours nor other
   await save(folder, fileItem("a/b/"), fileItem("a/b/x"), fileItem("a1/"), fileItem("a1/y"), first, placeholder("2"));
   await tables.files.deleteFileItem([folder, first]);
   expect(await idsLeft()).toEqual(["", "a1", "y"]);
+});
+
+test("the key of a removed row is never given again", async () => {
+  const [first, second] = [fileItem("x"), fileItem("y")];
+  await save(first);
+  await tables.files.deleteFileItem(first);
+  await save(second);
+  expect(second.local_id).not.toBe(first.local_id);
 });
 
 test("removing a save-as copy leaves the file and its other copies", async () => {
@@ -164,15 +179,41 @@ test("a listed folder no longer counts as one to list", async () => {
   expect((await tables.files.getFileItemById(folders[1]!.local_id!))?.hasFetched()).toBe(true);
 });
 
-test("a row read before the account changed is not written over another one of the new store", async () => {
+// Another account or company is signed in meanwhile
+
+test("a row read before the change is not written over another one of the new store", async () => {
   const item = fileItem("x");
   await save(item);
   tables.store = await tables.openStore("second");
   await save(fileItem("y"));
   await expect(tables.files.fastUpdateStatIno(item)).rejects.toThrow("another account");
+  await expect(tables.files.updateFileSyncFlag(item, 1)).rejects.toThrow("another account");
   await expect(tables.files.deleteFileItem(item)).rejects.toThrow("another account");
   await expect(save(item)).rejects.toThrow("another account");
+  await expect(tables.recentFiles.addRecentFileItems([RecentFileItem.setup("c", item)])).rejects.toThrow("another account");
   expect(await idsLeft()).toEqual(["y"]);
+});
+
+test("no batch of a long list gets into the store of the next one", async () => {
+  const [first, second] = [tables.store, await tables.openStore("second")];
+  const items = Array.from({ length: 600 }, (_, n) => fileItem(`x${n}`));
+  const saving = tables.files.miniBatchSaveWithPriority(items, "s", 1);
+  tables.store = second;
+  await Promise.all([first.close(), expect(saving).rejects.toThrow("closed")]);
+  expect(await idsLeft()).toEqual([]);
+});
+
+test("a task of several steps stays with the store of its beginning", async () => {
+  const { files, recentFiles } = await tables.bind();
+  const [first, second] = [tables.store, await tables.openStore("second")];
+  await files.save(fileItem("x"), "test");
+  tables.store = second;
+  await save(fileItem("y"));
+  await files.updateUploadFilePath(1, "/x");
+  expect((await tables.files.getFileItemById(1))?.uploadFilePath).toBe("");
+  await first.close();
+  await expect(files.updateUploadFilePath(1, "/x")).rejects.toThrow("closed");
+  await expect(recentFiles.deleteByFileItemId(1)).rejects.toThrow("closed");
 });
 
 test("a batch that can't be stored whole fails its caller and leaves nothing", async () => {

@@ -1,3 +1,4 @@
+import { AsyncResource } from "node:async_hooks";
 import { sep } from "node:path";
 import PQueue from "p-queue";
 import type { Params, SQLiteHelper } from "@quorvane/nm-db";
@@ -17,19 +18,18 @@ const { DownloadFail, UploadFail } = TransformSubState;
 
 /** So many rows that another save never waits long for its turn. */
 const rowsPerBatch = 500;
+/** The save asked for last goes first: a folder that the member opens does not wait for the rest of a large space. */
+const batches = new PQueue({ concurrency: 1 });
 
 type Stored = Pick<FileItem, "local_id">;
 
 /** The only way to the files of the store. Whoever writes states has them rolled up to folders, space and company. */
 export class FileItemController extends FileItemQueries {
-  /** The save asked for last goes first: a folder that the member opens does not wait for the rest of a large space. */
-  private readonly batches = new PQueue({ concurrency: 1 });
-
   constructor(
     store: () => Promise<SQLiteHelper>,
     member: () => Member,
     rooms: RoomItemController,
-    private readonly rollUp: (rows: readonly FileItem[]) => void,
+    private readonly rollUp: (store: SQLiteHelper, rows: readonly FileItem[]) => void,
   ) {
     super(store, member, rooms);
   }
@@ -37,15 +37,19 @@ export class FileItemController extends FileItemQueries {
   /** Adds or replaces whole rows. `reason` names the caller in the log. */
   async save(rows: OneOrMore<FileItem>, reason: string): Promise<void> {
     this.log.debug("save", reason, toList(rows).length);
-    await this.insert(rows);
-    this.rollUp(toList(rows));
+    this.rollUp(await this.insert(rows), toList(rows));
   }
 
   /** Saves many rows and lets other writes in between. `tag` names the caller in the log. */
   async miniBatchSaveWithPriority(rows: readonly FileItem[], tag: string, time: number): Promise<void> {
-    const batches = [...inChunks(rows, rowsPerBatch)];
-    await this.batches.addAll(
-      batches.map((batch) => () => this.save(batch, tag)),
+    this.log.debug("save in batches", tag, rows.length);
+    const store = await this.storeOf(rows); // that of the last batch too, whoever is signed in by then
+    const saves = [...inChunks(rows, rowsPerBatch)].map(
+      (batch) => async () => this.rollUp(await this.insert(batch, store), batch),
+    );
+    // Bound, or a batch would run in the transaction of the one before it.
+    await batches.addAll(
+      saves.map((save) => AsyncResource.bind(save)),
       { priority: time },
     );
   }
@@ -63,8 +67,8 @@ export class FileItemController extends FileItemQueries {
   async fastUpdateFileItemState(rows: OneOrMore<FileItem>, isRolledUp = true): Promise<void> {
     const changed = toList(rows).filter(({ changedStates }) => changedStates.length > 0);
     if (changed.length === 0) return;
-    await this.updateRows(changed, ({ changedStates }) => changedStates);
-    if (isRolledUp) this.rollUp(changed);
+    const store = await this.updateRows(changed, ({ changedStates }) => changedStates);
+    if (isRolledUp) this.rollUp(store, changed);
   }
 
   /** Where a transfer stands, with what has changed of the states. */
@@ -75,16 +79,18 @@ export class FileItemController extends FileItemQueries {
       const written = { syncByteCount, uploadSize, transmitTime, transmitErrorCode };
       this.log.debug("fastUpdateTransmitSyncingInfo filename", name, reason, written);
     }
-    await this.updateRows(list, ({ changedStates }) => [...transferColumns, ...changedStates]);
-    const changed = list.filter(({ changedStates }) => changedStates.length > 0);
-    if (changed.length > 0) this.rollUp(changed);
+    const store = await this.updateRows(list, ({ changedStates }) => [...transferColumns, ...changedStates]);
+    this.rollUp(
+      store,
+      list.filter(({ changedStates }) => changedStates.length > 0),
+    );
   }
 
   /** After the end of the program, or of all transfers: what was under way has failed. */
   async fastResetAllFileItemTransiformSubState(reason: string): Promise<void> {
     this.log.info("fastResetAllFileItemTransiformSubState", reason);
     const store = await this.getSqliteHelper();
-    await store.runInTransaction(async () => {
+    await store.runTogether(async () => {
       await this.update({ transformSubState: DownloadFail }, `${isInTransfer} and transformSubState in (2,3)`, []);
       await this.update({ transformSubState: UploadFail }, `${isInTransfer} and transformSubState in (8,9,10)`, []);
     });
@@ -93,19 +99,19 @@ export class FileItemController extends FileItemQueries {
   async updateFileSyncFlag(folder: FileItem, flag: number): Promise<void> {
     this.log.info(`updateFileSyncFlag: start, father=${folder.relativePath}, flag=${flag}`);
     const condition = "local_id=? or (relativeIds>=? and relativeIds<?)";
-    await this.update({ syncFlag: flag }, condition, [folder.local_id, ...subtreeOf(folder)]);
+    await this.update({ syncFlag: flag }, condition, [folder.local_id, ...subtreeOf(folder)], [folder]);
   }
 
   // Some columns of given rows
 
-  updateColumns(rows: OneOrMore<Partial<FileItem> & Stored>, columns: readonly FileColumn[]): Promise<void> {
-    return this.updateRows(toList(rows), () => columns);
+  async updateColumns(rows: OneOrMore<Partial<FileItem> & Stored>, columns: readonly FileColumn[]): Promise<void> {
+    await this.updateRows(toList(rows), () => columns);
   }
 
   /** Only by their path do the folders above find the rows, so their marks are due now. */
   async fastUpdateRelativePathAndRelativeIdsAndStatIno(rows: OneOrMore<FileItem>): Promise<void> {
-    await this.updateColumns(rows, ["relativePath", "relativeIds", "statIno"]);
-    this.rollUp(toList(rows));
+    const list = toList(rows);
+    this.rollUp(await this.updateRows(list, () => ["relativePath", "relativeIds", "statIno"]), list);
   }
 
   fastUpdateFileInfo(rows: OneOrMore<FileItem>): Promise<void> {
@@ -154,7 +160,7 @@ export class FileItemController extends FileItemQueries {
   /** Takes over a new name, with the paths of everything below a folder. */
   async renameFileOrFolder(fileId: string, { name, mtime }: Pick<FileItem, "name" | "mtime">): Promise<void> {
     const store = await this.getSqliteHelper();
-    await store.runInTransaction(async () => {
+    await store.runTogether(async () => {
       const item = await this.getFileItemByRemoteFileId(fileId);
       if (!item) return this.log.warn("renameFileOrFolder, no row of file", fileId);
       const { local_id, space_id, relativePath: oldPath } = item;
@@ -179,7 +185,7 @@ export class FileItemController extends FileItemQueries {
     const others = list.filter((row) => !hasOwnId(row));
     const remove = (condition: string, lists: readonly Params[]): Promise<unknown> =>
       store.runForEach(`delete from File where ${condition}`, lists);
-    await store.runInTransaction(async () => {
+    await store.runTogether(async () => {
       await remove(
         "local_id=?",
         others.map(({ local_id }) => [local_id]),

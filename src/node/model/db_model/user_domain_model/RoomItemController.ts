@@ -3,6 +3,7 @@ import { VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import { SpaceType } from "@/common/wire/spaces";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import type { Member } from "@/node/model/db_model/user_domain_model/rowContext";
 import { TableController, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import { roomTable } from "@/node/model/db_model/user_domain_model/tables";
 
@@ -12,7 +13,10 @@ const { spaceRecycle, spaceDocCreate, spaceDocOpen } = SpaceType;
 export class RoomItemController extends TableController<RoomItem> {
   private readonly log = new Logger("node/model/RoomItemController");
 
-  constructor(store: () => Promise<SQLiteHelper>) {
+  constructor(
+    store: () => Promise<SQLiteHelper>,
+    private readonly member: () => Pick<Member, "corpId">,
+  ) {
     super(store, roomTable);
   }
 
@@ -32,9 +36,10 @@ export class RoomItemController extends TableController<RoomItem> {
     return this.findOne("corpId=? and type=?", [corpId, spaceRecycle]);
   }
 
-  /** The ids of the spaces for online documents. */
+  /** The ids of the spaces for online documents. A store begins with what was known of the account's other companies. */
   async getLettrioSpaceId(): Promise<string[]> {
-    return (await this.find("type in (?,?)", [spaceDocCreate, spaceDocOpen])).map(({ space_id }) => space_id);
+    const spaces = await this.find("corpId=? and type in (?,?)", [this.member().corpId, spaceDocCreate, spaceDocOpen]);
+    return spaces.map(({ space_id }) => space_id);
   }
 
   /** By the names of their folders in the drive folder. */
@@ -51,8 +56,8 @@ export class RoomItemController extends TableController<RoomItem> {
     return this.find("corpId=? and type<>? and versionState<>?", [corpId, spaceRecycle, VersionState.Synced_UpToDate]);
   }
 
-  save(rooms: OneOrMore<RoomItem>): Promise<void> {
-    return this.insert(rooms);
+  async save(rooms: OneOrMore<RoomItem>): Promise<void> {
+    await this.insert(rooms);
   }
 
   /** For good: a space that was big once goes on being listed folder by folder. */
@@ -60,8 +65,8 @@ export class RoomItemController extends TableController<RoomItem> {
     return this.update({ pageRequest: true }, "space_id=?", [spaceId]);
   }
 
-  updateSeqIdAndEmptyFlag(room: RoomItem): Promise<void> {
-    return this.updateRows([room], () => ["fetchSeq", "dirReqSequence", "isEmptyRoom", "hasFetched"]);
+  async updateSeqIdAndEmptyFlag(room: RoomItem): Promise<void> {
+    await this.updateRows([room], () => ["fetchSeq", "dirReqSequence", "isEmptyRoom", "hasFetched"]);
   }
 
   updateCorpName(corpId: string, corpName: string): Promise<void> {
@@ -93,7 +98,7 @@ export class RoomItemController extends TableController<RoomItem> {
   ): Promise<void> {
     this.log.info("updateCurRoomHiddenAnnounceDirectoryIds params=", account, spaceId, change);
     const store = await this.getSqliteHelper();
-    await store.runInTransaction(async () => {
+    await store.runTogether(async () => {
       const room = await this.getRoomByRoomId(spaceId);
       const hidden = room?.hiddenAnnounceDirectoryIds.split(",").filter((id) => id !== "") ?? [];
       const ids = change.type === "add" ? [...hidden, change.id] : hidden.filter((id) => id !== change.id);

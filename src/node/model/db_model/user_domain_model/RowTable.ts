@@ -1,4 +1,4 @@
-import type { Row as StoredRow, SqlValue } from "@quorvane/nm-db";
+import type { SqlValue } from "@quorvane/nm-db";
 
 type Values = Record<string, SqlValue | undefined>;
 
@@ -26,7 +26,7 @@ export class RowTable<Row extends object> {
 
   /** A key is never given twice: transfers and recent entries hold keys of rows that may be gone. */
   get createText(): string {
-    const columns = [`${this.key} integer PRIMARY KEY NOT NULL`, ...this.columnTexts.values()];
+    const columns = [`${this.key} integer PRIMARY KEY AUTOINCREMENT NOT NULL`, ...this.columnTexts.values()];
     return `CREATE TABLE IF NOT EXISTS ${this.name} (\n  ${columns.join(",\n  ")}\n);`;
   }
 
@@ -37,14 +37,16 @@ export class RowTable<Row extends object> {
     );
   }
 
-  toRow(stored: StoredRow): Row {
-    return Object.assign(new this.rowClass(), this.withBooleans(stored));
+  toRow(values: readonly SqlValue[]): Row {
+    return this.fill(new this.rowClass(), this.columns, values);
   }
 
   /** The store keeps booleans as 1 and 0. */
-  withBooleans(stored: StoredRow): StoredRow {
-    for (const column of this.booleans) if (column in stored) stored[column] = Boolean(stored[column]);
-    return stored;
+  fill<Filled extends object>(filled: Filled, columns: readonly string[], values: readonly SqlValue[]): Filled {
+    const fields = filled as Values;
+    for (let n = 0; n < columns.length; n += 1) fields[columns[n]!] = values[n];
+    for (const column of this.booleans) if (column in fields) fields[column] = Boolean(fields[column]);
+    return filled;
   }
 }
 

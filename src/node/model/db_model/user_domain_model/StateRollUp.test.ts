@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
 import { CorpItem } from "./CorpItem";
 import type { FileItem } from "./FileItem";
+import { FileItemController } from "./FileItemController";
 import { RoomItem } from "./RoomItem";
 import { fileItem, openTestTables, type TestTables } from "./testTables";
 
@@ -68,6 +69,17 @@ test("in a space listed by folder, a folder with one that was never listed is no
   await vi.waitFor(async () => expect(await marks()).toMatchObject({ a: upToDate }), limit);
 });
 
+test("what a transaction has written marks the folders once it is stored", async () => {
+  await tables.files.save([fileItem("a/"), fileItem("a/x", { versionState: Synced_UpToDate })], "test");
+  await vi.waitFor(async () => expect(await marks()).toEqual({ a: upToDate }), limit);
+  await tables.store.runInTransaction(async () => {
+    await tables.files.save(fileItem("a/y"), "test");
+    for (let n = 0; n < 50; n += 1) await marks(); // time for marks that come too early
+    await tables.files.updateColumns(fileItem("a/z"), ["name"]); // takes part in the transaction
+  });
+  await vi.waitFor(async () => expect(await marks()).toEqual({ a: notSynced }), limit);
+});
+
 test("save-as copies and files at the top of a space change no folder", async () => {
   await tables.files.save([fileItem("a/"), fileItem("a/x", { versionState: Synced_UpToDate })], "test");
   await vi.waitFor(async () => expect(await marks()).toEqual({ a: upToDate }), limit);
@@ -81,16 +93,17 @@ test("save-as copies and files at the top of a space change no folder", async ()
 test("a mark that was computed before a later write does not outlast it", async () => {
   const x = fileItem("a/x");
   await tables.files.save([fileItem("a/"), x], "test");
-  const write = tables.files.fastUpdateFileItemState.bind(tables.files);
   const [computed, goOn, written] = [gate(), gate(), gate()];
-  tables.files.fastUpdateFileItemState = async (rows, isRolledUp) => {
-    if (isRolledUp !== false) return write(rows, isRolledUp);
-    tables.files.fastUpdateFileItemState = write;
+  const write = Reflect.get(FileItemController.prototype, "fastUpdateFileItemState") as (...args: unknown[]) => Promise<void>;
+  const spy = vi.spyOn(FileItemController.prototype, "fastUpdateFileItemState");
+  spy.mockImplementation(async function (this: FileItemController, rows, isRolledUp) {
+    if (isRolledUp !== false) return write.call(this, rows, isRolledUp);
+    spy.mockRestore();
     computed.open();
     await goOn.passed;
-    await write(rows, isRolledUp);
+    await write.call(this, rows, isRolledUp);
     written.open();
-  };
+  });
   await setState(x, Synced_UpToDate, DownloadSuccess);
   await computed.passed;
   await setState(x, Not_Synced_Download, Idle);

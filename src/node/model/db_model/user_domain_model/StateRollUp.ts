@@ -1,10 +1,8 @@
 import { MSG_FILE, TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
-import type { CorpItemController } from "@/node/model/db_model/user_domain_model/CorpItemController";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
-import type { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
 
 const { Synced_UpToDate, Not_Synced_Download } = VersionState;
 const { Idle, Downloading } = TransformSubState;
@@ -21,10 +19,9 @@ export class StateRollUp {
   private waiting = new Map<unknown, FileItem>();
   private running?: Promise<void>;
 
+  /** `tables` are those of one store. */
   constructor(
-    private readonly files: FileItemController,
-    private readonly rooms: RoomItemController,
-    private readonly corps: CorpItemController,
+    private readonly tables: Pick<UserTables, "files" | "rooms" | "corps">,
     private readonly broadcast: (message: SseMessage) => void,
   ) {}
 
@@ -56,28 +53,30 @@ export class StateRollUp {
   private async updateOutterFolderState(rows: readonly FileItem[]): Promise<void> {
     const real = rows.filter(({ isSaveAs }) => isSaveAs === 0);
     const parentsOf = (list: readonly FileItem[]): string[] => [...new Set(list.map(({ father_id }) => father_id))];
-    const busy = await this.files.getAllParentToRoomRoot(parentsOf(real.filter(({ isSyncing }) => isSyncing)));
+    const busy = await this.tables.files.getAllParentToRoomRoot(parentsOf(real.filter(({ isSyncing }) => isSyncing)));
     for (const folder of busy) {
       folder.performVersionAction(MayBeAnyState_trigger_NotSyncDownload);
       folder.updateTransformStateAndTransformSubState(null, Downloading);
     }
     const isBusy = new Set(busy.map(({ local_id }) => local_id));
-    const quiet = (await this.files.getAllParentToRoomRoot(parentsOf(real))).filter(({ local_id }) => !isBusy.has(local_id));
+    const quiet = (await this.tables.files.getAllParentToRoomRoot(parentsOf(real))).filter(
+      ({ local_id }) => !isBusy.has(local_id),
+    );
     await this.markByContent(quiet);
 
     const changed = [...busy, ...quiet].filter(({ changedStates }) => changedStates.length > 0);
     if (changed.length === 0) return;
-    await this.files.fastUpdateFileItemState(changed, false);
+    await this.tables.files.fastUpdateFileItemState(changed, false);
     this.log.info("DIRECTORY_UPDATE 1 ", changed.length);
     this.broadcast({ type: MSG_FILE.DIRECTORY_UPDATE, data: changed });
   }
 
   private async markByContent(folders: readonly FileItem[]): Promise<void> {
-    const spaces = await this.rooms.getRoomByRoomIds([...new Set(folders.map(({ space_id }) => space_id))]);
+    const spaces = await this.tables.rooms.getRoomByRoomIds([...new Set(folders.map(({ space_id }) => space_id))]);
     const listedByFolder = new Set(spaces.filter((space) => space.isPageRequest()).map(({ space_id }) => space_id));
     for (const folder of folders) {
       if (folder.relativeIds === "") continue; // nothing is found below it yet
-      const { isOutOfStepBelow, isInTransferBelow, isUnlistedBelow } = await this.files.describeSubtree(folder);
+      const { isOutOfStepBelow, isInTransferBelow, isUnlistedBelow } = await this.tables.files.describeSubtree(folder);
       const isUpToDate = !isOutOfStepBelow && !(isUnlistedBelow && listedByFolder.has(folder.space_id));
       const subState = !isUpToDate && isInTransferBelow ? Downloading : Idle;
       if (folder.transformSubState !== subState) folder.updateTransformStateAndTransformSubState(null, subState);
@@ -87,14 +86,18 @@ export class StateRollUp {
 
   /** Companies after spaces: they see what has just been written. */
   private async updateOuterRoomItemAndCorpItemState(rows: readonly FileItem[]): Promise<void> {
-    for (const { space_id, versionState } of await this.rooms.getRoomByRoomIds([...new Set(rows.map((row) => row.space_id))])) {
-      const state = (await this.files.isSpaceOutOfStep(space_id)) ? Not_Synced_Download : Synced_UpToDate;
-      if (state !== versionState) await this.rooms.updateVersionStateByRoomId(space_id, state);
+    for (const { space_id, versionState } of await this.tables.rooms.getRoomByRoomIds([
+      ...new Set(rows.map((row) => row.space_id)),
+    ])) {
+      const state = (await this.tables.files.isSpaceOutOfStep(space_id)) ? Not_Synced_Download : Synced_UpToDate;
+      if (state !== versionState) await this.tables.rooms.updateVersionStateByRoomId(space_id, state);
     }
-    for (const { corpid, versionState } of await this.corps.getCorpByCorpIds([...new Set(rows.map(({ corpId }) => corpId))])) {
-      const left = await this.rooms.getNotUpToDateRoomListByCorpId(corpid);
+    for (const { corpid, versionState } of await this.tables.corps.getCorpByCorpIds([
+      ...new Set(rows.map(({ corpId }) => corpId)),
+    ])) {
+      const left = await this.tables.rooms.getNotUpToDateRoomListByCorpId(corpid);
       const state = left.length > 0 ? Not_Synced_Download : Synced_UpToDate;
-      if (state !== versionState) await this.corps.updateVersionStateByCorpId(corpid, state);
+      if (state !== versionState) await this.tables.corps.updateVersionStateByCorpId(corpid, state);
     }
   }
 }

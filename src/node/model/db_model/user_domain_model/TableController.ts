@@ -1,9 +1,13 @@
-import type { Params, Row as StoredRow, SQLiteHelper } from "@quorvane/nm-db";
+import { setImmediate } from "node:timers/promises";
+import type { Params, Row as StoredRow, SQLiteHelper, SqlValue } from "@quorvane/nm-db";
 import { inChunks } from "@/common/utils/inChunks";
 import type { RowTable } from "@/node/model/db_model/user_domain_model/RowTable";
 
 /** Ids go into a condition in lists of this length, so that few different statements have to be prepared. */
 export const idsPerStatement = 50;
+
+/** Reading so many takes some milliseconds. */
+const rowsPerTurn = 500;
 
 export type OneOrMore<Value> = Value | readonly Value[];
 
@@ -12,11 +16,17 @@ export const toList = <Value>(values: OneOrMore<Value>): readonly Value[] =>
 
 const marks = (values: readonly unknown[]): string => values.map(() => "?").join(",");
 
+/** The store that each row came from: another account's may hold a different row with the same key. */
+const origins = new WeakMap<object, SQLiteHelper>();
+
+/** The record holds a key of the row, so it belongs where the row does. */
+export function shareOrigin(record: object, row: object): void {
+  const store = origins.get(row);
+  if (store) origins.set(record, store);
+}
+
 /** What the tables of an account's store have in common. Conditions are our own text; every value is bound. */
 export class TableController<Row extends object> {
-  /** The store that each row came from: another account's may hold a different row with the same key. */
-  private readonly origins = new WeakMap<object, SQLiteHelper>();
-
   /** `store` gives the store of the account and company that are signed in at that moment. */
   constructor(
     private readonly store: () => Promise<SQLiteHelper>,
@@ -28,18 +38,23 @@ export class TableController<Row extends object> {
     return this.store();
   }
 
-  protected async insert(rows: OneOrMore<Row>): Promise<void> {
-    const store = await this.storeOf(toList(rows));
+  /** Answers the store that has the rows now. */
+  protected async insert(rows: OneOrMore<Row>, into?: SQLiteHelper): Promise<SQLiteHelper> {
+    const store = into ?? (await this.storeOf(toList(rows)));
     if (Array.isArray(rows)) await store.insertEntityList(this.table.name, rows);
     else await store.insertEntity(this.table.name, rows);
-    for (const row of toList(rows)) this.origins.set(row, store);
+    for (const row of toList(rows)) origins.set(row, store);
+    return store;
   }
 
   /** `condition` may go on with an order and a limit. */
   protected async find(condition: string, params: Params = []): Promise<Row[]> {
     const store = await this.store();
-    const found = await store.query(`select * from ${this.table.name} where ${condition}`, params);
-    return found.map((stored) => this.toRow(store, stored));
+    return this.select(store, this.table.columns, condition, params, (values) => {
+      const row = this.table.toRow(values);
+      origins.set(row, store);
+      return row;
+    });
   }
 
   protected async findOne(condition: string, params: Params): Promise<Row | null> {
@@ -48,7 +63,7 @@ export class TableController<Row extends object> {
 
   protected async findIn(column: string, values: readonly (string | number)[], condition = "true"): Promise<Row[]> {
     const found: Row[] = [];
-    for (const chunk of inChunks(values, idsPerStatement))
+    for (const chunk of inChunks([...new Set(values)], idsPerStatement))
       found.push(...(await this.find(`${column} in (${marks(chunk)}) and ${condition}`, chunk)));
     return found;
   }
@@ -57,8 +72,7 @@ export class TableController<Row extends object> {
   protected async findFields(columns: readonly string[], condition: string, params: Params): Promise<StoredRow[]> {
     const store = await this.store();
     this.checkColumns(store, columns);
-    const found = await store.query(`select ${columns.join(",")} from ${this.table.name} where ${condition}`, params);
-    return found.map((stored) => this.table.withBooleans(stored));
+    return this.select(store, columns, condition, params, (values) => this.table.fill({}, columns, values));
   }
 
   protected async count(condition: string, params: Params): Promise<number> {
@@ -69,26 +83,30 @@ export class TableController<Row extends object> {
 
   protected async countIn(column: string, values: readonly (string | number)[], condition: string): Promise<number> {
     let count = 0;
-    for (const chunk of inChunks(values, idsPerStatement))
+    for (const chunk of inChunks([...new Set(values)], idsPerStatement))
       count += await this.count(`${column} in (${marks(chunk)}) and ${condition}`, chunk);
     return count;
   }
 
-  /** Writes the columns of the record to every row that meets the condition. */
-  protected async update(values: Readonly<Record<string, unknown>>, condition: string, params: Params): Promise<void> {
-    const store = await this.store();
+  /** Writes the columns of the record to every row that meets the condition. `of` are the rows that the parameters tell of. */
+  protected async update(
+    values: Readonly<Record<string, unknown>>,
+    condition: string,
+    params: Params,
+    of: readonly object[] = [],
+  ): Promise<void> {
+    const store = await this.storeOf(of);
     const columns = Object.keys(values).filter((column) => values[column] !== undefined);
     if (columns.length === 0) return;
     const sql = `update ${this.table.name} set ${this.settings(store, columns)} where ${condition}`;
     await store.update(sql, [...columns.map((column) => values[column] as Params[number]), ...params]);
   }
 
-  /** Writes of each row only the columns that `columnsOf` names, by its key. All rows or none. */
+  /** Writes of each row only the columns that `columnsOf` names, by its key. All rows or none. Answers their store. */
   protected async updateRows<Given extends Partial<Row>>(
     rows: readonly Given[],
     columnsOf: (row: Given) => readonly string[],
-  ): Promise<void> {
-    if (rows.length === 0) return;
+  ): Promise<SQLiteHelper> {
     const store = await this.storeOf(rows);
     const { name, key } = this.table;
     const groups = new Map<string, Params[]>();
@@ -100,9 +118,12 @@ export class TableController<Row extends object> {
       if (group) group.push(values);
       else groups.set(sql, [values]);
     }
-    await store.runInTransaction(async () => {
-      for (const [sql, values] of groups) await store.runForEach(sql, values);
-    });
+    if (groups.size > 0) {
+      await store.runTogether(async () => {
+        for (const [sql, values] of groups) await store.runForEach(sql, values);
+      });
+    }
+    return store;
   }
 
   protected async deleteWhere(condition: string, params: Params): Promise<void> {
@@ -123,15 +144,26 @@ export class TableController<Row extends object> {
   /** The current store, when the rows are its own. */
   protected async storeOf(rows: readonly object[]): Promise<SQLiteHelper> {
     const store = await this.store();
-    const isForeign = rows.some((row) => (this.origins.get(row) ?? store) !== store);
+    const isForeign = rows.some((row) => (origins.get(row) ?? store) !== store);
     if (isForeign) throw new Error(`these rows of ${this.table.name} belong to the store of another account or company`);
     return store;
   }
 
-  private toRow(store: SQLiteHelper, stored: StoredRow): Row {
-    const row = this.table.toRow(stored);
-    this.origins.set(row, store);
-    return row;
+  /** Each row travels as one text: eighty values cost the binding three times as much, and numbers stay what JSON can hold. */
+  private async select<Found>(
+    store: SQLiteHelper,
+    columns: readonly string[],
+    condition: string,
+    params: Params,
+    read: (values: readonly SqlValue[]) => Found,
+  ): Promise<Found[]> {
+    const sql = `select json_array(${columns.join(",")}) as list from ${this.table.name} where ${condition}`;
+    const found: Found[] = [];
+    for (const part of inChunks(await store.query(sql, params), rowsPerTurn)) {
+      if (found.length > 0) await setImmediate(); // pages are answered in between
+      for (const { list } of part) found.push(read(JSON.parse(list as string) as SqlValue[]));
+    }
+    return found;
   }
 
   private settings(store: SQLiteHelper, columns: readonly string[]): string {

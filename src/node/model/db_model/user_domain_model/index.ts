@@ -1,6 +1,7 @@
 import type { SQLiteHelper } from "@quorvane/nm-db";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { CorpItemController } from "@/node/model/db_model/user_domain_model/CorpItemController";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import { RecentFileItemController } from "@/node/model/db_model/user_domain_model/RecentFileItemController";
 import { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
@@ -22,14 +23,43 @@ export type UserTables = {
   readonly rooms: RoomItemController;
   readonly corps: CorpItemController;
   readonly recentFiles: RecentFileItemController;
+  /**
+   * The same tables for a task of several steps. They stay those of whoever is signed in now: when somebody else is by the
+   * next step, it fails instead of writing into the other's store.
+   */
+  readonly bind: () => Promise<UserTables>;
 };
 
-/** The tables of the per-account store, one of each for the process. */
+/** The tables of the per-account store. Each call asks for the store of that moment. */
 export function createUserTables({ store, member, checksum, broadcast }: UserTablesHost): UserTables {
-  const rooms = new RoomItemController(store);
-  const corps = new CorpItemController(store, member);
-  const files = new FileItemController(store, member, rooms, (rows) => void rollUp.start(rows));
-  const rollUp = new StateRollUp(files, rooms, corps, broadcast);
-  setRowContext({ member, files, rooms, corps, md5: (path) => checksum.md5(path) });
-  return { files, rooms, corps, recentFiles: new RecentFileItemController(store) };
+  const rollUps = new WeakMap<SQLiteHelper, StateRollUp>();
+
+  function startRollUp(of: SQLiteHelper, rows: readonly FileItem[]): void {
+    const rollUp =
+      rollUps.get(of) ??
+      new StateRollUp(
+        createFor(async () => of),
+        broadcast,
+      );
+    rollUps.set(of, rollUp);
+    of.whenStored(() => void rollUp.start(rows));
+  }
+
+  function createFor(getStore: () => Promise<SQLiteHelper>): UserTables {
+    const rooms = new RoomItemController(getStore, member);
+    return {
+      rooms,
+      files: new FileItemController(getStore, member, rooms, startRollUp),
+      corps: new CorpItemController(getStore, member),
+      recentFiles: new RecentFileItemController(getStore),
+      async bind() {
+        const bound = await getStore();
+        return createFor(async () => bound);
+      },
+    };
+  }
+
+  const tables = createFor(store);
+  setRowContext({ ...tables, member, md5: (path) => checksum.md5(path) });
+  return tables;
 }

@@ -164,6 +164,12 @@ test.each(sizes)("a space of type $type with $file_cnt entries is big: $isBig", 
   expect(Object.assign(new RoomItem(), fields).isBigDataRoom()).toBe(isBig);
 });
 
+test("the document spaces are those of the company that is signed in", async () => {
+  const space = (space_id: string, corpId: string): RoomItem => Object.assign(new RoomItem(), { space_id, corpId, type: 6 });
+  await tables.rooms.save([space("of another", "other"), space("own", "c")]);
+  expect(await tables.rooms.getLettrioSpaceId()).toEqual(["own"]);
+});
+
 test("announcement folders are hidden and shown again", async () => {
   await tables.rooms.save(Object.assign(new RoomItem(), { space_id: "announced" }));
   const change = (id: string, type: string): Promise<void> =>
