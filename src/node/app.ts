@@ -14,7 +14,10 @@ export function createHttpApp(invoke: InvokeController, sse: SseController): Koa
 
   const log = new Logger("node/app");
   const app = new Koa();
-  app.on("error", (error: Error) => log.warn("request refused", error));
+  app.on("error", (error: NodeJS.ErrnoException) => {
+    const hasCallerLeft = error.code === "ERR_STREAM_PREMATURE_CLOSE"; // as every event stream ends
+    if (!hasCallerLeft) log.warn("request refused", error);
+  });
   // A form comes as text and is read here: the parser's own reading turns brackets in a field's name into records.
   app.use(
     bodyParser({

@@ -28,17 +28,20 @@ export type Neighbours = {
 
 const log = new Logger("node/service/neighbours");
 const registered: Partial<Neighbours> = {};
+const skipped = new Set<string>();
 
 export function registerNeighbour<Name extends keyof Neighbours>(name: Name, step: Neighbours[Name]): void {
   registered[name] = step;
 }
 
-/** Answers nothing while the neighbour does not exist: the step is skipped. */
+/** Answers nothing while the neighbour does not exist: the step is skipped, which is logged once. */
 export function callNeighbour<Name extends keyof Neighbours>(
   name: Name,
   ...args: Parameters<Neighbours[Name]>
 ): ReturnType<Neighbours[Name]> | undefined {
   const step = registered[name] as ((...given: typeof args) => ReturnType<Neighbours[Name]>) | undefined;
-  if (!step) log.info(`skipped, nobody does it yet: ${name}`);
-  return step?.(...args);
+  if (step) return step(...args);
+  if (!skipped.has(name)) log.info(`skipped, nobody does it yet: ${name}`);
+  skipped.add(name);
+  return undefined;
 }
