@@ -5,7 +5,8 @@ type Waiting = { readonly isWrite: boolean; readonly take: (connection: SQLiteCo
 
 /**
  * Lends connections. All writes go through the first one, so that none of them finds the file locked by another. Reads take
- * any; a further one is opened only when the others are at work, so a quiet store costs one thread.
+ * any, that one last, or a long read would keep the writes waiting. A further one is opened only when the others are at work,
+ * so a quiet store costs one thread.
  */
 export class SQLiteConnectionPool {
   private readonly connections: SQLiteConnection[] = [];
@@ -39,8 +40,9 @@ export class SQLiteConnectionPool {
   }
 
   private lend(isWrite: boolean): SQLiteConnection | undefined {
-    const count = isWrite ? 1 : this.options.connectionPoolSize;
-    for (let n = 0; n < count; n += 1) {
+    const open = [...this.connections.keys()].reverse();
+    const all = open.length < this.options.connectionPoolSize ? [...open, open.length] : open;
+    for (const n of isWrite ? [0] : all) {
       let connection = this.connections[n];
       if (!connection || connection.isLost) this.connections[n] = connection = new SQLiteConnection(this.options);
       if (this.lent.has(connection)) continue;

@@ -5,36 +5,25 @@ import {
   type EntityClass,
   type Migration,
 } from "@quorvane/mapper_sqlcipher_driver";
-import { CorpItemLocalFields } from "@/node/model/db_model/user_domain_model/CorpItem";
-import { FileItemLocalFields } from "@/node/model/db_model/user_domain_model/FileItem";
-import { RecentFileItem } from "@/node/model/db_model/user_domain_model/RecentFileItem";
-import { RoomItemLocalFields } from "@/node/model/db_model/user_domain_model/RoomItem";
+import type { SqlValue } from "@quorvane/nm-db";
+import { typeOf } from "@/node/model/db_model/user_domain_model/RowTable";
+import { userTables } from "@/node/model/db_model/user_domain_model/tables";
 
-const tables: ReadonlyArray<readonly [name: string, rowClass: EntityClass]> = [
-  ["File", FileItemLocalFields],
-  ["Room", RoomItemLocalFields],
-  ["Corp", CorpItemLocalFields],
-  ["RecentFileItem", RecentFileItem],
-];
+const columnOf = (initial: SqlValue): Column => ({
+  type: typeOf(initial),
+  isNullable: false,
+  default: typeof initial === "string" ? initial : Number(initial),
+});
 
-const types = { string: "text", number: "integer", boolean: "boolean" } as const;
-
-/** A field's default gives the column's type; the one without a default is the key. */
-function columnOf(initial: string | number | boolean | undefined): Column {
-  if (initial === undefined) return { type: "integer", key: "increment" };
-  const type = types[typeof initial as keyof typeof types];
-  return { type, isNullable: false, default: typeof initial === "string" ? initial : Number(initial) };
-}
-
-for (const [name, rowClass] of tables) {
-  const fields = Object.entries(new rowClass()).map(([field, initial]) => [field, columnOf(initial)] as const);
-  declareEntity(rowClass, name, Object.fromEntries(fields));
+for (const { name, fields, key, defaults } of userTables) {
+  const columns = defaults.map(([column, initial]) => [column, columnOf(initial)] as const);
+  declareEntity(fields, name, { [key]: { type: "integer", key: "increment" }, ...Object.fromEntries(columns) });
 }
 
 /** The tables of the per-account store, for the mapper. */
-export const ClassList: readonly EntityClass[] = tables.map(([, rowClass]) => rowClass);
+export const ClassList: readonly EntityClass[] = userTables.map(({ fields }) => fields);
 
 /** Each gives an older file the columns that its table has got since. */
-export const MigrationClassList: readonly Migration[] = tables.map(([name, rowClass]) =>
-  addColumnMigration(`${name}_SimpleAddColumnMigration1551352115000`, rowClass),
+export const MigrationClassList: readonly Migration[] = userTables.map(({ name, fields }) =>
+  addColumnMigration(`${name}_SimpleAddColumnMigration1551352115000`, fields),
 );

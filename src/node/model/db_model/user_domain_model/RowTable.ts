@@ -9,12 +9,12 @@ type Values = Record<string, SqlValue | undefined>;
 export class RowTable<Row extends object> {
   readonly key: string;
   readonly columns: readonly string[];
-  private readonly defaults: ReadonlyArray<[string, SqlValue]>;
+  readonly defaults: ReadonlyArray<[string, SqlValue]>;
   private readonly booleans: readonly string[];
 
   constructor(
     readonly name: string,
-    fields: new () => object,
+    readonly fields: new () => object,
     private readonly rowClass: new () => Row,
   ) {
     const entries = Object.entries(new fields() as Values);
@@ -51,5 +51,5 @@ export class RowTable<Row extends object> {
 }
 
 const types = { string: "text", number: "integer", boolean: "boolean" } as const;
-const typeOf = (initial: SqlValue): string => types[typeof initial as keyof typeof types];
+export const typeOf = (initial: SqlValue): (typeof types)[keyof typeof types] => types[typeof initial as keyof typeof types];
 const literal = (initial: SqlValue): string => (typeof initial === "string" ? `'${initial}'` : String(Number(initial)));
