@@ -1,0 +1,56 @@
+import { readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { limitFileSize } from "@/common/fullDisk.fixture";
+import { Sealer } from "@/common/sealer";
+import { newProfile, serviceOf, startForTest } from "./nimbra";
+
+async function readLog(profile: string): Promise<string> {
+  const folder = join(profile, "NimbraLocalLog");
+  const texts = await Promise.all((await readdir(folder)).map((file) => readFile(join(folder, file), "utf8")));
+  return texts.join("\n");
+}
+
+async function readSession(profile: string): Promise<string> {
+  const preferences = JSON.parse(await readFile(join(profile, "main_pref.json"), "utf8")) as Readonly<Record<string, string>>;
+  return new Sealer(profile).unseal(preferences["nimbra_sid"] ?? "");
+}
+
+test("on a full disk the program goes on or says why not, and afterwards everything is as before", async (context) => {
+  const profile = await newProfile();
+  onTestFinished(() => rm(profile, { recursive: true, force: true }));
+  const nimbra = await startForTest(context, { profile });
+  const { mainWindow, shell } = nimbra;
+  const firstSpace = mainWindow.locator("#commonSpaceItem0");
+  await firstSpace.waitFor();
+  const session = await readSession(profile);
+  expect(session).not.toBe("");
+
+  const processes = [shell.pid!, await serviceOf(profile)];
+  for (const pid of processes) limitFileSize(0, pid);
+  await mainWindow.reload();
+  await firstSpace.waitFor();
+  for (const pid of processes) limitFileSize("unlimited", pid);
+  await mainWindow.reload();
+  await expect.poll(() => readLog(profile)).toMatch(/\(\d+ lines lost: EFBIG/);
+
+  limitFileSize(0, shell.pid);
+  process.kill(await serviceOf(profile), "SIGKILL"); // the next one can't even open its store
+  await expect.poll(nimbra.output, { timeout: 20_000 }).toMatch(/Nimbra can't go on: .*(?:disk|file)/i);
+  await nimbra.quit();
+  expect(await readSession(profile)).toBe(session);
+
+  const next = await startForTest(context, { profile });
+  await next.mainWindow.locator("#commonSpaceItem0").waitFor();
+});
+
+test("plain files in place of folders keep nobody out", async (context) => {
+  const profile = await newProfile();
+  onTestFinished(() => rm(profile, { recursive: true, force: true }));
+  const blocked = ["NimbraLocalLog", "NimbraLocal", "registry"];
+  for (const name of blocked) await writeFile(join(profile, name), "mine");
+  const { mainWindow, output } = await startForTest(context, { profile });
+  await mainWindow.locator("#commonSpaceItem0").waitFor();
+  expect(output()).toContain("the log can't be written: EEXIST");
+  expect(await Promise.all(blocked.map((name) => readFile(join(profile, name), "utf8")))).toEqual(["mine", "mine", "mine"]);
+});
