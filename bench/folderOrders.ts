@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import Database from "better-sqlite3-multiple-ciphers";
 import { FILELIST_SORTTYPE } from "@/common/constants/fileItem";
 import { createUserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -10,7 +11,10 @@ import { median, type Figure } from "./figure";
 const entryCount = 10_000;
 const rounds = 9;
 
-/** What a folder of 10,000 entries costs in each order, in a store that holds nothing else and in one with ten times the rows. */
+/**
+ * What a folder of 10,000 entries costs: in each order, in a store that holds nothing else and in one with ten times the rows;
+ * and with all that is known of the entries.
+ */
 export async function* measureFolderOrders(folder: string): AsyncGenerator<Figure> {
   const small = await openStore(join(folder, "small.sqlite"), 1);
   const large = await openStore(join(folder, "large.sqlite"), 10);
@@ -27,6 +31,10 @@ export async function* measureFolderOrders(folder: string): AsyncGenerator<Figur
         most: 1.5,
       };
     }
+    const ratios: number[] = [];
+    for (let round = 0; round < rounds; round += 1)
+      ratios.push((await readRows(large.files)) / readBare(join(folder, "large.sqlite")));
+    yield { name: "10,000 whole rows against the bare binding", value: median(ratios), unit: "times", most: 1.5 };
   } finally {
     await Promise.all([small.close(), large.close()]);
   }
@@ -37,6 +45,22 @@ async function list(files: FileItemController, sortType: number): Promise<number
   const { length } = await files.listFileRemoteIdByParentIdAndCondition("folder0", sortType, true);
   if (length !== entryCount) throw new Error(`${length} entries instead of ${entryCount}`);
   return performance.now() - startedAt;
+}
+
+async function readRows(files: FileItemController): Promise<number> {
+  const startedAt = performance.now();
+  await files.listFileByParentId("folder0");
+  return performance.now() - startedAt;
+}
+
+function readBare(file: string): number {
+  const database = new Database(file);
+  const rows = database.prepare("select * from File where father_id=? order by file_type, name, local_id");
+  const startedAt = performance.now();
+  rows.all("folder0");
+  const elapsedMs = performance.now() - startedAt;
+  database.close();
+  return elapsedMs;
 }
 
 /** The rows of the folders lie among one another, as they do after months of changes. */
