@@ -12,8 +12,8 @@ async function digestFile({ algorithm, filePath }: DigestTask): Promise<string> 
   const hash = createHash(algorithm);
   const file = openSync(filePath, "r");
   try {
-    for (let count = 1, size = piece.length; size === piece.length; count++) {
-      size = readSync(file, piece);
+    // Up to an empty read: from a network drive a piece may come short before the end.
+    for (let count = 1, size = readSync(file, piece); size > 0; count++, size = readSync(file, piece)) {
       hash.update(piece.subarray(0, size));
       if (count % piecesPerTurn === 0) await nextTurn(); // the parent may have gone
     }

@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { localDay } from "@/common/localTime";
 import { TestCase } from "@/node/automation/TestCase";
 import { mapperAnalyseReceiver } from "@/node/model/db_model/logger/MapperAnalyseReceiver";
 import { PerformanceDumper } from "@/node/service/util/PerformanceDumper";
@@ -43,12 +44,13 @@ test("log lines of today are counted by category, on a Mac only", async () => {
   vi.stubEnv("NB_PLATFORM_BRANCH", "mac");
   onTestFinished(() => void vi.unstubAllEnvs());
   const text = await dump(4, async (folder) => {
-    const now = new Date();
-    const day = `${now.getFullYear()}${String(now.getMonth() + 1).padStart(2, "0")}${String(now.getDate()).padStart(2, "0")}`;
     const line = (category: string): string =>
       `[2026-01-01T00:00:00.000 INFO]<Vaultry[local]-[3.0.0] node 7>  [${category}]: text\n`;
     await mkdir(join(folder, "NimbraLocalLog"));
-    await writeFile(join(folder, "NimbraLocalLog", `vaultry.${day}.log`), line("a") + line("b") + line("b") + " more text\n");
+    await writeFile(
+      join(folder, "NimbraLocalLog", `vaultry.${localDay(new Date())}.log`),
+      line("a") + line("b") + line("b") + " more text\n",
+    );
     await writeFile(join(folder, "NimbraLocalLog", "vaultry.20010101.log"), line("old"));
   });
   expect(text).toBe("=============日志TAG排行===========\n2 [b]:\n1 [a]:\n");

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { ServiceOf } from "@/common/contract/calls";
 import { Logger } from "@/common/logsink";
+import { localDay } from "@/common/localTime";
 import { getLogFolder } from "@/common/logsink/logFolder";
 import { OSUtils } from "@/common/OSUtils";
 import type { FileListAutomation } from "@/node/automation/filelist/FileListAutomation";
@@ -83,10 +84,9 @@ const listCosts = (): Lines =>
 
 /** Today's lines of each module that logs. */
 async function countCategories(folder: string, now: Date): Promise<Counts> {
-  const today = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, "0")).join("");
   const counts = new Map<string, number>();
   for (const name of await readdir(folder)) {
-    if (!name.startsWith(`vaultry.${today}`)) continue;
+    if (!name.startsWith(`vaultry.${localDay(now)}`)) continue;
     for await (const line of createInterface({ input: createReadStream(join(folder, name)) })) {
       const category = line.split(" ", 6)[5];
       if (category?.startsWith("[")) counts.set(category, (counts.get(category) ?? 0) + 1);
