@@ -53,7 +53,7 @@ export class SQLiteConnection {
     if (this.lost) return;
     this.worker.ref();
     this.worker.postMessage("close");
-    await once(this.worker, "exit");
+    await once(this.worker, "exit").catch(() => {}); // a thread that fails over it has ended too, and what was committed stays
   }
 
   private settle(reply: StatementReply): void {

@@ -81,9 +81,9 @@ test("a local path finds its row, one outside of the drive folder nothing", asyn
 
 test("the way to a folder starts at the top of the space; a space is its own way; an unbuilt path is told", async () => {
   await tables.rooms.save(Object.assign(new RoomItem(), { space_id: "s", name: "Plans" }));
-  await save(fileItem("a/"), fileItem("a/b/"), fileItem("new/", { relativeIds: "", relativePath: "" }));
+  await save(fileItem("a/", { name: "2026/27" }), fileItem("a/b/"), fileItem("new/", { relativeIds: "", relativePath: "" }));
   const segment = (folderid: string, name = folderid): object => ({ topId: "s", name, folderid });
-  expect(await tables.files.getAllParentSegments("b")).toEqual([segment("a"), segment("b")]);
+  expect(await tables.files.getAllParentSegments("b")).toEqual([segment("a", "2026/27"), segment("b")]);
   expect(await tables.files.getAllParentSegments("s")).toEqual([segment("s", "Plans")]);
   expect(await tables.files.getAllParentSegments("new")).toBeNull();
   expect(await tables.files.getAllParentSegments("unknown")).toEqual([]);

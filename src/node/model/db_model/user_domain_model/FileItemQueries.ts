@@ -347,7 +347,11 @@ export class FileItemQueries extends TableController<FileItem> {
     if (item.relativeIds === "") return null;
     const { allParentIds: ids, allParentNames: names } = item;
     if (ids.length !== names.length) this.log.error(`getAllParentSegments error length ${ids.length} != ${names.length}`);
-    return ids.slice(0, names.length).map((folderid, n) => ({ topId: item.space_id, name: names[n] ?? "", folderid }));
+    // The path has the names as the disk can hold them; pages show the real ones.
+    const shown = new Map((await this.getFileItemByRemoteFileIds(ids)).map(({ file_id, name }) => [file_id, name]));
+    return ids
+      .slice(0, names.length)
+      .map((folderid, n) => ({ topId: item.space_id, name: shown.get(folderid) ?? names[n] ?? "", folderid }));
   }
 
   /** The entries that place online documents in the drive: one list for one document, a record of lists for several. */
