@@ -44,14 +44,11 @@ export class FileItemController extends FileItemQueries {
   async miniBatchSaveWithPriority(rows: readonly FileItem[], tag: string, time: number): Promise<void> {
     this.log.debug("save in batches", tag, rows.length);
     const store = await this.storeOf(rows); // that of the last batch too, whoever is signed in by then
-    const saves = [...inChunks(rows, rowsPerBatch)].map(
-      (batch) => async () => this.rollUp(await this.insert(batch, store), batch),
-    );
     // Bound, or a batch would run in the transaction of the one before it.
-    await batches.addAll(
-      saves.map((save) => AsyncResource.bind(save)),
-      { priority: time },
+    const saves = [...inChunks(rows, rowsPerBatch)].map((batch) =>
+      AsyncResource.bind(async () => this.rollUp(await this.insert(batch, store), batch)),
     );
+    await batches.addAll(saves, { priority: time });
   }
 
   // States
