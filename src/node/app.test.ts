@@ -20,7 +20,7 @@ class Sample {
   add(...numbers: number[]): unknown {
     return { greeting: this.greeting, sum: numbers.reduce((sum, number) => sum + number, 0) };
   }
-  zero = (): number => 0;
+  zero = (number = 0): number => number;
   nothing = (): void => {};
   circle = (): unknown => circle;
   returnFailure = (): Error => new LogicError({ code: -5005 });
@@ -64,7 +64,7 @@ async function call(fields: Fields) {
 const successes = [
   { name: "arguments in their order, own fields", method: "Sample.add", params: "[1,2]", body: { greeting: "hello", sum: 3 } },
   { name: "a third piece of the name", method: "Sample.add.more", body: { greeting: "hello", sum: 0 } },
-  { name: "a false-like result", method: "Sample.zero", body: 0 },
+  { name: "a false-like result, an argument left out", method: "Sample.zero", params: "[null]", body: 0 },
   { name: "no result", method: "Sample.nothing", body: undefined },
   { name: "a value in place of a function", method: "Sample.facts", body: { a: 1 } },
   { name: "an answer that nobody waits for", method: "Sample.hang", withoutRemoteAwait: "true", body: undefined },

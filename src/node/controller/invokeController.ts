@@ -84,7 +84,8 @@ function parseArguments(params?: string): readonly unknown[] {
   if (params === undefined) return [];
   try {
     const args: unknown = JSON.parse(params);
-    if (Array.isArray(args)) return args;
+    // JSON has no other way to leave out an argument.
+    if (Array.isArray(args)) return args.map((arg: unknown) => arg ?? undefined);
   } catch (error) {
     throw new InvokeError((error as Error).message, { code: ErrorCode.JsonParseParamsError });
   }
