@@ -14,6 +14,7 @@ import { basename, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { SettingKey } from "@/common/contract/userSettingManager";
 import { User } from "@/node/model/db_model/public_domain_model/User";
+import type { UserSetting } from "@/node/model/db_model/public_domain_model/UserSetting";
 import { encodeFileName } from "@/node/service/fs/encodeFileName";
 import { registerNeighbour } from "@/node/service/neighbours";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
@@ -54,10 +55,12 @@ test("switches reach the server and the account's other machines; what a page ch
   const [fetched] = await Promise.all([
     UserSettingManager.fetchUserSetting(false),
     UserSettingManager.updateUserSettingByLocal({ leftBarWidth: 240 }),
-    UserSettingManager.updateUserSettingByLocal({ checkedUpdateVersion: "3.1", vlUin: "8" }),
+    UserSettingManager.updateUserSettingByLocal({ checkedUpdateVersion: "3.1" }),
   ]);
   expect(fetched).toMatchObject({ roomFileUpdateNotify: 0, roomMemberUpdateNotify: 1, showShortcutInFinder: 1 });
   expect(fetched).toMatchObject({ leftBarWidth: 240, checkedUpdateVersion: "3.1" });
+  const foreign: Partial<UserSetting> = { vlUin: "8", id: 8 }; // another account's row
+  expect(await UserSettingManager.updateUserSettingByLocal(foreign)).toMatchObject({ vlUin: fetched.vlUin, id: 1 });
   otherMachine.stop();
 });
 

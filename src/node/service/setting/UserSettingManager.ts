@@ -108,7 +108,7 @@ export class UserSettingManager implements ServiceOf<"UserSettingManager"> {
   }
 
   async updateUserSettingByLocal(values: Partial<UserSettingFields>): Promise<UserSetting> {
-    const { vlUin: _vlUin, ...known } = new UserSetting();
+    const { id: _id, vlUin: _vlUin, ...known } = new UserSetting();
     const given = Object.entries(values).filter(([name, value]) => name in known && value !== undefined && value !== null);
     return await this.change(Object.fromEntries(given) as Partial<UserSetting>);
   }
