@@ -9,10 +9,9 @@ export async function showFatalError(desktop: Desktop, reason = ""): Promise<voi
   if (shown.has(desktop)) return;
   shown.add(desktop);
   const { dialogs, app } = desktop;
+  const logFolder = getLogFolder(app.path("userData"));
   // for those without a display
-  new ConsoleLogger("main/fatal").fatal(
-    `Nimbra can't go on${reason && `: ${reason}`}. The log under ${app.path("userData")} says more.`,
-  );
+  new ConsoleLogger("main/fatal").fatal(`Nimbra can't go on${reason && `: ${reason}`}. The log in ${logFolder} says more.`);
   await dialogs.messageBox(null, {
     type: "error",
     title: "运行异常",
