@@ -1,4 +1,4 @@
-import { statSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 
 /** Where the host app keeps its logs, whether or not it is there. */
@@ -7,7 +7,7 @@ export const getHalyxLocalLogPath = (userData: string): string => join(userData,
 /** For whatever the program records of itself: beside the host app's own logs when there are any. */
 export function getLogRoot(userData: string): string {
   const hostLogs = getHalyxLocalLogPath(userData);
-  return statSync(hostLogs, { throwIfNoEntry: false })?.isDirectory() ? hostLogs : userData;
+  return existsSync(`${hostLogs}/`) ? hostLogs : userData; // with the stroke only folders exist
 }
 
 const ownFolder = "NimbraLocalLog";
