@@ -179,13 +179,14 @@ export class CorpManager implements ServiceOf<"CorpManager"> {
 
   private async fetchCorpList(): Promise<CorpItem[]> {
     const { account, invokeShell } = this.needs;
+    const { user } = account;
     const { vid, corpId: corpid } = account.session;
     const reply = await this.fetchBrief({ vid, corpid });
     const companies = await this.saveAndUpdateCorpInfoList(reply);
     if (reply.account) {
       const { uin, nickname, avatar } = reply.account;
       await this.rememberSeen({ key: `${uin}_${corpid}`, uin, corpId: corpid, vid });
-      await account.update({ nickname, avatar });
+      if (account.user === user) await account.update({ nickname, avatar });
     }
     if (DebugHost.getDebugConfigFlag()) void invokeShell("mainService.toggleTollan", []);
     return companies;

@@ -61,6 +61,11 @@ test("switches reach the server and the account's other machines; what a page ch
   expect(fetched).toMatchObject({ leftBarWidth: 240, checkedUpdateVersion: "3.1" });
   const foreign: Partial<UserSetting> = { vlUin: "8", id: 8 }; // another account's row
   expect(await UserSettingManager.updateUserSettingByLocal(foreign)).toMatchObject({ vlUin: fetched.vlUin, id: 1 });
+
+  const fetching = UserSettingManager.fetchUserSetting(false); // its answer is from before the change
+  await UserSettingManager.updateUserSetting({ [SettingKey.RoomMember]: false });
+  await fetching;
+  expect(await UserSettingManager.fetchUserSetting(true)).toMatchObject({ roomMemberUpdateNotify: 0 });
   otherMachine.stop();
 });
 

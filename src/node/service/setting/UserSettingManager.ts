@@ -60,6 +60,8 @@ export class UserSettingManager implements ServiceOf<"UserSettingManager"> {
   private readonly log = new Logger("node/service/UserSettingManager");
   private readonly events = new Events<{ Update: (setting: ChangedSetting) => void }>();
   private lastTurn: Promise<unknown> = Promise.resolve();
+  /** Ends when the server knows of every switch that the member has set. */
+  private lastSwitching: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly needs: Needs) {}
 
@@ -70,13 +72,16 @@ export class UserSettingManager implements ServiceOf<"UserSettingManager"> {
   async fetchUserSetting(isLocal: boolean): Promise<UserSetting> {
     const stored = await this.change({});
     if (isLocal) return stored;
+    const { lastSwitching } = this;
     try {
+      await lastSwitching;
       const { setting } = await this.ask(Vorlix_UserSettingFunc.kGetUserSetting);
       const told = setting.message_notify.flatMap(({ msg_type, enable_notify }) => {
         const found = notifySwitches.find(({ msgType }) => msgType === msg_type);
         return found ? [[found.column, Number(enable_notify)]] : [];
       });
-      return await this.change(Object.fromEntries(told) as Partial<UserSetting>);
+      const isOlder = lastSwitching !== this.lastSwitching;
+      return await this.change(isOlder ? {} : (Object.fromEntries(told) as Partial<UserSetting>));
     } catch (error) {
       this.log.error("fetch User Setting error", error);
       return stored;
@@ -87,24 +92,10 @@ export class UserSettingManager implements ServiceOf<"UserSettingManager"> {
     return this.fetchUserSetting(true);
   }
 
-  async updateUserSetting(change: SettingChange): Promise<void> {
-    const { account, settings } = this.needs;
-    if (!(await settings.getUserSettingByUin(account.session.vlUin))) {
-      this.log.error("updateUserSetting fail: the account has no settings yet");
-      return;
-    }
-    const columns = [...notifySwitches, { key: SettingKey.Shortcut, column: "showShortcutInFinder" }]
-      .filter(({ key }) => Object.hasOwn(change, key))
-      .map(({ key, column }) => [column, Number(change[key])]);
-    const stored = await this.change(Object.fromEntries(columns) as Partial<UserSetting>);
-    try {
-      await this.ask(Vorlix_UserSettingFunc.kSetUserSetting, this.describe(stored));
-      this.ossReport(change);
-    } catch (error) {
-      this.log.error("updateUserSetting error", error);
-    }
-    const hasChangeShortcut = Object.hasOwn(change, SettingKey.Shortcut);
-    this.events.emit("Update", Object.assign(stored, { hasChangeShortcut }));
+  updateUserSetting(change: SettingChange): Promise<void> {
+    const switching = this.setSwitches(change, this.lastSwitching);
+    this.lastSwitching = switching.catch(() => {});
+    return switching;
   }
 
   async updateUserSettingByLocal(values: Partial<UserSettingFields>): Promise<UserSetting> {
@@ -149,6 +140,29 @@ export class UserSettingManager implements ServiceOf<"UserSettingManager"> {
     this.ossReport({ [SettingKey.AutoLaunch]: isOn });
   }
 
+  private async setSwitches(change: SettingChange, lastSwitching: Promise<unknown>): Promise<void> {
+    const { account, settings } = this.needs;
+    const { user } = account;
+    if (!(await settings.getUserSettingByUin(user.vlUin))) {
+      this.log.error("updateUserSetting fail: the account has no settings yet");
+      return;
+    }
+    const columns = [...notifySwitches, { key: SettingKey.Shortcut, column: "showShortcutInFinder" }]
+      .filter(({ key }) => Object.hasOwn(change, key))
+      .map(({ key, column }) => [column, Number(change[key])]);
+    const stored = await this.change(Object.fromEntries(columns) as Partial<UserSetting>);
+    await lastSwitching;
+    if (account.user !== user) return; // they would become the next account's
+    try {
+      await this.ask(Vorlix_UserSettingFunc.kSetUserSetting, this.describe(stored));
+      this.ossReport(change);
+    } catch (error) {
+      this.log.error("updateUserSetting error", error);
+    }
+    const hasChangeShortcut = Object.hasOwn(change, SettingKey.Shortcut);
+    this.events.emit("Update", Object.assign(stored, { hasChangeShortcut }));
+  }
+
   private ossReport(change: SettingChange): void {
     const [key, item] = reportItems.findLast(([name]) => Object.hasOwn(change, name)) ?? [];
     if (key === undefined || item === undefined) return;
@@ -166,7 +180,8 @@ export class UserSettingManager implements ServiceOf<"UserSettingManager"> {
     const turn = this.lastTurn.then(async () => {
       const stored = await settings.getUserSettingByUin(user.vlUin);
       const setting = stored ?? UserSetting.init({ vlUin: user.vlUin, rootDirectory: PathDamon.getDriveRoot(user) });
-      if (!stored || Object.keys(values).length > 0) await settings.save(Object.assign(setting, values));
+      Object.assign(setting, values);
+      if (user.vlUin !== "" && (!stored || Object.keys(values).length > 0)) await settings.save(setting);
       return setting;
     });
     this.lastTurn = turn.catch(() => {});
