@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, readFile, stat, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { User, type UserController } from "@/node/model/db_model/public_domain_model/User";
 import { encodeFileName } from "@/node/service/fs/encodeFileName";
 import { markerName } from "@/node/service/fs/FileUtils";
+import { isFolder } from "@/node/service/fs/isFolder";
 
 /** Knows where each account's drive folder lies. */
 export class PathDamon {
@@ -39,9 +40,3 @@ export class PathDamon {
     await PathDamon.openDriveRoot(PathDamon.getDriveRoot(user));
   }
 }
-
-export const isFolder = (path: string): Promise<boolean> =>
-  stat(path).then(
-    (found) => found.isDirectory(),
-    () => false,
-  );
