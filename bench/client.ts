@@ -81,7 +81,7 @@ function connect(channel: Channel): RestManager {
     vid: "1",
   };
   return new RestManager({
-    account: { user: {} as never, session, update: async () => {} },
+    account: { session, update: async () => {} },
     invokeShell: createInvokeShell(channel),
     renewSession: async () => false,
     statusManager: { updateOnlineStatus() {}, updateOnlineStatusDelay() {} },

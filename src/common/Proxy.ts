@@ -34,7 +34,7 @@ const silentProxyMs = 30_000;
 export class Proxy {
   private readonly log = new Logger("common~/Proxy");
   private readonly plainAgent = new Agent({ keepAlive: true });
-  private reading?: Promise<Partial<ProxySetting>>;
+  private reading?: Promise<ProxyRecord | null>;
   private all: Trust = { rootCount: 0, agent: this.plainAgent };
   private merged: Trust = this.all;
   private merging?: Promise<Trust>;
@@ -48,14 +48,7 @@ export class Proxy {
 
   /** Nothing when the proxy is off or not complete. */
   async getProxy(): Promise<ProxyRecord | null> {
-    const { switch: isOn, type = "", host, port, username, password } = await (this.reading ?? this.read());
-    if (isOn !== "on" || !host || !port) {
-      this.log.info("proxy:", null);
-      return null;
-    }
-    const proxy = { type, host, port: Number(port) };
-    this.log.info("proxy:", { ...proxy, username });
-    return username && password ? { ...proxy, auth: { username, password } } : proxy;
+    return await (this.reading ?? this.read());
   }
 
   /** After the setting has changed. */
@@ -85,13 +78,19 @@ export class Proxy {
   }
 
   /** A failed read is not remembered: the next request tries again. */
-  private read(): Promise<Partial<ProxySetting>> {
-    const reading = this.readSetting();
+  private read(): Promise<ProxyRecord | null> {
+    const reading = this.readSetting().then((setting) => this.choose(setting));
     this.reading = reading;
     reading.catch(() => {
       if (this.reading === reading) this.reading = undefined;
     });
     return reading;
+  }
+
+  private choose({ switch: isOn, type = "", host, port, username, password }: Partial<ProxySetting>): ProxyRecord | null {
+    const proxy = isOn === "on" && host && port ? { type, host, port: Number(port) } : null;
+    this.log.info("proxy:", proxy && { ...proxy, username });
+    return proxy && username && password ? { ...proxy, auth: { username, password } } : proxy;
   }
 
   private async agentsThrough(proxy: ProxyRecord): Promise<RequestAgents> {

@@ -1,10 +1,10 @@
+import { readFile } from "node:fs/promises";
+import { Agent } from "node:https";
 import type { AdminServerAddress } from "@/common/contract/restManager";
 import { DebugHost } from "@/common/DebugHost";
 import { Logger } from "@/common/logsink";
 import type { Proxy, RequestAgents, TrustMode } from "@/common/Proxy";
 import type { InvokeShell } from "@/node/lib/invoke";
-import { AdminServer } from "@/node/service/rest/AdminServer";
-import { BriefAnswer } from "@/node/service/rest/BriefAnswer";
 import { route, writeKeptCookies } from "@/node/service/rest/cookies";
 
 export type Road = {
@@ -26,45 +26,48 @@ const certificateError = /certificate|CERT_UNTRUSTED|UNABLE_TO_VERIFY_LEAF_SIGNA
 /** How requests get to the drive server: its address, whom to trust on the way, and what goes along whoever asks. */
 export class DriveRoad {
   private readonly log = new Logger("node/service/DriveRoad");
-  private readonly server: AdminServer;
-  private readonly known: BriefAnswer<Road>;
+  private address: AdminServerAddress = { url: "", host: "", cacertPath: "" };
+  /** For whom it was asked last. */
+  private asked?: { readonly member: string; readonly answer: Promise<unknown> };
+  private cookies?: Promise<string | undefined>;
+  private trust?: { readonly cacertPath: string; readonly agent: Promise<Agent> };
   /** Stays as the last certificate error has set it. */
   private trustMode: TrustMode = "";
 
-  constructor(
-    private readonly parts: RoadParts,
-    getMember: () => unknown,
-  ) {
-    this.server = new AdminServer(parts.invokeShell);
-    this.known = new BriefAnswer(() => this.find(), getMember);
+  constructor(private readonly parts: RoadParts) {}
+
+  /** The host app knows, and tells by way of the shell. While it is silent, its last answer holds. */
+  async getAddress(): Promise<AdminServerAddress> {
+    const config = await this.parts.invokeShell("mainService.halyx_getHalyxAdminServerConfig", [true], true);
+    if (config && config.nimbra_admin_address) {
+      const { nimbra_enable_ssl: isSecure, nimbra_admin_address: host, nimbra_admin_port: port, cacert_path } = config;
+      const { origin } = new URL(`${isSecure ? "https" : "http"}://${host}:${port}`); // leaves out the scheme's own port
+      this.address = { url: origin, host, cacertPath: cacert_path ?? "" };
+    }
+    return this.address;
   }
 
-  getAddress(): Promise<AdminServerAddress> {
-    return this.server.getAddress();
-  }
-
-  get(): Promise<Road> {
-    return this.known.get();
-  }
-
-  /** After a certificate error, `isCerError` has the system's trusted roots read anew. */
-  async find(isCerError = false): Promise<Road> {
-    const { proxy, getUserAgent } = this.parts;
-    const address = await this.server.getAddress();
+  /**
+   * `member` is empty on the way to a session, which may lead to another server. A member's address is asked for once, and after
+   * a failure: a host app that does not run takes its time to be silent.
+   */
+  async find(member: string, isCerError: boolean): Promise<Road> {
+    if (member === "" || this.asked?.member !== member) this.asked = { member, answer: this.getAddress() };
+    await this.asked.answer;
+    const { address } = this;
     if (!address.url) throw new Error("the address of the drive server is not known");
-    const httpsAgent = await this.server.getAgent(address);
     const [agents, userAgent, keptCookies] = await Promise.all([
-      httpsAgent ? { httpsAgent } : proxy.getProxyConfig(this.trustMode, { isCerError }),
-      getUserAgent(),
-      this.askKeptCookies(),
+      this.findAgents(address, isCerError),
+      this.parts.getUserAgent(),
+      (this.cookies ??= this.askKeptCookies().finally(() => (this.cookies = undefined))), // one answer for all who wait
     ]);
     return { url: address.url, agents, userAgent, keptCookies };
   }
 
   /** After a failure: the server may have moved, or its authority's file been renewed. */
   forget(): void {
-    this.server.forgetTrust();
-    this.known.forget();
+    this.trust = undefined;
+    this.asked = undefined;
   }
 
   /** True for a certificate error: from then on a wider list of trusted roots counts. */
@@ -72,6 +75,15 @@ export class DriveRoad {
     if (!certificateError.test(message)) return false;
     this.trustMode = message.includes("certificate has expired") ? "ALL_CA_EXPECT_EXPIRED" : "ALL_CA";
     return true;
+  }
+
+  /** The company's own authority vouches for its server, and no other authority does. */
+  private async findAgents({ url, cacertPath }: AdminServerAddress, isCerError: boolean): Promise<Partial<RequestAgents>> {
+    if (!cacertPath || !url.startsWith("https:")) return await this.parts.proxy.getProxyConfig(this.trustMode, { isCerError });
+    if (this.trust?.cacertPath !== cacertPath) {
+      this.trust = { cacertPath, agent: readFile(cacertPath).then((ca) => new Agent({ ca, keepAlive: true })) };
+    }
+    return { httpsAgent: await this.trust.agent };
   }
 
   private async askKeptCookies(): Promise<string | undefined> {

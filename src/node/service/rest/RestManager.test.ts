@@ -63,10 +63,12 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-const account = { user: {} as never, session, update: vi.fn(async () => {}) };
+const account = { session, update: vi.fn(async () => {}) };
 const renewSession = vi.fn(async () => true);
 const statusManager = { onLine: undefined as boolean | undefined, updateOnlineStatus: vi.fn(), updateOnlineStatusDelay: vi.fn() };
 const broadcast = vi.fn();
+/** Sees what the client asks of the shell. */
+const onAsk = vi.fn((_method: string): unknown => undefined);
 
 function connect({ cacert_path = "", isSecure = false, systemRoots = [] as readonly string[] } = {}): RestManager {
   const config: AdminServerConfig = {
@@ -75,7 +77,10 @@ function connect({ cacert_path = "", isSecure = false, systemRoots = [] as reado
     nimbra_admin_port: (servers[isSecure ? 1 : 0].address() as AddressInfo).port,
     cacert_path: cacert_path && join(folder, cacert_path),
   };
-  const invokeShell = (async (method: string) => (method.endsWith("AdminServerConfig") ? config : {})) as unknown as InvokeShell;
+  const invokeShell = (async (method: string) => {
+    onAsk(method.replace("mainService.", ""));
+    return method.endsWith("AdminServerConfig") ? config : {};
+  }) as unknown as InvokeShell;
   const proxy = new Proxy(
     async () => ({}),
     async () => systemRoots,
@@ -87,10 +92,10 @@ function connect({ cacert_path = "", isSecure = false, systemRoots = [] as reado
 beforeEach(() => {
   for (const list of [seen, counted, logged]) list.length = 0;
   answer = (response) => response.end(reply(0));
-  Object.assign(account, { user: {}, session });
+  account.session = session;
   statusManager.onLine = undefined;
 });
-afterEach(() => vi.clearAllMocks());
+afterEach(() => vi.resetAllMocks());
 
 const paths = [
   ["diskmng/getsetting", "/cgi-bin/disk/getsetting"],
@@ -112,7 +117,6 @@ const runOut: Array<{
   name: string;
   path?: string;
   form?: object;
-  whose?: string;
   sent: number;
   renewals: number;
   want?: unknown;
@@ -127,16 +131,44 @@ const runOut: Array<{
     renewals: 1,
     want: { body: renewed },
   },
-  { name: "lets no other member finish a request", whose: "another's", sent: 1, renewals: 1, want: renewalFailed },
 ];
-test.each(runOut)("a session that has run out: $name", async ({ path = "disk/home", form = {}, whose, sent, renewals, want }) => {
+test.each(runOut)("a session that has run out: $name", async ({ path = "disk/home", form = {}, sent, renewals, want }) => {
   answer = (response) => response.end(reply(outOfSession));
-  if (whose) renewSession.mockImplementationOnce(async () => Boolean((account.user = { whose } as never)));
   const result = connect().post(path, form as Record<string, unknown>);
   if (want) await expect(result).resolves.toEqual(want);
   else await expect(result).rejects.toMatchObject({ ret: outOfSession });
   expect(seen).toHaveLength(sent);
   expect(renewSession).toHaveBeenCalledTimes(renewals);
+});
+
+const changes = [
+  { name: "another member comes before it is sent", at: "getAllCookie", next: { vlUin: "2" }, sent: 0 },
+  { name: "another member comes before the answer", at: "answer", next: { vlUin: "2" }, sent: 1 },
+  { name: "another company is chosen during a renewal", at: "renewal", next: { corpId: "8" }, sent: 1 },
+  { name: "the member signs out before it is sent", at: "getAllCookie", next: { vlUin: "", corpId: "" }, sent: 0 },
+];
+test.each(changes)("a request ends when $name", async ({ at, next, sent }) => {
+  const reach = (point: string): boolean => point === at && Boolean((account.session = { ...session, ...next }));
+  onAsk.mockImplementation(reach);
+  renewSession.mockImplementationOnce(async () => reach("renewal"));
+  answer = (response) => response.end(reply(reach("answer") || at !== "renewal" ? 0 : outOfSession));
+  await expect(connect().post("disk/newfilemgr", { func: 4 })).rejects.toThrow("the session that asked has ended");
+  expect(seen).toHaveLength(sent);
+});
+
+test("the host app is asked for the server once a member, with each sign-in and after a failure", async () => {
+  const rest = connect();
+  const timesAsked = async (path: string): Promise<number> => {
+    onAsk.mockClear();
+    await Promise.allSettled([rest.post(path, {}), rest.post(path, {})]);
+    return onAsk.mock.calls.filter(([method]) => method.endsWith("AdminServerConfig")).length;
+  };
+  expect([await timesAsked("disk/home"), await timesAsked("disk/home")]).toEqual([1, 0]);
+  expect([await timesAsked("disklogin/login"), await timesAsked("disk/home")]).toEqual([2, 1]);
+  account.session = { ...session, vlUin: "2" };
+  expect(await timesAsked("disk/home")).toBe(1);
+  answer = (response) => response.destroy();
+  expect([await timesAsked("disk/home"), await timesAsked("disk/home")]).toEqual([0, 1]);
 });
 
 test("bytes arrive as they are, and a refusal in their place is one", async () => {

@@ -1,5 +1,6 @@
-import type { AxiosError, AxiosRequestConfig, AxiosStatic } from "axios";
+import type { AxiosError, AxiosRequestConfig } from "axios";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
+import type { SessionFields } from "@/common/contract/account";
 import type { ServiceOf } from "@/common/contract/calls";
 import type { AdminServerAddress } from "@/common/contract/restManager";
 import { FaultlogHelper } from "@/common/FaultlogHelper";
@@ -13,7 +14,7 @@ import { parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
 import type { RequestOptions, RestClient } from "@/node/model/logic_model/endpoint";
 import type { LoginAccount } from "@/node/service/login/LoginAccount";
 import { readSessionCookies, writeFormCookies, writeSessionCookies } from "@/node/service/rest/cookies";
-import { DriveRoad, type RoadParts } from "@/node/service/rest/DriveRoad";
+import { DriveRoad, type Road, type RoadParts } from "@/node/service/rest/DriveRoad";
 import { encodeForm } from "@/node/service/rest/encodeForm";
 import { HttpError } from "@/node/service/rest/HttpError";
 import type { SseManager } from "@/node/service/sse/SseManager";
@@ -29,6 +30,8 @@ type RawOptions = RequestOptions & { readonly slient: true; readonly responseTyp
 
 /** One request, as it is sent again after a renewal. */
 type Sending = {
+  /** The session with which it began. */
+  readonly asker: SessionFields;
   readonly method: "GET" | "POST";
   /** As the caller names it, "<group>/<cgi>". */
   readonly path: string;
@@ -41,7 +44,7 @@ type Sending = {
 };
 
 type Parts = RoadParts & {
-  readonly account: Pick<LoginAccount, "user" | "session" | "update">;
+  readonly account: Pick<LoginAccount, "session" | "update">;
   /** Signs the member in again without asking; false when that is left to the sign-in window. */
   readonly renewSession: (hasTokenFailed: boolean) => Promise<boolean>;
   readonly statusManager: Pick<StatusManager, "onLine" | "updateOnlineStatus" | "updateOnlineStatusDelay">;
@@ -77,11 +80,9 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     release: machineFacts().release,
   });
   private readonly road: DriveRoad;
-  /** Loaded with the first request. */
-  private axios?: AxiosStatic;
 
   constructor(private readonly parts: Parts) {
-    this.road = new DriveRoad(parts, () => parts.account.user);
+    this.road = new DriveRoad(parts);
   }
 
   /** How often each address was posted to since the process began. */
@@ -114,15 +115,16 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     options: Sending["options"] = {},
   ): Promise<unknown> {
     const cgi = `/cgi-bin/${path.replace(servedByDisk, "disk/")}`;
-    const sending: Sending = { method: "POST", path, cgi, form, query: {}, transform, options };
+    const asker = this.parts.account.session;
+    const sending: Sending = { asker, method: "POST", path, cgi, form, query: {}, transform, options };
     this.posts.set(path, (this.posts.get(path) ?? 0) + 1);
     try {
       return await this.sendRenewing(sending);
     } catch (error) {
-      const { message, ret = "", code = "" } = error as HttpError;
+      const { message, ret = "", code = "", response } = error as HttpError;
       const counted = { cgi, cgiRet: ret, errorCode: code };
       lumiq.onEvent("network_request_error", counted);
-      if (!this.road.setCertificate(message)) throw error;
+      if (response || !this.road.setCertificate(message)) throw error;
       this.parts.onCertificateError();
       lumiq.onEvent("network_request_cer_error_happen", counted);
       const reply = await this.sendRenewing(sending, true);
@@ -138,29 +140,34 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     transform: Transform = parseWithTextIds,
     options: RequestOptions = {},
   ): Promise<unknown> {
-    return this.sendRenewing({ method: "GET", path: cgi, cgi, form: {}, query, transform, options });
+    const asker = this.parts.account.session;
+    return await this.sendRenewing({ asker, method: "GET", path: cgi, cgi, form: {}, query, transform, options });
   }
 
   /** A session that has run out is renewed and the request sent again, a few times at most. */
   private async sendRenewing(sending: Sending, isCerError = false): Promise<unknown> {
     const { path, form, options } = sending;
     const { account, renewSession } = this.parts;
-    const { user } = account;
-    const { lastTimeLoginCorpId: corpId } = user;
     const hasToken = path === signInPath && form["from"] === Nimbra_FromType.kPwd;
     for (let renewals = 0; ; renewals++) {
-      const response = await this.send(sending, isCerError);
-      const isLate = account.user !== user || account.user.lastTimeLoginCorpId !== corpId;
-      // What one account or company is told must not get into the store of the next.
-      if (isLate && corpId && path !== signInPath) throw new HttpError("the session that asked has ended", { url: path });
-      if (!response || !this.hasRunOut(sending, response)) return options.slient ? response : response?.data;
+      const reply = await this.send(sending, isCerError);
+      if (!reply) return undefined;
+      this.demandSameMember(sending);
+      if (!this.hasRunOut(sending, reply)) return options.slient ? reply : reply.data;
       if (renewals === mostRenewals || !(await renewSession(hasToken))) return renewalFailed;
       if (hasToken) {
         const { vlSid: sid, vlSkey: skey, vlHxticket: hxticket, vlDataTicket: ticket_key } = account.session;
         return { body: { sid, skey, hxticket, ticket_key } }; // signed in by now, and the old token is of no use
       }
-      if (account.user !== user) return renewalFailed; // another member must not finish what this one began
     }
+  }
+
+  /** What a member asks for one company is neither sent with another session nor answered to whoever has come since. */
+  private demandSameMember({ path, asker: { vlUin, corpId } }: Sending): void {
+    if (path === signInPath || corpId === "") return; // part of the way to a session
+    const { session } = this.parts.account;
+    if (session.vlUin !== vlUin || session.corpId !== corpId)
+      throw new HttpError("the session that asked has ended", { url: path });
   }
 
   /** Judges a reply by its head: true when the session has to be renewed first. */
@@ -177,12 +184,20 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     throw new HttpError(msg, { ret, url: path, response: { status } });
   }
 
+  /** One request and its reply. */
   private async send(sending: Sending, isCerError: boolean): Promise<RawReply | undefined> {
-    const { method, path, cgi, options } = sending;
+    const { asker, method, path, cgi, options } = sending;
     const startedAt = performance.now();
     try {
-      const { status, data } = await this.exchange(sending, isCerError);
+      const { default: axios } = await import("axios"); // loaded with the first request
+      const road = await this.road.find(path === signInPath ? "" : asker.vlUin, isCerError);
+      this.demandSameMember(sending);
+      const { session } = this.parts.account;
+      const request = axios.request<Buffer>(this.write(sending, road, session));
+      const { status, data, headers } = await this.reportReach(request, options.signal);
       this.log.info(`${method} ${cgi} ${status} ${Math.round(performance.now() - startedAt)} ms`);
+      // A sign-in's reply has the same in its body, and may be another member's.
+      if (path !== signInPath) await this.takeCookies(headers["set-cookie"] ?? [], session.vlSid);
       const isBinary = options.responseType === "arraybuffer" && data[0] !== openingBrace;
       return { status, data: isBinary ? data : this.read(sending, data.toString()) };
     } catch (error) {
@@ -197,37 +212,18 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     }
   }
 
-  private read({ path, transform }: Sending, text: string): unknown {
-    const startedAt = performance.now();
-    let data: unknown;
-    try {
-      data = transform(text);
-    } catch (error) {
-      // Its message may quote the reply.
-      const { name } = error as Error;
-      this.log.error(`RestManager:get, cgi success, url[${path}], but memoryModelTransformResponse error: ${name}`);
-      throw new Error(`the reply can't be read: ${name}`);
-    }
-    const costMs = Math.round(performance.now() - startedAt);
-    if (costMs > slowTransformMs) {
-      const slow = `RestManager:get, url[${path}], memoryModelTransformResponse costTime ${costMs} ms`;
-      this.log.warn(slow);
-      if (Math.random() < 0.1) FaultlogHelper.captureMessage(slow);
-    }
-    return data;
-  }
-
-  private async exchange(sending: Sending, isCerError: boolean): Promise<{ readonly status: number; readonly data: Buffer }> {
-    const { method, cgi, form, query, options } = sending;
-    const { url, agents, userAgent, keptCookies } = isCerError ? await this.road.find(true) : await this.road.get();
+  private write(
+    { method, cgi, form, query, options }: Sending,
+    { url, agents, userAgent, keptCookies }: Road,
+    session: SessionFields,
+  ): AxiosRequestConfig {
     const isForm = method === "POST";
-    this.axios ??= (await import("axios")).default;
-    const { session } = this.parts.account;
-    const request: AxiosRequestConfig = {
+    const added = encodeForm({ ...query, r: makeNonce(), sid: session.vlSid });
+    return {
       ...agents,
       proxy: false, // the agents know it
       method,
-      url: `${url}${cgi}${cgi.includes("?") ? "&" : "?"}${encodeForm({ ...query, r: makeNonce(), sid: session.vlSid })}&${this.device}`,
+      url: `${url}${cgi}${cgi.includes("?") ? "&" : "?"}${added}&${this.device}`,
       headers: {
         "Accept-Encoding": "gzip, deflate, br",
         "User-Agent": userAgent,
@@ -242,10 +238,6 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
       transformRequest: [], // form and reply are ours to write and read
       transformResponse: [],
     };
-    const { status, data, headers } = await this.reportReach(this.axios.request<Buffer>(request), options.signal);
-    // A sign-in's reply has the same in its body, and may be another member's.
-    if (sending.path !== signInPath) await this.takeCookies(headers["set-cookie"] ?? [], session.vlSid);
-    return { status, data };
   }
 
   /** Any answer says that the server can be reached, but for that of a gateway in its place. */
@@ -269,6 +261,26 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     const fields = readSessionCookies(lines);
     if (Object.keys(fields).length === 0 || sid !== account.session.vlSid) return;
     await account.update(fields).catch((error: unknown) => this.log.error("_setResponseCookie error:", error));
+  }
+
+  private read({ path, transform }: Sending, text: string): unknown {
+    const startedAt = performance.now();
+    let data: unknown;
+    try {
+      data = transform(text);
+    } catch (error) {
+      // Its message may quote the reply.
+      const { name } = error as Error;
+      this.log.error(`RestManager:get, cgi success, url[${path}], but memoryModelTransformResponse error: ${name}`);
+      throw new Error(`the reply can't be read: ${name}`);
+    }
+    const costMs = Math.round(performance.now() - startedAt);
+    if (costMs > slowTransformMs) {
+      const slow = `RestManager:get, url[${path}], memoryModelTransformResponse costTime ${costMs} ms`;
+      this.log.warn(slow);
+      if (Math.random() < 0.1) FaultlogHelper.captureMessage(slow);
+    }
+    return data;
   }
 }
 
