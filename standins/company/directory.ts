@@ -26,13 +26,22 @@ export const uinOf = ({ uin, vid }: Member): bigint => uin ?? vid;
 export class Directory {
   private readonly membersByVid: Map<bigint, Member>;
   private readonly departmentsById: Map<bigint, Department>;
+  private everyMember: Member[];
+  private everyDepartment: Department[];
 
-  constructor(
-    public departments: readonly Department[],
-    public members: readonly Member[],
-  ) {
+  constructor(departments: readonly Department[], members: readonly Member[]) {
+    this.everyMember = [...members];
+    this.everyDepartment = [...departments];
     this.membersByVid = new Map(members.map((member) => [member.vid, member]));
     this.departmentsById = new Map(departments.map((department) => [department.id, department]));
+  }
+
+  get members(): readonly Member[] {
+    return this.everyMember;
+  }
+
+  get departments(): readonly Department[] {
+    return this.everyDepartment;
   }
 
   /** Adds them, or changes who has that id already and stays the same object. */
@@ -40,26 +49,26 @@ export class Directory {
     const known = this.membersByVid.get(member.vid);
     if (known) return Object.assign(known, member);
     this.membersByVid.set(member.vid, member);
-    this.members = [...this.members, member];
+    this.everyMember.push(member);
     return member;
   }
 
   dropMember({ vid }: Member): void {
     this.membersByVid.delete(vid);
-    this.members = this.members.filter((member) => member.vid !== vid);
+    this.everyMember = this.everyMember.filter((member) => member.vid !== vid);
   }
 
   putDepartment(department: Department): Department {
     const known = this.departmentsById.get(department.id);
     if (known) return Object.assign(known, department);
     this.departmentsById.set(department.id, department);
-    this.departments = [...this.departments, department];
+    this.everyDepartment.push(department);
     return department;
   }
 
   dropDepartment({ id }: Department): void {
     this.departmentsById.delete(id);
-    this.departments = this.departments.filter((department) => department.id !== id);
+    this.everyDepartment = this.everyDepartment.filter((department) => department.id !== id);
   }
 
   member(vid: bigint): Member | undefined {

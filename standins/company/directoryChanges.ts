@@ -128,10 +128,11 @@ export class DirectoryChanges {
     for (const id of departmentIds ?? []) this.department(id);
     if (departmentIds?.length === 0) throw new Refusal(DriveResult.notAllowed, "every member is in a department");
     if (!/^\d*$/.test(mobile)) throw new Refusal(DriveResult.wrongMobile, "no mobile number");
-    const others = this.company.members.filter((member) => member.vid !== vid);
-    if (mobile && others.some((member) => member.mobile === mobile))
+    const hasAnother = (isSame: (member: Member) => boolean): boolean =>
+      this.company.members.some((member) => member.vid !== vid && isSame(member));
+    if (mobile && hasAnother((member) => member.mobile === mobile))
       throw new Refusal(DriveResult.mobileTaken, "another member has the mobile number");
-    if (more?.account && others.some((member) => member.more?.account === more.account))
+    if (more?.account && hasAnother((member) => member.more?.account === more.account))
       throw new Refusal(DriveResult.accountTaken, "another member has the account name");
   }
 
