@@ -34,6 +34,8 @@ function open(): Handle {
     opened.key(Buffer.from(key)); // never in statement text, which is logged
   }
   opened.pragma("synchronous=FULL"); // the binding's default for a write-ahead log loses the last commits with the power
+  // SQLite's own LOWER and LIKE know the case of ASCII letters only.
+  opened.function("lowercase", { deterministic: true }, (text: string | null) => text?.toLowerCase() ?? null);
   return opened;
 }
 

@@ -10,6 +10,7 @@ import type {
 import { Logger } from "@/common/logsink";
 import type { ContactDepartment } from "@/node/model/db_model/contact_domain_model/ContactDepartment";
 import type { ContactUser } from "@/node/model/db_model/contact_domain_model/ContactUser";
+import type { ListedMember } from "@/node/model/db_model/contact_domain_model/ContactUserToDepartmentController";
 import { toDepartment, toMemberDepartment, toTreeMember } from "@/node/service/party/records";
 import type { StoredDirectory } from "@/node/service/party/StoredDirectory";
 import { SortUtils } from "@/node/service/util/SortUtils";
@@ -158,24 +159,17 @@ export class DirectoryLists {
     }
   }
 
-  /** In the order in which the departments show their members. */
-  protected async readMembers(
-    partyIds: readonly string[],
-    isWanted: (user: ContactUser) => boolean = () => true,
-  ): Promise<ContactUser[]> {
-    const { users, links, corpId } = this.getDirectory();
-    const places = new Map((await links.getUserByPartyId(corpId, partyIds)).map((link) => [link.uin, link]));
-    const found = await users.getUserByUinList(corpId, [...places.keys()]);
-    return found
-      .filter(isWanted)
-      .map((user) => {
-        const { partymember_order, disp_order } = places.get(String(user.uin)) ?? {};
-        // An order of 0 is stored as nothing, which would compare with no other.
-        const orders = { partymember_order: partymember_order || 0, disp_order: disp_order || 0 };
-        return { user, ...orders, allname: `${user.english_name}${user.name}`.toLowerCase() };
-      })
-      .sort((a, b) => SortUtils.SortByProps(a, b, memberOrder))
-      .map(({ user }) => user);
+  /** In the order in which the departments show their members; with a text those whose shown name holds it. */
+  protected async readMembers(partyIds: readonly string[], text?: string): Promise<ListedMember[]> {
+    const { links, corpId } = this.getDirectory();
+    const members = new Map((await links.getMembersByPartyId(corpId, partyIds, text)).map((member) => [member.uin, member]));
+    return Array.from(members.values(), (member) => ({
+      ...member,
+      // An order of 0 is stored as nothing, which would compare with no other.
+      partymember_order: member.partymember_order || "0",
+      disp_order: member.disp_order || "0",
+      allname: `${member.english_name}${member.name}`.toLowerCase(),
+    })).sort((a, b) => SortUtils.SortByProps(a, b, memberOrder));
   }
 
   /** For each member the main department, or the first one when there is no main one. */

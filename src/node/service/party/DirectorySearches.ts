@@ -11,7 +11,6 @@ import { TimingLogger } from "@/common/TimingLogger";
 import { Vorlix_ListFunc as ListFunc } from "@/common/wire/directory";
 import type { ContactDepartment } from "@/node/model/db_model/contact_domain_model/ContactDepartment";
 import type { ContactUser } from "@/node/model/db_model/contact_domain_model/ContactUser";
-import type { ContactUserToDepartment } from "@/node/model/db_model/contact_domain_model/ContactUserToDepartment";
 import type { RestClient } from "@/node/model/logic_model/endpoint";
 import { DirectoryLists } from "@/node/service/party/DirectoryLists";
 import { displayName, showName, toDepartment, toTreeMember } from "@/node/service/party/records";
@@ -73,8 +72,7 @@ export class DirectorySearches extends DirectoryLists {
     const partyIds = new Set([String(partyId)]);
     for (const id of partyIds) for (const child of parentIdToPartyId[id] ?? []) partyIds.add(child); // it grows as it is walked
     const rows = await departments.searchDepartmentByPartyId(corpId, [...partyIds], key);
-    const wanted = key.toLowerCase();
-    const members = await this.readMembers([...partyIds], (user) => displayName(user).toLowerCase().includes(wanted));
+    const members = await this.readMembers([...partyIds], key);
     return [...members.map(toTreeMember), ...rows.map(toDepartment)];
   }
 
@@ -123,12 +121,14 @@ export class DirectorySearches extends DirectoryLists {
     const roots = new Map<string, string>();
     for (const [root, partyIds] of Object.entries(parties))
       for (const partyId of partyIds) if (!roots.has(partyId)) roots.set(partyId, root);
-    const places = new Map<string, ContactUserToDepartment[]>();
-    for (const link of await directory.links.getUserByPartyId(directory.corpId, [...roots.keys()]))
-      places.set(link.uin, [...(places.get(link.uin) ?? []), link]);
-    return (await find(directory, [...places.keys()])).flatMap((user) =>
-      (places.get(String(user.uin)) ?? []).map(({ partyid }) => ({ ...toTreeMember(user), rootPartyId: roots.get(partyid) })),
+    const places = await directory.links.getUserByPartyId(directory.corpId, [...roots.keys()]);
+    const found = await find(
+      directory,
+      places.map(({ uin }) => uin),
     );
+    const rootsOf = new Map(found.map(({ uin }) => [uin, [] as Array<string | undefined>]));
+    for (const { uin, partyid } of places) rootsOf.get(uin)?.push(roots.get(partyid));
+    return found.flatMap((user) => (rootsOf.get(user.uin) ?? []).map((rootPartyId) => ({ ...toTreeMember(user), rootPartyId })));
   }
 
   private async attempt<Result>(name: string, query: () => Promise<Result>): Promise<Result | undefined> {

@@ -39,9 +39,11 @@ test("a department shows its members by their order as a number, then by name", 
     { vid: 6, partyid: 5, name: "己", english_name: "Cid" },
   );
   expect(names(await manager.getUsers(["5"]))).toEqual(["甲", "乙", "戊", "Ann(丁)", "bob(丙)", "Cid(己)"]);
-  await storeMembers({ vid: 7, partyid: 6, name: "庚" });
+  await storeMembers({ vid: 7, partyid: 6, name: "庚" }, { vid: 8, partyid: 7, name: "辛", english_name: "Émile" });
   const { userUinCount, memberInfoList } = await manager.getUsersCountAndUserInfoList(["6", "5"], { needLastPersonCount: 3 });
   expect([userUinCount, names(memberInfoList)]).toEqual([7, ["庚", "甲", "乙"]]);
+  const below = { parentIdToPartyId: { "5": ["6", "7"] } };
+  expect(names(await manager.searchUserDepartmentByPartyId("5", "éMILE(辛", below))).toEqual(["Émile(辛)"]);
 });
 
 test("the tree of departments and the places of members in it", async () => {

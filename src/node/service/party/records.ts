@@ -6,9 +6,10 @@ import type { ContactUser } from "@/node/model/db_model/contact_domain_model/Con
 
 export const showName = (foreign: string | undefined, own: string): string => (foreign ? `${foreign}(${own})` : own);
 
-export const displayName = ({ english_name, name }: ContactUser): string => showName(english_name, name);
+export const displayName = ({ english_name, name }: Pick<ContactUser, "english_name" | "name">): string =>
+  showName(english_name, name);
 
-export const toTreeMember = (user: ContactUser): TreeMember => ({
+export const toTreeMember = (user: Pick<ContactUser, "uin" | "english_name" | "name" | "iconurl">): TreeMember => ({
   userId: String(user.uin),
   name: displayName(user),
   leaf: true,

@@ -54,6 +54,7 @@ declareEntity(
     internation_code: text,
     gid: text,
   },
-  // The second gives a search its order: it walks the names and stops at the hundredth match.
-  [{ columns: ["corpid", "uin"] }, { columns: ["corpid", "english_name", "name"] }],
+  // The first has what a search of listed members compares. The second gives a search of all its order: it walks the names and
+  // stops at the hundredth match.
+  [{ columns: ["corpid", "uin", "english_name", "name"] }, { columns: ["corpid", "english_name", "name"] }],
 );

@@ -39,6 +39,9 @@ declareEntity(
     secretary: text,
     seat: text,
   },
-  // With these a department's members are counted without reading a row.
-  [{ columns: ["corpid", "partyid", "uin", "is_delete"] }, { columns: ["corpid", "uin", "partyid"] }],
+  // With the first a department's members are counted and ordered without reading a row.
+  [
+    { columns: ["corpid", "partyid", "uin", "is_delete", "partymember_order", "disp_order"] },
+    { columns: ["corpid", "uin", "partyid"] },
+  ],
 );

@@ -1,12 +1,18 @@
 import { inChunks } from "@/common/utils/inChunks";
 import { ContactController } from "@/node/model/db_model/contact_domain_model/ContactController";
+import type { ContactUser } from "@/node/model/db_model/contact_domain_model/ContactUser";
 import { ContactUserToDepartment } from "@/node/model/db_model/contact_domain_model/ContactUserToDepartment";
 import { asText, type MemberNode, type MemberPatch, type Received } from "@/node/model/db_model/contact_domain_model/patch";
 import { isKept } from "@/node/model/db_model/contact_domain_model/searchPattern";
-import type { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
+import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 
 /** Pairs that one look-up takes. */
 const mostPairs = 200;
+
+/** What lists need of a member's place in a department. */
+export type Place = Pick<ContactUserToDepartment, "uin" | "partyid" | "partymember_order" | "disp_order">;
+/** With what they show of the member. */
+export type ListedMember = Place & Pick<ContactUser, "name" | "english_name" | "iconurl">;
 
 export class ContactUserToDepartmentController extends ContactController<ContactUserToDepartment> {
   constructor(connections: MapperConnectionHelper, uin: string) {
@@ -78,8 +84,14 @@ export class ContactUserToDepartmentController extends ContactController<Contact
     return (await this.getUserByUinList(corpId, [uin])).length;
   }
 
-  getUserByPartyId(corpId: string, partyIds: readonly string[]): Promise<ContactUserToDepartment[]> {
-    return this.findByIds("partyid", corpId, partyIds, { condition: isKept });
+  /** In the order of the departments. */
+  getUserByPartyId(corpId: string, partyIds: readonly string[]): Promise<Place[]> {
+    return this.readPlaces(placesText, corpId, partyIds);
+  }
+
+  /** As `getUserByPartyId`, for members whose shown name holds the text, in whatever case. */
+  getMembersByPartyId(corpId: string, partyIds: readonly string[], text = ""): Promise<ListedMember[]> {
+    return this.readPlaces(membersText, corpId, partyIds, text.toLowerCase());
   }
 
   /** A member of several of the departments counts once. */
@@ -102,12 +114,28 @@ export class ContactUserToDepartmentController extends ContactController<Contact
     return this.findByIds("uin", corpId, uins, { condition: isKept, order: { id: "ASC" } });
   }
 
+  private async readPlaces<Row extends Place>(sql: string, corpId: string, partyIds: readonly string[], ...params: string[]) {
+    const connection = await this.getConnection();
+    const found: Row[] = [];
+    for (const chunk of inChunks([...new Set(partyIds)], MapperConnectionHelper.sqliteChunkArrayLength))
+      for (const row of await connection.query(sql, [JSON.stringify(chunk), corpId, ...params]))
+        found.push(row as unknown as Row);
+    return found;
+  }
+
   private fill(entity: ContactUserToDepartment, { member, seq, is_delete }: MemberPatch): ContactUserToDepartment {
     return this.fillValueFromMemoryModel(entity, member, seq, is_delete);
   }
 }
 
 /** CROSS keeps the order: each department is looked up, instead of every member of the company. */
-const countText =
-  "SELECT COUNT(DISTINCT uin) AS count FROM json_each(?) CROSS JOIN ContactUserToDepartment" +
-  ` ON corpid = ? AND partyid = json_each.value AND ${isKept}`;
+const fromPlaces =
+  "FROM json_each(?) CROSS JOIN ContactUserToDepartment" +
+  ` ON ContactUserToDepartment.corpid = ? AND partyid = json_each.value AND ${isKept}`;
+const countText = `SELECT COUNT(DISTINCT uin) AS count ${fromPlaces}`;
+const placesText = `SELECT uin, partyid, partymember_order, disp_order ${fromPlaces}`;
+/** As `displayName` gives it. */
+const shownName = "iif(english_name <> '', english_name || '(' || name || ')', name)";
+const membersText =
+  `SELECT uin, partyid, partymember_order, disp_order, name, english_name, iconurl ${fromPlaces}` +
+  ` CROSS JOIN ContactUser USING (corpid, uin) WHERE instr(lowercase(${shownName}), ?)`;

@@ -178,6 +178,7 @@ test("no question about a few rows walks through a table", async () => {
   await users.searchUserByUinList(corpid, "a", ["1", "2"]);
   await users.getUserDetail(corpid, "1");
   await links.getUserByPartyId(corpid, ["10"]);
+  await links.getMembersByPartyId(corpid, ["10"], "a");
   await links.getUserByPartyIdCount(corpid, ["10"]);
   await links.getPartyIdListByUin(corpid, "1");
   await links.getUserGroupDetail(corpid, "1", "10");
@@ -187,7 +188,8 @@ test("no question about a few rows walks through a table", async () => {
   for (const sql of statements) {
     const params = Array.from(sql.matchAll(/\?/g), () => "[]");
     const plan = (await connection.query(`EXPLAIN QUERY PLAN ${sql}`, params)).map(({ detail }) => String(detail));
-    expect(plan.filter((step) => / Contact\w+/.test(step)).join(), sql).toMatch(/^SEARCH .*\(corpid=\? AND \w+=\?/);
+    const steps = plan.filter((step) => / Contact\w+/.test(step));
+    expect(steps.join("; "), sql).toMatch(/^(SEARCH [^;]*\(corpid=\? AND \w+=\?[^;]*(; |$))+$/);
   }
-  expect(statements).toHaveLength(10);
+  expect(statements).toHaveLength(11);
 });
