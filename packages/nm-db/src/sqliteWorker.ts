@@ -35,7 +35,7 @@ function open(): Handle {
   }
   opened.pragma("synchronous=FULL"); // the binding's default for a write-ahead log loses the last commits with the power
   // SQLite's own LOWER and LIKE know the case of ASCII letters only.
-  opened.function("lowercase", { deterministic: true }, (text: string | null) => text?.toLowerCase() ?? null);
+  opened.function("lowercase", { deterministic: true }, (text) => (typeof text === "string" ? text.toLowerCase() : null));
   return opened;
 }
 
