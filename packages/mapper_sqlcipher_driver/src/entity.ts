@@ -5,7 +5,7 @@ export type Column = {
   readonly type: ColumnType;
   /** Columns take NULL unless this is false. */
   readonly isNullable?: false;
-  readonly default?: string | number;
+  readonly default?: string | number | boolean;
   /** The record's key. "increment": the database gives it; "uuid": a random one, made when the record is added. */
   readonly key?: "increment" | "uuid" | "given";
   /** "version" counts how often the record was saved; "discriminator" holds the entity's name. */
@@ -31,14 +31,26 @@ export type Table<Entity extends object = object> = {
 
 const tables = new Map<EntityClass, Table>();
 
-/** Maps a class to a table. The name is given apart from the class, since builds may rename classes. */
+const typesOfDefaults: Readonly<Record<string, ColumnType>> = { string: "text", number: "integer", boolean: "boolean" };
+
+/**
+ * Maps a class to a table with a column for each field, in their order. A field's default tells the column's type and default;
+ * what it can't tell stands in `given`. The name is given apart from the class, since builds may rename classes.
+ */
 export function declareEntity<Entity extends object>(
   target: EntityClass<Entity>,
   name: string,
-  columns: { readonly [Name in keyof Entity & string]-?: Column },
+  given: { readonly [Name in keyof Entity & string]?: Column },
   indices: readonly Index[] = [],
 ): void {
-  const key = Object.entries<Column>(columns).find(([, column]) => column.key)?.[0];
+  const columns: Record<string, Column> = {};
+  for (const [field, initial] of Object.entries(new target())) {
+    const type = typesOfDefaults[typeof initial];
+    const column = (given as Readonly<Record<string, Column>>)[field] ?? (type && { type, isNullable: false, default: initial });
+    if (!column) throw new Error(`${name}.${field} has neither a type nor a default`);
+    columns[field] = column;
+  }
+  const key = Object.entries(columns).find(([, column]) => column.key)?.[0];
   if (!key) throw new Error(`${name} has no key column`);
   tables.set(target, { target, name, columns, key, indices });
 }

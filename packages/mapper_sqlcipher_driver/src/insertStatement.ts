@@ -64,8 +64,8 @@ function row(names: readonly string[], record: Values, params: SqlValue[], table
   return `(${expressions.join(", ")})`;
 }
 
-export const sqlLiteral = (value: string | number): string =>
-  typeof value === "number" ? String(value) : `'${value.replaceAll("'", "''")}'`;
+export const sqlLiteral = (value: string | number | boolean): string =>
+  typeof value === "string" ? `'${value.replaceAll("'", "''")}'` : String(Number(value));
 
 function conflictClauses({ orIgnore = false, onConflict, orUpdate }: InsertOptions): string {
   const clauses = [orIgnore ? " ON CONFLICT DO NOTHING " : "", onConflict ? ` ON CONFLICT ${onConflict}` : ""];

@@ -22,27 +22,11 @@ export class ContactDepartment {
   group_id = "";
 }
 
-const text = { type: "text" } as const;
 const integer = { type: "integer" } as const;
 
 declareEntity(
   ContactDepartment,
   "ContactDepartment",
-  {
-    id: { type: "integer", key: "increment" },
-    seq: text,
-    is_delete: { type: "boolean" },
-    corpid: text,
-    partyid: text,
-    parentid: text,
-    type: integer,
-    status: integer,
-    remark: text,
-    disp_order: integer,
-    party_name: text,
-    dual_id: text,
-    level: integer,
-    group_id: text,
-  },
+  { id: { type: "integer", key: "increment" }, type: integer, status: integer, disp_order: integer, level: integer },
   [{ columns: ["corpid", "partyid"] }, { columns: ["corpid", "parentid"] }],
 );

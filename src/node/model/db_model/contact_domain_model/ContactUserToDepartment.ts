@@ -19,26 +19,10 @@ export class ContactUserToDepartment {
   seat = "";
 }
 
-const text = { type: "text" } as const;
-
 declareEntity(
   ContactUserToDepartment,
   "ContactUserToDepartment",
-  {
-    id: { type: "integer", key: "increment" },
-    seq: text,
-    is_delete: { type: "boolean" },
-    corpid: text,
-    uin: text,
-    partyid: text,
-    partymember_order: text,
-    disp_order: text,
-    job: text,
-    position: text,
-    fax: text,
-    secretary: text,
-    seat: text,
-  },
+  { id: { type: "integer", key: "increment" } },
   // With the first a department's members are counted and ordered without reading a row.
   [
     { columns: ["corpid", "partyid", "uin", "is_delete", "partymember_order", "disp_order"] },

@@ -9,7 +9,7 @@ type Values = Record<string, SqlValue | undefined>;
 export class RowTable<Row extends object> {
   readonly key: string;
   readonly columns: readonly string[];
-  readonly defaults: ReadonlyArray<[string, SqlValue]>;
+  private readonly defaults: ReadonlyArray<[string, SqlValue]>;
   private readonly booleans: readonly string[];
 
   constructor(
@@ -51,5 +51,5 @@ export class RowTable<Row extends object> {
 }
 
 const types = { string: "text", number: "integer", boolean: "boolean" } as const;
-export const typeOf = (initial: SqlValue): (typeof types)[keyof typeof types] => types[typeof initial as keyof typeof types];
+const typeOf = (initial: SqlValue): string => types[typeof initial as keyof typeof types];
 const literal = (initial: SqlValue): string => (typeof initial === "string" ? `'${initial}'` : String(Number(initial)));
