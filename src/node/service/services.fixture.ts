@@ -59,7 +59,7 @@ export class FakeShell {
     private readonly rig: DriveServerRig,
     member: Member,
     /** A test's own answers. */
-    private readonly answers: Partial<MainServiceCalls> = {},
+    readonly answers: Partial<MainServiceCalls> = {},
   ) {
     this.vid = member.vid;
     this.corpId = String(rig.world.company.id);

@@ -98,21 +98,23 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
    */
   async renewSession(hasTokenFailed = false): Promise<boolean> {
     const { account, invokeShell, standAlone } = this.needs;
-    const { vid } = account.session;
+    const { user } = account;
+    const { lastTimeLoginVid: vid } = user;
     if (!vid || this.isLeaving) return false;
     try {
       if (await invokeShell("mainService.hasInstanceLoginWindow", [], true)) return false;
       if (await standAlone.checkIsStandalongLogin()) {
-        if (hasTokenFailed || !account.user.vlUinPwd) return false;
-        return isOpen(await this.signIn.withToken(account.user, false));
+        if (hasTokenFailed || !user.vlUinPwd) return false;
+        return isOpen(await this.signIn.withToken(user, false));
       }
       const { data } = await invokeShell("mainService.halyx_getVid", [{ timeout: 6000 }], true);
-      if (!data?.code) return false;
+      if (!data?.code || this.isLeaving || account.user !== user) return false; // signed out meanwhile
       if (data.vid && String(data.vid) !== vid) throw new OtherMemberError("the host app has another member");
       return isOpen(await this.signIn.withCode({ code: data.code, vcode: data.vcode ?? "" }, false, vid));
     } catch (error) {
       this.log.error("the session can not be renewed:", error);
-      if (error instanceof OtherMemberError) await this.forceToLoginPage("loginOutBecauseOfConflictWithHalyx");
+      if (error instanceof OtherMemberError && account.user === user)
+        await this.forceToLoginPage("loginOutBecauseOfConflictWithHalyx");
       return false;
     }
   }

@@ -154,6 +154,48 @@ test("the next member sees nothing of the last, not even from a late answer", as
   expect(targetCorpList.map(({ corpInfo }) => corpInfo.vid)).toEqual([String(colleague.vid)]);
 });
 
+/** The host app answers when the test lets it, with a code of whoever is its member then. */
+function holdHostApp() {
+  const held: Array<() => void> = [];
+  shell.answers["mainService.halyx_getVid"] = async () => {
+    await new Promise<void>((release) => held.push(release));
+    const data = { corpId: company(), vid: String(shell.vid), ...rig.world.codes.give(shell.vid) };
+    return { ret: 0, data };
+  };
+  return held;
+}
+
+test("who signs out while the session is being renewed stays signed out", async () => {
+  await runs.start();
+  await runs.signIn();
+  const { LoginManager } = runs.services;
+  const held = holdHostApp();
+  const renewal = LoginManager.silentFollowHalyxLogin();
+  await expect.poll(() => held.length).toBe(1);
+  await LoginManager.loginOut();
+  held[0]?.();
+  await renewal;
+  expect(runs.hosted.getSkey()).toBe("");
+  expect(shell.cookies["nimbra_sid"]).toBe("");
+});
+
+test("several renewals find another member in the host app: the session ends once, and the next one goes on", async () => {
+  await runs.start();
+  await runs.signIn();
+  const held = holdHostApp();
+  const renewals = Array.from({ length: 3 }, () => runs.services.LoginManager.silentFollowHalyxLogin());
+  await expect.poll(() => held.length).toBe(3);
+  shell.vid = colleague.vid;
+  held[0]?.();
+  const timesLeft = () => shell.called.filter((call) => call.startsWith("afterLoginOutFromNodeServer")).length;
+  await expect.poll(timesLeft).toBe(1);
+  const { vlSkey } = await runs.signIn();
+  for (const release of held) release();
+  await Promise.all(renewals);
+  expect(runs.hosted.getSkey()).toBe(vlSkey);
+  expect(timesLeft()).toBe(1);
+});
+
 test("a session key that the server changes reaches the shell", async () => {
   await runs.start();
   await runs.signIn();
