@@ -22,7 +22,7 @@ const pauses = ((departmentCount + 2 * memberCount) / listLength) * 0.1;
 export async function* measureDirectory(): AsyncGenerator<Figure> {
   const folder = await mkdtemp(join(tmpdir(), "nb-bench-directory-"));
   const connections = new MapperConnectionHelper(folder, () => new MapperLogger([]));
-  connections.setContactTicket("ticket");
+  connections.setContactTicket("ticket", "7");
   const departments = new ContactDepartmentController(connections, "7");
   const users = new ContactUserController(connections, "7");
   const links = new ContactUserToDepartmentController(connections, "7");

@@ -38,7 +38,8 @@ export class MapperConnectionHelper {
   private readonly stores = new Map<string, DirectoryStore>();
   /** Requests for a connection are served one after the other, so that each store is opened once. */
   private readonly connectionQueue = new PQueue({ concurrency: 1 });
-  private contactTicket = "";
+  /** The key to one account's store, brought by the check after its sign-in. */
+  private contactTicket?: { readonly uin: string; readonly key: string };
 
   constructor(
     private readonly storeFolder: string,
@@ -47,23 +48,14 @@ export class MapperConnectionHelper {
     log.info("============== database dir is: ", storeFolder);
   }
 
-  /** An empty ticket leaves the one that is kept. */
-  setContactTicket(ticket: string): void {
-    log.info("MapperConnectionHelper:setContactTicket infor: ");
-    if (ticket) this.contactTicket = ticket;
-    log.info("MapperConnectionHelper:setContactTicket infor contactTicket: end ");
-  }
-
-  /** The key of every directory store of the process; empty while there is none. */
-  getContactTicket(): string {
-    const kept = this.contactTicket ? " hasexisted" : "";
-    log.info(`MapperConnectionHelper:getContactTicket getContactTicket${kept}`);
-    return this.contactTicket;
+  setContactTicket(key: string, uin: string): void {
+    log.info(`MapperConnectionHelper:setContactTicket uin = ${uin}`);
+    this.contactTicket = { uin, key };
   }
 
   /** At sign-out: the directory is closed until the next sign-in brings the key again. */
   async forgetContactTicket(): Promise<void> {
-    this.contactTicket = "";
+    this.contactTicket = undefined;
     await this.connectionQueue.add(async () => {
       for (const store of this.stores.values()) {
         await store.connection?.close();
@@ -139,8 +131,9 @@ export class MapperConnectionHelper {
 
   private takeKey(uin: string): string {
     log.info(`MapperConnectionHelper:setContactTicket getCipherKey function uin = ${uin}`);
-    if (!this.contactTicket) throw new ContactTicketError("no contact ticket");
-    return this.contactTicket;
+    // What an account has left to do when the next one is signed in must not take its own store for a damaged one.
+    if (this.contactTicket?.uin !== uin) throw new ContactTicketError(`no contact ticket for ${uin}`);
+    return this.contactTicket.key;
   }
 
   private storeOf(uin: string): DirectoryStore {

@@ -12,7 +12,7 @@ const listLength = 100;
 
 function openDirectory(folder: string) {
   const connections = new MapperConnectionHelper(folder, () => new MapperLogger([]));
-  connections.setContactTicket("ticket");
+  connections.setContactTicket("ticket", uin);
   return {
     connections,
     users: new ContactUserController(connections, uin),

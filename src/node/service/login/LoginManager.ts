@@ -29,7 +29,7 @@ const logoutTimeoutMs = 5000;
 
 type Needs = SignInNeeds & {
   readonly preference: Preference;
-  readonly directoryStores: Pick<MapperConnectionHelper, "getContactTicket" | "setContactTicket">;
+  readonly directoryStores: Pick<MapperConnectionHelper, "setContactTicket">;
   readonly getServerAddress: () => Promise<string>;
 };
 
@@ -140,7 +140,7 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
       const request = new Vorlix_HomeReq({ func: Vorlix_HomeFunc.kGetUinClientDBKey });
       const { ukey } = await retryHttpRequest(() => disk.home(rest, request), 10, 1000);
       if (account.user !== user) return false; // the key opens the directory of somebody who has left
-      if (ukey) directoryStores.setContactTicket(ukey);
+      if (ukey) directoryStores.setContactTicket(ukey, user.vlUin);
       else await this.forceToLoginPage("checkContactTicketFail");
       return ukey !== "";
     } catch (error) {

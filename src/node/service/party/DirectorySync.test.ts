@@ -69,7 +69,7 @@ test("a first download that breaks off counts for nothing and begins anew", asyn
   addMembers(1_100);
   onList(2, () => rig.directoryStores.forgetContactTicket());
   expect(await rig.sync()).toBe("GETPARTY_ERROR");
-  rig.directoryStores.setContactTicket("ticket");
+  rig.directoryStores.setContactTicket("ticket", rig.session.vlUin);
   expect((await rig.storedRows()).members.length).toBeGreaterThan(900);
   expect(await rig.manager.getCliVersion()).toBe("");
   await expectInStep();
@@ -81,7 +81,7 @@ test("a sync that breaks off is taken up where it was", async () => {
   addMembers(1_100);
   onList(2, () => rig.directoryStores.forgetContactTicket());
   expect(await rig.sync()).toBe("GETPARTY_ERROR");
-  rig.directoryStores.setContactTicket("ticket");
+  rig.directoryStores.setContactTicket("ticket", rig.session.vlUin);
   expect(Number(await rig.manager.getCliVersion())).toBe(Number(before) + 1_000);
   await expectInStep();
 });

@@ -71,7 +71,7 @@ export async function openDirectoryRig(folder: string, company = foundCompany())
   );
   if (!(await corps.getCorpByCorpId(corpId))) await corps.save(Object.assign(new CorpItem(), { corpid: corpId }));
   const directoryStores = new MapperConnectionHelper(folder, () => new MapperLogger([]));
-  directoryStores.setContactTicket("ticket");
+  directoryStores.setContactTicket("ticket", session.vlUin);
   const stored = new StoredDirectory(directoryStores, session.vlUin, corpId, session.vid);
 
   const rest = {

@@ -25,7 +25,7 @@ let links: ContactUserToDepartmentController;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "nb-directory-"));
   connections = new MapperConnectionHelper(folder, () => new MapperLogger([{ logQuery }]));
-  connections.setContactTicket(ticket);
+  connections.setContactTicket(ticket, uin);
   departments = new ContactDepartmentController(connections, uin);
   users = new ContactUserController(connections, uin);
   links = new ContactUserToDepartmentController(connections, uin);
@@ -65,12 +65,19 @@ test("the file is in SQLCipher 4's form, enciphered with the ticket, and closed 
 test("a file that refuses its key is asked again only with another one", async () => {
   await importAll([patch(1, 10)]);
   await connections.forgetContactTicket();
-  connections.setContactTicket("another ticket");
+  connections.setContactTicket("another ticket", uin);
   const refusal = await users.getAll().catch((error: unknown) => error);
   expect(refusal).toMatchObject({ code: "SQLITE_NOTADB" });
   await expect(users.getAll()).rejects.toBe(refusal);
-  connections.setContactTicket(ticket);
+  connections.setContactTicket(ticket, uin);
   expect(await users.getAll()).toHaveLength(1);
+});
+
+test("what an account still does when the next one is signed in never tries that one's key", async () => {
+  await importAll([patch(1, 10)]);
+  await connections.forgetContactTicket();
+  connections.setContactTicket("another ticket", "8");
+  await expect(users.getAll()).rejects.toThrow(ContactTicketError);
 });
 
 test("the unenciphered file of earlier versions goes three minutes after the first use", async () => {
