@@ -141,6 +141,16 @@ test.each(runOut)("a session that has run out: $name", async ({ path = "disk/hom
   expect(renewSession).toHaveBeenCalledTimes(renewals);
 });
 
+test("a session that another request has renewed by now is taken up as it is", async () => {
+  answer = (response) => {
+    response.end(reply(seen.length === 1 ? outOfSession : 0));
+    account.session = { ...session, vlSkey: "renewed" };
+  };
+  await connect().post("disk/home", {});
+  expect(seen.map(({ cookie }) => /nimbra_skey=([^;]*)/.exec(cookie)?.[1])).toEqual(["the-skey", "renewed"]);
+  expect(renewSession).not.toHaveBeenCalled();
+});
+
 const changes = [
   { name: "another member comes before it is sent", at: "getAllCookie", next: { vlUin: "2" }, sent: 0 },
   { name: "another member comes before the answer", at: "answer", next: { vlUin: "2" }, sent: 1 },

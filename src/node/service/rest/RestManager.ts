@@ -150,11 +150,15 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     const { account, renewSession } = this.parts;
     const hasToken = path === signInPath && form["from"] === Nimbra_FromType.kPwd;
     for (let renewals = 0; ; renewals++) {
+      const { vlSkey } = account.session;
       const reply = await this.send(sending, isCerError);
       if (!reply) return undefined;
       this.demandSameMember(sending);
       if (!this.hasRunOut(sending, reply)) return options.slient ? reply : reply.data;
-      if (renewals === mostRenewals || !(await renewSession(hasToken))) return renewalFailed;
+      if (renewals === mostRenewals) return renewalFailed;
+      // Where a new session ends the one before, requests side by side would else take it from one another.
+      const isRenewed = vlSkey !== account.session.vlSkey;
+      if (!isRenewed && !(await renewSession(hasToken))) return renewalFailed;
       if (hasToken) {
         const { vlSid: sid, vlSkey: skey, vlHxticket: hxticket, vlDataTicket: ticket_key } = account.session;
         return { body: { sid, skey, hxticket, ticket_key } }; // signed in by now, and the old token is of no use
