@@ -100,6 +100,21 @@ test("what pages and others change while everything is downloaded is stored once
   expect(await rig.storedRows()).toEqual(rig.serverRows());
 });
 
+test("a member who is renamed and moved while everything is downloaded has the new name", async () => {
+  let asked = 0;
+  rig.onRequest = (_path, { func }) => {
+    if (func === PartyFunc.kGetArchChange && ++asked === 2)
+      rig.server.changeMember(idOf(12), { name: "韩梅梅", departmentIds: [idOf(1)] });
+  };
+  await expectInStep();
+});
+
+test("a server whose version grows without a change is not asked for ever", async () => {
+  await expectInStep();
+  rig.server.changesAfter = (seq) => ({ nodes: [], upTo: seq + 1 });
+  expect(await rig.sync()).toBe("GETPARTY_SUCCESS");
+});
+
 test("when the quick download fails, the patient one brings the same", async () => {
   rig.onRequest = (path, { func }) => {
     if (path === "diskaddr/party" && func === PartyFunc.kGetArchNodeData) throw new Error("out of order");

@@ -80,8 +80,8 @@ export class DirectorySync {
    */
   private async follow(directory: StoredDirectory, from: string): Promise<void> {
     let version = from;
-    for (;;) {
-      const { cli_version, node_list, is_whole } = await this.askForChanges(directory, version);
+    for (let hasMore = true; hasMore;) {
+      const { cli_version, node_list, has_more, is_whole } = await this.askForChanges(directory, version);
       if (cli_version === version) break;
       if (version === "" || is_whole) {
         await this.keepVersion(directory, "");
@@ -90,6 +90,7 @@ export class DirectorySync {
       await this.take(directory, node_list);
       version = cli_version;
       if (!directory.isFilling) await this.keepVersion(directory, version);
+      hasMore = has_more || node_list.length > 0; // what changes meanwhile comes too
     }
     if (directory.isFilling) await this.keepVersion(directory, version);
   }

@@ -5,9 +5,14 @@ import { Hxcorplogic_ArchNodeType as NodeType } from "@/common/wire/directory";
 import { ContactDepartmentController } from "@/node/model/db_model/contact_domain_model/ContactDepartmentController";
 import { ContactUserController } from "@/node/model/db_model/contact_domain_model/ContactUserController";
 import { ContactUserToDepartmentController } from "@/node/model/db_model/contact_domain_model/ContactUserToDepartmentController";
-import type { DepartmentPatch, MemberPatch } from "@/node/model/db_model/contact_domain_model/patch";
 import type { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 import type { NodePatches } from "@/node/service/party/sortPatches";
+
+type PatchTable<P, Entity> = {
+  fastSaveDBModelArrayFromVorlixPatchArray(patches: readonly P[], memberIds: Set<string>): Promise<void>;
+  loadOrCreateDBModelArrayFromVorlixPatchArray(patches: readonly P[], corpId: string): Promise<Entity[]>;
+  save(entities: readonly Entity[]): Promise<unknown>;
+};
 
 const log = new Logger("PartyManager");
 
@@ -59,75 +64,66 @@ export class StoredDirectory {
   /** Writes nodes over their rows or adds them. */
   store({ members = [], departments = [] }: Partial<NodePatches>): Promise<void> {
     return this.turns.add(async () => {
-      const [newMembers, knownMembers] = this.splitOffNew(members, ({ member }) => `${member.vid}_${member.partyid}`);
-      const [newDepartments, knownDepartments] = this.splitOffNew(departments, ({ department }) => String(department.partyid));
-      await this.add(newMembers, newDepartments);
-      await this.update(knownMembers, knownDepartments);
+      const memberIds = this.filled?.memberIds;
+      // Of who has left a department the server may say no more than that: the member's own row stays as it is.
+      const there = members.filter(({ is_delete }) => !is_delete);
+      await this.write("members", this.users, there, ({ member }) => memberIds?.has(String(member.vid)) === false);
+      await this.write("places", this.links, members, ({ member }) => this.isNew(`${member.vid}_${member.partyid}`));
+      await this.write("departments", this.departments, departments, ({ department }) => this.isNew(String(department.partyid)));
     });
   }
 
   /** Removes departments, members from departments, and members who are in no department any more. */
   realDeleteNodeListFromDb(nodes: readonly DirectoryNode[]): Promise<void> {
     return this.turns.add(async () => {
-      const { corpId } = this;
+      const { corpId, links } = this;
       const pairs = nodes.filter(isMember).map(({ vid, partyid }) => ({ uin: vid, partyId: partyid }));
       const partyIds = nodes.filter(isDepartment).map(({ partyid }) => String(partyid));
       const others = nodes.length - pairs.length - partyIds.length;
       if (others > 0) log.error(`removal of ${others} nodes of another kind is left out`);
-      if (partyIds.length > 0)
-        await timed(partyIds, "departments removed", () => this.departments.fastDeleteByCorpIdAndPartyIdList(corpId, partyIds));
-      if (pairs.length === 0) return;
-      await timed(pairs, "places removed", () => this.links.fastDeleteByCorpIdAndUinAndPartyIdPairObjectList(corpId, pairs));
-      const gone: string[] = [];
-      for (const uin of new Set(pairs.map((pair) => String(pair.uin))))
-        if ((await this.links.itemCountByUin(corpId, uin)) === 0) gone.push(uin);
-      await timed(gone, "members removed", () => this.users.fastDeleteByCorpIdAndUinList(corpId, gone));
+      await timed(partyIds, "departments removed", () => this.departments.fastDeleteByCorpIdAndPartyIdList(corpId, partyIds));
+      await timed(pairs, "places removed", () => links.fastDeleteByCorpIdAndUinAndPartyIdPairObjectList(corpId, pairs));
+      const gone = new Set(pairs.map(({ uin }) => String(uin)));
+      for (const { uin } of await links.getUserByUinList(corpId, [...gone])) gone.delete(uin);
+      await timed([...gone], "members removed", (uins) => this.users.fastDeleteByCorpIdAndUinList(corpId, uins));
       for (const uin of gone) this.filled?.memberIds.delete(uin);
     });
   }
 
-  private async add(members: readonly MemberPatch[], departments: readonly DepartmentPatch[]): Promise<void> {
-    const { users, links, filled } = this;
-    if (!filled) return;
-    if (members.length > 0) {
-      const there = members.filter(isThere);
-      await timed(there, "members", () => users.fastSaveDBModelArrayFromVorlixPatchArray(there, filled.memberIds));
-      await timed(members, "places", () => links.fastSaveDBModelArrayFromVorlixPatchArray(members));
-    }
-    if (departments.length > 0)
-      await timed(departments, "departments", () => this.departments.fastSaveDBModelArrayFromVorlixPatchArray(departments));
+  /** Nodes that have no row for certain are added without a look. */
+  private async write<P, Entity>(
+    what: string,
+    table: PatchTable<P, Entity>,
+    patches: readonly P[],
+    isNew: (patch: P) => boolean,
+  ): Promise<void> {
+    const [added, changed]: [P[], P[]] = [[], []];
+    for (const patch of patches) (isNew(patch) ? added : changed).push(patch);
+    const memberIds = this.filled?.memberIds ?? new Set();
+    await timed(added, `${what} added`, () => table.fastSaveDBModelArrayFromVorlixPatchArray(added, memberIds));
+    await timed(changed, `${what} changed`, async () =>
+      table.save(await table.loadOrCreateDBModelArrayFromVorlixPatchArray(changed, this.corpId)),
+    );
   }
 
-  private async update(members: readonly MemberPatch[], departments: readonly DepartmentPatch[]): Promise<void> {
-    const { corpId, users, links } = this;
-    // Of who has left a department the server may say no more than that: the member's own row stays as it is.
-    const rows = await users.loadOrCreateDBModelArrayFromVorlixPatchArray(members.filter(isThere), corpId);
-    await users.save(rows);
-    for (const { uin } of rows) this.filled?.memberIds.add(String(uin));
-    await links.save(await links.loadOrCreateDBModelArrayFromVorlixPatchArray(members, corpId));
-    const changed = await this.departments.loadOrCreateDBModelArrayFromVorlixPatchArray(departments, corpId);
-    await this.departments.save(changed);
-  }
-
-  /** Nodes that have no row for certain, and the others. */
-  private splitOffNew<P>(patches: readonly P[], nameOf: (patch: P) => string): readonly [new: P[], others: P[]] {
+  private isNew(node: string): boolean {
     const nodes = this.filled?.nodes;
-    const split: [P[], P[]] = [[], []];
-    for (const patch of patches) {
-      const isNew = nodes !== undefined && !nodes.has(nameOf(patch));
-      nodes?.add(nameOf(patch));
-      split[isNew ? 0 : 1].push(patch);
-    }
-    return split;
+    if (!nodes || nodes.has(node)) return false;
+    nodes.add(node);
+    return true;
   }
 }
 
-const isThere = ({ is_delete }: MemberPatch): boolean => !is_delete;
 const isMember = ({ type }: DirectoryNode): boolean => type === NodeType.E_ARCH_NODE_USER;
 const isDepartment = ({ type }: DirectoryNode): boolean => type === NodeType.E_ARCH_NODE_DEPARTMENT;
 
-async function timed(items: readonly unknown[], what: string, task: () => Promise<void>): Promise<void> {
+async function timed<Item>(
+  items: readonly Item[],
+  what: string,
+  task: (items: readonly Item[]) => Promise<unknown>,
+): Promise<void> {
+  if (items.length === 0) return;
   const startedAt = performance.now();
-  await task();
+  await task(items);
   log.info(`${what}: ${items.length} in ${Math.round(performance.now() - startedAt)} ms`);
 }

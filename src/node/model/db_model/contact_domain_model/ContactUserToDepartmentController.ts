@@ -79,11 +79,6 @@ export class ContactUserToDepartmentController extends ContactController<Contact
     );
   }
 
-  /** 0: the member belongs to no department any more. */
-  async itemCountByUin(corpId: string, uin: string): Promise<number> {
-    return (await this.getUserByUinList(corpId, [uin])).length;
-  }
-
   /** In the order of the departments. */
   getUserByPartyId(corpId: string, partyIds: readonly string[]): Promise<Place[]> {
     return this.readPlaces(placesText, corpId, partyIds);

@@ -131,7 +131,7 @@ test("what changes is written over the rows that exist", async () => {
   expect((await links.getAll()).map((link) => `${link.uin}_${link.partyid}`)).toEqual(["1_10", "2_10", "2_11", "3_10"]);
 
   await links.fastDeleteByCorpIdAndUinAndPartyIdPairObjectList(corpid, [{ uin: 2, partyId: 10 }]);
-  expect(await links.itemCountByUin(corpid, "2")).toBe(1);
+  expect(await links.getPartyIdListByUin(corpid, "2")).toEqual(["11"]);
 });
 
 test("missing values take their defaults, ids keep every digit", async () => {
