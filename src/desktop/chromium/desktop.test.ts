@@ -15,8 +15,6 @@ const html = `<!doctype html><title>test</title>
   <script>window.atStart = [desktop.getGlobal("token"), desktop.getGlobal("readCount")(), typeof toShell]</script>
   <body><a href="/other.html" target="_blank">other</a></body>`;
 
-vi.setConfig({ testTimeout: 20_000, hookTimeout: 30_000 });
-
 let fixture: TestDesktop;
 let outside: Server;
 let outsideAddress: string;
@@ -178,12 +176,16 @@ test("the user's close can be refused; what the page does by itself passes", asy
   const asked = vi.fn((event: { cancel(): void }) => event.cancel());
   const undo = window.on("close", asked);
   const target = await targetOf(window);
+  /** As the user does who sees nothing happen: after an answer the browser overhears clicks until its page goes on. */
+  const clickClose = async (hasWorked: () => boolean): Promise<void> => {
+    while (!hasWorked()) {
+      target.send("Page.close").catch(() => {});
+      await vi.waitUntil(hasWorked, 3000).catch(() => {});
+    }
+  };
   for (const times of [1, 2]) {
-    const answered = new Promise((resolve) => target.once("Page.javascriptDialogClosed", resolve));
-    target.send("Page.close").catch(() => {}); // as the user's click does
-    await answered;
-    await window.page.run("0"); // the browser overhears a further click until its page goes on
-    expect(asked).toHaveBeenCalledTimes(times);
+    await clickClose(() => asked.mock.calls.length >= times);
+    await window.page.run("0");
   }
   await window.page.run("void (location.search = '?again')");
   await eventually(() => expect(window.page.url()).toContain("again"));
@@ -191,8 +193,7 @@ test("the user's close can be refused; what the page does by itself passes", asy
   await reloaded(window, () => void target.send("Page.reload")); // a debugger's
   expect(asked).toHaveBeenCalledTimes(2);
   undo();
-  target.send("Page.close").catch(() => {});
-  await eventually(() => expect(window.isDestroyed()).toBe(true));
+  await clickClose(() => window.isDestroyed());
 });
 
 test("new windows are the shell's decision", async () => {
