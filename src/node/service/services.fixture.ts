@@ -117,9 +117,14 @@ export class ServiceRuns {
     this.stop();
     this.cleanup = new Cleanup();
     this.shell.called.length = 0;
+    let hasEnded = false;
+    this.cleanup.add(() => (hasEnded = true));
+    // No request goes out without the shell: what a stopped run still has to report must not meet the next test's faults.
+    const invokeShell = ((...call: Parameters<InvokeShell>) =>
+      hasEnded ? new Promise(() => {}) : this.shell.invoke(...call)) as InvokeShell;
     this.hosted = await createServices({
       paths: { name: "Nimbra", appPath: "", userData: this.userData, temp: this.rig.folder, exe: "" },
-      invokeShell: this.shell.invoke,
+      invokeShell,
       sealer: new Sealer(this.userData),
       cleanup: this.cleanup,
       getRenderRequestMap: () => new Map(),

@@ -47,6 +47,7 @@ test("what a reply leaves out, or has as null, takes its default; an optional pa
   expect(space.owner.isTold).toBe(true);
   expect(space.heir).toBeUndefined();
   expect(Space.createFromBigIntSafeJsonObject({ heir: {} }).heir).toEqual(new Member());
+  expect(() => Space.createFromBigIntSafeJsonObject({ owner: "12" })).toThrow("a record was expected");
 });
 
 test("an entry of a member list keeps what only the server knows, fit for pages", () => {

@@ -108,6 +108,7 @@ export function defineRecord<Table extends Fields>(
     }
 
     static createFromBigIntSafeJsonObject(source: Record<string, unknown>): ServerRecord {
+      if (typeof source !== "object") throw new TypeError(`a record was expected, not a ${typeof source}`);
       const record = new this();
       const own = record as unknown as Record<string, unknown>;
       for (const [name, field] of fields) {
