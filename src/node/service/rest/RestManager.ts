@@ -22,10 +22,10 @@ import type { StatusManager } from "@/node/service/status/StatusManager";
 
 type Form = Readonly<Record<string, unknown>>;
 type Transform = (text: string) => unknown;
-export type Reply = { readonly head?: { readonly ret: number; readonly msg: string }; readonly body?: unknown };
+type Reply = { readonly head?: { readonly ret: number; readonly msg: string }; readonly body?: unknown };
 
 /** The HTTP response itself. `data` is the parsed reply, or a `Buffer` of a reply that is no JSON. */
-export type RawReply = { readonly status: number; readonly data: unknown };
+type RawReply = { readonly status: number; readonly data: unknown };
 type RawOptions = RequestOptions & { readonly slient: true; readonly responseType?: "arraybuffer" };
 
 /** One request, as it is sent again after a renewal. */
