@@ -115,6 +115,11 @@ test("a server whose version grows without a change is not asked for ever", asyn
   expect(await rig.sync()).toBe("GETPARTY_SUCCESS");
 });
 
+test("a reply that says nothing of the directory is no success", async () => {
+  rig.server.changesAfter = () => ({ nodes: [], upTo: "" as never });
+  expect(await rig.sync()).toBe("GETPARTY_ERROR");
+});
+
 test("when the quick download fails, the patient one brings the same", async () => {
   rig.onRequest = (path, { func }) => {
     if (path === "diskaddr/party" && func === PartyFunc.kGetArchNodeData) throw new Error("out of order");

@@ -167,7 +167,9 @@ export class DirectorySync {
     const request = new Vorlix_PartyReq({ func: PartyFunc.kGetArchChange, corpid, vid, cli_version: version, limit: listLength });
     const ask = () => diskaddr.party(this.needs.rest, request);
     this.demandCurrent(directory);
-    return (await retryHttpRequest(ask, 3, 300)).get_change_resp;
+    const { get_change_resp: changes } = await retryHttpRequest(ask, 3, 300);
+    if (changes.cli_version === "") throw new Error("the reply tells no changes");
+    return changes;
   }
 
   private async askForNodes(
