@@ -8,7 +8,7 @@ import { ContactUserToDepartmentController } from "@/node/model/db_model/contact
 import type { DepartmentPatch, MemberPatch } from "@/node/model/db_model/contact_domain_model/patch";
 import { MapperLogger } from "@/node/model/db_model/logger/MapperLogger";
 import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
-import type { Figure } from "./figure";
+import { median, type Figure } from "./figure";
 
 const memberCount = 100_000;
 const departmentCount = 5_000;
@@ -45,20 +45,28 @@ export async function* measureDirectory(): AsyncGenerator<Figure> {
     yield { name: "  without the pauses that it makes", value: memberCount / (seconds - pauses), unit: "members a second" };
     yield { name: "  memory that it takes at most", value: (peak - before) / 2 ** 20, unit: "MB" };
 
+    const everywhere = range(departmentCount).map(String);
     for (const key of ["员9", "ann9999", "nobody"]) {
-      await users.searchUser(corpid, key);
-      const times: number[] = [];
-      for (let round = 0; round < 9; round += 1) {
-        const from = performance.now();
-        await users.searchUser(corpid, key);
-        times.push(performance.now() - from);
-      }
-      yield { name: `search for "${key}" among them`, value: times.toSorted((a, b) => a - b)[4]!, unit: "ms" };
+      const first = await medianMs(() => users.searchUser(corpid, key));
+      yield { name: `search for "${key}" among them`, value: first, unit: "ms" };
+      const all = await medianMs(() => links.getMembersByPartyId(corpid, everywhere, key));
+      yield { name: "  for all of them, below the company", value: all, unit: "ms" };
     }
   } finally {
     await connections.forgetContactTicket();
     await rm(folder, { recursive: true, force: true });
   }
+}
+
+async function medianMs(search: () => Promise<unknown>): Promise<number> {
+  await search();
+  const times: number[] = [];
+  for (let round = 0; round < 9; round += 1) {
+    const from = performance.now();
+    await search();
+    times.push(performance.now() - from);
+  }
+  return median(times);
 }
 
 const range = (length: number): number[] => Array.from({ length }, (_, n) => n + 1);
