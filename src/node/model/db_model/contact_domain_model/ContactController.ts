@@ -1,22 +1,36 @@
 import type { Connection, EntityClass, Repository, Selection } from "@quorvane/mapper_sqlcipher_driver";
+import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
 import type { Patch } from "@/node/model/db_model/contact_domain_model/patch";
 import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 
 /** Patches that one transaction of an import stores. */
 const importChunkLength = 1000;
+const log = new Logger("ContactController");
 
 /**
  * What the tables of an account's directory store have in common. Writes run one after the other on the account's queue;
  * reads and deletions of a whole table run at once and see what is committed.
  */
-export abstract class ContactController<Entity extends { id?: number }> {
+export abstract class ContactController<Entity extends { id?: number }, P extends Patch> {
   /** `uin` is the account number, which names the store. */
   constructor(
     private readonly entity: EntityClass<Entity>,
     private readonly connections: MapperConnectionHelper,
     private readonly uin: string,
   ) {}
+
+  /** Gives the entity back, with what the patch says. */
+  abstract fillValueFromMemoryModel(entity: Entity, patch: P): Entity;
+
+  forceCreateDBModelArrayFromVorlixPatchArray(patches: readonly P[]): Entity[] {
+    return patches.map((patch) => this.fillValueFromMemoryModel(new this.entity(), patch));
+  }
+
+  /** Adds a row for every patch, for nodes that are known to have none. */
+  fastSaveDBModelArrayFromVorlixPatchArray(patches: readonly P[]): Promise<void> {
+    return this.importPatches(patches, (chunk) => this.forceCreateDBModelArrayFromVorlixPatchArray(chunk));
+  }
 
   async getRepository(): Promise<Repository<Entity>> {
     return (await this.getConnection()).getRepository(this.entity);
@@ -61,7 +75,7 @@ export abstract class ContactController<Entity extends { id?: number }> {
    * Adds a row for each entity that a chunk of patches gives, without a look at the rows that exist. Each chunk is stored for
    * itself: after a failure those before it stay and those after it are not tried.
    */
-  protected importPatches<P extends Patch>(
+  protected importPatches(
     patches: readonly P[],
     toEntities: (chunk: readonly P[]) => Entity[],
     forget: (notStored: readonly Entity[]) => void = () => {},
@@ -69,6 +83,7 @@ export abstract class ContactController<Entity extends { id?: number }> {
     return this.queued(async () => {
       for (const chunk of inChunks(patches, importChunkLength)) {
         const entities = toEntities(chunk);
+        log.info(`fastSaveDBModelArrayFromVorlixPatchArray, ${this.entity.name}: ${entities.length}`);
         try {
           await (await this.getRepository()).insert(entities);
         } catch (error) {

@@ -1,33 +1,20 @@
-import { Logger } from "@/common/logsink";
 import { ContactController } from "@/node/model/db_model/contact_domain_model/ContactController";
 import { ContactDepartment } from "@/node/model/db_model/contact_domain_model/ContactDepartment";
-import {
-  asText,
-  type DepartmentNode,
-  type DepartmentPatch,
-  type Received,
-} from "@/node/model/db_model/contact_domain_model/patch";
+import { asText, type DepartmentPatch } from "@/node/model/db_model/contact_domain_model/patch";
 import { isKept, searchPattern } from "@/node/model/db_model/contact_domain_model/searchPattern";
 import type { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
-
-const log = new Logger("ContactDepartmentController");
 
 /** As the server orders them; equal ones as they came. */
 const order = { disp_order: "DESC", id: "ASC" } as const;
 
-export class ContactDepartmentController extends ContactController<ContactDepartment> {
+export class ContactDepartmentController extends ContactController<ContactDepartment, DepartmentPatch> {
   constructor(connections: MapperConnectionHelper, uin: string) {
     super(ContactDepartment, connections, uin);
   }
 
-  fillValueFromMemoryModel(
-    entity: ContactDepartment,
-    department: DepartmentNode,
-    seq: Received,
-    isDelete: DepartmentPatch["is_delete"],
-  ): ContactDepartment {
+  fillValueFromMemoryModel(entity: ContactDepartment, { department, seq, is_delete }: DepartmentPatch): ContactDepartment {
     entity.seq = asText(seq);
-    entity.is_delete = Boolean(isDelete);
+    entity.is_delete = Boolean(is_delete);
     entity.corpid = asText(department.corpid);
     entity.partyid = asText(department.partyid);
     entity.parentid = asText(department.parentid, "0");
@@ -42,18 +29,6 @@ export class ContactDepartmentController extends ContactController<ContactDepart
     return entity;
   }
 
-  /** Adds a row for every patch, for departments that are known to have none. */
-  fastSaveDBModelArrayFromVorlixPatchArray(patches: readonly DepartmentPatch[]): Promise<void> {
-    return this.importPatches(patches, (chunk) => {
-      log.info(`fastSaveDBModelArrayFromVorlixPatchArray, statements: ${chunk.length}`);
-      return this.forceCreateDBModelArrayFromVorlixPatchArray(chunk);
-    });
-  }
-
-  forceCreateDBModelArrayFromVorlixPatchArray(patches: readonly DepartmentPatch[]): ContactDepartment[] {
-    return patches.map((patch) => this.fill(new ContactDepartment(), patch));
-  }
-
   /** One entity a department, stored already or new, with what its last patch says; to be saved by the caller. */
   async loadOrCreateDBModelArrayFromVorlixPatchArray(
     patches: readonly DepartmentPatch[],
@@ -62,7 +37,9 @@ export class ContactDepartmentController extends ContactController<ContactDepart
     const wanted = new Map(patches.map((patch) => [String(patch.department.partyid), patch]));
     const stored = await this.findByIds("partyid", corpId, [...wanted.keys()]);
     const byId = new Map(stored.map((entity) => [entity.partyid, entity]));
-    return [...wanted].map(([partyId, patch]) => this.fill(byId.get(partyId) ?? new ContactDepartment(), patch));
+    return [...wanted].map(([partyId, patch]) =>
+      this.fillValueFromMemoryModel(byId.get(partyId) ?? new ContactDepartment(), patch),
+    );
   }
 
   fastDeleteByCorpIdAndPartyIdList(corpId: string, partyIds: readonly string[]): Promise<void> {
@@ -92,10 +69,6 @@ export class ContactDepartmentController extends ContactController<ContactDepart
   /** Every department of the company. */
   async getPartyIdParentIdList(corpId: string): Promise<ContactDepartment[]> {
     return (await this.getRepository()).find({ where: { corpid: corpId }, condition: isKept, order });
-  }
-
-  private fill(entity: ContactDepartment, { department, seq, is_delete }: DepartmentPatch): ContactDepartment {
-    return this.fillValueFromMemoryModel(entity, department, seq, is_delete);
   }
 }
 

@@ -1,23 +1,20 @@
 import type { Selection } from "@quorvane/mapper_sqlcipher_driver";
-import { Logger } from "@/common/logsink";
 import { ContactController } from "@/node/model/db_model/contact_domain_model/ContactController";
 import { ContactUser } from "@/node/model/db_model/contact_domain_model/ContactUser";
 import { asText, type MemberNode, type MemberPatch } from "@/node/model/db_model/contact_domain_model/patch";
 import { searchPattern } from "@/node/model/db_model/contact_domain_model/searchPattern";
 import type { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 
-const log = new Logger("ContactUserController");
-
 const order = { english_name: "ASC", name: "ASC" } as const;
 const mostFound = 100;
 
 /** Member ids are those inside the company, which the column `uin` holds. */
-export class ContactUserController extends ContactController<ContactUser> {
+export class ContactUserController extends ContactController<ContactUser, MemberPatch> {
   constructor(connections: MapperConnectionHelper, uin: string) {
     super(ContactUser, connections, uin);
   }
 
-  fillValueFromMemoryModel(entity: ContactUser, member: MemberNode): ContactUser {
+  fillValueFromMemoryModel(entity: ContactUser, { member }: MemberPatch): ContactUser {
     entity.corpid = idText(member.corpid);
     entity.uin = idText(member.vid);
     entity.name = asText(member.name);
@@ -44,22 +41,24 @@ export class ContactUserController extends ContactController<ContactUser> {
    * Adds a row for every member whose id is not in the set yet, and the id to the set. One set serves a whole run: a member
    * comes once for each department.
    */
-  fastSaveDBModelArrayFromVorlixPatchArray(patches: readonly MemberPatch[], memberIds: Set<string>): Promise<void> {
+  override fastSaveDBModelArrayFromVorlixPatchArray(
+    patches: readonly MemberPatch[],
+    memberIds = new Set<string>(),
+  ): Promise<void> {
     return this.importPatches(
       patches,
-      (chunk) => {
-        const users = this.forceCreateDBModelArrayFromVorlixPatchArray(chunk, memberIds);
-        log.info(`fastSaveDBModelArrayFromVorlixPatchArray, statements: ${users.length}`);
-        return users;
-      },
+      (chunk) => this.forceCreateDBModelArrayFromVorlixPatchArray(chunk, memberIds),
       (users) => {
         for (const { uin } of users) memberIds.delete(String(uin));
       },
     );
   }
 
-  forceCreateDBModelArrayFromVorlixPatchArray(patches: readonly MemberPatch[], memberIds: Set<string>): ContactUser[] {
-    return firstOfEach(patches, memberIds).map(({ member }) => this.fillValueFromMemoryModel(new ContactUser(), member));
+  override forceCreateDBModelArrayFromVorlixPatchArray(
+    patches: readonly MemberPatch[],
+    memberIds = new Set<string>(),
+  ): ContactUser[] {
+    return super.forceCreateDBModelArrayFromVorlixPatchArray(firstOfEach(patches, memberIds));
   }
 
   /** One entity a member, stored already or new, with what its first patch says; to be saved by the caller. */
@@ -70,7 +69,7 @@ export class ContactUserController extends ContactController<ContactUser> {
       wanted.map(({ member }) => String(member.vid)),
     );
     const byId = new Map(stored.map((entity) => [entity.uin, entity]));
-    return wanted.map(({ member }) => this.fillValueFromMemoryModel(byId.get(String(member.vid)) ?? new ContactUser(), member));
+    return wanted.map((patch) => this.fillValueFromMemoryModel(byId.get(String(patch.member.vid)) ?? new ContactUser(), patch));
   }
 
   fastDeleteByCorpIdAndUinList(corpId: string, uins: readonly string[]): Promise<void> {

@@ -2,7 +2,7 @@ import { inChunks } from "@/common/utils/inChunks";
 import { ContactController } from "@/node/model/db_model/contact_domain_model/ContactController";
 import type { ContactUser } from "@/node/model/db_model/contact_domain_model/ContactUser";
 import { ContactUserToDepartment } from "@/node/model/db_model/contact_domain_model/ContactUserToDepartment";
-import { asText, type MemberNode, type MemberPatch, type Received } from "@/node/model/db_model/contact_domain_model/patch";
+import { asText, type MemberPatch, type Received } from "@/node/model/db_model/contact_domain_model/patch";
 import { isKept } from "@/node/model/db_model/contact_domain_model/searchPattern";
 import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 
@@ -14,19 +14,14 @@ export type Place = Pick<ContactUserToDepartment, "uin" | "partyid" | "partymemb
 /** With what they show of the member. */
 export type ListedMember = Place & Pick<ContactUser, "name" | "english_name" | "iconurl">;
 
-export class ContactUserToDepartmentController extends ContactController<ContactUserToDepartment> {
+export class ContactUserToDepartmentController extends ContactController<ContactUserToDepartment, MemberPatch> {
   constructor(connections: MapperConnectionHelper, uin: string) {
     super(ContactUserToDepartment, connections, uin);
   }
 
-  fillValueFromMemoryModel(
-    entity: ContactUserToDepartment,
-    member: MemberNode,
-    seq: Received,
-    isDelete: MemberPatch["is_delete"],
-  ): ContactUserToDepartment {
+  fillValueFromMemoryModel(entity: ContactUserToDepartment, { member, seq, is_delete }: MemberPatch): ContactUserToDepartment {
     entity.seq = asText(seq);
-    entity.is_delete = Boolean(isDelete);
+    entity.is_delete = Boolean(is_delete);
     entity.corpid = asText(member.corpid);
     entity.uin = asText(member.vid);
     entity.partyid = asText(member.partyid);
@@ -38,15 +33,6 @@ export class ContactUserToDepartmentController extends ContactController<Contact
     entity.secretary = asText(member.secretary);
     entity.seat = asText(member.seat);
     return entity;
-  }
-
-  /** Adds a row for every patch, for links that are known to have none. */
-  fastSaveDBModelArrayFromVorlixPatchArray(patches: readonly MemberPatch[]): Promise<void> {
-    return this.importPatches(patches, (chunk) => this.forceCreateDBModelArrayFromVorlixPatchArray(chunk));
-  }
-
-  forceCreateDBModelArrayFromVorlixPatchArray(patches: readonly MemberPatch[]): ContactUserToDepartment[] {
-    return patches.map((patch) => this.fill(new ContactUserToDepartment(), patch));
   }
 
   /** One entity a patch, stored already or new; to be saved by the caller. */
@@ -65,7 +51,7 @@ export class ContactUserToDepartmentController extends ContactController<Contact
     }
     return patches.map((patch) => {
       const entity = byPair.get(`${patch.member.vid}_${patch.member.partyid}`) ?? new ContactUserToDepartment();
-      return this.fill(entity, patch);
+      return this.fillValueFromMemoryModel(entity, patch);
     });
   }
 
@@ -116,10 +102,6 @@ export class ContactUserToDepartmentController extends ContactController<Contact
       for (const row of await connection.query(sql, [JSON.stringify(chunk), corpId, ...params]))
         found.push(row as unknown as Row);
     return found;
-  }
-
-  private fill(entity: ContactUserToDepartment, { member, seq, is_delete }: MemberPatch): ContactUserToDepartment {
-    return this.fillValueFromMemoryModel(entity, member, seq, is_delete);
   }
 }
 
