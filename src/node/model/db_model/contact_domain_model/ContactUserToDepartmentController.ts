@@ -6,9 +6,6 @@ import { asText, type MemberPatch, type Received } from "@/node/model/db_model/c
 import { isKept } from "@/node/model/db_model/contact_domain_model/searchPattern";
 import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 
-/** Pairs that one look-up takes. */
-const mostPairs = 200;
-
 /** What lists need of a member's place in a department. */
 export type Place = Pick<ContactUserToDepartment, "uin" | "partyid" | "partymember_order" | "disp_order">;
 /** With what they show of the member. */
@@ -35,24 +32,22 @@ export class ContactUserToDepartmentController extends ContactController<Contact
     return entity;
   }
 
-  /** One entity a patch, stored already or new; to be saved by the caller. */
+  /** One entity a place, stored already or new, with what its last patch says; to be saved by the caller. */
   async loadOrCreateDBModelArrayFromVorlixPatchArray(
     patches: readonly MemberPatch[],
     corpId: string,
   ): Promise<ContactUserToDepartment[]> {
-    const repository = await this.getRepository();
-    const byPair = new Map<string, ContactUserToDepartment>();
-    for (const chunk of inChunks(patches, mostPairs)) {
-      // It finds more than the pairs, and finds them by the index, which a list of pairs would not use.
-      const uins = chunk.map(({ member }) => String(member.vid));
-      const partyIds = chunk.map(({ member }) => String(member.partyid));
-      const stored = await repository.find({ where: { corpid: corpId, uin: uins, partyid: partyIds } });
-      for (const entity of stored) byPair.set(`${entity.uin}_${entity.partyid}`, entity);
-    }
-    return patches.map((patch) => {
-      const entity = byPair.get(`${patch.member.vid}_${patch.member.partyid}`) ?? new ContactUserToDepartment();
-      return this.fillValueFromMemoryModel(entity, patch);
-    });
+    const wanted = new Map(patches.map((patch) => [`${patch.member.vid}_${patch.member.partyid}`, patch]));
+    // All places of the members: they are few, and a list of pairs would not use the index.
+    const stored = await this.findByIds(
+      "uin",
+      corpId,
+      patches.map(({ member }) => String(member.vid)),
+    );
+    const byPair = new Map(stored.map((entity) => [`${entity.uin}_${entity.partyid}`, entity]));
+    return Array.from(wanted, ([pair, patch]) =>
+      this.fillValueFromMemoryModel(byPair.get(pair) ?? new ContactUserToDepartment(), patch),
+    );
   }
 
   fastDeleteByCorpIdAndUinAndPartyIdPairObjectList(

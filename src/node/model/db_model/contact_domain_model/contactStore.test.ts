@@ -123,7 +123,7 @@ test("an import that fails keeps whole chunks only, and can be taken up again wi
 test("what changes is written over the rows that exist", async () => {
   await importAll([patch(1, 10), patch(2, 10)]);
   const before = await users.getUserDetail(corpid, "2");
-  const changed = [patch(2, 10, { name: "新名" }), patch(2, 11, { name: "later" }), patch(3, 10)];
+  const changed = [patch(2, 10, { name: "新名" }), patch(2, 11, { name: "later" }), patch(3, 10), patch(3, 10)];
   await users.save(await users.loadOrCreateDBModelArrayFromVorlixPatchArray(changed, corpid));
   await links.save(await links.loadOrCreateDBModelArrayFromVorlixPatchArray(changed, corpid));
   expect(await users.getUserDetail(corpid, "2")).toEqual(Object.assign(before!, { name: "新名" }));
