@@ -65,25 +65,26 @@ const listen = (page: Page): Promise<void> =>
     window.heard = 0;
     Sse.on("request_with_no_network", () => window.heard++);
     window.askServer = () => Api.getCorpList(() => {});
-    window.isOnline = () => config.globalProperties.$store.state.status.onLine;
+    const { $store } = config.globalProperties;
+    window.isOnline = () => $store.state.status.onLine;
+    $store.watch(window.isOnline, (isOnline: boolean) => (window.wasOffline ||= !isOnline));
   });
 
 test("the main window hears the service, also after it was killed, and every window knows whether the server is reached", async (context) => {
   const { mainWindow, profile } = await startForTest(context);
-  const heard = () => mainWindow.evaluate("heard");
-  const goOffline = () => mainWindow.evaluate("dispatchEvent(new Event('offline'))");
-  await listen(mainWindow);
-  await goOffline();
-  await expect.poll(() => mainWindow.evaluate("isOnline()"), { timeout: 10_000 }).toBe(false);
-  await mainWindow.evaluate("askServer()");
-  await expect.poll(heard, { timeout: 10_000 }).toBe(1);
-  expect(await mainWindow.evaluate("isOnline()")).toBe(true);
-
-  process.kill(await serviceOf(profile), "SIGKILL");
-  const askOffline = async (): Promise<unknown> => {
-    await goOffline();
-    await mainWindow.evaluate("askServer().catch(() => {})"); // nobody may be there yet
+  const heard = () => mainWindow.evaluate<number>("heard");
+  /** Any answer of the server ends it, also one that nobody here has asked for. */
+  const askOffline = async (): Promise<number> => {
+    await mainWindow.evaluate("dispatchEvent(new Event('offline'))");
+    await mainWindow.evaluate("askServer().catch(() => {})"); // the service may just be gone
     return heard();
   };
-  await expect.poll(askOffline, { timeout: 20_000 }).toBeGreaterThan(1);
+  await listen(mainWindow);
+  await expect.poll(askOffline).toBeGreaterThan(0);
+  await expect.poll(() => mainWindow.evaluate("wasOffline")).toBe(true);
+  await expect.poll(() => mainWindow.evaluate("isOnline()")).toBe(true);
+
+  const before = await heard();
+  process.kill(await serviceOf(profile), "SIGKILL");
+  await expect.poll(askOffline, { timeout: 20_000 }).toBeGreaterThan(before);
 });

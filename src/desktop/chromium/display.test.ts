@@ -150,9 +150,13 @@ test("a window without a frame is shown, hidden, minimised and maximised, and he
 
 test("the page's title bar moves the window, its edges size it, and browser shortcuts do nothing", async () => {
   const window = await open({ x: 100, y: 100, width: 600, height: 400, minWidth: 500 });
+  await window.page.run("void addEventListener('mouseup', () => (window.isFree = true), true)");
   const drag = async (from: [number, number], to: [number, number], bounds: number[]): Promise<void> => {
     const check = (): void => expect(Object.values(window.bounds())).toEqual(bounds);
+    await window.page.run("window.isFree = false");
     await user.drag(from, to, check);
+    // A browser that lets go of the pointer late would let go of the next drag.
+    await eventually(async () => expect(await window.page.run("isFree")).toBe(true));
     await eventually(check);
   };
   await drag([400, 120], [450, 170], [150, 150, 600, 400]);

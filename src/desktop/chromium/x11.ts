@@ -45,6 +45,8 @@ export class XDisplay {
   private readonly events = new Events<XEvents>();
   private readonly created = new Set<number>();
   private readonly changing = new Set<number>();
+  /** Windows by the frames around them. A window manager may move the frame after its last word to the window. */
+  private readonly framed = new Map<number, number>();
   private readonly claims = new Set<{ take(window: number): void }>();
   private workAreaPixels: Rect;
   /** Without one nobody minimises, maximises or hands on the focus. It may come later than we. */
@@ -186,8 +188,16 @@ export class XDisplay {
     const isTaken =
       event.name === "ReparentNotify" ? event.parent !== root : event.name === "MapNotify" && !this.hasWindowManager;
     if (isTaken && this.created.delete(event.wid)) void this.claim(event.wid);
-    if (event.name === "DestroyNotify") this.created.delete(event.wid);
-    if (event.name === "ConfigureNotify" && event.wid !== root) this.afterwards(event.wid, () => this.readState(event.wid));
+    if (event.name === "ReparentNotify" && event.parent !== root) this.framed.set(event.parent!, event.wid);
+    if (event.name === "DestroyNotify") {
+      this.created.delete(event.wid);
+      this.framed.delete(event.wid);
+    }
+    if (event.name === "ConfigureNotify") {
+      const { wid1: changed = event.wid } = event;
+      const window = this.framed.get(changed) ?? changed;
+      this.afterwards(window, () => this.readState(window));
+    }
     if (event.name === "PropertyNotify") this.readProperty(event.wid, event.atom);
   }
 
