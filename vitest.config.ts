@@ -12,6 +12,7 @@ const env = { NB_BUILT: new URL("dist/node/_", import.meta.url).href };
 
 export default defineConfig({
   test: {
+    globalSetup: "tests/temporaryFolder.ts",
     projects: [
       {
         ...shared,
