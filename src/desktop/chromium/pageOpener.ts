@@ -89,7 +89,7 @@ export class PageOpener {
     try {
       return await this.make(process);
     } catch (error) {
-      if (!this.isClosed && !process.isGone) this.reportFault(error);
+      if (!this.isClosed && !process.anchor.isDetached()) this.reportFault(error);
       return undefined;
     }
   }
