@@ -2,7 +2,7 @@ import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
 import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import type { Member } from "./company/company";
 import { uinOf } from "./company/directory";
-import type { MemberFacts } from "./company/directoryChanges";
+import { memberFacts } from "./company/directoryChanges";
 import { growMany } from "./company/growEntries";
 import { Random } from "./company/random";
 import { treeOf, type Entry } from "./company/space";
@@ -30,7 +30,7 @@ export function makeControl(world: World, halyx: Halyx): Control {
     changeDepartment: async (id, { name, parentId }) =>
       directory.changeDepartment(BigInt(id), { ...(name && { name }), ...(parentId && { parentId: BigInt(parentId) }) }),
     removeDepartment: async (id) => directory.removeDepartment(BigInt(id)),
-    addMember: async (name, departmentIds) => String(directory.addMember(newcomer(name, departmentIds.map(BigInt))).vid),
+    addMember: async (name, departmentIds) => String(directory.addMember(memberFacts(name, departmentIds.map(BigInt))).vid),
     changeMember: async (vid, { name, departmentIds }) =>
       void directory.changeMember(BigInt(vid), {
         ...(name && { name }),
@@ -40,7 +40,7 @@ export function makeControl(world: World, halyx: Halyx): Control {
     growDirectory: async (departmentCount, membersEach) => {
       for (let n = 0; n < departmentCount; n += 1) {
         const { id } = directory.addDepartment(`部门 ${company.departments.length}`, company.root.id);
-        for (let m = 0; m < membersEach; m += 1) directory.addMember(newcomer(`成员 ${company.members.length}`, [id]));
+        for (let m = 0; m < membersEach; m += 1) directory.addMember(memberFacts(`成员 ${company.members.length}`, [id]));
       }
     },
     companiesOf: async (vid) => {
@@ -99,12 +99,3 @@ export function makeControl(world: World, halyx: Halyx): Control {
     sendFromHalyx: async (name, record) => halyx.send(name, record),
   };
 }
-
-const newcomer = (name: string, departmentIds: readonly bigint[]): MemberFacts => ({
-  name,
-  englishName: "",
-  email: "",
-  mobile: "",
-  jobTitle: "",
-  departmentIds,
-});

@@ -1,22 +1,8 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { SpaceType } from "@/common/wire/spaces";
-import { pageNamed, serviceOf, startForTest } from "./nimbra";
-
-/** Has the page call the local service with its own client. */
-const invoke = <Answer>(page: Page, method: string, ...args: unknown[]): Promise<Answer> =>
-  page.evaluate(
-    ([name, given]) => {
-      const { _context } = (globalThis as any).document.querySelector("#app").__vue_app__;
-      const key = Object.getOwnPropertySymbols(_context.provides).find((symbol) => symbol.description === "platform")!;
-      return _context.provides[key].invoke.invokeForbidCancelWhenRouteChange(name, ...given);
-    },
-    [method, args] as const,
-  );
-
-type CorpList = { readonly targetUser: { readonly nickname: string }; readonly targetCorpList: readonly object[] };
+import { invokeFrom, pageNamed, serviceOf, startForTest } from "./nimbra";
 
 test("a service that starts without the server knows who is signed in, the companies and the spaces", async (context) => {
   const { mainWindow, control, profile } = await startForTest(context);
@@ -36,8 +22,8 @@ test("a service that starts without the server knows who is signed in, the compa
     .getByText(space?.name ?? "", { exact: true })
     .first()
     .waitFor();
-  const { targetUser, targetCorpList } = await invoke<CorpList>(mainWindow, "CorpManager.getCorpList", false);
-  expect([targetUser.nickname, targetCorpList.length]).toEqual([member?.name, 1]);
+  const { targetUser, targetCorpList } = (await invokeFrom(mainWindow, "CorpManager.getCorpList", false)).body;
+  expect([targetUser?.nickname, targetCorpList.length]).toEqual([member?.name, 1]);
 });
 
 test("who changes the company in Halyx gets that company's drive, with a folder of its own", async (context) => {
@@ -65,7 +51,7 @@ test("after a sign-out the next member sees a drive of their own", async (contex
     .getByText(before?.[0]?.name ?? "", { exact: true })
     .first()
     .waitFor();
-  invoke(mainWindow, "LoginManager.loginOut").catch(() => {}); // its window closes before the answer is there
+  invokeFrom(mainWindow, "LoginManager.loginOut").catch(() => {}); // its window closes before the answer is there
   const signInPage = await pageNamed(browser, "login.html");
   expect(new URL(signInPage.url()).searchParams.get("from")).toBe("loginOut");
 
@@ -79,6 +65,6 @@ test("after a sign-out the next member sees a drive of their own", async (contex
   const theirs = new Set(after?.map(({ name }) => name));
   for (const { name } of before?.filter((space) => !theirs.has(space.name)) ?? [])
     expect(await next.getByText(name, { exact: true }).count(), name).toBe(0);
-  const { targetUser } = await invoke<CorpList>(next, "CorpManager.getCorpList", true);
-  expect(targetUser.nickname).toBe(colleague?.name);
+  const { targetUser } = (await invokeFrom(next, "CorpManager.getCorpList", true)).body;
+  expect(targetUser?.nickname).toBe(colleague?.name);
 });

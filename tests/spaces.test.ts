@@ -3,23 +3,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
-import type { Calls } from "@/common/contract/calls";
-import { newProfile, startForTest } from "./nimbra";
-
-/** Calls the local service as the page's own code does. */
-const invoke = <M extends keyof Calls>(
-  page: Page,
-  method: M,
-  ...args: Parameters<Calls[M]>
-): Promise<Awaited<ReturnType<Calls[M]>>> =>
-  page.evaluate(
-    ([name, params]) => {
-      const { _context } = (globalThis as any).document.querySelector("#app").__vue_app__;
-      const key = Object.getOwnPropertySymbols(_context.provides).find((symbol) => symbol.description === "platform")!;
-      return _context.provides[key].invoke(name, ...params);
-    },
-    [method, args] as const,
-  );
+import { invokeFrom, newProfile, startForTest } from "./nimbra";
 
 const shownNames = (page: Page): Promise<string[]> => page.locator(".nb_leftbar_list section .nb_leftbar_item").allTextContents();
 
@@ -48,8 +32,9 @@ test("the left bar follows colleagues' spaces and keeps order, pins and muting o
   await expect.poll(findFolders, { timeout: 10_000 }).toContain("改过名的空间");
   expect(findFolders()).not.toContain("同事的空间");
 
-  expect(await invoke(page, "RoomManager.stickRoomByRoomId", id, true)).toHaveLength((await control.spacesOf(vid)).length - 1);
-  await invoke(page, "RoomManager.shieldRoomByRoomId", id, true);
+  const { body: pinned } = await invokeFrom(page, "RoomManager.stickRoomByRoomId", id, true);
+  expect(pinned).toHaveLength((await control.spacesOf(vid)).length - 1);
+  await invokeFrom(page, "RoomManager.shieldRoomByRoomId", id, true);
   await page.reload();
   await expect.poll(async () => (await shownNames(page))[0]).toBe("改过名的空间");
   const before = await shownNames(page);
@@ -59,6 +44,6 @@ test("the left bar follows colleagues' spaces and keeps order, pins and muting o
   const { mainWindow } = await startForTest(context, { profile, join: host });
   await mainWindow.getByText("改过名的空间", { exact: true }).waitFor();
   expect(await shownNames(mainWindow)).toEqual(before);
-  const stored = await invoke(mainWindow, "RoomManager.getRoomListExceptTrashRoomForAuthResult", {}, true);
+  const { body: stored } = await invokeFrom(mainWindow, "RoomManager.getRoomListExceptTrashRoomForAuthResult", {}, true);
   expect(stored.find(({ space_id }) => space_id === id)).toMatchObject({ top_pos: 1, pos: 0, shield: true });
 });

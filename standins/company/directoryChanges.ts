@@ -19,6 +19,17 @@ export type DirectoryNode = {
 
 export type MemberFacts = Omit<Member, "vid">;
 
+/** Of a member of whom no more is known. */
+export const memberFacts = (name: string, departmentIds: readonly bigint[], more?: MemberFacts["more"]): MemberFacts => ({
+  name,
+  englishName: "",
+  email: "",
+  mobile: "",
+  jobTitle: "",
+  departmentIds,
+  more,
+});
+
 const nameOf = (vid: bigint, partyid: bigint): string => `${vid}_${partyid}`;
 
 /** What happens to departments and members, and the log of it that clients follow. */

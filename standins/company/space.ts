@@ -1,3 +1,4 @@
+import type { SecureSetting } from "@/common/contract/rights";
 import { Vldiskfilecomm_EntryType as EntryType, Vldiskfilecomm_OpType as OpType } from "@/common/wire/files";
 import type { Grant } from "./rights";
 
@@ -101,15 +102,6 @@ export function* treeOf(place: Place): Generator<Entry> {
   if (place instanceof Entry) yield place;
   for (const child of place.children) yield* treeOf(child);
 }
-
-export type SecureSetting = {
-  readonly enable_watermark: boolean;
-  readonly enable_watermark_admin: boolean;
-  readonly add_member_only_admin: boolean;
-  readonly enable_share_url: boolean;
-  readonly share_url_no_approve: boolean;
-  readonly share_url_no_approve_default_auth: number;
-};
 
 export class Space {
   readonly children = new Set<Entry>();

@@ -1,10 +1,11 @@
+import type { SecureSetting } from "@/common/contract/rights";
 import { DriveResult } from "@/common/wire/results";
 import { OperationCodes as codes, SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import type { Company } from "./company";
 import type { Member } from "./directory";
 import { Refusal } from "./refusal";
 import { isStronger, type Grant } from "./rights";
-import { nowS, Space, type SecureSetting } from "./space";
+import { nowS, Space } from "./space";
 
 /** Beyond it nobody is told: too many would be disturbed. */
 const toldAtMost = 100;

@@ -1,7 +1,8 @@
+import type { SecureSetting } from "@/common/contract/rights";
 import { RoleCodes, Vorlix_SpaceMgrFunc as Func } from "@/common/wire/spaces";
 import { isShared, type Member } from "../company/company";
 import type { Grant } from "../company/rights";
-import type { SecureSetting, Space } from "../company/space";
+import type { Space } from "../company/space";
 import type { World } from "../world";
 import { byFunc, done, memberEndpoint, type Endpoints } from "./endpoint";
 import type { Fields } from "./form";

@@ -1,7 +1,8 @@
 import { appendFileSync, existsSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { idOf, memberFacts, openDirectoryRig, type DirectoryRig } from "@/node/service/party/directory.fixture";
+import { idOf, openDirectoryRig, type DirectoryRig } from "@/node/service/party/directory.fixture";
 import { expectSound, type Scenario } from "../scenario";
+import { memberFacts } from "../../../standins/company/directoryChanges";
 
 /** One byte for each step that the server has taken: each process has a server of its own, which takes them again. */
 const stepsOf = (folder: string): string => join(folder, "steps");

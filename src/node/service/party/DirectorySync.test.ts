@@ -4,9 +4,10 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { Hxcorplogic_ArchNodeType as NodeType, Vorlix_PartyFunc as PartyFunc } from "@/common/wire/directory";
 import { outOfSession } from "@/common/wire/session";
-import { idOf, memberFacts, openDirectoryRig, type DirectoryRig } from "@/node/service/party/directory.fixture";
+import { idOf, openDirectoryRig, type DirectoryRig } from "@/node/service/party/directory.fixture";
 import { sortPatches } from "@/node/service/party/sortPatches";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
+import { memberFacts } from "../../../../standins/company/directoryChanges";
 
 let folder: string;
 let rig: DirectoryRig;

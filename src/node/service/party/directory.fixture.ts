@@ -12,7 +12,7 @@ import { StoredDirectory } from "@/node/service/party/StoredDirectory";
 import { encodeForm } from "@/node/service/rest/encodeForm";
 import type { RestManager } from "@/node/service/rest/RestManager";
 import { Company } from "../../../../standins/company/company";
-import { DirectoryChanges, type MemberFacts } from "../../../../standins/company/directoryChanges";
+import { DirectoryChanges, memberFacts } from "../../../../standins/company/directoryChanges";
 import { directoryEndpoints } from "../../../../standins/drive/directory";
 import { readFields, readPairs } from "../../../../standins/drive/form";
 import { managementEndpoints } from "../../../../standins/drive/management";
@@ -22,16 +22,6 @@ import type { World } from "../../../../standins/world";
 type Form = Readonly<Record<string, unknown>>;
 
 export const idOf = (n: number): bigint => 10n ** 18n + BigInt(n);
-
-export const memberFacts = (name: string, departmentIds: readonly bigint[], more?: MemberFacts["more"]): MemberFacts => ({
-  name,
-  englishName: "",
-  email: "",
-  mobile: "",
-  jobTitle: "",
-  departmentIds,
-  more,
-});
 
 /** The departments 1 > 2 > 3 with the administrator 10 and the members 11 and 12. */
 const foundCompany = (): Company =>
