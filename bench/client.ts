@@ -10,7 +10,7 @@ import { entryFile } from "@/common/entryFile";
 import { Channel } from "@/common/ipc/Channel";
 import { MsgType } from "@/common/ipc/MsgType";
 import { setLogSink } from "@/common/logsink";
-import { Proxy } from "@/common/Proxy";
+import { Proxy } from "@/common/node/Proxy";
 import { createInvokeShell } from "@/node/lib/invoke";
 import { bigIntSafeJsonStringify } from "@/node/model/logic_model/bigIntSafeJson";
 import { disk, Vorlix_HomeReq, Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";

@@ -6,7 +6,7 @@ import { entryFile } from "@/common/entryFile";
 import { Channel } from "@/common/ipc/Channel";
 import { MsgType } from "@/common/ipc/MsgType";
 import { log, Logger, type LogLine, setLogSink } from "@/common/logsink";
-import { openLogFiles } from "@/common/logsink/logFiles";
+import { openLogFiles } from "@/common/node/logFiles";
 import { newProfile } from "../tests/nimbra";
 import { measureEventDelay } from "./eventDelay";
 import type { Figure } from "./figure";

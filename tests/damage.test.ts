@@ -1,8 +1,8 @@
 import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { limitFileSize } from "@/common/fullDisk.fixture";
-import { Sealer } from "@/common/sealer";
+import { limitFileSize } from "@/common/node/fullDisk.fixture";
+import { Sealer } from "@/common/node/sealer";
 import { newProfile, serviceOf, startForTest } from "./nimbra";
 
 async function readLog(profile: string): Promise<string> {

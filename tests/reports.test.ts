@@ -2,7 +2,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { gunzipSync } from "node:zlib";
 import { expect, test } from "vitest";
-import { Sealer } from "@/common/sealer";
+import { Sealer } from "@/common/node/sealer";
 import type { ClientReport } from "@/common/wire/reports";
 import type { SeenRequest } from "../standins/journal";
 import { invokeFrom, leftProcesses, startForTest } from "./nimbra";

@@ -1,4 +1,4 @@
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 
 const key = "dmpFileVersionInstallTime";
 

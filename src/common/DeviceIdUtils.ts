@@ -1,6 +1,6 @@
 import { machineFacts } from "@/common/machineFacts";
 import { OSUtils } from "@/common/OSUtils";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 
 const key = "deviceId";
 

@@ -2,7 +2,7 @@ import os, { type NetworkInterfaceInfo } from "node:os";
 import { afterEach, expect, test, vi } from "vitest";
 import type { PageFacts } from "@/common/contract/pageBridge";
 import { DeviceIdUtils } from "@/common/DeviceIdUtils";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 
 afterEach(() => {
   vi.restoreAllMocks();

@@ -1,7 +1,7 @@
 import type { ServiceConfig } from "@/common/contract/shellModules";
 import { createInvoke } from "@/common/invoke";
-import { postFromNode } from "@/common/invoke/postFromNode";
-import type { Preference } from "@/common/Preference";
+import { postFromNode } from "@/common/node/postFromNode";
+import type { Preference } from "@/common/node/Preference";
 import { StandAlone } from "@/common/standAlone";
 import type { Desktop } from "@/desktop/types";
 import type { HalyxTransport } from "@/main/base/appConnect/HalyxSocket";

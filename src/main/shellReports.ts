@@ -1,8 +1,8 @@
-import { FaultlogHelper } from "@/common/FaultlogHelper";
+import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { lumiq, reportByService } from "@/common/lumiq";
 import { RealTimeEvents } from "@/common/lumiq/RealTimeEvents";
-import type { Preference } from "@/common/Preference";
-import { NimbraCrashReporter } from "@/common/process/NimbraCrashReporter";
+import type { Preference } from "@/common/node/Preference";
+import { NimbraCrashReporter } from "@/common/node/NimbraCrashReporter";
 import { readReportServices } from "@/common/reportServices";
 import type { Shell } from "@/main/shell";
 

@@ -8,7 +8,7 @@ import { fileURLToPath } from "node:url";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { entryFile } from "@/common/entryFile";
 import { createInvoke } from "@/common/invoke";
-import { postFromNode } from "@/common/invoke/postFromNode";
+import { postFromNode } from "@/common/node/postFromNode";
 import { Channel } from "@/common/ipc/Channel";
 import { MsgType, type InvokeRequest } from "@/common/ipc/MsgType";
 import type { LogLine } from "@/common/logsink";

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { FatalErrorHelper, FatalErrorMsgType } from "@/common/error/FatalErrorHelper";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 
 const now = 10 ** 12;
 const twoDaysMs = 172_800_000;

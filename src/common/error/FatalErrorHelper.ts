@@ -1,5 +1,5 @@
 import { Logger } from "@/common/logsink";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 
 /** Why the program can't go on as it is. */
 export const FatalErrorMsgType = {

@@ -5,7 +5,7 @@ import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createInvoke, type InvokeClient } from "@/common/invoke";
 import { API } from "@/common/invoke/API";
-import { postFromNode } from "@/common/invoke/postFromNode";
+import { postFromNode } from "@/common/node/postFromNode";
 import { withRetries } from "@/common/invoke/retry";
 import { setLogSink } from "@/common/logsink";
 

@@ -5,7 +5,7 @@ import { hideSecretsIn } from "@/common/logsink/hideSecretsIn";
 import { lumiq, type UsageFields } from "@/common/lumiq";
 import { OSUtils } from "@/common/OSUtils";
 import { version } from "@/common/packageFacts";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 import type { ReportServices } from "@/common/reportServices";
 import type { StandAlone } from "@/common/standAlone";
 

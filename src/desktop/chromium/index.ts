@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { Cleanup } from "@/common/cleanup";
 import type { PageFacts } from "@/common/contract/pageBridge";
-import { Registry } from "@/common/registry";
+import { Registry } from "@/common/node/registry";
 import { DeviceIdUtils } from "@/common/DeviceIdUtils";
 import { platformBranch } from "@/common/platformBranch";
 import { ownOrigin } from "@/desktop/chromium/ownPages";

@@ -1,6 +1,6 @@
 import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
-import type { Hive, RegistryValues } from "@/common/registry";
+import type { Hive, RegistryValues } from "@/common/node/registry";
 import type {
   AppWindow,
   CrashReporter,

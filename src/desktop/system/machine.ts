@@ -2,7 +2,7 @@ import { spawn, spawnSync } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { replaceFile } from "@/common/replaceFile";
+import { replaceFile } from "@/common/node/replaceFile";
 
 /** What the application does to its own process and to the user's desktop. */
 export interface Machine {

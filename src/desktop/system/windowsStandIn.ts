@@ -1,6 +1,6 @@
 import { rm } from "node:fs/promises";
 import { relative, resolve, sep } from "node:path";
-import type { RegistryValues } from "@/common/registry";
+import type { RegistryValues } from "@/common/node/registry";
 import type { Clipboard, SystemShell, WindowsApi } from "@/desktop/types";
 
 /** What callers use of Windows' own services, answered by the means of this system. */

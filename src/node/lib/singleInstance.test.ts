@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { Cleanup } from "@/common/cleanup";
-import { Registry } from "@/common/registry";
+import { Registry } from "@/common/node/registry";
 import { guardSingleInstance } from "@/node/lib/singleInstance";
 
 test("a local service gives way to a newer one, and only then", async () => {

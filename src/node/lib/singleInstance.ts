@@ -1,6 +1,6 @@
 import type { Cleanup } from "@/common/cleanup";
 import { Logger } from "@/common/logsink";
-import type { RegistryValues } from "@/common/registry";
+import type { RegistryValues } from "@/common/node/registry";
 
 const key = "Software\\Quorvane\\NimbraLocal";
 const name = "NodePid";

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { parse } from "plist";
 import { expect, onTestFinished, test } from "vitest";
-import { Registry } from "@/common/registry";
+import { Registry } from "@/common/node/registry";
 import { AutoLaunch } from "@/node/module/AutoLaunch";
 
 async function create(system: string, executable: string) {

@@ -1,7 +1,7 @@
 import { access, mkdir, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
-import type { RegistryValues } from "@/common/registry";
+import type { RegistryValues } from "@/common/node/registry";
 
 const bundleId = "com.quorvane.nimbra";
 const runKey = "Software\\Microsoft\\Windows\\CurrentVersion\\Run";

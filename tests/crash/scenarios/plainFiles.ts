@@ -1,8 +1,8 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { DailyFiles } from "@/common/logsink/DailyFiles";
-import { Preference } from "@/common/Preference";
-import { Sealer } from "@/common/sealer";
+import { DailyFiles } from "@/common/node/DailyFiles";
+import { Preference } from "@/common/node/Preference";
+import { Sealer } from "@/common/node/sealer";
 import type { Scenario } from "../scenario";
 
 const openPreference = (folder: string): Preference => new Preference(folder, new Sealer(folder));

@@ -1,6 +1,6 @@
 import type { SessionFields, User } from "@/common/contract/account";
 import { Logger } from "@/common/logsink";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 import { sessionCookies } from "@/common/wire/session";
 
 /** The names under which the session lies in the preferences. */

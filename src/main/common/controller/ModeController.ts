@@ -1,5 +1,5 @@
 import { buildInfo } from "@/common/packageFacts";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 
 /**
  * Whether the program signs in by itself instead of following Halyx. Halyx always counts as installed, so only a build or a

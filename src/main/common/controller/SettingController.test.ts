@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 import { SettingController } from "@/main/common/controller/SettingController";
 
 const cases = [

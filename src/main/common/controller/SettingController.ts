@@ -1,5 +1,5 @@
 import type { Language } from "@/common/contract/shellModules";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 
 const languages: ReadonlyArray<readonly [Language, readonly string[]]> = [
   ["zh-CN", ["zh", "zh-cn", "zh_cn"]],

@@ -1,5 +1,5 @@
 import { ConsoleLogger } from "@/common/logsink/ConsoleLogger";
-import { getLogFolder } from "@/common/logsink/logFolder";
+import { getLogFolder } from "@/common/node/logFolder";
 import type { Desktop } from "@/desktop/types";
 
 const shown = new WeakSet<Desktop>();

@@ -1,7 +1,7 @@
 import { isIPv6 } from "node:net";
 import type { ProxySetting } from "@/common/contract/mainService";
 import { Logger } from "@/common/logsink";
-import type { ProxyRecord } from "@/common/Proxy";
+import type { ProxyRecord } from "@/common/node/Proxy";
 import type { Sessions } from "@/desktop/types";
 
 /** Sends the windows' traffic, and that of the pages in them, the way that the user has set. */
@@ -19,7 +19,7 @@ export class SessionProxy {
   /** Reads the setting anew. What is in use stays when it can't be read. */
   async update(): Promise<void> {
     try {
-      const { Proxy } = await import("@/common/Proxy"); // late: no window waits for it
+      const { Proxy } = await import("@/common/node/Proxy"); // late: no window waits for it
       this.proxy = await new Proxy(async () => (await this.readSetting()) ?? {}).getProxy();
       const rules = this.proxy ? addressOf(this.proxy) : "";
       for (const session of this.all()) await session.setProxy({ rules, bypass: "file://,<local>" });

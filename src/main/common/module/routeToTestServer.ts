@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { DebugHost } from "@/common/DebugHost";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 import type { Cookies } from "@/desktop/types";
 
 const names = ["tol_lan_proxy", "tol_lan_id", "tollan_passToken", "tol_lan_tag"] as const;

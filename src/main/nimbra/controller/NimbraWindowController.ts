@@ -1,4 +1,4 @@
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 import type { AppWindow, Desktop } from "@/desktop/types";
 import { BaseWindowController, faceId } from "@/main/common/controller/WindowController/BaseWindowController";
 import type { EventCenter } from "@/main/lib/shellEvents";

@@ -1,6 +1,6 @@
 import { SQLiteOpenHelper, type SQLiteHelper } from "@quorvane/nm-db";
 import { entryFile } from "@/common/entryFile";
-import { FaultlogHelper } from "@/common/FaultlogHelper";
+import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { isUnreadable } from "@/node/model/db_model/logger/databaseDamage";

@@ -4,7 +4,7 @@ import type { ProxySetting as ProxyFields } from "@/common/contract/mainService"
 import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
-import type { Proxy } from "@/common/Proxy";
+import type { Proxy } from "@/common/node/Proxy";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { ProxySetting, type ProxySettingController } from "@/node/model/db_model/public_domain_model/ProxySetting";
 

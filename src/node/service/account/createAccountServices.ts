@@ -1,7 +1,7 @@
 import { type } from "node:os";
-import type { Preference } from "@/common/Preference";
-import type { Proxy } from "@/common/Proxy";
-import { Registry } from "@/common/registry";
+import type { Preference } from "@/common/node/Preference";
+import type { Proxy } from "@/common/node/Proxy";
+import { Registry } from "@/common/node/registry";
 import type { SQLiteHelper } from "@quorvane/nm-db";
 import type { InvokeShell } from "@/node/lib/invoke";
 import type { ProxySettingController } from "@/node/model/db_model/public_domain_model/ProxySetting";

@@ -2,7 +2,7 @@ import type { ServiceOf } from "@/common/contract/calls";
 import type { CorpList, CorpPermission } from "@/common/contract/corpManager";
 import { DebugHost } from "@/common/DebugHost";
 import { Logger } from "@/common/logsink";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 import { Vorlix_HomeFunc } from "@/common/wire/account";
 import { Vorlix_FilehubFunc } from "@/common/wire/fileServices";
 import type { InvokeShell } from "@/node/lib/invoke";

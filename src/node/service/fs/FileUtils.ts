@@ -2,7 +2,7 @@ import { access, mkdir, readdir, realpath, rename, rm, stat, writeFile } from "n
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import PQueue from "p-queue";
-import { FaultlogHelper } from "@/common/FaultlogHelper";
+import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { callNeighbour } from "@/node/service/neighbours";

@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { Preference } from "@/common/Preference";
-import { Sealer } from "@/common/sealer";
+import { Preference } from "@/common/node/Preference";
+import { Sealer } from "@/common/node/sealer";
 import { User } from "@/node/model/db_model/public_domain_model/User";
 import { PathDamon } from "@/node/service/fs/PathDamon";
 import { LifeCycler } from "@/node/service/lifecycler/LifeCycler";

@@ -2,7 +2,7 @@ import type { SessionFields } from "@/common/contract/account";
 import type { ServiceOf } from "@/common/contract/calls";
 import { Logger } from "@/common/logsink";
 import { name, version } from "@/common/packageFacts";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 import type { PathDamon } from "@/node/service/fs/PathDamon";
 
 /** Something that works for an account from its sign-in on. Nobody waits for it. */

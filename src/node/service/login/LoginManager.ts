@@ -2,7 +2,7 @@ import type { AccountProfile, SignInResult } from "@/common/contract/loginManage
 import type { ServiceOf } from "@/common/contract/calls";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 import { TimingLogger } from "@/common/TimingLogger";
 import { defaultAvatarPath, Vorlix_HomeFunc } from "@/common/wire/account";
 import { Vorlix_ActiveFunc, Vorlix_SmsCodeType } from "@/common/wire/directory";

@@ -2,7 +2,7 @@ import type { LoginReport, ReportData } from "@/common/contract/loginManager";
 import type { ReportCalls } from "@/common/contract/reports";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 import type { StandAlone } from "@/common/standAlone";
 import type { InvokeShell } from "@/node/lib/invoke";
 import type { LoginAccount } from "@/node/service/login/LoginAccount";

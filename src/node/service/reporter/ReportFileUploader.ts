@@ -3,7 +3,7 @@ import { release } from "node:os";
 import { basename } from "node:path";
 import { promisify } from "node:util";
 import { gzip } from "node:zlib";
-import type { RequestAgents } from "@/common/Proxy";
+import type { RequestAgents } from "@/common/node/Proxy";
 import { Logger } from "@/common/logsink";
 import { OSUtils } from "@/common/OSUtils";
 import { version } from "@/common/packageFacts";

@@ -1,11 +1,11 @@
 import type { SQLiteHelper } from "@quorvane/nm-db";
 import type { SessionFields } from "@/common/contract/account";
-import { FaultlogHelper } from "@/common/FaultlogHelper";
-import { getLogFolders } from "@/common/logsink/logFolder";
+import { FaultlogHelper } from "@/common/node/FaultlogHelper";
+import { getLogFolders } from "@/common/node/logFolder";
 import { lumiq, reportByService } from "@/common/lumiq";
 import { RealTimeEvents } from "@/common/lumiq/RealTimeEvents";
-import type { Preference } from "@/common/Preference";
-import type { Proxy } from "@/common/Proxy";
+import type { Preference } from "@/common/node/Preference";
+import type { Proxy } from "@/common/node/Proxy";
 import { readReportServices } from "@/common/reportServices";
 import type { StandAlone } from "@/common/standAlone";
 import type { InvokeShell } from "@/node/lib/invoke";

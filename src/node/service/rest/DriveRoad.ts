@@ -3,7 +3,7 @@ import { Agent } from "node:https";
 import type { AdminServerAddress } from "@/common/contract/restManager";
 import { DebugHost } from "@/common/DebugHost";
 import { Logger } from "@/common/logsink";
-import type { Proxy, RequestAgents, TrustMode } from "@/common/Proxy";
+import type { Proxy, RequestAgents, TrustMode } from "@/common/node/Proxy";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { route, writeKeptCookies } from "@/node/service/rest/cookies";
 

@@ -10,7 +10,7 @@ import type { SessionFields } from "@/common/contract/account";
 import type { AdminServerConfig } from "@/common/contract/mainService";
 import { setLogSink } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
-import { Proxy } from "@/common/Proxy";
+import { Proxy } from "@/common/node/Proxy";
 import { Nimbra_FromType, outOfSession } from "@/common/wire/session";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { renewalFailed, RestManager } from "@/node/service/rest/RestManager";

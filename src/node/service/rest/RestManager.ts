@@ -3,7 +3,7 @@ import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import type { SessionFields } from "@/common/contract/account";
 import type { ServiceOf } from "@/common/contract/calls";
 import type { AdminServerAddress } from "@/common/contract/restManager";
-import { FaultlogHelper } from "@/common/FaultlogHelper";
+import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { machineFacts } from "@/common/machineFacts";

@@ -2,8 +2,8 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { Preference } from "@/common/Preference";
-import { Sealer } from "@/common/sealer";
+import { Preference } from "@/common/node/Preference";
+import { Sealer } from "@/common/node/sealer";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { ShortcutManager } from "@/node/service/shortcut/ShortcutManager";
 

@@ -5,7 +5,7 @@ import type { ServiceOf } from "@/common/contract/calls";
 import { Logger } from "@/common/logsink";
 import { machineFacts } from "@/common/machineFacts";
 import { OSUtils } from "@/common/OSUtils";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 import type { InvokeShell } from "@/node/lib/invoke";
 
 /** A face of the program, as its shortcut shows it. */

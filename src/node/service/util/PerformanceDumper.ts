@@ -5,7 +5,7 @@ import { createInterface } from "node:readline";
 import type { ServiceOf } from "@/common/contract/calls";
 import { Logger } from "@/common/logsink";
 import { localDay } from "@/common/localTime";
-import { getLogFolder } from "@/common/logsink/logFolder";
+import { getLogFolder } from "@/common/node/logFolder";
 import { OSUtils } from "@/common/OSUtils";
 import type { FileListAutomation } from "@/node/automation/filelist/FileListAutomation";
 import { getSlowSqlMap, getSqlCostMap, getSqlCountMap } from "@/node/model/db_model/logger/MapperAnalyseReceiver";

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { FaultlogHelper } from "@/common/FaultlogHelper";
+import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { lumiq } from "@/common/lumiq";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { createMalformedErrorCheck } from "@/node/model/db_model/logger/checkNeedShowMalformedError";

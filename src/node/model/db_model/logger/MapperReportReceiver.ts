@@ -1,5 +1,5 @@
 import type { MapperEvents } from "@quorvane/mapper_sqlcipher_driver";
-import { FaultlogHelper } from "@/common/FaultlogHelper";
+import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { isDamaged, isUnreadable } from "@/node/model/db_model/logger/databaseDamage";

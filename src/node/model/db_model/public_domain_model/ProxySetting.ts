@@ -1,6 +1,6 @@
 import type { SQLiteHelper } from "@quorvane/nm-db";
 import type { ProxySetting as ProxySettingFields } from "@/common/contract/mainService";
-import type { Sealer } from "@/common/sealer";
+import type { Sealer } from "@/common/node/sealer";
 
 /** How the user reaches the network; its fields are the columns. */
 export class ProxySetting implements ProxySettingFields {

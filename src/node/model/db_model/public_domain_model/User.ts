@@ -5,7 +5,7 @@ import { AppUtils } from "@/common/AppUtils";
 import type { User as UserRow } from "@/common/contract/account";
 import { Logger } from "@/common/logsink";
 import { platformBranch } from "@/common/platformBranch";
-import type { Sealer } from "@/common/sealer";
+import type { Sealer } from "@/common/node/sealer";
 
 /** One row for each account that has signed in on this machine; its fields are the columns. */
 export class User implements UserRow {

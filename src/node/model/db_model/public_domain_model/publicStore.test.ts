@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { SQLiteHelper } from "@quorvane/nm-db";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { Sealer } from "@/common/sealer";
+import { Sealer } from "@/common/node/sealer";
 import { ProxySetting, ProxySettingController } from "@/node/model/db_model/public_domain_model/ProxySetting";
 import { PublicSQLiteOpenHelper } from "@/node/model/db_model/public_domain_model/PublicSQLiteOpenHelper";
 import { User, UserController } from "@/node/model/db_model/public_domain_model/User";

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { SQLiteConnection } from "@quorvane/nm-db";
 import { entryFile } from "@/common/entryFile";
 import { Logger } from "@/common/logsink";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 
 /** A store belongs to one account in one company. */
 export type StoreOwner = { readonly uin: string; readonly corpId: string };

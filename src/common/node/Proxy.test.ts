@@ -2,8 +2,8 @@ import { get as getPlain, type RequestOptions } from "node:http";
 import { get as getSecure } from "node:https";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type ClientOptions, WebSocket, WebSocketServer } from "ws";
-import { Proxy, type TrustMode } from "@/common/Proxy";
-import { proxyLogin, TestNetwork } from "../../standins/testNetwork";
+import { Proxy, type TrustMode } from "@/common/node/Proxy";
+import { proxyLogin, TestNetwork } from "../../../standins/testNetwork";
 
 const host = "drive.company.example";
 let network: TestNetwork;

@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { stripVTControlCharacters } from "node:util";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { log, Logger, setLogSink } from "@/common/logsink";
-import { DailyFiles } from "@/common/logsink/DailyFiles";
-import { openLogFiles } from "@/common/logsink/logFiles";
+import { DailyFiles } from "@/common/node/DailyFiles";
+import { openLogFiles } from "@/common/node/logFiles";
 
 let root: string;
 beforeEach(() => void (root = mkdtempSync(join(tmpdir(), "nb-log-"))));

@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { FaultlogHelper } from "@/common/FaultlogHelper";
+import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { lumiq } from "@/common/lumiq";
-import type { Preference } from "@/common/Preference";
-import { Journal } from "../../standins/journal";
-import { ReportServer } from "../../standins/reports/reportServer";
+import type { Preference } from "@/common/node/Preference";
+import { Journal } from "../../../standins/journal";
+import { ReportServer } from "../../../standins/reports/reportServer";
 
 type Sent = { readonly project: string; readonly event: Readonly<Record<string, any>> };
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { NimbraCrashReporter } from "@/common/process/NimbraCrashReporter";
+import { NimbraCrashReporter } from "@/common/node/NimbraCrashReporter";
 
 test("the temporary folder is changed for the start alone, a failed one too, and only once", () => {
   const paths = { temp: "/tmp", userData: "/home/me/.config/Nimbra" };

@@ -2,9 +2,9 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
-import { limitFileSize } from "@/common/fullDisk.fixture";
-import { Preference } from "@/common/Preference";
-import { Sealer } from "@/common/sealer";
+import { limitFileSize } from "@/common/node/fullDisk.fixture";
+import { Preference } from "@/common/node/Preference";
+import { Sealer } from "@/common/node/sealer";
 
 let userData: string;
 let file: string;

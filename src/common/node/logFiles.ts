@@ -1,8 +1,8 @@
 import { styleText } from "node:util";
 import { localTime } from "@/common/localTime";
 import type { LogSink } from "@/common/logsink";
-import { DailyFiles } from "@/common/logsink/DailyFiles";
-import { getLogFolder } from "@/common/logsink/logFolder";
+import { DailyFiles } from "@/common/node/DailyFiles";
+import { getLogFolder } from "@/common/node/logFolder";
 
 /** What stands out in a terminal; all other levels are grey. */
 const colours = new Map<string, Parameters<typeof styleText>[0]>([

@@ -1,6 +1,6 @@
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { replaceFile } from "@/common/replaceFile";
+import { replaceFile } from "@/common/node/replaceFile";
 
 /** The current user's part and the machine's part. */
 export type Hive = "user" | "machine";

@@ -1,7 +1,7 @@
 import { release } from "node:os";
 import type { Breadcrumb, ErrorEvent, Scope } from "@sentry/node";
 import { DebugHost } from "@/common/DebugHost";
-import type { FaultReporter } from "@/common/FaultlogHelper";
+import type { FaultReporter } from "@/common/node/FaultlogHelper";
 import { Logger } from "@/common/logsink";
 import { hideSecretsIn } from "@/common/logsink/hideSecretsIn";
 import { lumiq } from "@/common/lumiq";

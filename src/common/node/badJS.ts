@@ -1,4 +1,4 @@
-import { FaultlogHelper } from "@/common/FaultlogHelper";
+import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { Logger } from "@/common/logsink";
 
 /** What nothing caught is logged and reported, and the process goes on. */

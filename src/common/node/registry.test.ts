@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import { Registry } from "@/common/registry";
+import { Registry } from "@/common/node/registry";
 
 const profile = mkdtempSync(join(tmpdir(), "registry-"));
 afterAll(() => rmSync(profile, { recursive: true }));

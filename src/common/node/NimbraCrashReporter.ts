@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { Logger } from "@/common/logsink";
-import { getLogRoot } from "@/common/logsink/logFolder";
+import { getLogRoot } from "@/common/node/logFolder";
 import { OSUtils } from "@/common/OSUtils";
 import { version } from "@/common/packageFacts";
 import { getProcessType } from "@/common/utils/ProcessUtils";

@@ -1,7 +1,7 @@
 import { DeviceIdUtils } from "@/common/DeviceIdUtils";
-import type { FaultSender } from "@/common/FaultlogClient";
+import type { FaultSender } from "@/common/node/FaultlogClient";
 import { Logger } from "@/common/logsink";
-import type { Preference } from "@/common/Preference";
+import type { Preference } from "@/common/node/Preference";
 import { MathUtils } from "@/common/utils/MathUtils";
 
 /** The exception-reporting client of one kind of process. */
@@ -33,7 +33,7 @@ const startFor =
     try {
       const deviceId = await DeviceIdUtils.getDeviceId(preference);
       log.info(`start isMainProcess = ${kind === "main"}`, nimbraUin, vid, deviceId, appPath);
-      const { FaultlogClient } = await import("@/common/FaultlogClient");
+      const { FaultlogClient } = await import("@/common/node/FaultlogClient");
       FaultlogHelper.setReporter(new FaultlogClient({ kind, deviceId, nimbraUin, vid, appPath }));
     } catch (error) {
       log.warn("start faultlog fail ", error);

@@ -1,8 +1,8 @@
 import { readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { Logger } from "@/common/logsink";
-import { replaceFile } from "@/common/replaceFile";
-import type { Sealer } from "@/common/sealer";
+import { replaceFile } from "@/common/node/replaceFile";
+import type { Sealer } from "@/common/node/sealer";
 import { isMainProcess } from "@/common/utils/ProcessUtils";
 
 type Values = Record<string, unknown>;
