@@ -4,6 +4,7 @@ import { setLogSink } from "@/common/logsink";
 import { MsgType } from "@/common/ipc/MsgType";
 import { lumiq, reportByService } from "@/common/lumiq";
 import { createPageStore, type PageState } from "@/common/store/pageStore";
+import { busKey, createBus } from "@/renderer/bus/bus";
 import { createI18n, i18nKey } from "@/renderer/i18n/i18n";
 import { catchPageErrors } from "@/renderer/platform/badJS";
 import { Logger } from "@/renderer/platform/Logger";
@@ -27,7 +28,12 @@ export function startPage(root: Component): Page {
   const i18n = createI18n();
   void i18n.chooseLocale(platform.Logic.halyx_getHalyxLangConfig, bridge.facts.locale);
 
-  const app = createApp(root).use(store).use(templateFilters(i18n)).provide(platformKey, platform).provide(i18nKey, i18n);
+  const app = createApp(root)
+    .use(store)
+    .use(templateFilters(i18n))
+    .provide(platformKey, platform)
+    .provide(i18nKey, i18n)
+    .provide(busKey, createBus());
   const logger = new Logger("renderer/startPage");
   app.config.errorHandler = (error, _component, where) => logger.error(where, error);
   return { app, platform, store };

@@ -1,18 +1,7 @@
 import type { Module } from "vuex";
+import type { SpaceItem } from "@/common/contract/spaceItem";
 import type { AccountState } from "@/common/store/modules/account";
 import { SpaceType } from "@/common/wire/spaces";
-
-/** A space as the left bar shows it. */
-export type SpaceItem = {
-  readonly id: string;
-  readonly name: string;
-  readonly type: number;
-  /** Place in the normal group from 1 on, 0 when the space is not in it. */
-  readonly position: number;
-  /** Place in the quick-access group from 1 on, 0 when the space is not in it. */
-  readonly topPosition: number;
-  readonly redPointCount?: number;
-};
 
 export type FolderState = { spaceList: readonly SpaceItem[]; curSpaceId: string };
 

@@ -1,6 +1,6 @@
 import { computed, type ComputedRef } from "vue";
 import type { Store } from "vuex";
-import type { SpaceItem } from "@/common/store/modules/folder";
+import type { SpaceItem } from "@/common/contract/spaceItem";
 import type { PageState } from "@/common/store/pageStore";
 import { SpaceType } from "@/common/wire/spaces";
 import type { IconName } from "@/renderer/components/icons";

@@ -35,7 +35,8 @@ export function useSpaceList({ Api, EventsCenter }: Platform, store: Store<PageS
     const takeAnswer = (spaces: readonly SpaceInfo[] | undefined, isLocal = false): void => {
       // An empty local store knows nothing; only the server can say that there is no space left.
       if (!isNewest() || !spaces || (isLocal && spaces.length === 0)) return;
-      store.commit("folder_setSpaceList", { spaceList: spaces.map(formatSpace) });
+      const known = new Map(store.state.folder.spaceList.map((space) => [space.id, space]));
+      store.commit("folder_setSpaceList", { spaceList: spaces.map((space) => formatSpace(space, known.get(space.space_id))) });
       onSpaces();
     };
     fetchState.value = "loading";

@@ -1,0 +1,3 @@
+export const files = {
+  我的文件: "我的檔案",
+};
