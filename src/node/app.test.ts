@@ -34,8 +34,8 @@ class Sample {
 }
 
 const members = ["facts", "empty", "greet", "add", "zero", "nothing", "circle", "returnFailure", "failWithRet", "fail", "hang"];
-const allowed = Object.fromEntries(members.map((member) => [`Sample.${member}`, true as const]));
-const controller = new InvokeController({ Sample: new Sample() }, "77", allowed);
+const table = new Map(members.map((member) => [`Sample.${member}`, {}]));
+const controller = new InvokeController({ Sample: new Sample() }, "77", table);
 const cleanup = new Cleanup();
 const hub = new SseManager(cleanup);
 const server = createHttpApp(controller, new SseController(hub, () => "s&key")).listen(0, "127.0.0.1");

@@ -1,3 +1,5 @@
+import { Call } from "@/common/contract/call";
+
 /** The session of the signed-in member. Every field is a text; an empty one is not known. */
 export type SessionFields = {
   readonly vlUin: string;
@@ -37,13 +39,8 @@ export type SignedInCorp = {
   readonly isPersonalCorp: boolean;
 };
 
-export type LoginAccountCalls = {
-  "loginAccount.getUserInfo": () => PublicUser;
+export const loginAccount = {
+  getUserInfo: new Call<() => PublicUser>(),
   /** Empty texts while nobody is signed in. */
-  "loginAccount.getCorpInfo": () => SignedInCorp;
-};
-
-export const loginAccountCallable: Readonly<Record<keyof LoginAccountCalls, true>> = {
-  "loginAccount.getUserInfo": true,
-  "loginAccount.getCorpInfo": true,
+  getCorpInfo: new Call<() => SignedInCorp>(),
 };

@@ -1,3 +1,4 @@
+import { Call } from "@/common/contract/call";
 import type { ProxySetting } from "@/common/contract/mainService";
 
 /** Who asks, or of whom something is asked. */
@@ -31,60 +32,48 @@ export type SpaceMessage = {
 export type MemberProfile = { readonly vid: string; readonly name: string; readonly icon_url: string };
 
 /** The small services of the account, each a request or two. */
-export type AccountServiceCalls = {
-  "ActiveHalyxManager.getSetting": (member: CorpMember) => Promise<DriveSetup>;
-  "ActiveHalyxManager.activeHalyx": (member: CorpMember) => Promise<unknown>;
-
-  /** `st` opens the company's administration console once. */
-  "AdminManger.getToken": (member: CorpMember) => Promise<{ readonly st: string }>;
-  "AdminManger.contactUs": () => Promise<{ readonly room_id: string }>;
-  "AdminManger.getNormalUserSupportUrl": () => Promise<{ readonly feedback_url: string }>;
-  "AdminManger.openHalyxChatRoom": (roomId: string) => void;
-
-  /** An empty list when the server has no such forms. */
-  "FormManager.getFormDetailList": (query: Readonly<Record<string, unknown>>) => Promise<object>;
-  "FormManager.handleCollectPush": (push: {
-    readonly form_id: string;
-    readonly hx_roomid: string;
-    readonly ticket: string;
-  }) => Promise<readonly never[]>;
-
-  /** Developers' choice of test servers, as their list has it. */
-  "TollanManager.getTollanConfigList": () => Promise<unknown>;
-
-  "MessageManager.markReadAllMsg": (space: CorpSpace) => Promise<void>;
-  /** The number of unread messages. */
-  "MessageManager.getRedPoint": (space: CorpSpace) => Promise<number>;
-  /** Newest first. `isLocal`: what the last visit has shown. */
-  "MessageManager.getMessageList": (space: CorpSpace, isLocal: boolean) => Promise<readonly SpaceMessage[]>;
-  "MessageManager.getUserIcon": (
-    query: CorpMember & { readonly vids: readonly string[] },
-  ) => Promise<{ readonly members: readonly MemberProfile[] }>;
-  /** In Base64; "" when there is none. */
-  "MessageManager.getVidKey": () => Promise<string>;
-
-  "ProxySettingManager.get": () => Promise<ProxySetting>;
-  "ProxySettingManager.update": (setting?: ProxySetting) => Promise<void>;
-  /** Uses the stored setting anew. */
-  "ProxySettingManager.updateStandAlone": () => Promise<void>;
+export const ActiveHalyxManager = {
+  getSetting: new Call<(member: CorpMember) => Promise<DriveSetup>>(),
+  activeHalyx: new Call<(member: CorpMember) => Promise<unknown>>(),
 };
 
-export const accountServiceCallable: Readonly<Record<keyof AccountServiceCalls, true>> = {
-  "ActiveHalyxManager.getSetting": true,
-  "ActiveHalyxManager.activeHalyx": true,
-  "AdminManger.getToken": true,
-  "AdminManger.contactUs": true,
-  "AdminManger.getNormalUserSupportUrl": true,
-  "AdminManger.openHalyxChatRoom": true,
-  "FormManager.getFormDetailList": true,
-  "FormManager.handleCollectPush": true,
-  "TollanManager.getTollanConfigList": true,
-  "MessageManager.markReadAllMsg": true,
-  "MessageManager.getRedPoint": true,
-  "MessageManager.getMessageList": true,
-  "MessageManager.getUserIcon": true,
-  "MessageManager.getVidKey": true,
-  "ProxySettingManager.get": true,
-  "ProxySettingManager.update": true,
-  "ProxySettingManager.updateStandAlone": true,
+export const AdminManger = {
+  /** `st` opens the company's administration console once. */
+  getToken: new Call<(member: CorpMember) => Promise<{ readonly st: string }>>(),
+  contactUs: new Call<() => Promise<{ readonly room_id: string }>>(),
+  getNormalUserSupportUrl: new Call<() => Promise<{ readonly feedback_url: string }>>(),
+  openHalyxChatRoom: new Call<(roomId: string) => void>(),
+};
+
+export const FormManager = {
+  /** An empty list when the server has no such forms. */
+  getFormDetailList: new Call<(query: Readonly<Record<string, unknown>>) => Promise<object>>(),
+  handleCollectPush: new Call<
+    (push: { readonly form_id: string; readonly hx_roomid: string; readonly ticket: string }) => Promise<readonly never[]>
+  >(),
+};
+
+export const TollanManager = {
+  /** Developers' choice of test servers, as their list has it. */
+  getTollanConfigList: new Call<() => Promise<unknown>>(),
+};
+
+export const MessageManager = {
+  markReadAllMsg: new Call<(space: CorpSpace) => Promise<void>>(),
+  /** The number of unread messages. */
+  getRedPoint: new Call<(space: CorpSpace) => Promise<number>>(),
+  /** Newest first. `isLocal`: what the last visit has shown. */
+  getMessageList: new Call<(space: CorpSpace, isLocal: boolean) => Promise<readonly SpaceMessage[]>>(),
+  getUserIcon: new Call<
+    (query: CorpMember & { readonly vids: readonly string[] }) => Promise<{ readonly members: readonly MemberProfile[] }>
+  >(),
+  /** In Base64; "" when there is none. */
+  getVidKey: new Call<() => Promise<string>>(),
+};
+
+export const ProxySettingManager = {
+  get: new Call<() => Promise<ProxySetting>>(),
+  update: new Call<(setting?: ProxySetting) => Promise<void>>(),
+  /** Uses the stored setting anew. */
+  updateStandAlone: new Call<() => Promise<void>>(),
 };

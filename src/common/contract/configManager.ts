@@ -1,3 +1,4 @@
+import { Call } from "@/common/contract/call";
 import type { AdminServerConfig } from "@/common/contract/mainService";
 
 /** How the company has set up the client; names as the server has them. */
@@ -30,17 +31,10 @@ export type PopUpReport = {
   readonly onlyReport?: boolean;
 };
 
-export type ConfigManagerCalls = {
-  "ConfigManager.getConfig": () => Promise<CompanyConfig>;
-  "ConfigManager.getAdConfig": () => Promise<readonly PopUp[]>;
-  "ConfigManager.closeAd": (report: PopUpReport) => Promise<void>;
+export const ConfigManager = {
+  getConfig: new Call<() => Promise<CompanyConfig>>(),
+  getAdConfig: new Call<() => Promise<readonly PopUp[]>>(),
+  closeAd: new Call<(report: PopUpReport) => Promise<void>>(),
   /** Where the drive server is, as the host app tells it: also the addresses from within and outside the company. */
-  "ConfigManager.halyx_getHalyxAdminServerConfig": () => Promise<AdminServerConfig | "" | undefined>;
-};
-
-export const configManagerCallable: Readonly<Record<keyof ConfigManagerCalls, true>> = {
-  "ConfigManager.getConfig": true,
-  "ConfigManager.getAdConfig": true,
-  "ConfigManager.closeAd": true,
-  "ConfigManager.halyx_getHalyxAdminServerConfig": true,
+  halyx_getHalyxAdminServerConfig: new Call<() => Promise<AdminServerConfig | "" | undefined>>(),
 };

@@ -1,3 +1,4 @@
+import { Call, lasting } from "@/common/contract/call";
 import type { PublicUser } from "@/common/contract/account";
 
 /** A company in which the account is a member. */
@@ -60,41 +61,24 @@ export type CorpPermission = {
 /** A file that will be deleted when its time in the file hub is over; the names are the server's. */
 export type ExpiringFile = { readonly file_id: string; readonly file_type: number; readonly name: string };
 
-export type CorpManagerCalls = {
+export const CorpManager = {
   /** `isLocal`: what is known already; else the server is asked, and its failure gives the local answer. */
-  "CorpManager.getCorpList": (isLocal: boolean) => Promise<CorpList>;
+  getCorpList: new Call<(isLocal: boolean) => Promise<CorpList>>(lasting),
   /** Also before a company is chosen. */
-  "CorpManager.getCorpListFromCGI": (corpid?: string) => Promise<CorpBrief>;
+  getCorpListFromCGI: new Call<(corpid?: string) => Promise<CorpBrief>>(),
   /** Of the current company. An empty record, or nothing after the server was asked, while the company is not known. */
-  "CorpManager.getCorpSetting": (isLocal: boolean) => Promise<CorpSetting | Record<string, never> | undefined>;
-  "CorpManager.getLocalCorpInfoByCorpId": () => Promise<CorpSetting | undefined>;
-  "CorpManager.updateCorpPermissionInfo": (corpId: string, permission?: CorpPermission) => Promise<CorpSetting>;
-  "CorpManager.updateCorpLoginTime": (corpId: string) => Promise<CorpSetting | undefined>;
-  "CorpManager.setCorpIdIntoCookie": (corpId: string) => Promise<void>;
+  getCorpSetting: new Call<(isLocal: boolean) => Promise<CorpSetting | Record<string, never> | undefined>>(),
+  getLocalCorpInfoByCorpId: new Call<() => Promise<CorpSetting | undefined>>(),
+  updateCorpPermissionInfo: new Call<(corpId: string, permission?: CorpPermission) => Promise<CorpSetting>>(),
+  updateCorpLoginTime: new Call<(corpId: string) => Promise<CorpSetting | undefined>>(),
+  setCorpIdIntoCookie: new Call<(corpId: string) => Promise<void>>(),
   // How the member left the windows of the current company.
-  "CorpManager.updateRecentTabViewType": (viewType: string) => Promise<void>;
-  "CorpManager.updateDocDefaultPath": (path: string) => Promise<void>;
-  "CorpManager.updateExtendSpaceListStatus": (isExtended: boolean) => Promise<void>;
-  "CorpManager.updateCurFocusRoom": (spaceId: string) => Promise<void>;
+  updateRecentTabViewType: new Call<(viewType: string) => Promise<void>>(),
+  updateDocDefaultPath: new Call<(path: string) => Promise<void>>(),
+  updateExtendSpaceListStatus: new Call<(isExtended: boolean) => Promise<void>>(),
+  updateCurFocusRoom: new Call<(spaceId: string) => Promise<void>>(),
   // The file hub: a folder whose files are deleted after so many seconds.
-  "CorpManager.updateFilehubTime": (seconds: number) => Promise<void>;
-  "CorpManager.getFilehubExpiredFile": (seconds: number) => Promise<{ readonly filehub_expire_files: readonly ExpiringFile[] }>;
-  "CorpManager.updateFilehubPathByLocal": (folderId: string) => Promise<void>;
-};
-
-export const corpManagerCallable: Readonly<Record<keyof CorpManagerCalls, true>> = {
-  "CorpManager.getCorpList": true,
-  "CorpManager.getCorpListFromCGI": true,
-  "CorpManager.getCorpSetting": true,
-  "CorpManager.getLocalCorpInfoByCorpId": true,
-  "CorpManager.updateCorpPermissionInfo": true,
-  "CorpManager.updateCorpLoginTime": true,
-  "CorpManager.setCorpIdIntoCookie": true,
-  "CorpManager.updateRecentTabViewType": true,
-  "CorpManager.updateDocDefaultPath": true,
-  "CorpManager.updateExtendSpaceListStatus": true,
-  "CorpManager.updateCurFocusRoom": true,
-  "CorpManager.updateFilehubTime": true,
-  "CorpManager.getFilehubExpiredFile": true,
-  "CorpManager.updateFilehubPathByLocal": true,
+  updateFilehubTime: new Call<(seconds: number) => Promise<void>>(),
+  getFilehubExpiredFile: new Call<(seconds: number) => Promise<{ readonly filehub_expire_files: readonly ExpiringFile[] }>>(),
+  updateFilehubPathByLocal: new Call<(folderId: string) => Promise<void>>(),
 };

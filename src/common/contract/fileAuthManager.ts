@@ -1,3 +1,4 @@
+import { Call, impatient } from "@/common/contract/call";
 import type { MemberList, RoleInfo } from "@/common/contract/rights";
 
 /** A file or folder by its id; an online document by its own when `isNormalFile` is false. */
@@ -40,29 +41,20 @@ export type SavedFileAuth = {
   };
 };
 
-export type FileAuthManagerCalls = {
-  "FileAuthManager.getFileAuth": (of: FileOrDocument) => Promise<FileAuth>;
+export const FileAuthManager = {
+  getFileAuth: new Call<(of: FileOrDocument) => Promise<FileAuth>>(),
   /** `isLocal`: what is stored already. Files that are closed to the member, or unknown, are left out. */
-  "FileAuthManager.getFileRoleInfo": (
-    fileIds: readonly string[],
-    options?: { readonly isLocal?: boolean },
-  ) => Promise<readonly FileRole[]>;
-  "FileAuthManager.getFileAuthSetting": (of: FileOrDocument) => Promise<FileAuthSetting>;
+  getFileRoleInfo: new Call<
+    (fileIds: readonly string[], options?: { readonly isLocal?: boolean }) => Promise<readonly FileRole[]>
+  >(),
+  getFileAuthSetting: new Call<(of: FileOrDocument) => Promise<FileAuthSetting>>(impatient),
   /**
    * `setting` is the permission dialog's JSON text, `lastMtime` the one of the `share_auth` that it was made from: when
    * somebody else has saved since, it fails with -9055.
    */
-  "FileAuthManager.setFileAuth": (
-    change: FileOrDocument & { readonly setting: string; readonly lastMtime: number },
-  ) => Promise<SavedFileAuth>;
+  setFileAuth: new Call<
+    (change: FileOrDocument & { readonly setting: string; readonly lastMtime: number }) => Promise<SavedFileAuth>
+  >(),
   /** Answers somebody's request for a right; 255 rejects it. */
-  "FileAuthManager.approveNotifyCardFileAuth": (answer: { readonly taskid: string; readonly auth: number }) => Promise<void>;
-};
-
-export const fileAuthManagerCallable: Readonly<Record<keyof FileAuthManagerCalls, true>> = {
-  "FileAuthManager.getFileAuth": true,
-  "FileAuthManager.getFileRoleInfo": true,
-  "FileAuthManager.getFileAuthSetting": true,
-  "FileAuthManager.setFileAuth": true,
-  "FileAuthManager.approveNotifyCardFileAuth": true,
+  approveNotifyCardFileAuth: new Call<(answer: { readonly taskid: string; readonly auth: number }) => Promise<void>>(),
 };

@@ -1,10 +1,7 @@
-/** What shell and pages tell the local service of the way the member has got. */
-export type LifeCyclerCalls = {
-  "LifeCycler.onEnterMainWindow": () => Promise<void>;
-  "LifeCycler.onRoomListFetched": () => void;
-};
+import { Call, lasting } from "@/common/contract/call";
 
-export const lifeCyclerCallable: Readonly<Record<keyof LifeCyclerCalls, true>> = {
-  "LifeCycler.onEnterMainWindow": true,
-  "LifeCycler.onRoomListFetched": true,
+/** What shell and pages tell the local service of the way the member has got. */
+export const LifeCycler = {
+  onEnterMainWindow: new Call<() => Promise<void>>(),
+  onRoomListFetched: new Call<() => void>(lasting),
 };

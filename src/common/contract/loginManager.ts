@@ -1,3 +1,4 @@
+import { Call } from "@/common/contract/call";
 import type { PublicUser, SessionFields } from "@/common/contract/account";
 
 /** What a sign-in answers; an empty record when the server gave no session. */
@@ -22,58 +23,35 @@ export type LoginReport = {
 
 export type ReportData = Readonly<Record<string, string | number | boolean>>;
 
-export type LoginManagerCalls = {
-  "LoginManager.followHalyxLogin": (code: { code: string; vcode: string }, retryHttpRequest?: boolean) => Promise<SignInResult>;
+export const LoginManager = {
+  followHalyxLogin: new Call<(code: { code: string; vcode: string }, retryHttpRequest?: boolean) => Promise<SignInResult>>(),
   /** Signs in to another company of the account, with the session there is. */
-  "LoginManager.loginByCorpId": (choice: { corpId: string; retryHttpRequest?: boolean }) => Promise<{ readonly vid: string }>;
+  loginByCorpId: new Call<(choice: { corpId: string; retryHttpRequest?: boolean }) => Promise<{ readonly vid: string }>>(),
   /** Signs in with the stored token. */
-  "LoginManager.silentLogin": () => Promise<unknown>;
+  silentLogin: new Call<() => Promise<unknown>>(),
   /** The shell only waits for it: the answer is the failure marker even after a renewal. */
-  "LoginManager.silentFollowHalyxLogin": () => Promise<unknown>;
+  silentFollowHalyxLogin: new Call<() => Promise<unknown>>(),
   /** Takes the session that a sign-in page has brought: cookies as text, "name=value;…". */
-  "LoginManager.setCookie": (cookies: string) => Promise<void>;
-  "LoginManager.setLastTimeLoginInfo": (corpId?: string, vid?: string) => Promise<void>;
+  setCookie: new Call<(cookies: string) => Promise<void>>(),
+  setLastTimeLoginInfo: new Call<(corpId?: string, vid?: string) => Promise<void>>(),
   /** Fetches the key of the company's directory. False when the server can't be reached or has none. */
-  "LoginManager.checkContactTicket": () => Promise<boolean>;
-  "LoginManager.clearLoginInfoBeforeAppQuit": () => Promise<void>;
-  "LoginManager.clearLoginAccountInfo": () => Promise<void>;
-  "LoginManager.forceToLoginPage": (reason?: string) => Promise<void>;
-  "LoginManager.loginOut": () => Promise<void>;
+  checkContactTicket: new Call<() => Promise<boolean>>(),
+  clearLoginInfoBeforeAppQuit: new Call<() => Promise<void>>(),
+  clearLoginAccountInfo: new Call<() => Promise<void>>(),
+  forceToLoginPage: new Call<(reason?: string) => Promise<void>>(),
+  loginOut: new Call<() => Promise<void>>(),
   /** Leads to the sign-in page, where the member chooses another company. */
-  "LoginManager.switchCompany": () => Promise<void>;
-  "LoginManager.checkDiskOpenAndVidIsAdmin": (
-    corpId: string,
-    vid: string,
-  ) => Promise<{ readonly is_disk_open: boolean; readonly is_corp_admin: boolean }>;
+  switchCompany: new Call<() => Promise<void>>(),
+  checkDiskOpenAndVidIsAdmin: new Call<
+    (corpId: string, vid: string) => Promise<{ readonly is_disk_open: boolean; readonly is_corp_admin: boolean }>
+  >(),
   /** Has a code sent to the phone; the answer has none of it. */
-  "LoginManager.getVerifyCode": (countryCode: string, phone: string) => Promise<unknown>;
+  getVerifyCode: new Call<(countryCode: string, phone: string) => Promise<unknown>>(),
   /** Binds the phone to the account; fails with the server's `ret` when the code is wrong. */
-  "LoginManager.checkVerifyCode": (code: string, countryCode: string, phone: string) => Promise<void>;
+  checkVerifyCode: new Call<(code: string, countryCode: string, phone: string) => Promise<void>>(),
   /** "" when the server does not tell. */
-  "LoginManager.getUserName": (corpId: string, vid: string) => Promise<string>;
-  "LoginManager.getUserInfoFromCGI": (corpId: string, vid: string) => Promise<AccountProfile>;
-  "LoginManager.reportLoginIDKey": (report: LoginReport, data?: ReportData) => Promise<void>;
-  "LoginManager.reportLoginInfoToLumiq": (event: string, data?: ReportData, isRealTime?: boolean) => Promise<void>;
-};
-
-export const loginManagerCallable: Readonly<Record<keyof LoginManagerCalls, true>> = {
-  "LoginManager.followHalyxLogin": true,
-  "LoginManager.loginByCorpId": true,
-  "LoginManager.silentLogin": true,
-  "LoginManager.silentFollowHalyxLogin": true,
-  "LoginManager.setCookie": true,
-  "LoginManager.setLastTimeLoginInfo": true,
-  "LoginManager.checkContactTicket": true,
-  "LoginManager.clearLoginInfoBeforeAppQuit": true,
-  "LoginManager.clearLoginAccountInfo": true,
-  "LoginManager.forceToLoginPage": true,
-  "LoginManager.loginOut": true,
-  "LoginManager.switchCompany": true,
-  "LoginManager.checkDiskOpenAndVidIsAdmin": true,
-  "LoginManager.getVerifyCode": true,
-  "LoginManager.checkVerifyCode": true,
-  "LoginManager.getUserName": true,
-  "LoginManager.getUserInfoFromCGI": true,
-  "LoginManager.reportLoginIDKey": true,
-  "LoginManager.reportLoginInfoToLumiq": true,
+  getUserName: new Call<(corpId: string, vid: string) => Promise<string>>(),
+  getUserInfoFromCGI: new Call<(corpId: string, vid: string) => Promise<AccountProfile>>(),
+  reportLoginIDKey: new Call<(report: LoginReport, data?: ReportData) => Promise<void>>(),
+  reportLoginInfoToLumiq: new Call<(event: string, data?: ReportData, isRealTime?: boolean) => Promise<void>>(),
 };

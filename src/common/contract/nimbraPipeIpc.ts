@@ -1,15 +1,11 @@
-/** What only Halyx knows, asked by way of the shell. */
-export type NimbraPipeIpcCalls = {
-  /** How downloaded files are enciphered: 1 is SM4, all else AES-128-CBC. Fails when Halyx doesn't say. */
-  "NimbraPipeIpc.getEncryptMode": () => Promise<{ readonly cryptType: number }>;
-  /** Fails when Halyx doesn't say. */
-  "NimbraPipeIpc.downloadPath": () => Promise<object>;
-  /** What the company calls the program's faces. */
-  "NimbraPipeIpc.customName": () => Promise<{ readonly nimbraName: string; readonly lettrioName: string }>;
-};
+import { Call } from "@/common/contract/call";
 
-export const nimbraPipeIpcCallable: Readonly<Record<keyof NimbraPipeIpcCalls, true>> = {
-  "NimbraPipeIpc.getEncryptMode": true,
-  "NimbraPipeIpc.downloadPath": true,
-  "NimbraPipeIpc.customName": true,
+/** What only Halyx knows, asked by way of the shell. */
+export const NimbraPipeIpc = {
+  /** How downloaded files are enciphered: 1 is SM4, all else AES-128-CBC. Fails when Halyx doesn't say. */
+  getEncryptMode: new Call<() => Promise<{ readonly cryptType: number }>>(),
+  /** Fails when Halyx doesn't say. */
+  downloadPath: new Call<() => Promise<object>>(),
+  /** What the company calls the program's faces. */
+  customName: new Call<() => Promise<{ readonly nimbraName: string; readonly lettrioName: string }>>(),
 };

@@ -1,43 +1,27 @@
+import { Call } from "@/common/contract/call";
 import type { FileRow } from "@/common/contract/fileRow";
 
 // The lists that a member has for themselves, over all spaces. `isLocal`: what is stored already; else the server's list.
 
-export type RecentFileManagerCalls = {
+export const RecentFileManager = {
   /** What the member has used, the last first. `from` "preview": only what the preview window can show. */
-  "RecentFileManager.getRecentFiles": (corpId: string, isLocal: boolean, from?: string) => Promise<readonly FileRow[]>;
+  getRecentFiles: new Call<(corpId: string, isLocal: boolean, from?: string) => Promise<readonly FileRow[]>>(),
   /** The files themselves stay. */
-  "RecentFileManager.deleteRecentFileItem": (fileIds: string | readonly string[]) => Promise<void>;
+  deleteRecentFileItem: new Call<(fileIds: string | readonly string[]) => Promise<void>>(),
   /** `operation` is a `Vldiskfilecomm_OpType`; `storeId` names the content when it was an earlier one. */
-  "RecentFileManager.recordOperation": (fileId: string, operation: number, storeId?: string) => Promise<void>;
-  "RecentFileManager.recordFileOpenOpToRecent": (fileId: string) => Promise<void>;
-};
-
-export const recentFileManagerCallable: Readonly<Record<keyof RecentFileManagerCalls, true>> = {
-  "RecentFileManager.getRecentFiles": true,
-  "RecentFileManager.deleteRecentFileItem": true,
-  "RecentFileManager.recordOperation": true,
-  "RecentFileManager.recordFileOpenOpToRecent": true,
+  recordOperation: new Call<(fileId: string, operation: number, storeId?: string) => Promise<void>>(),
+  recordFileOpenOpToRecent: new Call<(fileId: string) => Promise<void>>(),
 };
 
 /** The stored list in an order of the page's. */
 type SortedStarFiles = (corpId: string, isAscending: boolean) => Promise<readonly FileRow[]>;
 
-export type StarFileListFetcherCalls = {
-  "StarFileListFetcher.listStarFiles": (corpId: string, isLocal: boolean) => Promise<readonly FileRow[]>;
-  "StarFileListFetcher.getStartFileItemsOrderByFileName": SortedStarFiles;
-  "StarFileListFetcher.getStartFileItemsOrderByFileSize": SortedStarFiles;
-  "StarFileListFetcher.getStartFileItemsOrderByModifyTime": SortedStarFiles;
-  "StarFileListFetcher.getStartFileItemsOrderByCreateTime": SortedStarFiles;
-  "StarFileListFetcher.getStartFileItemsOrderByCreaterName": SortedStarFiles;
-  "StarFileListFetcher.getStartFileItemsOrderByOpenTime": SortedStarFiles;
-};
-
-export const starFileListFetcherCallable: Readonly<Record<keyof StarFileListFetcherCalls, true>> = {
-  "StarFileListFetcher.listStarFiles": true,
-  "StarFileListFetcher.getStartFileItemsOrderByFileName": true,
-  "StarFileListFetcher.getStartFileItemsOrderByFileSize": true,
-  "StarFileListFetcher.getStartFileItemsOrderByModifyTime": true,
-  "StarFileListFetcher.getStartFileItemsOrderByCreateTime": true,
-  "StarFileListFetcher.getStartFileItemsOrderByCreaterName": true,
-  "StarFileListFetcher.getStartFileItemsOrderByOpenTime": true,
+export const StarFileListFetcher = {
+  listStarFiles: new Call<(corpId: string, isLocal: boolean) => Promise<readonly FileRow[]>>(),
+  getStartFileItemsOrderByFileName: new Call<SortedStarFiles>(),
+  getStartFileItemsOrderByFileSize: new Call<SortedStarFiles>(),
+  getStartFileItemsOrderByModifyTime: new Call<SortedStarFiles>(),
+  getStartFileItemsOrderByCreateTime: new Call<SortedStarFiles>(),
+  getStartFileItemsOrderByCreaterName: new Call<SortedStarFiles>(),
+  getStartFileItemsOrderByOpenTime: new Call<SortedStarFiles>(),
 };

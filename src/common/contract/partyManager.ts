@@ -1,3 +1,5 @@
+import { Call, lasting } from "@/common/contract/call";
+
 /** Ids are decimal text. A member is named by the id inside the company. */
 export type TreeMember = {
   readonly userId: string;
@@ -121,133 +123,98 @@ export type ManagerRole = {
 };
 
 /** The company's directory, kept in the account's own store. */
-export type PartyManagerCalls = {
+export const PartyManager = {
   /** Begins to bring the store in step. Every window is told the end: "GETPARTY_SUCCESS" or "GETPARTY_ERROR". */
-  "PartyManager.syncAddressBook": () => void;
+  syncAddressBook: new Call<() => void>(lasting),
   /** Downloads everything anew, and completes when that is done. */
-  "PartyManager.forceInitDownloadAddressBookV3": () => Promise<void>;
+  forceInitDownloadAddressBookV3: new Call<() => Promise<void>>(),
   /** Empty until the company's directory has been downloaded once. */
-  "PartyManager.getCliVersion": () => Promise<string>;
+  getCliVersion: new Call<() => Promise<string>>(),
   /** Asks the server for members as they are now. */
-  "PartyManager.updateUserInfo": (nodes: readonly DirectoryNode[]) => Promise<readonly MemberNodePatch[]>;
+  updateUserInfo: new Call<(nodes: readonly DirectoryNode[]) => Promise<readonly MemberNodePatch[]>>(),
 
   /** Those right below the given one; below 0 the company's own, topmost one. */
-  "PartyManager.getDepartments": (parentId: string | number) => Promise<readonly PartyDepartment[]>;
-  "PartyManager.getUsers": (partyIds: readonly string[]) => Promise<readonly TreeMember[]>;
-  "PartyManager.getUsersMap": (parties: PartyListMap) => Promise<readonly RootedMember[] | undefined>;
-  "PartyManager.searchUsersMap": (
-    key: string,
-    parties: PartyListMap,
-  ) => Promise<ReadonlyArray<PartyDepartment | RootedMember> | undefined>;
+  getDepartments: new Call<(parentId: string | number) => Promise<readonly PartyDepartment[]>>(),
+  getUsers: new Call<(partyIds: readonly string[]) => Promise<readonly TreeMember[]>>(),
+  getUsersMap: new Call<(parties: PartyListMap) => Promise<readonly RootedMember[] | undefined>>(),
+  searchUsersMap: new Call<
+    (key: string, parties: PartyListMap) => Promise<ReadonlyArray<PartyDepartment | RootedMember> | undefined>
+  >(),
   /** A member of several of them counts once. */
-  "PartyManager.getUsersCount": (partyIds: readonly string[]) => Promise<number>;
-  "PartyManager.getUsersCountAndUserInfoList": (
-    partyIds: readonly string[],
-    options?: { readonly needLastPersonCount?: number },
-  ) => Promise<{ readonly userUinCount: number; readonly memberInfoList: readonly TreeMember[] }>;
+  getUsersCount: new Call<(partyIds: readonly string[]) => Promise<number>>(),
+  getUsersCountAndUserInfoList: new Call<
+    (
+      partyIds: readonly string[],
+      options?: { readonly needLastPersonCount?: number },
+    ) => Promise<{ readonly userUinCount: number; readonly memberInfoList: readonly TreeMember[] }>
+  >(),
   /** In the member's main department when none is given. */
-  "PartyManager.getUserDetail": (vid: string, partyId?: string) => Promise<MemberDetail>;
-  "PartyManager.getCurrentLoginUserDetail": () => Promise<MemberDetail>;
-  "PartyManager.getUserProfile": (vid: string) => Promise<MemberRow | undefined>;
-  "PartyManager.getPartyIdParentIdList": () => Promise<DepartmentMap>;
-  "PartyManager.getPartyListByUin": (vid: string) => Promise<readonly MemberDepartment[]>;
-  "PartyManager.getPartyIdListByUin": (vid: string) => Promise<readonly string[]>;
+  getUserDetail: new Call<(vid: string, partyId?: string) => Promise<MemberDetail>>(),
+  getCurrentLoginUserDetail: new Call<() => Promise<MemberDetail>>(),
+  getUserProfile: new Call<(vid: string) => Promise<MemberRow | undefined>>(),
+  getPartyIdParentIdList: new Call<() => Promise<DepartmentMap>>(lasting),
+  getPartyListByUin: new Call<(vid: string) => Promise<readonly MemberDepartment[]>>(),
+  getPartyIdListByUin: new Call<(vid: string) => Promise<readonly string[]>>(),
   /** The departments that stand for the member's own in the partner's view of the company. */
-  "PartyManager.getPartyDaulIdListByUin": (vid: string) => Promise<readonly string[]>;
-  "PartyManager.getPartyIdMapByUinList": (vids: readonly string[]) => Promise<Readonly<Record<string, readonly string[]>>>;
+  getPartyDaulIdListByUin: new Call<(vid: string) => Promise<readonly string[]>>(),
+  getPartyIdMapByUinList: new Call<(vids: readonly string[]) => Promise<Readonly<Record<string, readonly string[]>>>>(),
   /** Those whom the member was last in touch with first. */
-  "PartyManager.searchUsers": (key: string, isPartner?: boolean) => Promise<ReadonlyArray<RecentContact | SearchedMember>>;
-  "PartyManager.searchUserDepartment": (
-    key: string,
-    isPartner?: boolean,
-  ) => Promise<ReadonlyArray<SearchedMember | DepartmentRow>>;
-  "PartyManager.searchDepartment": (key: string) => Promise<readonly DepartmentRow[]>;
-  "PartyManager.searchUserDepartmentByPartyId": (
-    partyId: string,
-    key: string,
-    departments: Pick<DepartmentMap, "parentIdToPartyId">,
-  ) => Promise<ReadonlyArray<TreeMember | PartyDepartment>>;
+  searchUsers: new Call<(key: string, isPartner?: boolean) => Promise<ReadonlyArray<RecentContact | SearchedMember>>>(),
+  searchUserDepartment: new Call<(key: string, isPartner?: boolean) => Promise<ReadonlyArray<SearchedMember | DepartmentRow>>>(),
+  searchDepartment: new Call<(key: string) => Promise<readonly DepartmentRow[]>>(),
+  searchUserDepartmentByPartyId: new Call<
+    (
+      partyId: string,
+      key: string,
+      departments: Pick<DepartmentMap, "parentIdToPartyId">,
+    ) => Promise<ReadonlyArray<TreeMember | PartyDepartment>>
+  >(),
   /** `type` 1: members, 2: departments, anything else: nothing. */
-  "PartyManager.getMemberInfoList": (query: {
-    readonly type: number;
-    readonly memberList: readonly string[];
-  }) => Promise<ReadonlyArray<TreeMember | PartyDepartment> | undefined>;
-  "PartyManager.getContactsInfo": (query: {
-    readonly contacts?: readonly string[];
-    readonly departments?: readonly string[];
-  }) => Promise<{ readonly contacts: readonly ContactInfo[]; readonly departments: readonly DepartmentInfo[] }>;
-  "PartyManager.getRecentContacts": () => Promise<readonly RecentContact[]>;
+  getMemberInfoList: new Call<
+    (query: {
+      readonly type: number;
+      readonly memberList: readonly string[];
+    }) => Promise<ReadonlyArray<TreeMember | PartyDepartment> | undefined>
+  >(),
+  getContactsInfo: new Call<
+    (query: {
+      readonly contacts?: readonly string[];
+      readonly departments?: readonly string[];
+    }) => Promise<{ readonly contacts: readonly ContactInfo[]; readonly departments: readonly DepartmentInfo[] }>
+  >(),
+  getRecentContacts: new Call<() => Promise<readonly RecentContact[]>>(),
   /** From the server, for members who are not in the store. */
-  "PartyManager.getProfileDetailInfoFromCGI": (query: { readonly vid: string }) => Promise<object | undefined>;
+  getProfileDetailInfoFromCGI: new Call<(query: { readonly vid: string }) => Promise<object | undefined>>(),
 
   /** What the member may administer. It never fails: in doubt that is nothing. */
-  "PartyManager.checkManagerAuth": (who: { readonly vid: string }) => Promise<ManagerRole>;
-  "PartyManager.insertGroup": (group: {
-    readonly party_name: string;
-    readonly parent_party_id: string;
-  }) => Promise<MemberDepartment>;
-  "PartyManager.updateGroup": (group: { readonly party_name: string; readonly partyid: string }) => Promise<string>;
-  "PartyManager.deleteGroup": (groups: { readonly partyids: readonly string[] }) => Promise<void>;
-  "PartyManager.insertUser": (form: MemberForm) => Promise<readonly NewMemberPlace[]>;
-  "PartyManager.updateUser": (
-    form: MemberForm & { readonly updateUserId: string; readonly delPartyIdList?: readonly string[] },
-  ) => Promise<ReadonlyArray<NewMemberPlace & { readonly english_name?: string }>>;
+  checkManagerAuth: new Call<(who: { readonly vid: string }) => Promise<ManagerRole>>(),
+  insertGroup: new Call<
+    (group: { readonly party_name: string; readonly parent_party_id: string }) => Promise<MemberDepartment>
+  >(),
+  updateGroup: new Call<(group: { readonly party_name: string; readonly partyid: string }) => Promise<string>>(),
+  deleteGroup: new Call<(groups: { readonly partyids: readonly string[] }) => Promise<void>>(),
+  insertUser: new Call<(form: MemberForm) => Promise<readonly NewMemberPlace[]>>(),
+  updateUser: new Call<
+    (
+      form: MemberForm & { readonly updateUserId: string; readonly delPartyIdList?: readonly string[] },
+    ) => Promise<ReadonlyArray<NewMemberPlace & { readonly english_name?: string }>>
+  >(),
   /** Takes the members out of that department. */
-  "PartyManager.deleteUser": (members: { readonly vids: readonly string[]; readonly partyid: string }) => Promise<MemberPlace>;
+  deleteUser: new Call<(members: { readonly vids: readonly string[]; readonly partyid: string }) => Promise<MemberPlace>>(),
   /** As `updateUserInfo`, with what only administrators see. `party_ids` is one department. */
-  "PartyManager.updateUserInfoAsAdminMember": (member: {
-    readonly userId: string;
-    readonly party_ids: string;
-  }) => Promise<readonly MemberNodePatch[]>;
+  updateUserInfoAsAdminMember: new Call<
+    (member: { readonly userId: string; readonly party_ids: string }) => Promise<readonly MemberNodePatch[]>
+  >(),
 
   // The member's friends on the consumer messenger.
-  "PartyManager.getTkFriend": () => Promise<readonly TreeMember[]>;
-  "PartyManager.searchTkFriend": (key: string) => Promise<readonly TreeMember[]>;
-  "PartyManager.inviteTkFriend": (friendIds?: readonly string[]) => Promise<object>;
-  "PartyManager.inviteScanCode": (query?: object) => Promise<{
-    /** A picture. */
-    readonly invite_qrcode_url: string;
-    readonly invite_url: string;
-  }>;
-};
-
-export const partyManagerCallable: Readonly<Record<keyof PartyManagerCalls, true>> = {
-  "PartyManager.syncAddressBook": true,
-  "PartyManager.forceInitDownloadAddressBookV3": true,
-  "PartyManager.getCliVersion": true,
-  "PartyManager.updateUserInfo": true,
-  "PartyManager.getDepartments": true,
-  "PartyManager.getUsers": true,
-  "PartyManager.getUsersMap": true,
-  "PartyManager.searchUsersMap": true,
-  "PartyManager.getUsersCount": true,
-  "PartyManager.getUsersCountAndUserInfoList": true,
-  "PartyManager.getUserDetail": true,
-  "PartyManager.getCurrentLoginUserDetail": true,
-  "PartyManager.getUserProfile": true,
-  "PartyManager.getPartyIdParentIdList": true,
-  "PartyManager.getPartyListByUin": true,
-  "PartyManager.getPartyIdListByUin": true,
-  "PartyManager.getPartyDaulIdListByUin": true,
-  "PartyManager.getPartyIdMapByUinList": true,
-  "PartyManager.searchUsers": true,
-  "PartyManager.searchUserDepartment": true,
-  "PartyManager.searchDepartment": true,
-  "PartyManager.searchUserDepartmentByPartyId": true,
-  "PartyManager.getMemberInfoList": true,
-  "PartyManager.getContactsInfo": true,
-  "PartyManager.getRecentContacts": true,
-  "PartyManager.getProfileDetailInfoFromCGI": true,
-  "PartyManager.checkManagerAuth": true,
-  "PartyManager.insertGroup": true,
-  "PartyManager.updateGroup": true,
-  "PartyManager.deleteGroup": true,
-  "PartyManager.insertUser": true,
-  "PartyManager.updateUser": true,
-  "PartyManager.deleteUser": true,
-  "PartyManager.updateUserInfoAsAdminMember": true,
-  "PartyManager.getTkFriend": true,
-  "PartyManager.searchTkFriend": true,
-  "PartyManager.inviteTkFriend": true,
-  "PartyManager.inviteScanCode": true,
+  getTkFriend: new Call<() => Promise<readonly TreeMember[]>>(),
+  searchTkFriend: new Call<(key: string) => Promise<readonly TreeMember[]>>(),
+  inviteTkFriend: new Call<(friendIds?: readonly string[]) => Promise<object>>(),
+  inviteScanCode: new Call<
+    (query?: object) => Promise<{
+      /** A picture. */
+      readonly invite_qrcode_url: string;
+      readonly invite_url: string;
+    }>
+  >(),
 };

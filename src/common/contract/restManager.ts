@@ -1,3 +1,5 @@
+import { Call } from "@/common/contract/call";
+
 /** Where the company's drive server is. The texts are empty while the host app has not told it. */
 export type AdminServerAddress = {
   /** Scheme, host and port. */
@@ -7,13 +9,8 @@ export type AdminServerAddress = {
   readonly cacertPath: string;
 };
 
-export type RestManagerCalls = {
+export const RestManager = {
   /** Scheme, host and port of the drive server. */
-  "RestManager.getAdminServerConfigBashUrl": () => Promise<string>;
-  "RestManager.getAdminServerConfigExport": () => Promise<AdminServerAddress>;
-};
-
-export const restManagerCallable: Readonly<Record<keyof RestManagerCalls, true>> = {
-  "RestManager.getAdminServerConfigBashUrl": true,
-  "RestManager.getAdminServerConfigExport": true,
+  getAdminServerConfigBashUrl: new Call<() => Promise<string>>(),
+  getAdminServerConfigExport: new Call<() => Promise<AdminServerAddress>>(),
 };

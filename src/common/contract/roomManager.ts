@@ -1,3 +1,4 @@
+import { Call, lasting } from "@/common/contract/call";
 import type { MemberList, RoleInfo, SecureSetting } from "@/common/contract/rights";
 
 /** A space as pages see it. Names of the fields are the server's. */
@@ -75,83 +76,59 @@ export type MemberListChange = {
 
 export type SpacePosition = Pick<SpaceInfo, "pos" | "top_pos">;
 
-export type RoomManagerCalls = {
+export const RoomManager = {
   /** `isLocal`: what is stored already; else the server's list. */
-  "RoomManager.getRoomListExceptTrashRoomForAuthResult": (
-    query: SpaceListQuery,
-    isLocal: boolean,
-  ) => Promise<readonly SpaceInfo[]>;
+  getRoomListExceptTrashRoomForAuthResult: new Call<(query: SpaceListQuery, isLocal: boolean) => Promise<readonly SpaceInfo[]>>(
+    lasting,
+  ),
   /** The same. The server's list is always a whole one, with `forceFull` or without. */
-  "RoomManager.getRoomListExceptTrashRoom": (
-    query: SpaceListQuery,
-    isLocal: boolean,
-    forceFull?: boolean,
-  ) => Promise<readonly SpaceInfo[]>;
-  "RoomManager.checkCorpIdAndRoomIdIsValid": (corpId: string, spaceId: string) => Promise<SpaceValidity>;
-  "RoomManager.checkRoomIdIsValid": (spaceId: string) => Promise<SpaceValidity>;
+  getRoomListExceptTrashRoom: new Call<
+    (query: SpaceListQuery, isLocal: boolean, forceFull?: boolean) => Promise<readonly SpaceInfo[]>
+  >(),
+  checkCorpIdAndRoomIdIsValid: new Call<(corpId: string, spaceId: string) => Promise<SpaceValidity>>(),
+  checkRoomIdIsValid: new Call<(spaceId: string) => Promise<SpaceValidity>>(),
   /** `members`: the JSON text of a `ChosenMember` each. */
-  "RoomManager.createRoomForAuthResult": (
-    corpId: string,
-    vid: string,
-    name: string,
-    iconIndex: number,
-    members: readonly string[],
-  ) => Promise<SpaceInfo & { readonly ret: 0 }>;
+  createRoomForAuthResult: new Call<
+    (
+      corpId: string,
+      vid: string,
+      name: string,
+      iconIndex: number,
+      members: readonly string[],
+    ) => Promise<SpaceInfo & { readonly ret: 0 }>
+  >(),
   /** "exit" leaves the space, anything else disbands it. Its folder goes too. */
-  "RoomManager.deleteRoom": (kind: string, spaceId: string) => Promise<true>;
+  deleteRoom: new Call<(kind: string, spaceId: string) => Promise<true>>(),
   /** False when it failed. */
-  "RoomManager.renameRoom": (corpId: string, spaceId: string, newName: string) => Promise<boolean>;
-  "RoomManager.updateAuthList": (change: MemberListChange) => Promise<SpaceInfo>;
-  "RoomManager.updateRoomInfoByRoomIdForAuthResult": (spaceId: string) => Promise<SpaceInfo>;
-  "RoomManager.updateRoomInfoByRoomIdForAuthResultWithPos": (spaceId: string, position: SpacePosition) => Promise<SpaceInfo>;
+  renameRoom: new Call<(corpId: string, spaceId: string, newName: string) => Promise<boolean>>(),
+  updateAuthList: new Call<(change: MemberListChange) => Promise<SpaceInfo>>(),
+  updateRoomInfoByRoomIdForAuthResult: new Call<(spaceId: string) => Promise<SpaceInfo>>(),
+  updateRoomInfoByRoomIdForAuthResultWithPos: new Call<(spaceId: string, position: SpacePosition) => Promise<SpaceInfo>>(),
   /** With the link to join the space. */
-  "RoomManager.getRoomAuthInfoByRoomId": (spaceId: string) => Promise<SpaceInfo>;
+  getRoomAuthInfoByRoomId: new Call<(spaceId: string) => Promise<SpaceInfo>>(),
   /** Nothing when the server does not tell. */
-  "RoomManager.getOperatorAuthBySpaceId": (spaceId: string) => Promise<number | undefined>;
+  getOperatorAuthBySpaceId: new Call<(spaceId: string) => Promise<number | undefined>>(),
   /** Puts the space into quick access or takes it out; all spaces with their new places, or false when it failed. */
-  "RoomManager.stickRoomByRoomId": (spaceId: string, isSticky: boolean) => Promise<readonly SpaceInfo[] | false>;
+  stickRoomByRoomId: new Call<(spaceId: string, isSticky: boolean) => Promise<readonly SpaceInfo[] | false>>(),
   /** Space ids in their new order. Answers as above, and nothing when there are none. */
-  "RoomManager.sortRoomByRoomIds": (order: {
-    readonly top?: readonly string[];
-    readonly normal?: readonly string[];
-  }) => Promise<readonly SpaceInfo[] | false | undefined>;
-  "RoomManager.shieldRoomByRoomId": (spaceId: string, isShield: boolean) => Promise<SpaceInfo>;
+  sortRoomByRoomIds: new Call<
+    (order: {
+      readonly top?: readonly string[];
+      readonly normal?: readonly string[];
+    }) => Promise<readonly SpaceInfo[] | false | undefined>
+  >({ cancelPrevious: true }),
+  shieldRoomByRoomId: new Call<(spaceId: string, isShield: boolean) => Promise<SpaceInfo>>(),
   /** Whether the files of the space have been listed. */
-  "RoomManager.isFetchedRoom": (spaceId: string, isLocal?: boolean) => Promise<boolean>;
+  isFetchedRoom: new Call<(spaceId: string, isLocal?: boolean) => Promise<boolean>>(),
   // How the member looks at the space on this machine.
-  "RoomManager.updateCurRoomViewType": (spaceId: string, viewType: string) => Promise<void>;
-  "RoomManager.updateCurRoomSortType": (spaceId: string, sortType: string) => Promise<void>;
+  updateCurRoomViewType: new Call<(spaceId: string, viewType: string) => Promise<void>>(),
+  updateCurRoomSortType: new Call<(spaceId: string, sortType: string) => Promise<void>>(),
   /** `type` "add" hides the announcement of a folder, any other shows it again. */
-  "RoomManager.updateCurRoomHiddenAnnounceDirectoryIds": (
-    spaceId: string,
-    change: { readonly id: string; readonly type: string },
-  ) => Promise<void>;
+  updateCurRoomHiddenAnnounceDirectoryIds: new Call<
+    (spaceId: string, change: { readonly id: string; readonly type: string }) => Promise<void>
+  >(),
   /** The ids of all such folders of the space. */
-  "RoomManager.getCurRoomHiddenAnnounceDirectoryIds": (spaceId: string, folderId?: string) => Promise<readonly string[]>;
+  getCurRoomHiddenAnnounceDirectoryIds: new Call<(spaceId: string, folderId?: string) => Promise<readonly string[]>>(),
   /** What a new space can have; `index` goes into `createRoomForAuthResult`. */
-  "RoomManager.getRoomIconList": () => Promise<ReadonlyArray<{ readonly index: number; readonly icon_url: string }>>;
-};
-
-export const roomManagerCallable: Readonly<Record<keyof RoomManagerCalls, true>> = {
-  "RoomManager.getRoomListExceptTrashRoomForAuthResult": true,
-  "RoomManager.getRoomListExceptTrashRoom": true,
-  "RoomManager.checkCorpIdAndRoomIdIsValid": true,
-  "RoomManager.checkRoomIdIsValid": true,
-  "RoomManager.createRoomForAuthResult": true,
-  "RoomManager.deleteRoom": true,
-  "RoomManager.renameRoom": true,
-  "RoomManager.updateAuthList": true,
-  "RoomManager.updateRoomInfoByRoomIdForAuthResult": true,
-  "RoomManager.updateRoomInfoByRoomIdForAuthResultWithPos": true,
-  "RoomManager.getRoomAuthInfoByRoomId": true,
-  "RoomManager.getOperatorAuthBySpaceId": true,
-  "RoomManager.stickRoomByRoomId": true,
-  "RoomManager.sortRoomByRoomIds": true,
-  "RoomManager.shieldRoomByRoomId": true,
-  "RoomManager.isFetchedRoom": true,
-  "RoomManager.updateCurRoomViewType": true,
-  "RoomManager.updateCurRoomSortType": true,
-  "RoomManager.updateCurRoomHiddenAnnounceDirectoryIds": true,
-  "RoomManager.getCurRoomHiddenAnnounceDirectoryIds": true,
-  "RoomManager.getRoomIconList": true,
+  getRoomIconList: new Call<() => Promise<ReadonlyArray<{ readonly index: number; readonly icon_url: string }>>>(),
 };

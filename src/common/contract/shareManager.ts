@@ -1,3 +1,4 @@
+import { Call } from "@/common/contract/call";
 import type { LinkAuth } from "@/common/contract/rights";
 
 /** What a link leads to. Old kinds of online documents have links of their own. */
@@ -27,30 +28,20 @@ export type DownloadRecord = {
 /** Files go by their id, online documents and forms by their document's. */
 export type SharedThing = { readonly fileId: string; readonly fileType: SharedKind; readonly shareCode?: string };
 
-export type ShareManagerCalls = {
+export const ShareManager = {
   /** Fails with -9042 when the document has been deleted. */
-  "ShareManager.getDocInfoByShareCode": (
-    shareCode: string,
-  ) => Promise<{ readonly doc_url: string; readonly doc_id: string; readonly doc_title: string }>;
+  getDocInfoByShareCode: new Call<
+    (shareCode: string) => Promise<{ readonly doc_url: string; readonly doc_id: string; readonly doc_title: string }>
+  >(),
   /** Puts a shared document into a folder of the drive; fails as above. */
-  "ShareManager.add2Drive": (shareCode: string, docId: string, spaceId: string, fatherId: string) => Promise<void>;
+  add2Drive: new Call<(shareCode: string, docId: string, spaceId: string, fatherId: string) => Promise<void>>(),
   /** Sets what colleagues may do who have the link. */
-  "ShareManager.changeAuth": (fileId: string, auth: number) => Promise<LinkAuth>;
-  "ShareManager.getDownloadRecordList": (
-    fileId: string,
-  ) => Promise<{ readonly down_list: { readonly items: readonly DownloadRecord[] } }>;
-  "ShareManager.getShareCodeAndUrl": (of: SharedThing) => Promise<ShareUrl>;
-  "ShareManager.getShareUrlByFileId": (fileId: string, fileType: SharedKind, shareCode?: string) => Promise<ShareUrl>;
+  changeAuth: new Call<(fileId: string, auth: number) => Promise<LinkAuth>>(),
+  getDownloadRecordList: new Call<
+    (fileId: string) => Promise<{ readonly down_list: { readonly items: readonly DownloadRecord[] } }>
+  >(),
+  getShareCodeAndUrl: new Call<(of: SharedThing) => Promise<ShareUrl>>(),
+  getShareUrlByFileId: new Call<(fileId: string, fileType: SharedKind, shareCode?: string) => Promise<ShareUrl>>(),
   /** In the order asked, without what the member may not share. */
-  "ShareManager.getShareUrlsByFileIds": (fileIds: readonly string[]) => Promise<{ readonly share_urls: readonly ShareUrl[] }>;
-};
-
-export const shareManagerCallable: Readonly<Record<keyof ShareManagerCalls, true>> = {
-  "ShareManager.getDocInfoByShareCode": true,
-  "ShareManager.add2Drive": true,
-  "ShareManager.changeAuth": true,
-  "ShareManager.getDownloadRecordList": true,
-  "ShareManager.getShareCodeAndUrl": true,
-  "ShareManager.getShareUrlByFileId": true,
-  "ShareManager.getShareUrlsByFileIds": true,
+  getShareUrlsByFileIds: new Call<(fileIds: readonly string[]) => Promise<{ readonly share_urls: readonly ShareUrl[] }>>(),
 };

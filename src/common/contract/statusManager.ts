@@ -1,11 +1,8 @@
-export type StatusManagerCalls = {
-  /** Pages pass on what the browser says of the network. */
-  "StatusManager.updateOnlineStatus": (onLine: boolean) => void;
-  /** Nothing before the first report. */
-  "StatusManager.getOnLine": () => boolean | undefined;
-};
+import { Call } from "@/common/contract/call";
 
-export const statusManagerCallable: Readonly<Record<keyof StatusManagerCalls, true>> = {
-  "StatusManager.updateOnlineStatus": true,
-  "StatusManager.getOnLine": true,
+export const StatusManager = {
+  /** Pages pass on what the browser says of the network. */
+  updateOnlineStatus: new Call<(onLine: boolean) => void>(),
+  /** Nothing before the first report. */
+  getOnLine: new Call<() => boolean | undefined>(),
 };

@@ -1,3 +1,5 @@
+import { Call } from "@/common/contract/call";
+
 /** The account's settings on this machine. Switches are 1 or 0. */
 export type UserSettingFields = {
   readonly vlUin: string;
@@ -41,25 +43,14 @@ export type StorageAnswer =
   | { readonly ret: 0; readonly nextStorageLocation: string }
   | { readonly ret: -1000 | -1001 | -1002 | -1003; readonly message: string };
 
-export type UserSettingManagerCalls = {
-  "UserSettingManager.fetchUserSetting": (isLocal: boolean) => Promise<UserSettingFields>;
-  "UserSettingManager.fetchUserSettingByLocal": () => Promise<UserSettingFields>;
-  "UserSettingManager.updateUserSetting": (change: SettingChange) => Promise<void>;
-  "UserSettingManager.updateUserSettingByLocal": (values: Partial<UserSettingFields>) => Promise<UserSettingFields>;
+export const UserSettingManager = {
+  fetchUserSetting: new Call<(isLocal: boolean) => Promise<UserSettingFields>>(),
+  fetchUserSettingByLocal: new Call<() => Promise<UserSettingFields>>(),
+  updateUserSetting: new Call<(change: SettingChange) => Promise<void>>(),
+  updateUserSettingByLocal: new Call<(values: Partial<UserSettingFields>) => Promise<UserSettingFields>>(),
   /** Moves the drive into a folder of its own below `folder`. Fails when the move does; then the drive is where it was. */
-  "UserSettingManager.updateStorageLocation": (folder: string, doMigrate?: boolean) => Promise<StorageAnswer>;
-  "UserSettingManager.getUserAttr": () => Promise<unknown>;
-  "UserSettingManager.autoLaunchEnabled": () => Promise<boolean>;
-  "UserSettingManager.setAutoLaunchEnable": (isOn: boolean) => Promise<void>;
-};
-
-export const userSettingManagerCallable: Readonly<Record<keyof UserSettingManagerCalls, true>> = {
-  "UserSettingManager.fetchUserSetting": true,
-  "UserSettingManager.fetchUserSettingByLocal": true,
-  "UserSettingManager.updateUserSetting": true,
-  "UserSettingManager.updateUserSettingByLocal": true,
-  "UserSettingManager.updateStorageLocation": true,
-  "UserSettingManager.getUserAttr": true,
-  "UserSettingManager.autoLaunchEnabled": true,
-  "UserSettingManager.setAutoLaunchEnable": true,
+  updateStorageLocation: new Call<(folder: string, doMigrate?: boolean) => Promise<StorageAnswer>>(),
+  getUserAttr: new Call<() => Promise<unknown>>(),
+  autoLaunchEnabled: new Call<() => Promise<boolean>>(),
+  setAutoLaunchEnable: new Call<(isOn: boolean) => Promise<void>>(),
 };

@@ -80,11 +80,13 @@ test("a refused token is fetched anew, up to four posts in all", async () => {
 
 test("a failure of the service keeps its code; one of the way is tried again only where that was asked for", async () => {
   const error: Answer = (response) => response.writeHead(500).end('"no"');
-  answers = [reply({}, -9003, "full"), error, cut, reply("address"), cut, cut];
+  answers = [reply({}, -9003, "full"), error, cut, reply("address"), cut, cut, cut, reply("by the call table")];
   await expect(invoke.invokeWithRetry(method)).rejects.toMatchObject({ name: "InvokeError", code: -9003, message: "full" });
   await expect(invoke(method)).rejects.toMatchObject({ httpStatus: 500, httpResponseData: '"no"' });
   expect(await invoke.invokeWithRetry(method)).toBe("address");
   await expect(invoke.invokeWithRetry(method)).rejects.toThrow();
+  const setting = { id: "1", isNormalFile: true };
+  expect(await invoke("FileAuthManager.getFileAuthSetting", setting)).toBe("by the call table");
   expect(answers).toEqual([]);
 });
 

@@ -1,7 +1,7 @@
-import type { Invoke } from "@/common/contract/calls";
+import type { CallSettings } from "@/common/contract/call";
+import { callTable, type Invoke } from "@/common/contract/calls";
 import { API, type ServiceRoad } from "@/common/invoke/API";
 import { CancelQueue } from "@/common/invoke/queue";
-import type { RetrySettings } from "@/common/invoke/retry";
 import { Logger } from "@/common/logsink";
 
 /** Calls a function of the local service; its variants are told apart by what may end or repeat the call. */
@@ -16,20 +16,7 @@ export type InvokeClient = Invoke & {
   readonly cancel: () => void;
 };
 
-type Settings = RetrySettings & {
-  /** Cancels the waiting calls of the same method that set it too. */
-  readonly cancelPrevious?: boolean;
-  readonly forbidCancel?: boolean;
-  readonly withoutRemoteAwait?: "true";
-};
-
-/** The road's slow callers: whatever the variant, an attempt that hangs is given up early and made again. */
-const impatientMethods: ReadonlySet<string> = new Set([
-  "FileListFetcher.listFileInDirByOrderType",
-  "SearchFileListFetcher.searchFilesByFilename",
-  "FileAuthManager.getFileAuthSetting",
-]);
-const impatient: RetrySettings = { timeout: 15_000, retry: 4, retryDelay: 200 };
+type Variant = CallSettings & { readonly withoutRemoteAwait?: "true" };
 
 const log = new Logger("common/invoke");
 
@@ -37,23 +24,23 @@ export function createInvoke(road: ServiceRoad): InvokeClient {
   const api = new API(road);
   const queue = new CancelQueue();
 
-  async function call(settings: Settings, method: string, args: readonly unknown[]): Promise<unknown> {
-    const retries = impatientMethods.has(method) ? impatient : settings;
+  async function call(variant: Variant, method: string, args: readonly unknown[]): Promise<unknown> {
+    const settings = { ...variant, ...callTable.get(method) };
     try {
       const fields = {
         method,
         params: JSON.stringify(args),
         ...(settings.withoutRemoteAwait && { withoutRemoteAwait: "true" as const }),
       };
-      if (settings.forbidCancel) return await api.post(fields, retries);
-      return await queue.run(settings.cancelPrevious ? method : undefined, (signal) => api.post(fields, retries, signal));
+      if (settings.forbidCancel) return await api.post(fields, settings);
+      return await queue.run(settings.cancelPrevious ? method : undefined, (signal) => api.post(fields, settings, signal));
     } catch (error) {
       log.error("post error2:", method, args, settings, error);
       throw error;
     }
   }
 
-  const variant = (settings: Settings): Invoke => ((method, ...args) => call(settings, method, args)) as Invoke;
+  const variant = (settings: Variant): Invoke => ((method, ...args) => call(settings, method, args)) as Invoke;
 
   return Object.assign(variant({}), {
     invokeWithRetry: variant({ timeout: 15_000, retry: 1, retryDelay: 200 }),

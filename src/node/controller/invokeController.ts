@@ -1,5 +1,6 @@
 import type { Context } from "koa";
-import { callable } from "@/common/contract/calls";
+import type { CallRules } from "@/common/contract/call";
+import { callTable } from "@/common/contract/calls";
 import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { LogicError } from "@/common/error/LogicError";
 import { InvokeError } from "@/common/invoke/Error";
@@ -17,7 +18,7 @@ export class InvokeController {
   constructor(
     private readonly services: Readonly<Record<string, object>>,
     private readonly token: string,
-    private readonly allowed: Readonly<Record<string, true>> = callable,
+    private readonly table: ReadonlyMap<string, CallRules> = callTable,
   ) {}
 
   /** How often each method was asked for since the process began, whatever came of it. */
@@ -70,7 +71,7 @@ export class InvokeController {
       const message = `Services['${serviceName}' is not registered, please check you code in 'src/node/service/index`;
       throw new InvokeError(message, { code: ErrorCode.ModuleNameError });
     }
-    const isCallable = Object.hasOwn(this.allowed, `${serviceName}.${memberName}`);
+    const isCallable = this.table.has(`${serviceName}.${memberName}`);
     const member = isCallable ? (service as Readonly<Record<string, unknown>>)[memberName] : undefined;
     if (member === undefined || member === null) {
       const message = `'${memberName}' of '${serviceName}' can't be called, please check the call table`;

@@ -1,7 +1,6 @@
-import type { Calls } from "@/common/contract/calls";
+import { callTable, type Calls, type Invoke } from "@/common/contract/calls";
 import type { CorpList } from "@/common/contract/corpManager";
 import type { SpaceInfo, SpaceListQuery } from "@/common/contract/roomManager";
-import type { InvokeClient } from "@/common/invoke";
 import { Logger } from "@/renderer/platform/Logger";
 import { moniter } from "@/renderer/platform/moniter";
 
@@ -14,19 +13,34 @@ type TwoAnswerMethod = {
 }[keyof Calls];
 type Leading<List extends readonly unknown[]> = List extends readonly [...infer First, unknown] ? First : never;
 
-export type Api = ReturnType<typeof createApi>;
+type PassOn<M extends keyof Calls> = (...args: Parameters<Calls[M]>) => Promise<Awaited<ReturnType<Calls[M]>> | undefined>;
+/** Nothing for a name that two services have: `createOwnMembers` says which one is meant. */
+type Only<M extends keyof Calls, All = M> = M extends unknown ? ([All] extends [M] ? PassOn<M> : never) : never;
+type PassedOn = { readonly [M in keyof Calls as M extends `${string}.${infer Member}` ? Member : never]: Only<M> };
+
+type OwnMembers = ReturnType<typeof createOwnMembers>;
+export type Api = OwnMembers & Omit<PassedOn, keyof OwnMembers>;
 
 const logger = new Logger("renderer/platform/shell/Api");
 
-/** The services that pages call, each failure logged once and passed on. */
-export function createApi({ invokeForbidCancelWhenRouteChange }: Pick<InvokeClient, "invokeForbidCancelWhenRouteChange">) {
+/** The local service as pages call it: each function of the call table by its own name, and others in a form made for pages. */
+export function createApi(invoke: Invoke): Api {
+  const passedOn = [...callTable.keys()].map((method) => [method.split(".")[1], passTo(invoke, method as keyof Calls)]);
+  return { ...Object.fromEntries(passedOn), ...createOwnMembers(invoke) } as Api;
+}
+
+const passTo =
+  <M extends keyof Calls>(invoke: Invoke, method: M): PassOn<M> =>
+  (...args) =>
+    invoke(method, ...args);
+
+function createOwnMembers(invoke: Invoke) {
   async function invokeLocalThenRemote<M extends TwoAnswerMethod>(
     method: M,
     args: Leading<Parameters<Calls[M]>>,
     onAnswer: OnAnswer<Awaited<ReturnType<Calls[M]>>>,
   ): Promise<Awaited<ReturnType<Calls[M]>> | undefined> {
-    // Companies and spaces belong to the window: leaving a space must not lose the server's answer.
-    const ask = (isLocal: boolean) => invokeForbidCancelWhenRouteChange(method, ...([...args, isLocal] as never));
+    const ask = (isLocal: boolean) => invoke(method, ...([...args, isLocal] as never));
     const timer = moniter.assertTime(`invoke ${method}`, "split");
     try {
       const stored = await ask(true);
@@ -43,6 +57,12 @@ export function createApi({ invokeForbidCancelWhenRouteChange }: Pick<InvokeClie
   }
 
   return {
+    getHalyxSetting: passTo(invoke, "ActiveHalyxManager.getSetting"),
+    getAdminLoginToken: passTo(invoke, "AdminManger.getToken"),
+    getAdminContactUsRoom: passTo(invoke, "AdminManger.contactUs"),
+    getProxy: passTo(invoke, "ProxySettingManager.get"),
+    updateRoomInfoByRoomId: passTo(invoke, "RoomManager.updateRoomInfoByRoomIdForAuthResult"),
+
     getCorpList: (onAnswer: OnAnswer<CorpList>) => invokeLocalThenRemote("CorpManager.getCorpList", [], onAnswer),
 
     getRoomListExceptTrashRoom: (
@@ -52,7 +72,5 @@ export function createApi({ invokeForbidCancelWhenRouteChange }: Pick<InvokeClie
       const query = { corpid: corpid || 0, vid, individual_room: true, getDocSpaceFlag: false };
       return invokeLocalThenRemote("RoomManager.getRoomListExceptTrashRoomForAuthResult", [query], onAnswer);
     },
-
-    onRoomListFetched: () => invokeForbidCancelWhenRouteChange("LifeCycler.onRoomListFetched"),
   };
 }

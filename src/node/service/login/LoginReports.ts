@@ -1,5 +1,5 @@
 import type { LoginReport, ReportData } from "@/common/contract/loginManager";
-import type { ReportCalls } from "@/common/contract/reports";
+import type { Calls } from "@/common/contract/calls";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import type { Preference } from "@/common/node/Preference";
@@ -40,7 +40,7 @@ type Needs = {
   readonly invokeShell: InvokeShell;
   readonly standAlone: StandAlone;
   readonly preference: Preference;
-  readonly count: ReportCalls["ReportManager.moniterNoAuth"];
+  readonly count: Calls["ReportManager.moniterNoAuth"];
 };
 
 type Who = { readonly corpId?: string; readonly vid?: string };

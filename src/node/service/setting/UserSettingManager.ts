@@ -1,6 +1,5 @@
 import type { Undo } from "@/common/cleanup";
-import type { ServiceOf } from "@/common/contract/calls";
-import type { ReportCalls } from "@/common/contract/reports";
+import type { Calls, ServiceOf } from "@/common/contract/calls";
 import { SettingKey, type SettingChange, type StorageAnswer, type UserSettingFields } from "@/common/contract/userSettingManager";
 import { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
@@ -52,7 +51,7 @@ type Needs = {
   readonly settings: UserSettingController;
   readonly autoLaunch: AutoLaunch;
   readonly storageMove: StorageMove;
-  readonly report: ReportCalls["ReportManager.oss"];
+  readonly report: Calls["ReportManager.oss"];
 };
 
 /** The account's settings on this machine. The server keeps its notification switches too, for the other machines. */

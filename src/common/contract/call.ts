@@ -1,0 +1,27 @@
+import type { RetrySettings } from "@/common/invoke/retry";
+
+/** How a function is called, whoever calls it. */
+export type CallSettings = RetrySettings & {
+  /** Ends the waiting calls of the same function that set it too. */
+  readonly cancelPrevious?: boolean;
+  /** Goes on when the page changes its route. */
+  readonly forbidCancel?: boolean;
+};
+
+export type CallRules = CallSettings & {
+  /** Places of the arguments that are neither logged nor reported, from 0 on. Fields of records go by their names. */
+  readonly secret?: readonly number[];
+};
+
+/** For what belongs to the window and not to the place on view: leaving that must not lose the answer. */
+export const lasting: CallRules = { forbidCancel: true };
+
+/** An attempt that hangs is given up early and made again. */
+export const impatient: CallRules = { timeout: 15_000, retry: 4, retryDelay: 200 };
+
+/** A function of the local service. A type that is no function makes it a field of the service, which callers read. */
+export class Call<Type> {
+  declare readonly type: Type;
+
+  constructor(readonly rules: CallRules = {}) {}
+}
