@@ -2,9 +2,10 @@ import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import { extname, join, normalize, sep } from "node:path";
+import { extname, join, normalize } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { text } from "node:stream/consumers";
+import { liesBelow } from "@/common/node/liesBelow";
 import { closeAtOnce, listenOnLoopback } from "@/desktop/chromium/loopbackServer";
 import type { SessionRequest, SessionResponse } from "@/desktop/types";
 
@@ -126,8 +127,7 @@ export class OwnPages {
   }
 
   private async isListed(file: string): Promise<boolean> {
-    const folders = await Promise.all(this.options.localFolders().map((folder) => realpath(folder).catch(() => undefined)));
-    return folders.some((folder) => folder !== undefined && file.startsWith(folder.endsWith(sep) ? folder : folder + sep));
+    return (await Promise.all(this.options.localFolders().map((folder) => liesBelow(folder, file)))).includes(true);
   }
 
   /** "/<host>/…": own pages reach the company's servers as if they were of one origin. */

@@ -1,5 +1,5 @@
 import { rm } from "node:fs/promises";
-import { relative, resolve, sep } from "node:path";
+import { liesBelow } from "@/common/node/liesBelow";
 import type { RegistryValues } from "@/common/node/registry";
 import type { Clipboard, SystemShell, WindowsApi } from "@/desktop/types";
 
@@ -51,8 +51,7 @@ export class WindowsStandIn implements WindowsApi {
 
   /** No higher rights are needed for what lies in the profile, and nothing else is removed. */
   async deleteFileHighLevel(_program: string, path: string): Promise<void> {
-    const below = relative(this.profile, resolve(path));
-    if (below === "" || below === ".." || below.startsWith(`..${sep}`)) throw new Error(`${path} is not ours to remove`);
+    if (!(await liesBelow(this.profile, path))) throw new Error(`${path} is not ours to remove`);
     await rm(path, { force: true });
   }
 }

@@ -1,8 +1,9 @@
-import { access, mkdir, readdir, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
-import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+import { access, mkdir, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import PQueue from "p-queue";
 import { FaultlogHelper } from "@/common/node/FaultlogHelper";
+import { liesBelow } from "@/common/node/liesBelow";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { callNeighbour } from "@/node/service/neighbours";
@@ -62,7 +63,7 @@ export class FileUtils {
   /** A file or a whole folder, but nothing outside the drive folder, and not that folder itself. */
   async remove(path: string): Promise<void> {
     if (!(await this.exists(path))) return this.log.warn("remove file is not exist", path);
-    if (!(await this.isInDrive(path))) return this.log.error(`Dangerous action!!!! you try to delete a illegal folder ${path}`);
+    if (!(await liesBelow(this.getDriveRoot(), path))) return this.log.error(`Dangerous action!!!! you try to delete a illegal folder ${path}`);
     await rm(path, { recursive: true, maxRetries: 3 });
   }
 
@@ -112,14 +113,5 @@ export class FileUtils {
     if (!(await this.exists(other))) return false;
     const [{ ino, dev }, second] = await Promise.all([stat(one), stat(other)]);
     return ino === second.ino && dev === second.dev;
-  }
-
-  /** By whole path segments, and where links really lead. */
-  private async isInDrive(path: string): Promise<boolean> {
-    const root = await realpath(this.getDriveRoot()).catch(() => undefined);
-    if (root === undefined) return false;
-    const folder = await realpath(dirname(path));
-    const inside = relative(root, join(folder, basename(path)));
-    return inside !== "" && inside !== ".." && !inside.startsWith(`..${sep}`) && !isAbsolute(inside);
   }
 }

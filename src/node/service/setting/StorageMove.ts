@@ -1,8 +1,9 @@
-import { access, mkdtemp, realpath, rmdir } from "node:fs/promises";
-import { isAbsolute, join, relative, sep } from "node:path";
+import { access, mkdtemp, rmdir } from "node:fs/promises";
+import { isAbsolute, join } from "node:path";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import type { StorageAnswer } from "@/common/contract/userSettingManager";
 import { Logger } from "@/common/logsink";
+import { liesBelow } from "@/common/node/liesBelow";
 import { User } from "@/node/model/db_model/public_domain_model/User";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { isFolder } from "@/node/service/fs/isFolder";
@@ -33,7 +34,7 @@ export class StorageMove {
     if (!(await this.isWritable(folder)))
       return { ret: -1001, message: "因系统权限限制，该文件夹不可设为存储位置，请选择其他文件夹。" };
     const { user } = this.account;
-    if (await isWithin(folder, PathDamon.getDriveRoot(user)))
+    if (await liesBelow(PathDamon.getDriveRoot(user), join(folder, name)))
       return { ret: -1002, message: "该文件夹不可设为默认存储位置，请选择其他文件夹" };
     // Below the home folder lies the common one, in which each account has its own.
     const rootDirectory = join(folder, name);
@@ -100,10 +101,3 @@ const exists = (path: string): Promise<boolean> =>
     () => true,
     () => false,
   );
-
-/** The folder itself too. By whole segments, and where links really lead. */
-async function isWithin(path: string, folder: string): Promise<boolean> {
-  const [inner, outer] = await Promise.all([path, folder].map((given) => realpath(given).catch(() => given)));
-  const way = relative(outer!, inner!);
-  return way === "" || (way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way));
-}
