@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -55,6 +56,14 @@ test("a damaged file is emptied and kept beside", async () => {
   writeFileSync(file, '{"a": 1');
   expect(await open().get("a")).toBe(undefined);
   expect([file, `${file}.damaged`].map((one) => readFileSync(one, "utf8"))).toEqual(["{}", '{"a": 1']);
+});
+
+test("what a process has left that was killed while it wrote goes at the next start, and nothing else", async () => {
+  const { pid: ended } = spawnSync("true");
+  const names = [`Constants.json.${process.ppid}`, "Constants.json.damaged", `main_pref.json.${ended}`];
+  for (const name of [...names, `Constants.json.${ended}`]) writeFileSync(join(userData, name), "");
+  await open().get("a");
+  expect(readdirSync(userData)).toEqual(names.toSorted());
 });
 
 test("a disk that fills up while the file is written costs no value, neither of before nor of this run", async () => {

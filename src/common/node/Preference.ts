@@ -1,7 +1,7 @@
 import { readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { Logger } from "@/common/logsink";
-import { replaceFile } from "@/common/node/replaceFile";
+import { removeDrafts, replaceFile } from "@/common/node/replaceFile";
 import type { Sealer } from "@/common/node/sealer";
 import { isMainProcess } from "@/common/utils/ProcessUtils";
 
@@ -81,6 +81,11 @@ export class Preference {
   private async read(): Promise<Values> {
     this.log.info(`start load preference json from ${this.file}, it's mainProcess[${isMainProcess()}]`);
     const text = this.readText();
+    try {
+      removeDrafts(this.file);
+    } catch (error) {
+      this.log.warn("what a killed process has left stays:", error);
+    }
     try {
       return this.parse(text);
     } catch {

@@ -1,6 +1,6 @@
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { replaceFile } from "@/common/node/replaceFile";
+import { removeDrafts, replaceFile } from "@/common/node/replaceFile";
 
 /** The current user's part and the machine's part. */
 export type Hive = "user" | "machine";
@@ -22,6 +22,7 @@ export class Registry implements RegistryValues {
   async write(key: string, name: string, value: string): Promise<void> {
     const file = this.file("user", key, name);
     await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+    removeDrafts(file);
     replaceFile(file, value);
   }
 

@@ -28,6 +28,8 @@ export const scenario: Scenario = {
     const step = (await preference.get<number>("step")) ?? 0;
     const session = Number.parseInt((await preference.get<string>("nimbra_sid")) ?? "0", 10);
     if (step < promised || session < step) throw new Error(`step ${promised} was kept, now there are ${step} and ${session}`);
+    const left = (await readdir(folder)).filter((name) => /^Constants\.json\.\d+$/.test(name));
+    if (left.length > 0) throw new Error(`left behind: ${left.join()}`);
 
     const files = promised > 0 ? await readdir(join(folder, "log")) : [];
     const texts = await Promise.all(files.map((file) => readFile(join(folder, "log", file), "utf8")));
