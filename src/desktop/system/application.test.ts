@@ -1,9 +1,9 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createMemoryDesktop } from "@/desktop/memory";
 import { ProfileLock } from "@/desktop/system/profileLock";
 
@@ -28,7 +28,7 @@ test("a second start hands over its arguments; one during the quit waits and tak
   setTimeout(() => first.release(), 150);
   expect(await taken).toBe(true);
   third.release();
-  expect(readdirSync(profile)).toEqual([]);
+  expect(readdirSync(profile)).toEqual(["instance.lock"]);
 });
 
 test("what a killed holder leaves behind is replaced", async () => {
@@ -36,7 +36,7 @@ test("what a killed holder leaves behind is replaced", async () => {
   await lock.take([], vi.fn());
   lock.release();
   const listen = `process.chdir(process.argv[1]); require("net").createServer().listen("instance.sock", () => console.log("ready"))`;
-  const holder = spawn("flock", [profile, process.execPath, "-e", listen, profile], {
+  const holder = spawn("flock", [join(profile, "instance.lock"), process.execPath, "-e", listen, profile], {
     detached: true,
     stdio: ["ignore", "pipe", "ignore"],
   });
@@ -45,6 +45,17 @@ test("what a killed holder leaves behind is replaced", async () => {
   await once(holder, "exit");
   expect(existsSync(join(profile, "instance.sock"))).toBe(true);
   expect(await lock.take([], vi.fn())).toBe(true);
+  lock.release();
+});
+
+test("who may read the profile can't keep its owner out", async () => {
+  mkdirSync(profile, { recursive: true });
+  const stranger = spawn("flock", [profile, "sh", "-c", "echo ready; cat"], { stdio: ["pipe", "pipe", "ignore"] });
+  onTestFinished(() => void stranger.stdin.end());
+  await once(stranger.stdout, "data");
+  const lock = new ProfileLock(profile, fail, 0);
+  expect(await lock.take([], vi.fn())).toBe(true);
+  expect(statSync(join(profile, "instance.lock")).mode & 0o077).toBe(0);
   lock.release();
 });
 

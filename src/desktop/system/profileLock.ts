@@ -1,7 +1,8 @@
-import { spawnSync } from "node:child_process";
 import { chmodSync, closeSync, mkdirSync, openSync, rmSync } from "node:fs";
 import { connect, createServer, type Server, type Socket } from "node:net";
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { FileLock } from "@/common/node/FileLock";
 
 /** Keeps a second start out of a profile and takes over what it was asked to do. */
 export interface InstanceLock {
@@ -16,10 +17,11 @@ const maxMessageBytes = 1 << 20;
 const answerLimitMs = 2_000;
 
 /**
- * The kernel's lock on the profile's folder: free at once when its holder dies, however it dies. Whoever holds it owns the
- * socket beside it, so a socket left by a killed holder can be replaced without a race.
+ * A lock on the profile. Whoever holds it owns the socket beside it, so a socket left by a killed holder can be replaced
+ * without a race.
  */
 export class ProfileLock implements InstanceLock {
+  private readonly lock: FileLock;
   private folder = -1;
   private server: Server | undefined;
 
@@ -28,13 +30,15 @@ export class ProfileLock implements InstanceLock {
     private readonly reportFault: (error: unknown) => void,
     /** Longer than an ordinary quit takes: a start right after it then gets the lock. */
     private readonly limitMs = 20_000,
-  ) {}
+  ) {
+    this.lock = new FileLock(join(profile, "instance.lock"));
+  }
 
   async take(args: readonly string[], onSecondStart: (args: readonly string[]) => void): Promise<boolean> {
     mkdirSync(this.profile, { recursive: true, mode: 0o700 });
     this.folder = openSync(this.profile, "r");
     const endMs = Date.now() + this.limitMs;
-    while (!this.lockFolder()) {
+    while (!this.lock.take()) {
       if (await handOver(this.socketPath(), args)) {
         this.release();
         return false;
@@ -60,6 +64,7 @@ export class ProfileLock implements InstanceLock {
   release(): void {
     if (this.folder < 0) return;
     this.stopListening();
+    this.lock.release();
     closeSync(this.folder);
     this.folder = -1;
   }
@@ -67,15 +72,6 @@ export class ProfileLock implements InstanceLock {
   /** Through the open folder, since the profile's own path may be longer than a socket's path can be. */
   private socketPath(): string {
     return `/proc/self/fd/${this.folder}/instance.sock`;
-  }
-
-  /** The lock belongs to the open folder, not to the program that asks for it: it outlives that program. */
-  private lockFolder(): boolean {
-    const answer = spawnSync("flock", ["--exclusive", "--nonblock", "3"], {
-      stdio: ["ignore", "ignore", "ignore", this.folder],
-    });
-    if (answer.error) throw answer.error;
-    return answer.status === 0;
   }
 
   private async listen(onSecondStart: (args: readonly string[]) => void): Promise<void> {

@@ -63,7 +63,8 @@ export class FileUtils {
   /** A file or a whole folder, but nothing outside the drive folder, and not that folder itself. */
   async remove(path: string): Promise<void> {
     if (!(await this.exists(path))) return this.log.warn("remove file is not exist", path);
-    if (!(await liesBelow(this.getDriveRoot(), path))) return this.log.error(`Dangerous action!!!! you try to delete a illegal folder ${path}`);
+    if (!(await liesBelow(this.getDriveRoot(), path)))
+      return this.log.error(`Dangerous action!!!! you try to delete a illegal folder ${path}`);
     await rm(path, { recursive: true, maxRetries: 3 });
   }
 
