@@ -22,8 +22,20 @@ const pauseMs = 172_800_000;
 /** Lets the window of one kind of fatal error show once in two days. */
 export class FatalErrorHelper {
   private readonly log = new Logger("FatalErrorHelper");
+  private lastClaim: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly preference: Preference) {}
+
+  /** Whether the caller is to show the window now. Of two errors at once only the first one does. */
+  claimWindow(kind: string): Promise<boolean> {
+    const claim = this.lastClaim.then(async () => {
+      const isDue = await this.checkNeedShowWindow(kind);
+      if (isDue) await this.saveLastShowTime(kind, Date.now());
+      return isDue;
+    });
+    this.lastClaim = claim.catch(() => {});
+    return claim;
+  }
 
   async checkNeedShowWindow(kind: string): Promise<boolean> {
     const key = keys.get(kind);

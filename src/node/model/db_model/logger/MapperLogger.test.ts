@@ -50,10 +50,9 @@ const shows = [
 ];
 test.each(shows)("a damaged store is shown $name", async ({ isAutoRun, mayShow, opened }) => {
   const invokeShell = vi.fn(async () => isAutoRun);
-  const saveLastShowTime = vi.fn(async () => {});
-  const throttle = { checkNeedShowWindow: async () => mayShow, saveLastShowTime };
-  await createMalformedErrorCheck(invokeShell as unknown as InvokeShell, throttle)();
+  const claimWindow = vi.fn(async () => mayShow);
+  await createMalformedErrorCheck(invokeShell as unknown as InvokeShell, { claimWindow })();
   const windows = (invokeShell.mock.calls as unknown[][]).filter(([method]) => method === "mainService.openFatalErrorWindow");
   expect(windows).toEqual(Array(opened).fill(["mainService.openFatalErrorWindow", ["SQLITE_DB_IMAGE_DAMAGE"]]));
-  expect(saveLastShowTime).toHaveBeenCalledTimes(opened);
+  expect(claimWindow).toHaveBeenCalledTimes(isAutoRun ? 0 : 1); // a window that was never shown must not hold back the next
 });

@@ -7,17 +7,14 @@ const kind = FatalErrorMsgType.SQLITE_DB_IMAGE_DAMAGE;
 
 /** Tells the user that a store is damaged, unless the program was started at login. It never fails. */
 export const createMalformedErrorCheck =
-  (invokeShell: InvokeShell, windows: Pick<FatalErrorHelper, "checkNeedShowWindow" | "saveLastShowTime">) =>
-  async (): Promise<void> => {
+  (invokeShell: InvokeShell, windows: Pick<FatalErrorHelper, "claimWindow">) => async (): Promise<void> => {
     log.info("checkNeedShowMalformedError ");
     try {
       if (await invokeShell("mainService.getIsAutoRun", [], true)) {
         log.info("checkNeedShowMalformedError autoRun forget it");
         return;
       }
-      if (!(await windows.checkNeedShowWindow(kind))) return;
-      await windows.saveLastShowTime(kind, Date.now());
-      await invokeShell("mainService.openFatalErrorWindow", [kind]);
+      if (await windows.claimWindow(kind)) await invokeShell("mainService.openFatalErrorWindow", [kind]);
     } catch (error) {
       log.warn("checkNeedShowMalformedError fail", error);
     }
