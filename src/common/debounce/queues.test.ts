@@ -24,6 +24,18 @@ test("of a burst the first task runs, one interval after the last call", async (
   expect(ran).toEqual(["first", "fourth"]);
 });
 
+test("a key that is never quiet has its task run after the longest wait, again and again", async () => {
+  const queue = DebounceQueue.getQueue("restless", 1000, 3500);
+  const startedAt = Date.now();
+  const ranAfter: number[] = [];
+  for (let n = 0; n < 10; n += 1) {
+    queue.addTask("a", () => ranAfter.push(Date.now() - startedAt));
+    await vi.advanceTimersByTimeAsync(900);
+  }
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(ranAfter).toEqual([3500, 7100, 9100]);
+});
+
 test("a task that failed runs again with the next call for its key", async () => {
   const queue = DebounceQueue.getQueue("failing", 10);
   const task = vi.fn().mockRejectedValueOnce(new Error("disk full"));
