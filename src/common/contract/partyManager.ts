@@ -206,7 +206,7 @@ export const PartyManager = {
     (member: { readonly userId: string; readonly party_ids: string }) => Promise<readonly MemberNodePatch[]>
   >(),
 
-  // The member's friends on the consumer messenger.
+  // The member's friends, who need not belong to the company.
   getTkFriend: new Call<() => Promise<readonly TreeMember[]>>(),
   searchTkFriend: new Call<(key: string) => Promise<readonly TreeMember[]>>(),
   inviteTkFriend: new Call<(friendIds?: readonly string[]) => Promise<object>>(),
