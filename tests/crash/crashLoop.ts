@@ -1,5 +1,8 @@
 /// <reference types="vite/types/importMeta.d.ts" />
-/** `crashLoop.js [SECONDS]` kills processes that write to stores, at random moments, and looks at what they leave behind. */
+/**
+ * `crashLoop.js [SECONDS [SEED]]` kills processes that write to stores, at random moments, and looks at what they leave behind.
+ * The same seed gives the same moments, as far as the machine is as fast as before.
+ */
 import { fork, type ChildProcess } from "node:child_process";
 import { once } from "node:events";
 import { appendFileSync, existsSync, readFileSync } from "node:fs";
@@ -8,6 +11,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { Random } from "../../standins/company/random";
 import type { Scenario } from "./scenario";
 
 const files = import.meta.glob<Scenario>("./scenarios/*.ts", { import: "scenario" });
@@ -31,22 +35,22 @@ async function workUntilKilled(name: string, folder: string): Promise<void> {
 type Pace = [firstMs: number, furtherMs: number];
 
 /** Ends in the middle of one of the first steps. */
-async function waitForDeath(child: ChildProcess, pace: Pace): Promise<void> {
+async function waitForDeath(child: ChildProcess, pace: Pace, random: Random): Promise<void> {
   await once(child, "message");
-  const steps = Math.floor(Math.random() * 3);
+  const steps = random.between(0, 2);
   for (let step = 0; step < steps; step += 1) {
     const startedAt = Date.now();
     await once(child, "message");
     pace[step === 0 ? 0 : 1] = Date.now() - startedAt;
   }
-  await sleep(Math.random() * pace[steps === 0 ? 0 : 1]);
+  await sleep(random.next() * pace[steps === 0 ? 0 : 1]);
 }
 
 /** Kills it once, and checks what is left. */
-async function crash(name: string, { check }: Scenario, folder: string, pace: Pace): Promise<void> {
+async function crash(name: string, { check }: Scenario, folder: string, pace: Pace, random: Random): Promise<void> {
   const child = fork(fileURLToPath(import.meta.url), [name, folder], { execArgv: ["--enable-source-maps"] });
   const exited = once(child, "exit");
-  await Promise.race([waitForDeath(child, pace), exited]);
+  await Promise.race([waitForDeath(child, pace, random), exited]);
   child.kill("SIGKILL");
   const [exitCode, signal] = await exited;
   if (signal !== "SIGKILL") throw new Error(`it ended by itself with ${exitCode}`);
@@ -54,16 +58,17 @@ async function crash(name: string, { check }: Scenario, folder: string, pace: Pa
   await check(storesOf(folder), facts);
 }
 
-async function repeat(name: string, endsAt: number): Promise<number> {
+async function repeat(name: string, endsAt: number, seed: string): Promise<number> {
   const scenario = await scenarios.get(name)!();
+  const random = new Random(`${seed}, ${name}`);
   const pace: Pace = [300, 300];
   let rounds = 0;
   while (Date.now() < endsAt) {
     const folder = await mkdtemp(join(tmpdir(), `crash-${name}-`));
     await mkdir(storesOf(folder));
     for (let round = 0; round < roundsPerFolder && Date.now() < endsAt; round += 1, rounds += 1) {
-      await crash(name, scenario, folder, pace).catch((cause: unknown) => {
-        throw new Error(`${name} fails in round ${rounds}; see ${folder}`, { cause });
+      await crash(name, scenario, folder, pace, random).catch((cause: unknown) => {
+        throw new Error(`${name} fails in round ${rounds} with seed ${seed}; see ${folder}`, { cause });
       });
     }
     await rm(folder, { recursive: true });
@@ -71,13 +76,16 @@ async function repeat(name: string, endsAt: number): Promise<number> {
   return rounds;
 }
 
-const [first = "600", folder] = process.argv.slice(2);
-if (folder) {
-  await workUntilKilled(first, folder);
+const args = process.argv.slice(2);
+if (process.send) {
+  const [name, folder] = args as [string, string];
+  await workUntilKilled(name, folder);
 } else {
-  const endsAt = Date.now() + Number(first) * 1000;
+  const [seconds = "600", seed = String(Date.now())] = args;
+  console.log(`seed ${seed}`);
+  const endsAt = Date.now() + Number(seconds) * 1000;
   const all = [...scenarios.keys()].map(async (name) =>
-    console.log(`${name}: ${await repeat(name, endsAt)} crashes, nothing lost`),
+    console.log(`${name}: ${await repeat(name, endsAt, seed)} crashes, nothing lost`),
   );
   await Promise.all(all);
 }
