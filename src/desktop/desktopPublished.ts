@@ -50,6 +50,7 @@ export class DesktopPublished implements Published {
     if (thing && "answer" in thing && member === "") return thing.answer();
     if (!thing || !("members" in thing) || !Object.hasOwn(thing.members, member) || thing.members[member] === "value")
       throw new Error(`pages can't call "${path}.${member}"`);
+    if (typeof thing.object[member] !== "function") throw new Error(`the shell does not offer "${path}.${member}" yet`);
     return (thing.object[member] as Callable)(...args); // keeps the object as `this`
   }
 

@@ -33,7 +33,7 @@ export async function startApplication(host: ShellHost): Promise<void> {
   });
   const mainService = createMainService(shell, store);
   startReports(shell, host.preference);
-  publishToPages(shell, httpIpcToken);
+  publishToPages(shell, mainService, httpIpcToken);
   listenToPages(shell);
   listenToHalyx(shell);
   listenToApp(shell, service);
@@ -62,6 +62,7 @@ function followLaunch(shell: Shell, onMainWindowShown: () => void): void {
   events.on("NODE_SVR_RESTART", () => broadcast(desktop, "node_svr_restart"));
   events.once("main_window_shown", () => {
     markLaunch("main window shown");
+    desktop.published.set("mainWindowShownTime", Date.now());
     onMainWindowShown();
     shell.invoke("LifeCycler.onEnterMainWindow").catch(() => {}); // logged by the client
     void new MemoryUsage(process.pid, readOwnUse).startMonitor();

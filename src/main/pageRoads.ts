@@ -1,28 +1,75 @@
-import { shellModuleKinds, type ShellModule, type ShellModules } from "@/common/contract/shellModules";
+import { pageChannels } from "@/common/constants/pageChannels";
+import type { MainServiceCalls } from "@/common/contract/mainService";
+import { shellModuleKinds } from "@/common/contract/shellModules";
 import { MsgType } from "@/common/ipc/MsgType";
-import { log, type LogLine } from "@/common/logsink";
+import { log, Logger, type LogLine } from "@/common/logsink";
+import type { MemberTable } from "@/desktop/types";
+import { bareNames } from "@/main/common/controller/mainService";
 import { CommonWindowController } from "@/main/common/controller/WindowController/CommonWindowController";
+import type { ShellModule } from "@/main/lib/ShellModule";
 import type { Shell } from "@/main/shell";
 
+type Modules = { readonly [Key in keyof typeof shellModuleKinds]: ShellModule<Key> };
+
 /** Everything that own pages read of the shell by name. */
-export function publishToPages(shell: Shell, httpIpcToken: number): void {
-  const { desktop, driveWindows } = shell;
-  const modules: { readonly [Key in keyof ShellModules]: ShellModule<Key> } = {
+export function publishToPages(shell: Shell, mainService: MainServiceCalls, httpIpcToken: number): void {
+  const { desktop, driveWindows, preference } = shell;
+  const { app, clipboard, dialogs, published, system, windows } = desktop;
+  const modules: Modules = {
+    windowManager: driveWindows,
     LoginWindowController: shell.loginWindow,
-    CommonWindowController: new CommonWindowController(desktop.windows, [driveWindows]),
+    CommonWindowController: new CommonWindowController(windows, [driveWindows]),
     appConnectionManager: shell.halyx,
     loginAccount: shell.account,
+    settingController: shell.settings,
+    CommonController: { getPath: (name) => app.path(name) },
+    mainService: bareNames(mainService),
+    HistoryFileDownloader: {},
+    PreviewImageDownloader: {},
+    ThirdPartyAppChecker: {},
+    LaunchProcessWatcher: { setLaunchResult: (result) => preference.set("launch_success", result) },
+    DBFatalErrorHelper: { quitApp: () => app.quit() },
+    windowsPlatformApi: desktop.windowsApi,
+    clipboard: {
+      writeText: (text) => clipboard.write({ text }),
+      writeFormat: (text, format) => clipboard.write({ formats: { [format]: Buffer.from(text) } }),
+      readText: () => clipboard.readText(),
+      readHtml: () => clipboard.readHtml(),
+    },
+    systemShell: system,
+    nativeDialog: {
+      showMessageBox: (box) => dialogs.messageBox(windows.focused() ?? null, box),
+      showErrorBox: (title, text) => dialogs.errorBox(title, text),
+    },
   };
-  const { published } = desktop;
-  published.set("httpIpcToken", httpIpcToken);
+  for (const [key, kinds] of Object.entries(shellModuleKinds))
+    published.setObject(`mainProcessModule.${key}`, modules[key as keyof Modules], membersOf(kinds));
   published.setObject("BaseController", shell.base, { getConfig: "call", getNodeServerState: "call" });
-  for (const [key, members] of Object.entries(shellModuleKinds))
-    published.setObject(`mainProcessModule.${key}`, modules[key as keyof ShellModules], members);
+  published.set("httpIpcToken", httpIpcToken);
+  published.set("launchAfterLoginPage", false);
+  published.set("mainWindowShownTime", 0);
+  published.set("halyxLanguage", "");
 }
 
+/** A page can name what is missing; its call is then refused. */
+const membersOf = (kinds: Readonly<Record<string, MemberTable[string] | "missing">>): MemberTable =>
+  Object.fromEntries(Object.entries(kinds).map(([member, kind]) => [member, kind === "missing" ? "call" : kind]));
+
 /** What pages send to the shell as a whole. */
-export function listenToPages({ desktop: { channels }, mode }: Shell): void {
+export function listenToPages({ desktop: { app, channels }, mode, halyx }: Shell): void {
+  const logger = new Logger("main/pageRoads");
   channels.on(MsgType.MSG_LOGSINK, (_from, { level, msg }: LogLine) => log(level, ...msg));
   channels.handle(MsgType.MSG_APP_ISSTANDALONGLOGIN, () => mode.checkIsStandalongLogin());
   channels.handle(MsgType.MSG_APP_PAGEUSE, ({ page }) => page.readUse());
+  channels.on(pageChannels.needUpdateHalyxByQuit, () => app.quit());
+  channels.on(pageChannels.updateBrowserWindowSize, ({ window }, { width, height }: { width: number; height: number }) =>
+    window.setSize(width, height),
+  );
+  channels.handle(pageChannels.nimbra_message, (_from, ...request: Parameters<typeof halyx.appIpcRequest>) =>
+    halyx.appIpcRequest(...request),
+  );
+
+  const { openLog, ondragstart, autoUpdate, updateNow, hotUpdateNotice, closeHotUpdate } = pageChannels;
+  for (const channel of [openLog, ondragstart, autoUpdate, updateNow, hotUpdateNotice, closeHotUpdate])
+    channels.on(channel, () => logger.error(`the shell does not obey "${channel}" yet`));
 }

@@ -109,6 +109,10 @@ export class ScriptedHalyx implements HalyxTransport {
     return this.events.on(name, listener);
   }
 
+  onLink(listener: (isUp: boolean) => void): Undo {
+    return this.on("link", listener);
+  }
+
   keys(): LinkKeys {
     return { link: "l".repeat(32), proxyPassword: "p".repeat(32), token: "t".repeat(32) };
   }

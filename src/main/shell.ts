@@ -62,8 +62,9 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
   const account = new LoginController(
     preference,
     {
+      fieldsChanged: () => published.refresh("mainProcessModule.loginAccount"),
       cookieChanged(cookies) {
-        published.refresh("mainProcessModule.loginAccount"); // before the message: pages read it when they hear of it
+        if (account.corpId && account.vid) events.emit("update_cookie", cookies);
         broadcast(desktop, "cookieChanged", cookies);
       },
       didLogin: ({ vid, corpId, vlSid, vlUin, vlSkey, nimbraUin }) =>
@@ -76,19 +77,22 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
     appPath: app.appPath,
     isStandalone: () => mode.checkIsStandalongLogin(),
     ownLanguage: () => settings.getLanguage(),
+    languageKnown: (language) => published.set("halyxLanguage", language),
     applyProxy(setting) {
       const applied = setting ? invoke("ProxySettingManager.update", setting) : invoke("ProxySettingManager.updateStandAlone");
       applied.catch(() => {}); // logged by the client
     },
   });
   const sessionProxy = new SessionProxy(desktop.sessions, () => invoke("ProxySettingManager.get"));
-  const driveWindows = new NimbraWindowController({ desktop, preference, events, isAutoRun });
+  const driveWindows = new NimbraWindowController({ desktop, preference, events, sessionProxy, isAutoRun });
   const loginWindow = new LoginWindowController({
     desktop,
     account,
     invoke,
     halyx,
     driveWindows,
+    sessionProxy,
+    events,
     isStandalone: () => mode.checkIsStandalongLogin(),
     serviceReady: () => base.getNodeServerState(),
     isAutoRun,

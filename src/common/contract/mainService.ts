@@ -1,4 +1,5 @@
-import type { SessionFields } from "@/common/contract/account";
+import type { WindowMessage } from "@/common/constants/windowMessages";
+import type { PublicUser, SessionFields } from "@/common/contract/account";
 
 /** Where the company's drive server is, as the host app tells it. */
 export type AdminServerConfig = {
@@ -29,36 +30,72 @@ export type HalyxVidReply = {
   readonly data?: { readonly corpId?: string; readonly vid?: string; readonly code?: string; readonly vcode?: string };
 };
 
-/** Shell functions that the local service calls by "mainService.<function>" over the process channel. */
-export type MainServiceCalls = {
+export type MessageBox = {
+  readonly type?: "none" | "info" | "error" | "warning";
+  readonly title?: string;
+  readonly buttons?: readonly string[];
+  /** The button that the Enter key presses. */
+  readonly defaultId?: number;
+  readonly message: string;
+  readonly detail?: string;
+};
+
+/** What the shell keeps of the session and its settings. */
+export type MainSessionCalls = {
   "mainService.getCookie": (query: { name: string }) => string | Promise<string>;
   "mainService.getAllCookie": (query: object) => Promise<Readonly<Record<string, string | number | boolean>>>;
   "mainService.getOldCookie": (query: { onlyTollan: true }) => Promise<ReadonlyArray<{ name: string; value: string }>>;
   "mainService.setCookie": (cookies: Partial<SessionFields> & Readonly<Record<string, unknown>>) => Promise<void>;
-  /** A request to Halyx by its path, such as "halyx/getCustomName". */
-  "mainService.appIpcRequest": (path: string, fields: Readonly<Record<string, unknown>>) => Promise<object>;
-  "mainService.halyx_getVid": (options: { isNotNeedCode?: boolean; timeout?: number }) => Promise<HalyxVidReply>;
-  "mainService.halyx_getHalyxAdminServerConfig": (wantsResult?: boolean) => Promise<AdminServerConfig | "" | undefined>;
-  "mainService.halyx_getHalyxProxyConfig": (wantsResult?: boolean) => Promise<ProxySetting | "" | undefined>;
-  "mainService.halyx_getHalyxLangConfig": () => Promise<string>;
+  /** Who is signed in, and where his drive folder is, after each change of either. */
+  "mainService.updateUser": (user: PublicUser) => void;
   "mainService.checkIsStandalongLogin": () => Promise<boolean>;
   "mainService.getAutoLogin": () => Promise<boolean>;
-  "mainService.getIsAutoRun": () => boolean | Promise<boolean>;
-  "mainService.getTempPath": () => string;
-  "mainService.getUserDataPath": () => string;
-  "mainService.hasInstanceLoginWindow": () => boolean | Promise<boolean>;
-  "mainService.openLoginWindow": (options: { from: string }) => void | Promise<void>;
-  /** Developers' fixed test server is in use. */
+  /** Developers' fixed test server is in use, or no longer. */
   "mainService.openDocker": () => void | Promise<void>;
+  "mainService.closeDocker": () => void | Promise<void>;
   /** Sets the cookies anew that lead developers' requests to a test server. */
   "mainService.toggleTollan": () => void | Promise<void>;
   /** The proxy setting has changed. */
   "mainService.updateProxy": () => void | Promise<void>;
+};
+
+export type MainHalyxCalls = {
+  /** A request to Halyx by its path, such as "halyx/getCustomName". */
+  "mainService.appIpcRequest": (
+    path: string,
+    fields: Readonly<Record<string, unknown>>,
+    options?: { readonly timeout?: number },
+  ) => Promise<object>;
+  "mainService.halyx_getVid": (options: { isNotNeedCode?: boolean; timeout?: number }) => Promise<HalyxVidReply>;
+  "mainService.halyx_getHalyxAdminServerConfig": (wantsResult?: boolean) => Promise<AdminServerConfig | "" | undefined>;
+  "mainService.halyx_getHalyxProxyConfig": (wantsResult?: boolean) => Promise<ProxySetting | "" | undefined>;
+  "mainService.halyx_getHalyxLangConfig": () => Promise<string>;
+};
+
+export type MainWindowCalls = {
+  "mainService.hasInstanceLoginWindow": () => boolean | Promise<boolean>;
+  "mainService.openLoginWindow": (options: { from: string }) => void | Promise<void>;
   "mainService.closeAllWindows": () => void | Promise<void>;
   "mainService.afterLoginOutFromNodeServer": (reason: string) => void | Promise<void>;
+  "mainService.openFatalErrorWindow": (kind: string) => void | Promise<void>;
+  /** The index of the chosen button. No window can be named from afar: the box stands alone. */
+  "mainService.showMessageBox": (owner: null, box: MessageBox) => Promise<number>;
+  "dialog.showErrorBox": (title: string, text: string) => void;
   "mainService.statesyncCommit": (mutation: string, payload?: unknown) => void | Promise<void>;
-  "mainService.broadcast": (channel: string, ...args: unknown[]) => void | Promise<void>;
+  "mainService.broadcast": (...message: WindowMessage) => void | Promise<void>;
+};
+
+export type MainSystemCalls = {
+  "mainService.getIsAutoRun": () => boolean | Promise<boolean>;
+  "mainService.getLocale": () => string;
+  "mainService.getTempPath": () => string;
+  "mainService.getUserDataPath": () => string;
+  "mainService.openSchemeUrl": (url: string) => Promise<void>;
+  "mainService.readFileListFromClipBoard": () => readonly string[];
   /** Of one face of the program: 0 the drive, 1 the documents. */
   "mainService.deleteAllShotcutInDesktop": (face: number) => Promise<void>;
-  "mainService.openFatalErrorWindow": (kind: string) => void | Promise<void>;
+  "mainService.relaunchApp": () => void;
 };
+
+/** Shell functions that the local service calls by name over the process channel; pages get some of them, too. */
+export type MainServiceCalls = MainSessionCalls & MainHalyxCalls & MainWindowCalls & MainSystemCalls;

@@ -1,46 +1,300 @@
+import type { WindowMessage } from "@/common/constants/windowMessages";
+import type { PublicUser } from "@/common/contract/account";
+import type { HalyxVidReply, MessageBox } from "@/common/contract/mainService";
+import type { WindowRef } from "@/common/contract/pageBridge";
+
 export type Language = "zh-CN" | "zh-TW" | "en";
 
-/**
- * The shell's controllers as own pages see them under the global `mainProcessModule`: functions answer promises, fields are
- * mirrored values that can be read at once and are fresh before any message about their change.
- */
-export type ShellModules = {
+/** Place and size of a window on the screen, in pixels; what is missing is chosen by the desktop. */
+export type WindowBounds = { readonly x?: number; readonly y?: number; readonly width?: number; readonly height?: number };
+
+/** How a window is opened. What else stands in it is for its page, which reads it from the global "<page file>option". */
+export type PageWindowOptions = {
+  readonly width?: number;
+  readonly height?: number;
+  readonly minWidth?: number;
+  readonly minHeight?: number;
+  readonly resizable?: boolean;
+  readonly minimizable?: boolean;
+  readonly maximizable?: boolean;
+  readonly frame?: boolean;
+  readonly show?: boolean;
+  readonly [forPage: string]: unknown;
+};
+
+/** An earlier version of a file. */
+export type HistoryFile = { readonly id: string; readonly name: string; readonly fileId: string };
+
+type OpenWindow = Promise<WindowRef | undefined>;
+
+/** What every build offers. */
+type OwnModules = {
+  /** The drive's windows. */
+  readonly windowManager: {
+    /** Opens the page, or raises the window that shows it already. Answers nothing for a page that this build lacks. */
+    readonly getOrOpenWindow: (request: PageWindowOptions & { readonly url: string }) => OpenWindow;
+    readonly openWindow: (url: string, options?: PageWindowOptions) => OpenWindow;
+    /** An outside page in a window of ours. */
+    readonly getOrOpenInnerBrowser: (request: PageWindowOptions & { readonly url: string }) => OpenWindow;
+    /** Opens the main window, or raises it. */
+    readonly getOrOpenMainWindow: (focus?: boolean) => OpenWindow;
+    /** With true it is opened or raised first. */
+    readonly getMainWindow: (open?: boolean) => OpenWindow;
+    readonly getInstanceMainWindow: () => OpenWindow;
+    readonly getMainWindowBounds: () => Promise<WindowBounds>;
+    /** The address of a page of ours. It never carries the session: addresses stay in the browser's history. */
+    readonly getNavigateUrl: (page: string, options?: { readonly needSidParam?: boolean }) => Promise<string>;
+    /** Those of the last run come from `getMainWindowBounds`. */
+    readonly openMainWindow: (bounds?: WindowBounds) => Promise<void>;
+    readonly openProxyWindow: () => Promise<void>;
+    readonly openUnpackWindow: () => Promise<void>;
+    readonly closeUnpackAndOpenMainWindow: () => Promise<void>;
+    readonly closeWindow: () => Promise<void>;
+    readonly minWindow: () => Promise<void>;
+    /** The chosen folder as the only entry; empty when the member has changed his mind. */
+    readonly showSaveDialog: () => Promise<readonly string[]>;
+    readonly openExternalBrowser: (url: string) => Promise<void>;
+    /** After a change of the proxy setting. */
+    readonly updateSessionProxy: () => Promise<void>;
+  };
   readonly LoginWindowController: {
     readonly openLoginWindow: (options?: { readonly from?: string }) => Promise<string | undefined>;
+    readonly closeLoginWindow: () => Promise<void>;
+    readonly goBackToLoginScanPage: () => Promise<void>;
+    readonly updateSessionProxy: () => Promise<void>;
   };
   readonly CommonWindowController: {
     /** Acts on the focused window of whichever face. */
     readonly invoke: (operation: "closeWindow" | "minWindow" | "maxWindow") => Promise<void>;
   };
   readonly appConnectionManager: {
+    readonly halyx_getVid: (options?: { readonly isNotNeedCode?: boolean; readonly timeout?: number }) => Promise<HalyxVidReply>;
     readonly halyx_getHalyxLangConfig: () => Promise<Language>;
+    readonly halyx_encryptKeyWithToken: (text: string) => Promise<string>;
+    readonly halyx_decryptKeyWithToken: (text: string) => Promise<string>;
+    /** Hears a message of Halyx, or no longer. The same handler ends what it began. */
+    readonly appIpcMessage: (mode: "on" | "off", name: string, handler: (record: object) => void) => Promise<void>;
+    readonly nimbra_winTest: (name: string, fields: object) => Promise<unknown>;
   };
   readonly loginAccount: {
     readonly corpId: string;
     readonly vid: string;
+    readonly vlSid: string;
     /** Opens the local service's event stream. */
     readonly vlSkey: string;
+    /** Nothing until the local service has told who is signed in. */
+    readonly user: PublicUser | undefined;
+    /** The member's drive folder, likewise. */
+    readonly rootDirectory: string | undefined;
+    readonly isHalyxAppOnline: boolean;
     readonly openHalyxApp: () => Promise<void>;
+    readonly getLoginDevice: () => Promise<{ readonly platform: string; readonly hostname: string }>;
+    readonly getOldCookie: (query: { readonly name: string }) => Promise<string>;
+    /** Leads a developer's requests to the test server of that name; "clearTollan" ends it. */
+    readonly setTollaan: (name: string, tag: string) => Promise<void>;
+    /** The sign-in page has finished. */
+    readonly emit: (event: "loginIn") => Promise<void>;
+  };
+  readonly settingController: {
+    readonly getLanguage: () => Promise<Language>;
+    readonly setLanguage: (language: Language | "systemLanguage") => Promise<void>;
+    readonly getAutoLogin: () => Promise<boolean>;
+    readonly setAutoLogin: (isOn: boolean) => Promise<void>;
+  };
+  readonly CommonController: {
+    readonly getPath: (name: "userData" | "temp" | "exe" | "documents" | "downloads" | "desktop") => Promise<string>;
+    readonly setCookie: (
+      cookies: Readonly<Record<string, string>>,
+      options?: { readonly url?: string; readonly domain?: string },
+    ) => Promise<void>;
+  };
+  readonly mainService: {
+    /** With the system's program for it; what could run is shown in its folder. */
+    readonly openFileInSystem: (path: string) => Promise<void>;
+    readonly openSchemeUrl: (url: string) => Promise<void>;
+    readonly readFileListFromClipBoard: () => Promise<readonly string[]>;
+    readonly getLocale: () => Promise<string>;
+    /** A request to Halyx by its path, such as "halyx/selectContactsForNimbra". */
+    readonly appIpcRequest: (
+      path: string,
+      fields: Readonly<Record<string, unknown>>,
+      options?: { readonly timeout?: number },
+    ) => Promise<object>;
+    /** Every window hears it, the own one too. */
+    readonly broadcast: (...message: WindowMessage) => Promise<void>;
+    readonly checkUpdateMenu: () => Promise<void>;
+    readonly closeDocker: () => Promise<void>;
+    readonly relaunchApp: () => Promise<void>;
+  };
+  readonly HistoryFileDownloader: {
+    readonly downloadHistoryFile: (file: HistoryFile, source?: "fileList" | "preview") => Promise<void>;
+  };
+  readonly PreviewImageDownloader: {
+    readonly downloadImage: (file: Omit<HistoryFile, "fileId">, source?: "preview") => Promise<void>;
+  };
+  readonly ThirdPartyAppChecker: {
+    readonly isHalyxInstalled: () => Promise<boolean>;
+    readonly getHalyxVersion: () => Promise<string>;
+  };
+  readonly LaunchProcessWatcher: {
+    /** 1 once the main page has loaded. */
+    readonly setLaunchResult: (result: 0 | 1) => Promise<void>;
+  };
+  readonly DBFatalErrorHelper: {
+    readonly removeDBFile: () => Promise<void>;
+    readonly quitApp: () => Promise<void>;
+  };
+  readonly windowsPlatformApi: {
+    readonly readRegAttribute: (key: string, name: string) => Promise<string>;
+    readonly getFileTypeOpenList: (extension: string) => Promise<readonly string[]>;
+    readonly readFileListFromClipBoard: () => Promise<readonly string[]>;
+    readonly copyFileListToClipBoard: (paths: readonly string[]) => Promise<boolean>;
+    /** Puts the text on under the named format as well. */
+    readonly copyFileListToClipBoardMultiType: (paths: readonly string[], text?: string, format?: string) => Promise<boolean>;
+  };
+  readonly clipboard: {
+    readonly writeText: (text: string) => Promise<void>;
+    readonly writeFormat: (text: string, format: string) => Promise<void>;
+    /** Blocks the page, like the next one. */
+    readonly readText: () => string;
+    readonly readHtml: () => string;
+  };
+  readonly systemShell: { readonly showInFolder: (path: string) => Promise<void> };
+  /** Boxes of the system's own look, in front of the focused window. */
+  readonly nativeDialog: {
+    /** The index of the chosen button. */
+    readonly showMessageBox: (box: MessageBox) => Promise<number>;
+    readonly showErrorBox: (title: string, text: string) => Promise<void>;
   };
 };
 
-/** The shell's own side of an entry: it may answer at once or later. */
-export type ShellModule<Key extends keyof ShellModules> = {
-  [M in keyof ShellModules[Key]]: ShellModules[Key][M] extends (...args: infer A) => Promise<infer R>
-    ? (...args: A) => R | Promise<R>
-    : ShellModules[Key][M];
+/** The faces for documents and boards; absent in a build without them. */
+type OtherFaces = {
+  readonly LettrioWindowController: {
+    readonly showOpenDialog: (
+      kind: "file" | "directory" | "all",
+      multiple: boolean,
+      withSize: boolean,
+      further: readonly unknown[],
+    ) => Promise<string>;
+    readonly openWindow: (url: string, options?: PageWindowOptions) => OpenWindow;
+    readonly getOrOpenWindow: (request: PageWindowOptions & { readonly url: string }) => OpenWindow;
+    readonly openLettrioTmlStore: (options: { readonly query?: Readonly<Record<string, unknown>> }) => Promise<void>;
+    readonly getDocWindowId: () => Promise<number | undefined>;
+    readonly closeDocWindow: (id: number) => Promise<void>;
+    readonly foucsDocWindow: (id: number) => Promise<void>;
+    readonly getFocusWindowHandle: () => Promise<string>;
+    readonly getFocusWindowPosition: () => Promise<WindowBounds>;
+    readonly openLettrioWindow: (...args: unknown[]) => Promise<unknown>;
+    readonly openMainWindow: () => Promise<void>;
+    readonly getInstanceMainWindow: () => OpenWindow;
+    readonly hideMainWindow: () => Promise<void>;
+    readonly insureMainWinowMoveTop: (argument?: unknown) => Promise<void>;
+    readonly openMainFormWindow: (isHotRender: boolean, query?: Readonly<Record<string, unknown>>) => Promise<void>;
+    readonly setDocCookies: (type?: string) => Promise<Readonly<Record<string, string>> | undefined>;
+    readonly destroyAndReInitCacheLettrioFrameworkWindowByType: (type: string) => Promise<void>;
+  };
+  readonly LettrioSchemaProtocolController: {
+    readonly openlettrio: (document: object, options: { readonly from: string }) => Promise<unknown>;
+  };
+  readonly ChalkraWindowController: { readonly insureMainWinowMoveTop: (argument?: unknown) => Promise<void> };
 };
 
-type Kind<Member> = Member extends (...args: never[]) => Promise<unknown> ? "call" : "value";
+/**
+ * The shell's controllers as own pages see them under the global `mainProcessModule`: functions answer promises, fields are
+ * mirrored values that can be read at once and are fresh before any message about their change.
+ */
+export type ShellModules = OwnModules & Partial<OtherFaces>;
 
-/** How each member reaches a page; also the whole list of what pages may call. */
-export const shellModuleKinds: {
-  readonly [K in keyof ShellModules]: { readonly [M in keyof ShellModules[K]]: Kind<ShellModules[K][M]> };
-} = {
-  LoginWindowController: { openLoginWindow: "call" },
+type Kind<Member> = Member extends (...args: never) => infer Answer
+  ? Answer extends Promise<unknown>
+    ? "call" | "missing"
+    : "sync"
+  : "value";
+
+/**
+ * How each member reaches a page; also the whole list of what pages may call. "missing" is what the shell does not do yet: such
+ * a call fails. Whoever builds it changes the word, and the compiler then asks for the function.
+ */
+export const shellModuleKinds = {
+  windowManager: {
+    getOrOpenWindow: "missing",
+    openWindow: "missing",
+    getOrOpenInnerBrowser: "missing",
+    getOrOpenMainWindow: "call",
+    getMainWindow: "call",
+    getInstanceMainWindow: "call",
+    getMainWindowBounds: "call",
+    getNavigateUrl: "call",
+    openMainWindow: "call",
+    openProxyWindow: "missing",
+    openUnpackWindow: "missing",
+    closeUnpackAndOpenMainWindow: "missing",
+    closeWindow: "call",
+    minWindow: "call",
+    showSaveDialog: "missing",
+    openExternalBrowser: "call",
+    updateSessionProxy: "call",
+  },
+  LoginWindowController: {
+    openLoginWindow: "call",
+    closeLoginWindow: "call",
+    goBackToLoginScanPage: "missing",
+    updateSessionProxy: "call",
+  },
   CommonWindowController: { invoke: "call" },
-  appConnectionManager: { halyx_getHalyxLangConfig: "call" },
-  loginAccount: { corpId: "value", vid: "value", vlSkey: "value", openHalyxApp: "call" },
+  appConnectionManager: {
+    halyx_getVid: "call",
+    halyx_getHalyxLangConfig: "call",
+    halyx_encryptKeyWithToken: "missing",
+    halyx_decryptKeyWithToken: "missing",
+    appIpcMessage: "missing",
+    nimbra_winTest: "missing",
+  },
+  loginAccount: {
+    corpId: "value",
+    vid: "value",
+    vlSid: "value",
+    vlSkey: "value",
+    user: "value",
+    rootDirectory: "value",
+    isHalyxAppOnline: "value",
+    openHalyxApp: "call",
+    getLoginDevice: "missing",
+    getOldCookie: "missing",
+    setTollaan: "missing",
+    emit: "missing",
+  },
+  settingController: { getLanguage: "call", setLanguage: "call", getAutoLogin: "call", setAutoLogin: "call" },
+  CommonController: { getPath: "call", setCookie: "missing" },
+  mainService: {
+    openFileInSystem: "missing",
+    openSchemeUrl: "call",
+    readFileListFromClipBoard: "call",
+    getLocale: "call",
+    appIpcRequest: "call",
+    broadcast: "call",
+    checkUpdateMenu: "missing",
+    closeDocker: "call",
+    relaunchApp: "call",
+  },
+  HistoryFileDownloader: { downloadHistoryFile: "missing" },
+  PreviewImageDownloader: { downloadImage: "missing" },
+  ThirdPartyAppChecker: { isHalyxInstalled: "missing", getHalyxVersion: "missing" },
+  LaunchProcessWatcher: { setLaunchResult: "call" },
+  DBFatalErrorHelper: { removeDBFile: "missing", quitApp: "call" },
+  windowsPlatformApi: {
+    readRegAttribute: "call",
+    getFileTypeOpenList: "call",
+    readFileListFromClipBoard: "call",
+    copyFileListToClipBoard: "call",
+    copyFileListToClipBoardMultiType: "call",
+  },
+  clipboard: { writeText: "call", writeFormat: "call", readText: "sync", readHtml: "sync" },
+  systemShell: { showInFolder: "call" },
+  nativeDialog: { showMessageBox: "call", showErrorBox: "call" },
+} as const satisfies {
+  readonly [Key in keyof OwnModules]: { readonly [Member in keyof OwnModules[Key]]: Kind<OwnModules[Key][Member]> };
 };
 
 /** Where the local service listens. The spelling of the last two is the one that its callers look up. */
@@ -64,4 +318,12 @@ export type ShellGlobals = {
     /** Waits until the local service answers. */
     readonly getNodeServerState: () => Promise<void>;
   };
+  /** Whether a sign-in page was shown in this run. */
+  readonly launchAfterLoginPage: boolean;
+  /** When the main window was first on the screen, in milliseconds since the epoch; 0 before. */
+  readonly mainWindowShownTime: number;
+  /** As Halyx has told it; "" while unknown. */
+  readonly halyxLanguage: Language | "";
+  /** What the window of that page file was opened with. */
+  readonly [option: `${string}option`]: PageWindowOptions | undefined;
 };

@@ -6,8 +6,23 @@ export type ShellEvents = {
   NODE_SERVER_READY: () => void;
   /** The local service has gone and is being started again: its port is another one from now on. */
   NODE_SVR_RESTART: () => void;
+
+  /** The main window's page hears messages from now on. */
+  main_window_open: () => void;
   /** It is on the screen; comes again after it was hidden. */
   main_window_shown: () => void;
+  /** It has closed for good; hiding does not count. */
+  main_window_close: () => void;
+
+  /** A member is signed in and about to see the main window. */
+  loginIn: () => void;
+  loginOut: () => void;
+  /** A session that names company and member has changed. */
+  update_cookie: (cookies: Readonly<Record<string, unknown>>) => void;
+  /** The maker asks for the logs of these days. */
+  uploadLogFile: (wish: { readonly url: string; readonly reportLogDay: unknown; readonly isNeedReportDb: unknown }) => void;
+  /** Something that menus and trays show has changed. */
+  updateMenu: () => void;
 };
 
 export type EventCenter = Events<ShellEvents>;

@@ -1,3 +1,4 @@
+import type { WindowMessages } from "@/common/constants/windowMessages";
 import type { BridgeListener, PageBridge } from "@/common/contract/pageBridge";
 
 /** "on" adds the handler, "off" removes that same handler. */
@@ -7,7 +8,7 @@ export type EventsCenter = ReturnType<typeof createEventsCenter>;
 /** What the shell tells pages, by name, so that no page spells a channel. */
 export function createEventsCenter(bridge: PageBridge) {
   const channel =
-    (name: string): Subscribe =>
+    (name: keyof WindowMessages): Subscribe =>
     (mode, handler) => {
       if (mode === "on") bridge.on(name, handler);
       else bridge.off(name, handler);

@@ -3,6 +3,7 @@ import { connect, type Socket } from "node:net";
 import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import type { Undo } from "@/common/cleanup";
+import { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
 import { linkKeysFile, type LinkKeys, type LinkMessage } from "@/common/wire/halyxLink";
 import { decryptText, encryptText } from "@/main/base/appConnect/ConnectionCrypto";
@@ -15,6 +16,8 @@ export interface HalyxTransport {
   /** Fails while Halyx does not run. A message that has left may still be lost: who needs an answer sets a time limit. */
   send(name: string, record: LinkRecord): Promise<void>;
   on<R>(name: string, listener: (record: R) => void): Undo;
+  /** Told at once whether Halyx runs, when that is known, and of every change. */
+  onLink(listener: (isUp: boolean) => void): Undo;
   /** Only the keys of a running Halyx open what it has enciphered. */
   keys(): LinkKeys;
   close(): void;
@@ -27,6 +30,8 @@ export class HalyxSocket implements HalyxTransport {
   private socket: Socket | undefined;
   private retry: NodeJS.Timeout | undefined;
   private isClosed = false;
+  private readonly events = new Events<{ link: (isUp: boolean) => void }>();
+  private isUp: boolean | undefined;
 
   constructor(
     private readonly path: string,
@@ -54,6 +59,11 @@ export class HalyxSocket implements HalyxTransport {
     };
   }
 
+  onLink(listener: (isUp: boolean) => void): Undo {
+    if (this.isUp !== undefined) listener(this.isUp);
+    return this.events.on("link", listener);
+  }
+
   keys(): LinkKeys {
     return JSON.parse(readFileSync(join(dirname(this.path), linkKeysFile), "utf8")) as LinkKeys;
   }
@@ -69,6 +79,7 @@ export class HalyxSocket implements HalyxTransport {
     clearTimeout(this.retry);
     const socket = connect(this.path);
     this.socket = socket;
+    socket.on("connect", () => this.tellLink(true));
     socket.on("error", () => {}); // "close" follows
     socket.on("close", () => {
       this.socket = undefined;
@@ -82,7 +93,15 @@ export class HalyxSocket implements HalyxTransport {
 
   private lookAgain(): void {
     clearTimeout(this.retry);
-    if (!this.isClosed) this.retry = setTimeout(() => this.connect(), this.retryMs).unref();
+    if (this.isClosed) return;
+    this.retry = setTimeout(() => this.connect(), this.retryMs).unref();
+    this.tellLink(false);
+  }
+
+  private tellLink(isUp: boolean): void {
+    if (this.isUp === isUp) return;
+    this.isUp = isUp;
+    this.events.emit("link", isUp);
   }
 
   /** Whoever may enter the folder could speak in Halyx's name. */

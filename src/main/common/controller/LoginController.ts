@@ -1,7 +1,8 @@
-import type { SessionFields, User } from "@/common/contract/account";
+import type { PublicUser, SessionFields, User } from "@/common/contract/account";
 import { Logger } from "@/common/logsink";
 import type { Preference } from "@/common/node/Preference";
 import { sessionCookies } from "@/common/wire/session";
+import type { ShellModule } from "@/main/lib/ShellModule";
 
 /** The names under which the session lies in the preferences. */
 const cookieFields = { ...sessionCookies, corpId: "corpId", vid: "vid" } as const satisfies Record<string, keyof SessionFields>;
@@ -31,6 +32,8 @@ const neededFields = ["vlSid", "vlUin", "nimbraUin", "vlSkey", "corpId", "vid"] 
 
 /** What the sign-in state tells the windows. */
 export type LoginAnnouncer = {
+  /** Windows' copies of the fields are old. */
+  fieldsChanged(): void;
   /** The session has changed; windows read it anew. */
   cookieChanged(cookies: Readonly<Record<string, unknown>>): void;
   /** Once in the life of the process: a sign-in is complete. */
@@ -38,7 +41,7 @@ export type LoginAnnouncer = {
 };
 
 /** The session as the shell keeps it for windows, for Halyx, and for the local service over its restarts. */
-export class LoginController implements SessionFields {
+export class LoginController implements SessionFields, ShellModule<"loginAccount"> {
   vlSid = "";
   vlUin = "";
   nimbraUin = "";
@@ -48,6 +51,8 @@ export class LoginController implements SessionFields {
   vlHxticket = "";
   corpId = "";
   vid = "";
+  user: PublicUser | undefined;
+  isHalyxAppOnline = true;
   private readonly log = new Logger("main/common/controller/LoginController");
   private appDidLogin = false;
 
@@ -67,6 +72,20 @@ export class LoginController implements SessionFields {
     return neededFields.every((field) => this[field] !== "");
   }
 
+  get rootDirectory(): string | undefined {
+    return this.user?.rootDirectory;
+  }
+
+  updateUser(user: PublicUser): void {
+    this.user = user;
+    this.announcer.fieldsChanged();
+  }
+
+  setHalyxOnline(isOnline: boolean): void {
+    this.isHalyxAppOnline = isOnline;
+    this.announcer.fieldsChanged();
+  }
+
   /** Takes session fields, and any further values that requests to the drive server carry. */
   async setCookie(values: Readonly<Record<string, unknown>> = {}): Promise<void> {
     for (const [, field] of cookies) {
@@ -77,6 +96,7 @@ export class LoginController implements SessionFields {
     const merged = { ...values, ...Object.fromEntries(cookies.map(([cookie, field]) => [cookie, this[field]])) };
     for (const [name, value] of Object.entries(merged))
       if (!Object.hasOwn(userFields, name)) await this.preference.set(name, value, true);
+    this.announcer.fieldsChanged(); // before the message: pages read them when they hear of it
     this.announcer.cookieChanged(merged);
     this.announceLogin();
   }

@@ -1,5 +1,6 @@
 import type { Language } from "@/common/contract/shellModules";
 import type { Preference } from "@/common/node/Preference";
+import type { ShellModule } from "@/main/lib/ShellModule";
 
 const languages: ReadonlyArray<readonly [Language, readonly string[]]> = [
   ["zh-CN", ["zh", "zh-cn", "zh_cn"]],
@@ -8,7 +9,7 @@ const languages: ReadonlyArray<readonly [Language, readonly string[]]> = [
 ];
 
 /** The language and automatic sign-in that the member has chosen. */
-export class SettingController {
+export class SettingController implements ShellModule<"settingController"> {
   constructor(
     private readonly preference: Preference,
     private readonly systemLocale: () => string,
@@ -20,7 +21,15 @@ export class SettingController {
     return languages.find(([, names]) => names.includes(wanted))?.[0] ?? "zh-CN";
   }
 
+  async setLanguage(language: Language | "systemLanguage"): Promise<void> {
+    await this.preference.set("language", language);
+  }
+
   async getAutoLogin(): Promise<boolean> {
     return (await this.preference.get<boolean>("autoLoginEnabled")) ?? true;
+  }
+
+  async setAutoLogin(isOn: boolean): Promise<void> {
+    await this.preference.set("autoLoginEnabled", isOn);
   }
 }

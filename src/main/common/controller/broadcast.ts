@@ -1,6 +1,7 @@
+import type { WindowMessage } from "@/common/constants/windowMessages";
 import type { Desktop } from "@/desktop/types";
 
 /** Every window hears it, hidden ones too. */
-export function broadcast(desktop: Desktop, channel: string, ...args: unknown[]): void {
+export function broadcast(desktop: Desktop, ...[channel, ...args]: WindowMessage): void {
   for (const window of desktop.windows.all()) window.page.send(channel, ...args);
 }

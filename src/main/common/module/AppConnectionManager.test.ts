@@ -55,6 +55,7 @@ function connect() {
     appPath: "/opt",
     isStandalone: async () => false,
     ownLanguage: async () => "zh-CN",
+    languageKnown: () => {},
     applyProxy: () => {},
   });
 }
@@ -100,6 +101,19 @@ test("the link comes up when Halyx starts after the program", async () => {
   const answer = halyx.winEventPromise("halyx_getVid", {}, { timeout: 100, retryNum: 20 });
   await startHalyx((request, say) => say(reply(request), { ret: 0 }));
   expect(await answer).toEqual({ ret: 0 });
+});
+
+test("who listens to the link hears when Halyx comes and goes, and at once what is known", async () => {
+  const socket = new HalyxSocket(join(folder, "h"), 10);
+  undos.push(() => socket.close());
+  const heard: boolean[] = [];
+  socket.onLink((isUp) => heard.push(isUp));
+  await startHalyx(() => {});
+  await expect.poll(() => heard).toEqual([false, true]);
+  socket.onLink((isUp) => heard.push(isUp));
+  expect(heard).toEqual([false, true, true]);
+  undos.pop()?.(); // Halyx ends
+  await expect.poll(() => heard).toEqual([false, true, true, false, false]);
 });
 
 test("nothing is said in a folder that others may enter", async () => {

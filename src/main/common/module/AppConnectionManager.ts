@@ -1,8 +1,9 @@
 import type { AdminServerConfig, HalyxVidReply, ProxySetting } from "@/common/contract/mainService";
-import type { Language, ShellModule } from "@/common/contract/shellModules";
+import type { Language } from "@/common/contract/shellModules";
 import { Logger } from "@/common/logsink";
 import { decryptText } from "@/main/base/appConnect/ConnectionCrypto";
 import type { HalyxTransport, LinkRecord } from "@/main/base/appConnect/HalyxSocket";
+import type { ShellModule } from "@/main/lib/ShellModule";
 
 export type RequestOptions = {
   /** Of each send; 0 waits for ever. */
@@ -27,6 +28,8 @@ export type ConnectionFacts = {
   readonly isStandalone: () => Promise<boolean>;
   /** The language while Halyx names none. */
   readonly ownLanguage: () => Promise<Language>;
+  /** Pages start in it without asking. */
+  readonly languageKnown: (language: Language) => void;
   /** Has the program use the proxy that Halyx uses; without one, that of its own setting. */
   readonly applyProxy: (setting?: ProxySetting) => void;
 };
@@ -110,6 +113,7 @@ export class AppConnectionManager implements ShellModule<"appConnectionManager">
       timeout: 2_000,
     });
     this.language = (ret === 0 && languages[data?.type ?? 0]) || (await this.facts.ownLanguage());
+    this.facts.languageKnown(this.language);
     return this.language;
   }
 

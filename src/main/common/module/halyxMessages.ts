@@ -1,5 +1,6 @@
 import type { HalyxVidReply } from "@/common/contract/mainService";
 import { Logger } from "@/common/logsink";
+import { broadcast } from "@/main/common/controller/broadcast";
 import type { Shell } from "@/main/shell";
 
 /** Obeys what Halyx sends of its own accord. */
@@ -11,6 +12,10 @@ export function listenToHalyx(shell: Shell): void {
       handle(record).catch((error: unknown) => log.error(`${name} fail`, error));
     });
   };
+  shell.transport.onLink((isOnline) => {
+    shell.account.setHalyxOnline(isOnline);
+    broadcast(shell.desktop, "HalyxAppOnlineChange", isOnline);
+  });
   on("halyx_didLogin", () => followMember(shell));
   on<{ data?: { logout?: boolean } }>("halyx_didLogout", async ({ data }) => {
     try {

@@ -1,25 +1,26 @@
+import type { WindowBounds } from "@/common/contract/shellModules";
 import type { Preference } from "@/common/node/Preference";
 import type { AppWindow, Desktop } from "@/desktop/types";
 import { BaseWindowController, faceId } from "@/main/common/controller/WindowController/BaseWindowController";
+import type { SessionProxy } from "@/main/common/module/SessionProxy";
 import type { EventCenter } from "@/main/lib/shellEvents";
+import type { ShellModule } from "@/main/lib/ShellModule";
 
 const mainId = "main";
 const boundsKey = "mainWindowBounds";
 const saveDelayMs = 500;
 
-/** Place and size of a window on the screen, in pixels; what is missing is chosen by the desktop. */
-type WindowBounds = { readonly x?: number; readonly y?: number; readonly width?: number; readonly height?: number };
-
 export type NimbraWindowOptions = {
   readonly desktop: Desktop;
   readonly preference: Preference;
   readonly events: EventCenter;
+  readonly sessionProxy: SessionProxy;
   /** Started by the system at login: the main window waits, hidden, until somebody asks for it. */
   readonly isAutoRun: () => boolean;
 };
 
 /** The windows of the drive, first of all its main window. */
-export class NimbraWindowController extends BaseWindowController {
+export class NimbraWindowController extends BaseWindowController implements ShellModule<"windowManager"> {
   private saveTimer: NodeJS.Timeout | undefined;
 
   constructor(private readonly options: NimbraWindowOptions) {
@@ -40,9 +41,32 @@ export class NimbraWindowController extends BaseWindowController {
         if (!this.options.isAutoRun()) this.showOnTop(window);
       },
       handleShow: () => this.options.events.emit("main_window_shown"),
+      handleClosed: () => this.options.events.emit("main_window_close"),
     });
+    const stopWaiting = window.page.on("domReady", () => {
+      stopWaiting();
+      this.options.events.emit("main_window_open");
+    });
+    this.options.events.emit("loginIn");
     this.setWindowForceHide(mainId, true);
     for (const event of ["resize", "move"] as const) window.on(event, () => this.saveBoundsSoon(window));
+  }
+
+  async getOrOpenMainWindow(): Promise<AppWindow | undefined> {
+    this.openMainWindow(await this.getMainWindowBounds());
+    return this.getInstanceMainWindow();
+  }
+
+  async getMainWindow(open = false): Promise<AppWindow | undefined> {
+    return open ? await this.getOrOpenMainWindow() : this.getInstanceMainWindow();
+  }
+
+  openExternalBrowser(url: string): Promise<void> {
+    return this.desktop.system.openExternal(url);
+  }
+
+  updateSessionProxy(): Promise<void> {
+    return this.options.sessionProxy.update();
   }
 
   /** Those of the last run, moved to where the screen still shows them. */

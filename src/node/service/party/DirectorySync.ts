@@ -226,7 +226,7 @@ export class DirectorySync {
   }
 
   /** Nobody else's windows wait for it. */
-  private announce(directory: StoredDirectory, message: string): void {
+  private announce(directory: StoredDirectory, message: "GETPARTY_SUCCESS" | "GETPARTY_ERROR"): void {
     if (this.isCurrent(directory)) void this.needs.invokeShell("mainService.broadcast", [message]);
   }
 }

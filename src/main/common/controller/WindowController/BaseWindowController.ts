@@ -1,3 +1,4 @@
+import type { WindowMessages } from "@/common/constants/windowMessages";
 import { Logger } from "@/common/logsink";
 import type { AppWindow, Desktop, WindowEvents, WindowOptions } from "@/desktop/types";
 
@@ -17,6 +18,12 @@ export type WindowRequest = WindowOptions & {
   readonly query?: Readonly<Record<string, string>>;
 };
 
+type NavigateOptions = {
+  readonly queryObject?: WindowRequest["query"];
+  /** Some callers name it. The session is never written into an address, since the browser keeps a history of them. */
+  readonly needSidParam?: boolean;
+};
+
 /** What a page hears about its own window. */
 const windowMessages = {
   show: "MSG_WINDOW_NIMBRA_SHOW",
@@ -25,7 +32,7 @@ const windowMessages = {
   unmaximize: "MSG_WINDOW_NIMBRA_UNMAXIMIZE",
   enterFullScreen: "MSG_WINDOW_NIMBRA_ENTERFULLSCREEN",
   leaveFullScreen: "MSG_WINDOW_NIMBRA_LEAVEFULLSCREEN",
-} as const satisfies Partial<Record<keyof WindowEvents, string>>;
+} as const satisfies Partial<Record<keyof WindowEvents, keyof WindowMessages>>;
 
 const ownOrigin = "http://nimbra.localhost";
 
@@ -43,10 +50,10 @@ export class BaseWindowController {
 
   /**
    * The address of a page of ours. Values of the query are written as they are: callers encode what may hold "&" or "#".
-   * Nothing secret belongs there, since the browser keeps a history of addresses.
+   * Nothing secret belongs there.
    */
-  getNavigateUrl(page: string, query: WindowRequest["query"] = {}): string {
-    const parts = Object.entries(query).map(([key, value]) => `${key}=${value}`);
+  getNavigateUrl(page: string, { queryObject = {} }: NavigateOptions = {}): string {
+    const parts = Object.entries(queryObject).map(([key, value]) => `${key}=${value}`);
     return `${ownOrigin}/${page}${parts.length > 0 ? `?${parts.join("&")}` : ""}`;
   }
 
@@ -79,7 +86,9 @@ export class BaseWindowController {
   }
 
   protected loadPage(window: AppWindow, page: string, query: WindowRequest["query"]): void {
-    window.page.load(this.getNavigateUrl(page, query)).catch((error: unknown) => this.log.error(`${page} did not load`, error));
+    window.page
+      .load(this.getNavigateUrl(page, { queryObject: query }))
+      .catch((error: unknown) => this.log.error(`${page} did not load`, error));
   }
 
   getWindowByBizId(id: string): AppWindow | undefined {

@@ -1,6 +1,6 @@
-import type { ShellModule } from "@/common/contract/shellModules";
 import type { Windows } from "@/desktop/types";
 import type { BaseWindowController } from "@/main/common/controller/WindowController/BaseWindowController";
+import type { ShellModule } from "@/main/lib/ShellModule";
 
 /** Leads commands for "the window" to the face whose window has the focus. */
 export class CommonWindowController implements ShellModule<"CommonWindowController"> {

@@ -1,9 +1,11 @@
 import type { Invoke } from "@/common/contract/calls";
-import type { ShellModule } from "@/common/contract/shellModules";
 import type { AppWindow, Desktop } from "@/desktop/types";
 import type { LoginController } from "@/main/common/controller/LoginController";
 import { BaseWindowController, faceId } from "@/main/common/controller/WindowController/BaseWindowController";
 import type { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
+import type { SessionProxy } from "@/main/common/module/SessionProxy";
+import type { EventCenter } from "@/main/lib/shellEvents";
+import type { ShellModule } from "@/main/lib/ShellModule";
 import type { NimbraWindowController } from "@/main/nimbra/controller/NimbraWindowController";
 
 const loginId = "login";
@@ -33,6 +35,8 @@ export type LoginWindowOptions = {
   readonly invoke: Invoke;
   readonly halyx: Pick<AppConnectionManager, "halyx_getVid">;
   readonly driveWindows: NimbraWindowController;
+  readonly sessionProxy: SessionProxy;
+  readonly events: EventCenter;
   readonly isStandalone: () => Promise<boolean>;
   /** Waits until the local service answers. */
   readonly serviceReady: () => Promise<void>;
@@ -77,7 +81,12 @@ export class LoginWindowController extends BaseWindowController implements Shell
     window?.focus();
   }
 
+  updateSessionProxy(): Promise<void> {
+    return this.options.sessionProxy.update();
+  }
+
   async goBackToLoginWindowAfterloginOut(scene: string): Promise<void> {
+    this.options.events.emit("loginOut");
     await this.attempt; // a sign-in from before the sign-out may not end as the new one
     try {
       if (!this.hasInstanceLoginWindow()) this.options.driveWindows.closeAllWindows();
@@ -128,6 +137,7 @@ export class LoginWindowController extends BaseWindowController implements Shell
   }
 
   private showPage(scene: string): void {
+    this.desktop.published.set("launchAfterLoginPage", true);
     const query: Record<string, string> = scene ? { from: scene } : {};
     const known = this.getInstanceLoginWindow();
     if (known) {

@@ -1,0 +1,79 @@
+type None = () => void;
+
+/** What a member sees change because a colleague, or the member elsewhere, has done something. */
+export type Notice = {
+  readonly notify_type: number | string;
+  readonly corp_id: string;
+  readonly room_id: string;
+  readonly new_num: number;
+  readonly silent: boolean;
+  /** JSON text; its `type` says what has happened. */
+  readonly msg_detail: string;
+};
+
+type NoticeDetail = Readonly<Record<string, unknown>>;
+
+/**
+ * What windows hear, by channel: from the shell, from the local service through "mainService.broadcast", and from one another.
+ * Both ends name a channel by a key of this table, so that neither can misspell it or send something else.
+ */
+export type WindowMessages = {
+  // ---- the program
+  /** The local service has gone and is being started anew. */
+  node_svr_restart: None;
+  /** Once in a run: a sign-in is complete. */
+  didLogin: (member: Readonly<Record<"vid" | "corpId" | "sid" | "uin" | "skey" | "nimbraUin", string>>) => void;
+  /** The session has changed: read it anew. */
+  cookieChanged: (cookies: Readonly<Record<string, unknown>>) => void;
+  HalyxAppOnlineChange: (isOnline: boolean) => void;
+  insufficientDiskSpace: None;
+  updateTollan: None;
+
+  // ---- the own window
+  MSG_WINDOW_NIMBRA_SHOW: None;
+  MSG_WINDOW_NIMBRA_FOCUS: None;
+  MSG_WINDOW_NIMBRA_MAXIMIZE: None;
+  MSG_WINDOW_NIMBRA_UNMAXIMIZE: None;
+  MSG_WINDOW_NIMBRA_ENTERFULLSCREEN: None;
+  MSG_WINDOW_NIMBRA_LEAVEFULLSCREEN: None;
+  /** To the inner browser: the outside page that it shows. */
+  MSG_WINDOW_BROWSER_LOAD_URL: (page: { readonly url: string; readonly urlOptions: { readonly userAgent?: string } }) => void;
+
+  // ---- changes on the server
+  receiveNoticeInfo: (spaceId: string, newCount: number, notice: Notice, isSilent: boolean) => void;
+  receiveNotifyCenterNoticeInfo: (notice: Notice) => void;
+  receiveRecentNoticeInfo: (detail: NoticeDetail) => void;
+  receiveAuthFlagChange: (detail: NoticeDetail) => void;
+  changeDocDefaultPathHandler: (notice: Notice) => void;
+  refreshSpaceListIncrement: (detail: NoticeDetail) => void;
+  /** Notices flow again after a break: what is on view may be old. */
+  nimbra_ws_connected: None;
+  GETPARTY_SUCCESS: None;
+  GETPARTY_ERROR: None;
+
+  // ---- files
+  /** The local path of a file that a program of the system has just been given. */
+  MSG_FILE_OPEN: (path: string) => void;
+  /** JSON text of the files being dragged or copied, or "". */
+  nimbra_updateDragMoveFileInfos: (files: string) => void;
+  /** Copied or moved into another space. */
+  file_reloadFilelist: (fileId: string) => void;
+
+  // ---- what the main window is asked to do
+  /** The settings are wanted. */
+  MSG_MENU_SETTING: (isWanted: true) => void;
+  jumpToSpaceOrFileFromHalyx: (place: Readonly<Record<"corpid" | "topId" | "id" | "folderid", string>>) => void;
+  jumpToNimbraHomepageFromOtherAccount: None;
+  showErrorMessageFromMainProcess: (title: string, message: string) => void;
+  create_lettrio: None;
+  open_lettrio_list_page: None;
+
+  // ---- updates
+  hotUpdate: (update: { readonly version: string; readonly updatePageUrl: string }) => void;
+  autoUpdateMessage: (event: { readonly message: string; readonly data: unknown }) => void;
+};
+
+/** A channel with what it carries, for functions that pass any of them on. */
+export type WindowMessage = {
+  [Channel in keyof WindowMessages]: [channel: Channel, ...args: Parameters<WindowMessages[Channel]>];
+}[keyof WindowMessages];
