@@ -17,29 +17,31 @@ export type ProxyRecord = {
   readonly auth?: { readonly username: string; readonly password: string };
 };
 
-/** To be spread into a request's settings, with the HTTP client's own proxy handling switched off: the proxy is in the agents. */
+/** The proxy is in the agents already. */
 export type RequestAgents = {
   readonly proxy?: ProxyRecord;
   readonly httpAgent?: PlainAgent;
   readonly httpsAgent: PlainAgent;
 };
 
+/** For agents: most servers leave an idle connection open for longer, and none is used in the moment in which it is closed. */
+export const keptAlive = { keepAlive: true, timeout: 30_000 } as const;
+
 /** A list of trusted roots, made up once: that takes some 40 ms. */
 type Trust = { readonly rootCount: number; readonly secureContext?: SecureContext; readonly agent: Agent };
-
-/** A proxy that accepts a connection and then says nothing would hold its request for good: no time limit of theirs runs yet. */
-const silentProxyMs = 30_000;
 
 /** How this process's clients reach the network: the user's proxy, and the roots that they trust. One a process. */
 export class Proxy {
   private readonly log = new Logger("common~/Proxy");
-  private readonly plainAgent = new Agent({ keepAlive: true });
+  private readonly plainAgent = new Agent(keptAlive);
   private reading?: Promise<ProxyRecord | null>;
   private all: Trust = { rootCount: 0, agent: this.plainAgent };
   private merged: Trust = this.all;
   private merging?: Promise<Trust>;
   /** The list that a caller has named last; all callers share it. */
   private current: Trust = this.all;
+  /** Serves until proxy or trust change, so that connections through it are used again. */
+  private through?: { readonly proxy: ProxyRecord; readonly trust: Trust; readonly agents: Promise<RequestAgents> };
 
   constructor(
     private readonly readSetting: () => Promise<Partial<ProxySetting>>,
@@ -72,7 +74,7 @@ export class Proxy {
     }
     if (mode === "ALL_CA") this.current = this.all;
     if (mode === "ALL_CA_EXPECT_EXPIRED") this.current = this.merged;
-    if (proxy) return this.agentsThrough(proxy);
+    if (proxy) return await this.findAgentsThrough(proxy);
     if (this.current.rootCount === 0) return { httpsAgent: this.plainAgent };
     return { httpsAgent: mode === "ALL_CA_EXPECT_EXPIRED" ? this.merged.agent : this.all.agent };
   }
@@ -93,25 +95,12 @@ export class Proxy {
     return proxy && username && password ? { ...proxy, auth: { username, password } } : proxy;
   }
 
-  private async agentsThrough(proxy: ProxyRecord): Promise<RequestAgents> {
-    const { type, host, port, auth } = proxy;
-    const login = auth ? `${encodeURIComponent(auth.username)}:${encodeURIComponent(auth.password)}@` : "";
-    const address = `${login}${isIPv6(host) ? `[${host}]` : host}:${port}`;
-    // For the server behind the proxy. What the constructors are given counts for the way to the proxy, or not at all.
-    const trust = { timeout: undefined, rejectUnauthorized: true, secureContext: this.current.secureContext };
-    if (type !== "http") {
-      const agent = new (await import("socks-proxy-agent")).SocksProxyAgent(`socks://${address}`); // the proxy looks host names up
-      Object.assign(agent.options, trust);
-      return { httpAgent: agent, httpsAgent: agent };
-    }
-    const [{ HttpProxyAgent }, { HttpsProxyAgent }] = await Promise.all([
-      import("http-proxy-agent"),
-      import("https-proxy-agent"),
-    ]);
-    const httpsAgent = new HttpsProxyAgent(`http://${address}`, { timeout: silentProxyMs });
-    Object.assign(httpsAgent.options, trust);
-    // Most proxies open tunnels to secure servers only.
-    return { proxy, httpAgent: new HttpProxyAgent(`http://${address}`), httpsAgent };
+  private findAgentsThrough(proxy: ProxyRecord): Promise<RequestAgents> {
+    const { current: trust, through } = this;
+    if (through?.proxy === proxy && through.trust === trust) return through.agents;
+    const agents = agentsThrough(proxy, trust);
+    this.through = { proxy, trust, agents };
+    return agents;
   }
 
   private async renewAll(systemRoots: Promise<readonly string[]>): Promise<void> {
@@ -135,6 +124,25 @@ export class Proxy {
   }
 }
 
+async function agentsThrough(proxy: ProxyRecord, { secureContext }: Trust): Promise<RequestAgents> {
+  const { type, host, port, auth } = proxy;
+  const login = auth ? `${encodeURIComponent(auth.username)}:${encodeURIComponent(auth.password)}@` : "";
+  const address = `${login}${isIPv6(host) ? `[${host}]` : host}:${port}`;
+  // For the server behind the proxy. What the constructors are given counts for the way to the proxy, or not at all.
+  const options = { timeout: keptAlive.timeout, rejectUnauthorized: true, secureContext };
+  if (type !== "http") {
+    const { SocksProxyAgent } = await import("socks-proxy-agent");
+    const agent = new SocksProxyAgent(`socks://${address}`, { keepAlive: true }); // the proxy looks host names up
+    Object.assign(agent.options, options);
+    return { httpAgent: agent, httpsAgent: agent };
+  }
+  const [{ HttpProxyAgent }, { HttpsProxyAgent }] = await Promise.all([import("http-proxy-agent"), import("https-proxy-agent")]);
+  const httpsAgent = new HttpsProxyAgent(`http://${address}`, keptAlive);
+  Object.assign(httpsAgent.options, options);
+  // Most proxies open tunnels to secure servers only.
+  return { proxy, httpAgent: new HttpProxyAgent(`http://${address}`, keptAlive), httpsAgent };
+}
+
 async function merge(systemRoots: Promise<readonly string[]>): Promise<Trust> {
   const { mergeRoots } = await import("@/common/cer-deduplicate"); // late, as the proxy agents are: few ever need them
   return trustIn(mergeRoots(rootCertificates, await systemRoots));
@@ -142,5 +150,5 @@ async function merge(systemRoots: Promise<readonly string[]>): Promise<Trust> {
 
 function trustIn(roots: readonly string[]): Trust {
   const secureContext = createSecureContext({ ca: [...roots] });
-  return { rootCount: roots.length, secureContext, agent: new Agent({ keepAlive: true, secureContext }) };
+  return { rootCount: roots.length, secureContext, agent: new Agent({ ...keptAlive, secureContext }) };
 }

@@ -1,0 +1,76 @@
+import { readFile } from "node:fs/promises";
+import { Agent } from "node:http";
+import { Agent as SecureAgent } from "node:https";
+import { type Answer, exchange, packings, readWhole, type Request } from "@/common/node/exchange";
+import { keptAlive, type Proxy, type TrustMode } from "@/common/node/Proxy";
+
+export type RoadRequest = Request & {
+  /** File with the company's own authority. It alone vouches for a server that it is given for, and no proxy leads there. */
+  readonly authorityFile?: string;
+};
+
+const certificateError = /certificate|CERT_UNTRUSTED|UNABLE_TO_VERIFY_LEAF_SIGNATURE/;
+
+/** True when the server's certificate has failed, so that nothing was sent. */
+export const isCertificateError = (error: unknown): boolean => certificateError.test((error as Error).message);
+
+/** The way of one process to all servers. Connections are kept and used again, also those through the user's proxy. */
+export class HttpRoad {
+  private readonly plainAgent = new Agent(keptAlive);
+  private company?: { readonly authorityFile: string; readonly agent: Promise<Agent> };
+  /** Stays as the last certificate error has set it. */
+  private trustMode: TrustMode = "";
+  private isTrustInDoubt = false;
+
+  constructor(private readonly proxy: Pick<Proxy, "getProxyConfig">) {}
+
+  /** For long answers: their body is a stream, as it comes. */
+  async open(address: string | URL, { authorityFile, ...request }: RoadRequest): Promise<Answer> {
+    const agent = await this.findAgent(address, authorityFile);
+    try {
+      return await exchange(address, request, { agent });
+    } catch (error) {
+      this.learnFrom(error);
+      throw error;
+    }
+  }
+
+  /** For answers that fit into memory: the body is whole and unpacked. */
+  async read(
+    address: string | URL,
+    { mostBytes, ...request }: RoadRequest & { readonly mostBytes?: number },
+  ): Promise<Omit<Answer, "body"> & { readonly body: Buffer }> {
+    const headers = { "accept-encoding": packings, ...request.headers };
+    const answer = await this.open(address, { ...request, headers });
+    return { ...answer, body: await readWhole(answer, mostBytes) };
+  }
+
+  /** For web sockets, whose owner tells `learnFrom` why one has failed. */
+  async findAgent(address: string | URL, authorityFile = ""): Promise<Agent> {
+    const { protocol } = new URL(address);
+    const isSecure = protocol === "https:" || protocol === "wss:";
+    if (isSecure && authorityFile) return await this.findCompanyAgent(authorityFile);
+    const isCerError = this.isTrustInDoubt;
+    this.isTrustInDoubt = false;
+    const { proxy, httpAgent = this.plainAgent, httpsAgent } = await this.proxy.getProxyConfig(this.trustMode, { isCerError });
+    const needsTunnel = protocol === "ws:" && proxy !== undefined; // proxies for plain requests don't know web sockets
+    return isSecure || needsTunnel ? httpsAgent : httpAgent;
+  }
+
+  /** After a certificate error the next request reads all roots anew, and the system's count from then on. */
+  learnFrom(error: unknown): void {
+    if (!isCertificateError(error)) return;
+    this.company = undefined;
+    this.trustMode = (error as Error).message.includes("certificate has expired") ? "ALL_CA_EXPECT_EXPIRED" : "ALL_CA";
+    this.isTrustInDoubt = true;
+  }
+
+  private findCompanyAgent(authorityFile: string): Promise<Agent> {
+    if (this.company?.authorityFile !== authorityFile) {
+      const agent = readFile(authorityFile).then((ca) => new SecureAgent({ ...keptAlive, ca }));
+      this.company = { authorityFile, agent };
+      agent.catch(() => (this.company = undefined)); // not there yet
+    }
+    return this.company.agent;
+  }
+}

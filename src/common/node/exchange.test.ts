@@ -1,0 +1,136 @@
+import { once } from "node:events";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { setTimeout as wait } from "node:timers/promises";
+import { gzipSync } from "node:zlib";
+import { expect, onTestFinished, test } from "vitest";
+import { exchange, readWhole, type Request } from "@/common/node/exchange";
+
+async function serve(answer: (request: IncomingMessage, response: ServerResponse) => unknown): Promise<string> {
+  const server = createServer((request, response) => void answer(request, response)).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  onTestFinished(() => server.close().closeAllConnections());
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+}
+
+const mebibyte = Buffer.alloc(1024 * 1024, 7);
+
+async function* manyMebibytes(): AsyncGenerator<Buffer> {
+  for (;;) yield mebibyte;
+}
+
+test("a redirection is an answer like others", async () => {
+  const address = await serve((_request, response) =>
+    response.writeHead(302, { location: "/elsewhere", "x-own": "1" }).end("gone"),
+  );
+  const answer = await exchange(address, {});
+  expect(answer).toMatchObject({ status: 302, headers: { location: "/elsewhere", "x-own": "1" } });
+  expect((await readWhole(answer)).toString()).toBe("gone");
+});
+
+const silent = (request: IncomingMessage): unknown => request.resume();
+const beginsOnly = (_request: IncomingMessage, response: ServerResponse): unknown => response.write("begun");
+async function trickles(_request: IncomingMessage, response: ServerResponse): Promise<void> {
+  while (response.write(".")) await wait(20);
+}
+
+const cancelSoon = (): AbortSignal => {
+  const cancelling = new AbortController();
+  setTimeout(() => cancelling.abort(new Error("signed out")), 100);
+  return cancelling.signal;
+};
+const ends = [
+  { name: "no answer", answer: silent, limits: () => ({ silenceMs: 100 }), failure: "nothing was sent or received for 100ms" },
+  {
+    name: "half an answer",
+    answer: beginsOnly,
+    limits: () => ({ silenceMs: 100 }),
+    failure: "nothing was sent or received for 100ms",
+  },
+  { name: "an endless answer", answer: trickles, limits: () => ({ timeoutMs: 200 }), failure: "timeout of 200ms exceeded" },
+  { name: "a cancelled request", answer: silent, limits: () => ({ signal: cancelSoon() }), failure: "signed out" },
+  { name: "a cancelled answer", answer: trickles, limits: () => ({ signal: cancelSoon() }), failure: "signed out" },
+  {
+    name: "a request cancelled before it begins",
+    answer: silent,
+    limits: () => ({ signal: AbortSignal.abort(new Error("signed out")) }),
+    failure: "signed out",
+  },
+];
+test.each(ends)("$name ends with the reason", async ({ answer, limits, failure }) => {
+  const address = await serve(answer);
+  await expect(exchange(address, limits()).then(readWhole)).rejects.toThrow(failure);
+});
+
+test("an answer that is read later still tells why it ended", async () => {
+  const answer = await exchange(await serve(beginsOnly), { silenceMs: 50 });
+  await new Promise((resolve) => answer.body.once("close", resolve));
+  await expect(readWhole(answer)).rejects.toThrow("nothing was sent or received for 50ms");
+});
+
+test("bytes wait at the server for a slow reader, which is no silence", async () => {
+  let sent = 0;
+  const address = await serve(async (_request, response) => {
+    for (; sent < 64; sent++) if (!response.write(mebibyte)) await once(response, "drain");
+    response.end();
+  });
+  const { body } = await exchange(address, { silenceMs: 200 });
+  await wait(600);
+  expect(sent).toBeLessThan(32);
+  let length = 0;
+  for await (const part of body as AsyncIterable<Buffer>) length += part.length;
+  expect(length).toBe(64 * mebibyte.length);
+});
+
+test("a stream is read as fast as the server takes it", async () => {
+  let read = 0;
+  async function* countMebibytes(): AsyncGenerator<Buffer> {
+    for (; read < 64; read++) yield mebibyte;
+  }
+  const address = await serve(async (request, response) => {
+    await wait(300);
+    response.write(`${read < 32}`);
+    let length = 0;
+    for await (const part of request as AsyncIterable<Buffer>) length += part.length;
+    response.end(` ${length}`);
+  });
+  const answer = await exchange(address, { method: "POST", body: countMebibytes() });
+  expect((await readWhole(answer)).toString()).toBe(`true ${64 * mebibyte.length}`);
+});
+
+test("what fails while it is read fails the request", async () => {
+  async function* broken(): AsyncGenerator<Buffer> {
+    yield mebibyte;
+    throw new Error("the disk is gone");
+  }
+  const request: Request = { method: "POST", body: broken() };
+  await expect(exchange(await serve(silent), request)).rejects.toThrow("the disk is gone");
+});
+
+test("a refusal in the middle of an upload is heard", async () => {
+  const address = await serve((_request, response) => response.writeHead(403).end("no room"));
+  const stopping = new AbortController();
+  const answer = await exchange(address, { method: "POST", body: manyMebibytes(), signal: stopping.signal });
+  expect(answer.status).toBe(403);
+  stopping.abort();
+});
+
+const packed = gzipSync(mebibyte);
+test.each([
+  { name: "as long as allowed", mostBytes: mebibyte.length, length: mebibyte.length },
+  { name: "longer only once it is unpacked", mostBytes: mebibyte.length - 1, length: undefined },
+  { name: "longer as it comes", mostBytes: 10, length: undefined },
+])("a packed answer $name", async ({ mostBytes, length }) => {
+  const address = await serve((_request, response) => response.writeHead(200, { "content-encoding": "gzip" }).end(packed));
+  const reading = exchange(address, {}).then((answer) => readWhole(answer, mostBytes));
+  if (length === undefined) await expect(reading).rejects.toThrow();
+  else expect(await reading).toHaveLength(length);
+});
+
+test("an answer that breaks off is none", async () => {
+  const address = await serve((_request, response) => {
+    response.writeHead(200, { "content-length": 10 }).write("half");
+    setTimeout(() => response.destroy(), 50);
+  });
+  await expect(exchange(address, {}).then(readWhole)).rejects.toMatchObject({ code: "ECONNRESET" });
+});
