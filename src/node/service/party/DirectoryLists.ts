@@ -20,10 +20,10 @@ const memberOrder = { partymember_order: "desc", disp_order: "desc", allname: "a
 
 /** Departments and members of the stored directory, by their ids. */
 export class DirectoryLists {
-  protected readonly log = new Logger("PartyManager");
+  private readonly log = new Logger("PartyManager");
 
   /** `getDirectory`: that of whoever is signed in. */
-  constructor(protected readonly getDirectory: () => StoredDirectory) {}
+  constructor(private readonly getDirectory: () => StoredDirectory) {}
 
   async getDepartments(parentId: string | number): Promise<PartyDepartment[]> {
     const { departments, corpId } = this.getDirectory();
@@ -160,7 +160,7 @@ export class DirectoryLists {
   }
 
   /** In the order in which the departments show their members; with a text those whose shown name holds it. */
-  protected async readMembers(partyIds: readonly string[], text?: string): Promise<ListedMember[]> {
+  async readMembers(partyIds: readonly string[], text?: string): Promise<ListedMember[]> {
     const { links, corpId } = this.getDirectory();
     const members = new Map((await links.getMembersByPartyId(corpId, partyIds, text)).map((member) => [member.uin, member]));
     return Array.from(members.values(), (member) => ({
@@ -173,7 +173,7 @@ export class DirectoryLists {
   }
 
   /** For each member the main department, or the first one when there is no main one. */
-  protected async readMainDepartments(users: readonly ContactUser[]): Promise<Map<string, string | undefined>> {
+  async readMainDepartments(users: readonly ContactUser[]): Promise<Map<string, string | undefined>> {
     const hasMain = ({ main_partyid }: ContactUser): boolean => main_partyid !== "" && main_partyid !== "0";
     const first = await this.getPartyIdMapByUinList(users.filter((user) => !hasMain(user)).map(({ uin }) => String(uin)));
     return new Map(users.map((user) => [String(user.uin), hasMain(user) ? user.main_partyid : first[String(user.uin)]?.[0]]));

@@ -7,12 +7,16 @@ import type {
   SearchedMember,
   TreeMember,
 } from "@/common/contract/partyManager";
+import { Logger } from "@/common/logsink";
 import { TimingLogger } from "@/common/TimingLogger";
+import { Vorlix_GetInfoFunc } from "@/common/wire/account";
 import { Vorlix_ListFunc as ListFunc } from "@/common/wire/directory";
 import type { ContactDepartment } from "@/node/model/db_model/contact_domain_model/ContactDepartment";
 import type { ContactUser } from "@/node/model/db_model/contact_domain_model/ContactUser";
+import { disk, Vorlix_GetInfoReq } from "@/node/model/logic_model/disk";
+import type { Vorlix_Member } from "@/node/model/logic_model/diskcomm";
 import type { RestClient } from "@/node/model/logic_model/endpoint";
-import { DirectoryLists } from "@/node/service/party/DirectoryLists";
+import type { DirectoryLists } from "@/node/service/party/DirectoryLists";
 import { displayName, showName, toDepartment, toTreeMember } from "@/node/service/party/records";
 import type { StoredDirectory } from "@/node/service/party/StoredDirectory";
 import { SqliteUtils } from "@/node/service/util/SqliteUtils";
@@ -20,13 +24,15 @@ import { SqliteUtils } from "@/node/service/util/SqliteUtils";
 type RecentItem = { readonly vid: string | number; readonly name: string; readonly alias?: string; readonly avatar: string };
 
 /** Looks for departments and members by name, in the store and among those whom the server knows as recent contacts. */
-export class DirectorySearches extends DirectoryLists {
+export class DirectorySearches {
+  private readonly log = new Logger("PartyManager");
+
   constructor(
-    getDirectory: () => StoredDirectory,
-    protected readonly rest: RestClient,
-  ) {
-    super(getDirectory);
-  }
+    /** That of whoever is signed in. */
+    private readonly getDirectory: () => StoredDirectory,
+    private readonly rest: RestClient,
+    private readonly lists: Pick<DirectoryLists, "readMembers" | "readMainDepartments">,
+  ) {}
 
   /** Failures are logged, and give nothing. */
   getUsersMap(parties: PartyListMap): Promise<RootedMember[] | undefined> {
@@ -72,7 +78,7 @@ export class DirectorySearches extends DirectoryLists {
     const partyIds = new Set([String(partyId)]);
     for (const id of partyIds) for (const child of parentIdToPartyId[id] ?? []) partyIds.add(child); // it grows as it is walked
     const rows = await departments.searchDepartmentByPartyId(corpId, [...partyIds], key);
-    const members = await this.readMembers([...partyIds], key);
+    const members = await this.lists.readMembers([...partyIds], key);
     return [...members.map(toTreeMember), ...rows.map(toDepartment)];
   }
 
@@ -91,10 +97,17 @@ export class DirectorySearches extends DirectoryLists {
     }
   }
 
+  /** From the server, for members who are not in the store. */
+  async getProfileDetailInfoFromCGI({ vid: wanted }: { readonly vid: string }): Promise<Vorlix_Member | undefined> {
+    const { corpId: corpid, vid } = this.getDirectory();
+    const request = new Vorlix_GetInfoReq({ func: Vorlix_GetInfoFunc.kGetProfile, corpid, vid, vids: [wanted] });
+    return (await disk.getinfo(this.rest, request)).members[0];
+  }
+
   private async searchMembers(escapedKey: string, isPartner: boolean): Promise<SearchedMember[]> {
     const { users, corpId } = this.getDirectory();
     const found = await users.searchUser(corpId, escapedKey, isPartner);
-    const departmentIds = await this.readMainDepartments(found);
+    const departmentIds = await this.lists.readMainDepartments(found);
     return found.map((user) => {
       const departmentId = departmentIds.get(String(user.uin));
       return { departmentId, main_partyid: departmentId, ...toTreeMember(user) };

@@ -1,7 +1,11 @@
+import type { ServiceOf } from "@/common/contract/calls";
 import type { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 import type { LoginAccount } from "@/node/service/login/LoginAccount";
-import type { DirectorySyncNeeds } from "@/node/service/party/DirectorySync";
-import { PartyManager } from "@/node/service/party/PartyManager";
+import { DirectoryEdits } from "@/node/service/party/DirectoryEdits";
+import { DirectoryLists } from "@/node/service/party/DirectoryLists";
+import { DirectorySearches } from "@/node/service/party/DirectorySearches";
+import { DirectorySync, type DirectorySyncNeeds } from "@/node/service/party/DirectorySync";
+import { Friends } from "@/node/service/party/Friends";
 import { StoredDirectory } from "@/node/service/party/StoredDirectory";
 
 type Needs = Omit<DirectorySyncNeeds, "getDirectory"> & {
@@ -9,8 +13,9 @@ type Needs = Omit<DirectorySyncNeeds, "getDirectory"> & {
   readonly directoryStores: MapperConnectionHelper;
 };
 
-/** Each company's directory has one object for the life of the process: what writes to it takes turns, whoever comes back. */
-export function createPartyManager({ account, directoryStores, ...needs }: Needs): PartyManager {
+/** The company's directory: kept in step with the server's, read by pages, and edited by those who manage it. */
+export function createPartyManager({ account, directoryStores, ...needs }: Needs): ServiceOf<"PartyManager"> {
+  // One object each for the life of the process: what writes to a directory takes turns, whoever comes back.
   const directories = new Map<string, StoredDirectory>();
   const getDirectory = (): StoredDirectory => {
     const { vlUin, corpId, vid } = account.session;
@@ -19,5 +24,53 @@ export function createPartyManager({ account, directoryStores, ...needs }: Needs
     directories.set(name, known);
     return known;
   };
-  return new PartyManager({ ...needs, getDirectory });
+  const sync = new DirectorySync({ ...needs, getDirectory });
+  const lists = new DirectoryLists(getDirectory);
+  const searches = new DirectorySearches(getDirectory, needs.rest, lists);
+  const edits = new DirectoryEdits(getDirectory, needs.rest);
+  const friends = new Friends(getDirectory, needs.rest);
+  return {
+    syncAddressBook: () => sync.syncAddressBook(),
+    forceInitDownloadAddressBookV3: () => sync.forceInitDownloadAddressBookV3(),
+    getCliVersion: () => sync.getCliVersion(),
+    updateUserInfo: (nodes) => sync.updateUserInfo(nodes),
+
+    getDepartments: (parentId) => lists.getDepartments(parentId),
+    getUsers: (partyIds) => lists.getUsers(partyIds),
+    getUsersCount: (partyIds) => lists.getUsersCount(partyIds),
+    getUsersCountAndUserInfoList: (partyIds, options) => lists.getUsersCountAndUserInfoList(partyIds, options),
+    getUserDetail: (vid, partyId) => lists.getUserDetail(vid, partyId),
+    getCurrentLoginUserDetail: () => lists.getCurrentLoginUserDetail(),
+    getUserProfile: (vid) => lists.getUserProfile(vid),
+    getPartyIdParentIdList: () => lists.getPartyIdParentIdList(),
+    getPartyListByUin: (vid) => lists.getPartyListByUin(vid),
+    getPartyIdListByUin: (vid) => lists.getPartyIdListByUin(vid),
+    getPartyDaulIdListByUin: (vid) => lists.getPartyDaulIdListByUin(vid),
+    getPartyIdMapByUinList: (vids) => lists.getPartyIdMapByUinList(vids),
+    getMemberInfoList: (query) => lists.getMemberInfoList(query),
+    getContactsInfo: (query) => lists.getContactsInfo(query),
+
+    getUsersMap: (parties) => searches.getUsersMap(parties),
+    searchUsersMap: (key, parties) => searches.searchUsersMap(key, parties),
+    searchUsers: (key, isPartner) => searches.searchUsers(key, isPartner),
+    searchUserDepartment: (key, isPartner) => searches.searchUserDepartment(key, isPartner),
+    searchDepartment: (key) => searches.searchDepartment(key),
+    searchUserDepartmentByPartyId: (partyId, key, map) => searches.searchUserDepartmentByPartyId(partyId, key, map),
+    getRecentContacts: () => searches.getRecentContacts(),
+    getProfileDetailInfoFromCGI: (query) => searches.getProfileDetailInfoFromCGI(query),
+
+    checkManagerAuth: (who) => edits.checkManagerAuth(who),
+    insertGroup: (group) => edits.insertGroup(group),
+    updateGroup: (group) => edits.updateGroup(group),
+    deleteGroup: (groups) => edits.deleteGroup(groups),
+    insertUser: (form) => edits.insertUser(form),
+    updateUser: (form) => edits.updateUser(form),
+    deleteUser: (members) => edits.deleteUser(members),
+    updateUserInfoAsAdminMember: (member) => edits.updateUserInfoAsAdminMember(member),
+
+    getTkFriend: () => friends.getTkFriend(),
+    searchTkFriend: (key) => friends.searchTkFriend(key),
+    inviteTkFriend: (friendIds) => friends.inviteTkFriend(friendIds),
+    inviteScanCode: () => friends.inviteScanCode(),
+  };
 }

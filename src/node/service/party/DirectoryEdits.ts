@@ -1,55 +1,29 @@
 import type { ServiceOf } from "@/common/contract/calls";
-import type {
-  ManagerRole,
-  MemberDepartment,
-  MemberForm,
-  MemberPlace,
-  NewMemberPlace,
-  TreeMember,
-} from "@/common/contract/partyManager";
-import { Vorlix_GetInfoFunc } from "@/common/wire/account";
+import type { ManagerRole, MemberDepartment, MemberForm, MemberPlace, NewMemberPlace } from "@/common/contract/partyManager";
+import { Logger } from "@/common/logsink";
 import {
   Hxcorplogic_ArchNodeType as NodeType,
   Vorlix_MemberMgrFunc as MemberFunc,
   Vorlix_PartyMgrFunc as PartyFunc,
 } from "@/common/wire/directory";
 import type { MemberPatch } from "@/node/model/db_model/contact_domain_model/patch";
-import { disk, Vorlix_GetInfoReq } from "@/node/model/logic_model/disk";
-import {
-  diskaddr,
-  Vorlix_AddrMemberMgrReq,
-  Vorlix_ListReq,
-  type Vorlix_AddrMemberMgrRsp,
-} from "@/node/model/logic_model/diskaddr";
-import type { Vorlix_Member } from "@/node/model/logic_model/diskcomm";
-import {
-  diskmng,
-  Vorlix_CheckAuthReq,
-  Vorlix_InviteReq,
-  Vorlix_MemberMgrReq,
-  Vorlix_PartyMgrReq,
-  type Vorlix_InviteRsp,
-} from "@/node/model/logic_model/diskmng";
+import { diskmng, Vorlix_CheckAuthReq, Vorlix_MemberMgrReq, Vorlix_PartyMgrReq } from "@/node/model/logic_model/diskmng";
+import type { RestClient } from "@/node/model/logic_model/endpoint";
 import { Hxinnerbroker_HYAccount } from "@/node/model/logic_model/hxcorplogic";
-import { DirectorySearches } from "@/node/service/party/DirectorySearches";
-import { DirectorySync, type DirectorySyncNeeds } from "@/node/service/party/DirectorySync";
 import { sortPatches } from "@/node/service/party/sortPatches";
+import type { StoredDirectory } from "@/node/service/party/StoredDirectory";
 
 type Service = ServiceOf<"PartyManager">;
 
-/** The company's directory: kept in step with the server's, read by pages, and edited by those who manage it. */
-export class PartyManager extends DirectorySearches implements Service {
-  private readonly sync: DirectorySync;
+/** What a company's managers change in its directory. */
+export class DirectoryEdits {
+  private readonly log = new Logger("PartyManager");
 
-  constructor(needs: DirectorySyncNeeds) {
-    super(needs.getDirectory, needs.rest);
-    this.sync = new DirectorySync(needs);
-  }
-
-  syncAddressBook: Service["syncAddressBook"] = () => this.sync.syncAddressBook();
-  forceInitDownloadAddressBookV3: Service["forceInitDownloadAddressBookV3"] = () => this.sync.forceInitDownloadAddressBookV3();
-  getCliVersion: Service["getCliVersion"] = () => this.sync.getCliVersion();
-  updateUserInfo: Service["updateUserInfo"] = (nodes) => this.sync.updateUserInfo(nodes);
+  constructor(
+    /** That of whoever is signed in. */
+    private readonly getDirectory: () => StoredDirectory,
+    private readonly rest: RestClient,
+  ) {}
 
   async checkManagerAuth({ vid }: { readonly vid: string }): Promise<ManagerRole> {
     try {
@@ -127,48 +101,6 @@ export class PartyManager extends DirectorySearches implements Service {
       await directory.store({ members });
       return members;
     });
-  }
-
-  getTkFriend(): Promise<TreeMember[]> {
-    return this.askForFriends("");
-  }
-
-  searchTkFriend(key: string): Promise<TreeMember[]> {
-    return this.askForFriends(key);
-  }
-
-  async inviteTkFriend(invite_unionid: readonly string[] = []): Promise<Vorlix_AddrMemberMgrRsp> {
-    const { corpId: corpid, vid } = this.getDirectory();
-    try {
-      const request = new Vorlix_AddrMemberMgrReq({ corpid, corp_id: corpid, vid, invite_unionid });
-      return await diskaddr.member_mgr(this.rest, request);
-    } catch (error) {
-      this.log.info("inviteTkFriend", error);
-      throw error;
-    }
-  }
-
-  inviteScanCode(): Promise<Vorlix_InviteRsp> {
-    const { corpId: corpid, vid } = this.getDirectory();
-    return diskmng.invite(this.rest, new Vorlix_InviteReq({ corpid, vid }));
-  }
-
-  async getProfileDetailInfoFromCGI({ vid: wanted }: { readonly vid: string }): Promise<Vorlix_Member | undefined> {
-    const { corpId: corpid, vid } = this.getDirectory();
-    const request = new Vorlix_GetInfoReq({ func: Vorlix_GetInfoFunc.kGetProfile, corpid, vid, vids: [wanted] });
-    return (await disk.getinfo(this.rest, request)).members[0];
-  }
-
-  /** Nobody when they can't be asked for. */
-  private async askForFriends(search_key: string): Promise<TreeMember[]> {
-    const { corpId: corpid, vid } = this.getDirectory();
-    try {
-      const { tkfriend_list } = await diskaddr.list(this.rest, new Vorlix_ListReq({ corpid, vid, search_key }));
-      return tkfriend_list.items.map(({ unionid, name, avatar }) => ({ userId: unionid, name, iconurl: avatar, leaf: true }));
-    } catch (error) {
-      this.log.info("askForFriends", error);
-      return [];
-    }
   }
 
   private async changeDepartments(change: Partial<Vorlix_PartyMgrReq>): Promise<string> {
