@@ -5,6 +5,7 @@ import { MsgType } from "@/common/ipc/MsgType";
 import { lumiq, reportByService } from "@/common/lumiq";
 import { createPageStore, type PageState } from "@/common/store/pageStore";
 import { busKey, createBus } from "@/renderer/bus/bus";
+import { widgetHostKey } from "@/renderer/components/widgetHost";
 import { createI18n, i18nKey } from "@/renderer/i18n/i18n";
 import { catchPageErrors } from "@/renderer/platform/badJS";
 import { Logger } from "@/renderer/platform/Logger";
@@ -33,7 +34,8 @@ export function startPage(root: Component): Page {
     .use(templateFilters(i18n))
     .provide(platformKey, platform)
     .provide(i18nKey, i18n)
-    .provide(busKey, createBus());
+    .provide(busKey, createBus())
+    .provide(widgetHostKey, { isMac: !platform.Logic.isWindows() });
   const logger = new Logger("renderer/startPage");
   app.config.errorHandler = (error, _component, where) => logger.error(where, error);
   return { app, platform, store };

@@ -9,6 +9,11 @@ export const icons = {
   maximize: "M5.5 5.5h9v9h-9z",
   restore: "M5.5 7.5h7v7h-7zM7.5 7.5v-2h7v7h-2",
   close: "M5.5 5.5l9 9M14.5 5.5l-9 9",
+  back: "M12 4.5L6.5 10l5.5 5.5",
+  forward: "M8 5.5l4.5 4.5L8 14.5",
+  check: "M4.5 10.5l3.7 3.7l7.3-8",
+  done: "M10 3a7 7 0 1 1 0 14a7 7 0 0 1 0-14M7 10.2l2.2 2.2l3.9-4.3",
+  warning: "M10 3a7 7 0 1 1 0 14a7 7 0 0 1 0-14M10 6.4v4.4M10 13.4v.1",
 } as const;
 
 export type IconName = keyof typeof icons;

@@ -1,0 +1,90 @@
+import { onBeforeUnmount, onMounted } from "vue";
+import type { Undo } from "@/common/cleanup";
+import { isTextField } from "@/renderer/components/isTextField";
+import { tabStopAfter } from "@/renderer/components/overlay/tabStops";
+import { useWidgetHost } from "@/renderer/components/widgetHost";
+
+/** By the name of the key. A function that answers false leaves the key to whatever has the focus. */
+export type LayerKeys = Readonly<Record<string, (event: KeyboardEvent) => boolean | void>>;
+
+type Layer = {
+  readonly zIndex: number;
+  readonly element: () => HTMLElement | null;
+  readonly isModal: boolean;
+  readonly keys: LayerKeys;
+  /** What had the focus before, and gets it back. */
+  before: Element | null;
+};
+
+/** Below are the pages; the style sheet has the few things that lie above all layers. */
+const firstLayer = 1000;
+
+/** All that lies above this page, the last one opened on top. */
+const pile: Layer[] = [];
+let giveShortcutsBack: Undo | undefined;
+
+/**
+ * For a component that exists only while it is on view: puts it on top of all others, and answers its `z-index`.
+ * Only the topmost layer hears keys. One that is modal takes the focus, and the tab key stays inside it.
+ */
+export function useLayer(
+  element: () => HTMLElement | null,
+  { isModal = false, keys = {} }: { readonly isModal?: boolean; readonly keys?: LayerKeys },
+): number {
+  const { holdShortcuts } = useWidgetHost();
+  const layer: Layer = {
+    zIndex: (pile.at(-1)?.zIndex ?? firstLayer) + 1,
+    element,
+    isModal,
+    keys,
+    before: document.activeElement,
+  };
+  if (pile.length === 0) window.addEventListener("keydown", hearKey, true);
+  if (isModal && !pile.some((other) => other.isModal)) giveShortcutsBack = holdShortcuts();
+  pile.push(layer);
+
+  onMounted(() => isModal && takeFocus(element()));
+  onBeforeUnmount(() => remove(layer));
+  return layer.zIndex;
+}
+
+function takeFocus(element: HTMLElement | null): void {
+  if (!element || element.contains(document.activeElement)) return;
+  const first = element.querySelector<HTMLElement>("[autofocus]") ?? element.querySelector<HTMLElement>("[tabindex='-1']");
+  first?.focus({ preventScroll: true });
+}
+
+function remove(layer: Layer): void {
+  const element = layer.element();
+  const { activeElement } = document;
+  const hasFocus = !activeElement || activeElement === document.body || element?.contains(activeElement);
+  const wasOnTop = pile.at(-1) === layer;
+  pile.splice(pile.indexOf(layer), 1);
+  // A menu that has opened a dialog is gone before that closes.
+  for (const other of pile) if (element?.contains(other.before)) other.before = layer.before;
+
+  if (pile.length === 0) window.removeEventListener("keydown", hearKey, true);
+  if (!pile.some((other) => other.isModal)) {
+    giveShortcutsBack?.();
+    giveShortcutsBack = undefined;
+  }
+  if (wasOnTop && hasFocus && layer.before instanceof HTMLElement) layer.before.focus({ preventScroll: true });
+}
+
+/** Before anything in the page: its own shortcuts must not act on what the member does up here. */
+function hearKey(event: KeyboardEvent): void {
+  const top = pile.at(-1);
+  if (!top || event.isComposing) return; // keys of an input method never count
+  const act = top.keys[event.key];
+  if (act && act(event) !== false) {
+    event.preventDefault();
+    event.stopPropagation();
+  } else if (!top.isModal) {
+    if (!isTextField(event.target)) event.stopPropagation();
+  } else if (event.key === "Tab") {
+    const next = tabStopAfter(document.activeElement, top.element(), event.shiftKey);
+    if (!next) return;
+    event.preventDefault();
+    next.focus();
+  }
+}

@@ -1,0 +1,42 @@
+import { isTextField } from "@/renderer/components/isTextField";
+import type { LayerKeys } from "@/renderer/components/overlay/layers";
+
+const selector = "[role^='menuitem']:not([aria-disabled='true'])";
+
+/** Walks over the entries of a menu: from the one that has the focus, else from the one under the pointer. */
+export function createMenuKeys(menu: () => HTMLElement | null): { readonly keys: LayerKeys; readonly focusFirst: () => void } {
+  const entries = (): HTMLElement[] => [...(menu()?.querySelectorAll<HTMLElement>(selector) ?? [])];
+  const findCurrent = (all: readonly HTMLElement[]): number => {
+    const focused = all.findIndex((entry) => entry === document.activeElement);
+    return focused >= 0 ? focused : all.findIndex((entry) => entry.matches(":hover"));
+  };
+  const moveTo = (choose: (current: number, count: number) => number) => (): void => {
+    const all = entries();
+    all[choose(findCurrent(all), all.length)]?.focus();
+  };
+  const pick = (event: KeyboardEvent): boolean => {
+    const all = entries();
+    const current = isTextField(event.target) ? undefined : all[findCurrent(all)];
+    if (!event.repeat) current?.click();
+    return current !== undefined;
+  };
+  const open = (): boolean => {
+    const all = entries();
+    const current = all[findCurrent(all)];
+    if (!current?.ariaHasPopup) return false;
+    current.click();
+    return true;
+  };
+  return {
+    keys: {
+      ArrowDown: moveTo((current, count) => (current + 1) % count),
+      ArrowUp: moveTo((current, count) => (current > 0 ? current : count) - 1),
+      Home: moveTo(() => 0),
+      End: moveTo((_current, count) => count - 1),
+      Enter: pick,
+      " ": pick,
+      ArrowRight: open,
+    },
+    focusFirst: moveTo(() => 0),
+  };
+}

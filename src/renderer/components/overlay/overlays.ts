@@ -1,0 +1,72 @@
+import { getCurrentInstance, inject, shallowReactive, type App, type InjectionKey } from "vue";
+import { createOpenInPage, type OpenInPage } from "@/renderer/components/overlay/openInPage";
+import LoadingMask from "@/renderer/components/overlay/LoadingMask.vue";
+import type { BoxAnswer, BoxOptions, Messages, Note, TipOptions } from "@/renderer/components/overlay/messages";
+import NBMessageBox from "@/renderer/components/overlay/NBMessageBox.vue";
+import NoteStack, { type ShownNote } from "@/renderer/components/overlay/NoteStack.vue";
+
+function createMessages(open: OpenInPage): Messages {
+  const boxes = new Map<object, { readonly id: string; readonly close: () => void }>();
+  const notes = shallowReactive(new Set<ShownNote>());
+  const counts = { Messagebox: 0, Toast: 0, Tips: 0 };
+  open(NoteStack, { notes });
+
+  function msgbox({ id = `Messagebox_${++counts.Messagebox}`, ...options }: BoxOptions): Promise<BoxAnswer> {
+    return new Promise((resolve) => {
+      const box = open(NBMessageBox, { ...options, onAnswer: resolve });
+      boxes.set(box, { id, close: box.close });
+      // An answer given before is the one that counts.
+      void box.closed.then(() => {
+        boxes.delete(box);
+        resolve("close");
+      });
+    });
+  }
+
+  function addNote(kind: ShownNote["kind"], id: string, options: TipOptions): Note {
+    const note: ShownNote = { kind, id, options, close: () => void notes.delete(note) };
+    notes.add(note);
+    return note;
+  }
+
+  /** Beside the left bar the middle lies further right. */
+  const contentOffset = (): string => `${(document.getElementById("frameSidebar")?.offsetWidth ?? 0) / 2}px`;
+
+  return {
+    msgbox,
+    alert: (options) => msgbox({ ...options, showCancelButton: false, showConfirmButton: true }),
+    confirm: (options) => msgbox({ ...options, showCancelButton: true, showConfirmButton: true }),
+    closeById: (id) => boxes.forEach((box) => box.id === id && box.close()),
+    closeAll: () => boxes.forEach((box) => box.close()),
+    toast(options) {
+      for (const note of notes) if (note.kind === "toast") note.close();
+      return addNote("toast", `Toast_${++counts.Toast}`, { duration: 3000, offsetX: contentOffset(), ...options });
+    },
+    tips: (options) => addNote("tip", `Tips_${++counts.Tips}`, { duration: 2000, offsetX: contentOffset(), ...options }),
+    loading: ({ fullscreen = false, target } = {}) => open(LoadingMask, { target: fullscreen ? undefined : target }),
+  };
+}
+
+/** What lies above a page and belongs to none of its components. */
+export type PageOverlays = { readonly openDialog: OpenInPage; readonly messages: Messages };
+
+const overlaysKey: InjectionKey<PageOverlays> = Symbol("overlays");
+
+/** Also for code outside of components. */
+export function overlaysOf(app: App): PageOverlays {
+  const known = app.runWithContext(() => inject(overlaysKey, undefined));
+  if (known) return known;
+  const openDialog = createOpenInPage(app);
+  const overlays = { openDialog, messages: createMessages(openDialog) };
+  app.provide(overlaysKey, overlays);
+  return overlays;
+}
+
+function overlaysHere(): PageOverlays {
+  const component = getCurrentInstance();
+  if (!component) throw new Error("only the setup of a component knows its page");
+  return overlaysOf(component.appContext.app);
+}
+
+export const useMessages = (): Messages => overlaysHere().messages;
+export const useDialogs = (): Pick<PageOverlays, "openDialog"> => overlaysHere();
