@@ -9,7 +9,7 @@ const pages = fileURLToPath(new URL("src/renderer/pages", import.meta.url));
 /** One HTML file a window page, named as the shell asks for it: pages/<name>/<name>.html. */
 const pageFiles = readdirSync(pages)
   .map((name) => [name, `${pages}/${name}/${name}.html`] as const)
-  .filter(([, file]) => existsSync(file));
+  .filter(([name, file]) => name !== "gallery" && existsSync(file)); // for developers, by `npm run gallery`
 
 export default defineConfig({
   root: "src/renderer",

@@ -2,10 +2,8 @@ import { flushPromises } from "@vue/test-utils";
 import { onTestFinished, vi } from "vitest";
 import type { Component } from "vue";
 import { createFakeBridge, type FakeBridge, type FakeShell } from "@/renderer/platform/fakeBridge";
+import { answerInvoke, type FakeService } from "@/renderer/platform/fakeService";
 import { startPage, type Page } from "@/renderer/startPage";
-
-/** The local service of a test. A thrown number becomes the `ret` of the reply. */
-export type FakeService = (method: string, args: readonly unknown[]) => unknown;
 
 export type TestPage = Page & { readonly bridge: FakeBridge; readonly root: HTMLElement };
 
@@ -29,22 +27,4 @@ export async function openTestPage(
   });
   await flushPromises();
   return { ...page, bridge, root };
-}
-
-const answerInvoke =
-  (service: FakeService) =>
-  async (_address: string, { body, signal }: { body: URLSearchParams; signal?: AbortSignal }): Promise<Response> => {
-    const cancelled = new Promise<never>((_resolve, reject) => signal?.addEventListener("abort", () => reject(signal.reason)));
-    const reply = await Promise.race([cancelled, askService(service, body)]);
-    return new Response(JSON.stringify({ ...reply, params: { responseStartTime: 0 } }));
-  };
-
-async function askService(service: FakeService, fields: URLSearchParams): Promise<object> {
-  try {
-    const body = await service(fields.get("method") ?? "", JSON.parse(fields.get("params") ?? "[]") as unknown[]);
-    return { head: { cgi: "", ret: 0, msg: "" }, body };
-  } catch (error) {
-    if (typeof error !== "number") throw error;
-    return { head: { cgi: "", ret: error, msg: "refused" } };
-  }
 }

@@ -1,0 +1,2 @@
+/** What the local service answers to the dialogs of the gallery, by the name of the function. */
+export const answers: Readonly<Record<string, (...args: readonly unknown[]) => unknown>> = {};

@@ -1,0 +1,14 @@
+import Gallery from "@/renderer/pages/gallery/Gallery.vue";
+import { answers } from "@/renderer/pages/gallery/answers";
+import { createFakeBridge } from "@/renderer/platform/fakeBridge";
+import { answerInvoke } from "@/renderer/platform/fakeService";
+import { startPage } from "@/renderer/startPage";
+
+// A whole page as the program's windows have it, with neither shell nor service behind it.
+const language = new URLSearchParams(location.search).get("language") ?? "zh-CN";
+const halyx_getHalyxLangConfig = async () => language as "en";
+Object.assign(window, {
+  desktop: createFakeBridge({ modules: { appConnectionManager: { halyx_getHalyxLangConfig } } }),
+  fetch: answerInvoke((method, args) => answers[method]?.(...args)),
+});
+startPage(Gallery).app.mount("#app");

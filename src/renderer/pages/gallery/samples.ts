@@ -1,0 +1,34 @@
+import type { Component } from "vue";
+import ContextMenu from "@/renderer/components/overlay/ContextMenu.vue";
+import type { PageOverlays } from "@/renderer/components/overlay/overlays";
+import Buttons from "@/renderer/pages/gallery/widgets/Buttons.vue";
+import DropMenus from "@/renderer/pages/gallery/widgets/DropMenus.vue";
+import Icons from "@/renderer/pages/gallery/widgets/Icons.vue";
+import ToolTips from "@/renderer/pages/gallery/widgets/ToolTips.vue";
+import { fileMenu, longName } from "@/renderer/pages/gallery/sampleTexts";
+
+/** What stands in a page: all on one picture. `data-state="hover"` on an element shows it as if the pointer were there. */
+export const widgets: Readonly<Record<string, Component>> = { Buttons, Icons, DropMenus, ToolTips };
+
+/** What lies above a page: one picture each. */
+export const overlays: Readonly<Record<string, (page: PageOverlays) => unknown>> = {
+  question: ({ messages }) => messages.confirm({ title: "提示", message: "确认停止下载？已下载的文件将不会被删除。" }),
+  "question-dangerous": ({ messages }) =>
+    messages.confirm({
+      title: "删除文件",
+      message: `确认删除“${longName}”？`,
+      desc: "彻底删除后，文件将不再存在，该操作不可恢复",
+      confirmButtonText: "删除",
+      isDangerous: true,
+    }),
+  alert: ({ messages }) => messages.alert({ title: "操作提示", message: "暂不支持单次上传超过 2000 个文件" }),
+  "context-menu": ({ openDialog }) =>
+    openDialog(ContextMenu, { show: true, position: { top: 200, left: 420 }, content: fileMenu }),
+  notes({ messages }) {
+    messages.toast({ message: "复制成功", duration: 0 });
+    messages.tips({ message: "已复制邀请链接", duration: 0 });
+    messages.tips({ type: "error", message: "删除失败，请重试", duration: 0 });
+    messages.tips({ message: `文档已添加到：${longName}`, operateDesc: "在Nimbra中查看", duration: 0 });
+  },
+  loading: ({ messages }) => messages.loading(),
+};
