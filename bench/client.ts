@@ -10,6 +10,7 @@ import { entryFile } from "@/common/entryFile";
 import { Channel } from "@/common/ipc/Channel";
 import { MsgType } from "@/common/ipc/MsgType";
 import { setLogSink } from "@/common/logsink";
+import { HttpRoad } from "@/common/node/HttpRoad";
 import { Proxy } from "@/common/node/Proxy";
 import { createInvokeShell } from "@/node/lib/invoke";
 import { bigIntSafeJsonStringify } from "@/node/model/logic_model/bigIntSafeJson";
@@ -86,7 +87,7 @@ function connect(channel: Channel): RestManager {
     renewSession: async () => false,
     statusManager: { updateOnlineStatus() {}, updateOnlineStatusDelay() {} },
     sseManager: { broadcast() {} },
-    proxy: new Proxy(async () => ({})),
+    road: new HttpRoad(new Proxy(async () => ({}))),
     getUserAgent: async () => "Nimbra",
     onCertificateError() {},
   });

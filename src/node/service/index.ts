@@ -5,6 +5,7 @@ import { FatalErrorHelper } from "@/common/error/FatalErrorHelper";
 import { MemoryUsage } from "@/common/process/memoryUsage";
 import { readOwnUse } from "@/common/process/ownUse";
 import type { Preference } from "@/common/node/Preference";
+import { HttpRoad } from "@/common/node/HttpRoad";
 import { Proxy } from "@/common/node/Proxy";
 import type { Sealer } from "@/common/node/sealer";
 import { StandAlone } from "@/common/standAlone";
@@ -121,13 +122,14 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
   const proxySettings = new ProxySettingController(opening, sealer);
   const standAlone = new StandAlone(() => invokeShell("mainService.checkIsStandalongLogin", [], true));
   const proxy = new Proxy(async () => (await proxySettings.getOne()) ?? {});
+  const road = new HttpRoad(proxy);
   const rest: RestManager = new RestManager({
     account,
     invokeShell,
     renewSession: (hasTokenFailed) => login.renewSession(hasTokenFailed),
     statusManager,
     sseManager,
-    proxy,
+    road,
     getUserAgent: createUserAgent(invokeShell, standAlone),
     onCertificateError: () => usage.moniter({ sublogid: 3 }, { biz: "performance" }),
   });
@@ -139,7 +141,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     rest,
     account,
     statusManager,
-    proxy,
+    road,
     standAlone,
     store,
   });
@@ -161,8 +163,6 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
   const [publicStore] = await Promise.all([opening, login.onlyCallOnceInitLoginAccount()]);
   cleanup.add(() => void publicStore.close());
   const launchReport = new LaunchReport(invokeShell, account.session.vlUin === "");
-  // The HTTP client takes a sixth of a second to load: not while the program starts, but before the first page asks.
-  setTimeout(() => void import("axios"), 100).unref();
   const shell = new ShellManager();
   const disk = new FileUtils(() => member().driveRoot, shell);
   const services: Services = {

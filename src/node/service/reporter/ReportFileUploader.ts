@@ -3,7 +3,7 @@ import { release } from "node:os";
 import { basename } from "node:path";
 import { promisify } from "node:util";
 import { gzip } from "node:zlib";
-import type { RequestAgents } from "@/common/node/Proxy";
+import type { HttpRoad } from "@/common/node/HttpRoad";
 import { Logger } from "@/common/logsink";
 import { OSUtils } from "@/common/OSUtils";
 import { version } from "@/common/packageFacts";
@@ -25,7 +25,7 @@ export class ReportFileUploader {
   constructor(
     private readonly rest: DriveClient,
     private readonly account: Pick<LoginAccount, "session">,
-    private readonly getAgents: () => Promise<RequestAgents>,
+    private readonly road: Pick<HttpRoad, "read">,
   ) {}
 
   /** A failure is logged, and nobody hears of it. */
@@ -64,8 +64,10 @@ export class ReportFileUploader {
       });
       if (!reply?.body) throw new Error("the session has run out");
     } else {
-      const { default: axios } = await import("axios");
-      await axios.post(href, encodeForm(form), { ...(await this.getAgents()), proxy: false, timeout: uploadTimeoutMs });
+      const headers = { "content-type": "application/x-www-form-urlencoded" };
+      const request = { method: "POST", headers, body: encodeForm(form), timeoutMs: uploadTimeoutMs };
+      const { status } = await this.road.read(href, request);
+      if (status >= 300) throw new Error(`the server answered with status ${status}`);
     }
     this.log.info("upload res ", name);
   }

@@ -1,11 +1,11 @@
 import type { SQLiteHelper } from "@quorvane/nm-db";
 import type { SessionFields } from "@/common/contract/account";
 import { FaultlogHelper } from "@/common/node/FaultlogHelper";
+import type { HttpRoad } from "@/common/node/HttpRoad";
 import { getLogFolders } from "@/common/node/logFolder";
 import { lumiq, reportByService } from "@/common/lumiq";
 import { RealTimeEvents } from "@/common/lumiq/RealTimeEvents";
 import type { Preference } from "@/common/node/Preference";
-import type { Proxy } from "@/common/node/Proxy";
 import { readReportServices } from "@/common/reportServices";
 import type { StandAlone } from "@/common/standAlone";
 import type { InvokeShell } from "@/node/lib/invoke";
@@ -28,7 +28,7 @@ type Parts = {
   readonly rest: DriveClient;
   readonly account: LoginAccount;
   readonly statusManager: StatusManager;
-  readonly proxy: Proxy;
+  readonly road: HttpRoad;
   readonly standAlone: StandAlone;
   readonly store: () => Promise<SQLiteHelper>;
 };
@@ -41,7 +41,7 @@ export type Reports = {
 
 /** All that this process reports to others. It begins at once, still without an account. */
 export function createReports(parts: Parts): Reports {
-  const { paths, preference, invokeShell, rest, account, statusManager, proxy, standAlone, store } = parts;
+  const { paths, preference, invokeShell, rest, account, statusManager, road, standAlone, store } = parts;
   void FaultlogHelper.startForNodeProcess(preference);
   const reports = new ReportManager(
     rest,
@@ -54,7 +54,7 @@ export function createReports(parts: Parts): Reports {
     (name, fields) => void realTime.report(name, fields),
   );
 
-  const uploader = new ReportFileUploader(rest, account, () => proxy.getProxyConfig());
+  const uploader = new ReportFileUploader(rest, account, road);
   const crashes = new ProcessCrashReporter(invokeShell, preference, reports, uploader);
   const sources = {
     logFolders: getLogFolders(paths.userData),

@@ -76,7 +76,7 @@ test.each([
   const post = vi.fn(async () => ({ body: {} }));
   const rest = { post, getAdminServerConfigBashUrl: async () => "https://drive:8443" };
   const account = { session: { corpId: "9007199254740993", vid: "" } } as never;
-  const uploader = new ReportFileUploader(rest, account, () => Promise.reject(new Error("sent elsewhere")));
+  const uploader = new ReportFileUploader(rest, account, { read: () => Promise.reject(new Error("sent elsewhere")) });
   await uploader.send({ name: "a", zipped: Buffer.from("x"), deviceInfo: "" }, given);
   const form = { file_name: "a", file_content: "eA==", base: expect.objectContaining({ corpid: 9007199254740993n, vid: 0n }) };
   expect(post).toHaveBeenCalledWith(path, form, undefined, expect.anything());

@@ -1,15 +1,13 @@
-import { readFile } from "node:fs/promises";
-import { Agent } from "node:https";
 import type { AdminServerAddress } from "@/common/contract/restManager";
 import { DebugHost } from "@/common/DebugHost";
 import { Logger } from "@/common/logsink";
-import type { Proxy, RequestAgents, TrustMode } from "@/common/node/Proxy";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { route, writeKeptCookies } from "@/node/service/rest/cookies";
 
 export type Road = {
   readonly url: string;
-  readonly agents: Partial<RequestAgents>;
+  /** Of the company; empty when the server has a certificate like others. */
+  readonly authorityFile: string;
   readonly userAgent: string;
   /** What the shell keeps for the server; nothing when it doesn't answer, then the session goes alone. */
   readonly keptCookies?: string;
@@ -17,22 +15,16 @@ export type Road = {
 
 export type RoadParts = {
   readonly invokeShell: InvokeShell;
-  readonly proxy: Pick<Proxy, "getProxyConfig">;
   readonly getUserAgent: () => Promise<string>;
 };
 
-const certificateError = /certificate|CERT_UNTRUSTED|UNABLE_TO_VERIFY_LEAF_SIGNATURE/;
-
-/** How requests get to the drive server: its address, whom to trust on the way, and what goes along whoever asks. */
+/** Where the drive server is, who vouches for it, and what goes along whoever asks. */
 export class DriveRoad {
   private readonly log = new Logger("node/service/DriveRoad");
   private address: AdminServerAddress = { url: "", host: "", cacertPath: "" };
   /** For whom it was asked last. */
   private asked?: { readonly member: string; readonly answer: Promise<unknown> };
   private cookies?: Promise<string | undefined>;
-  private trust?: { readonly cacertPath: string; readonly agent: Promise<Agent> };
-  /** Stays as the last certificate error has set it. */
-  private trustMode: TrustMode = "";
 
   constructor(private readonly parts: RoadParts) {}
 
@@ -51,39 +43,21 @@ export class DriveRoad {
    * `member` is empty on the way to a session, which may lead to another server. A member's address is asked for once, and after
    * a failure: a host app that does not run takes its time to be silent.
    */
-  async find(member: string, isCerError: boolean): Promise<Road> {
+  async find(member: string): Promise<Road> {
     if (member === "" || this.asked?.member !== member) this.asked = { member, answer: this.getAddress() };
     await this.asked.answer;
     const { address } = this;
     if (!address.url) throw new Error("the address of the drive server is not known");
-    const [agents, userAgent, keptCookies] = await Promise.all([
-      this.findAgents(address, isCerError),
+    const [userAgent, keptCookies] = await Promise.all([
       this.parts.getUserAgent(),
       (this.cookies ??= this.askKeptCookies().finally(() => (this.cookies = undefined))), // one answer for all who wait
     ]);
-    return { url: address.url, agents, userAgent, keptCookies };
+    return { url: address.url, authorityFile: address.cacertPath, userAgent, keptCookies };
   }
 
-  /** After a failure: the server may have moved, or its authority's file been renewed. */
+  /** After a failure: the server may have moved. */
   forget(): void {
-    this.trust = undefined;
     this.asked = undefined;
-  }
-
-  /** True for a certificate error: from then on a wider list of trusted roots counts. */
-  setCertificate(message: string): boolean {
-    if (!certificateError.test(message)) return false;
-    this.trustMode = message.includes("certificate has expired") ? "ALL_CA_EXPECT_EXPIRED" : "ALL_CA";
-    return true;
-  }
-
-  /** The company's own authority vouches for its server, and no other authority does. */
-  private async findAgents({ url, cacertPath }: AdminServerAddress, isCerError: boolean): Promise<Partial<RequestAgents>> {
-    if (!cacertPath || !url.startsWith("https:")) return await this.parts.proxy.getProxyConfig(this.trustMode, { isCerError });
-    if (this.trust?.cacertPath !== cacertPath) {
-      this.trust = { cacertPath, agent: readFile(cacertPath).then((ca) => new Agent({ ca, keepAlive: true })) };
-    }
-    return { httpsAgent: await this.trust.agent };
   }
 
   private async askKeptCookies(): Promise<string | undefined> {

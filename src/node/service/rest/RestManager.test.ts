@@ -10,6 +10,7 @@ import type { SessionFields } from "@/common/contract/account";
 import type { AdminServerConfig } from "@/common/contract/mainService";
 import { setLogSink } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
+import { HttpRoad } from "@/common/node/HttpRoad";
 import { Proxy } from "@/common/node/Proxy";
 import { Nimbra_FromType, outOfSession } from "@/common/wire/session";
 import type { InvokeShell } from "@/node/lib/invoke";
@@ -85,7 +86,7 @@ function connect({ cacert_path = "", isSecure = false, systemRoots = [] as reado
     async () => ({}),
     async () => systemRoots,
   );
-  const parts = { account, invokeShell, renewSession, statusManager, sseManager: { broadcast }, proxy };
+  const parts = { account, invokeShell, renewSession, statusManager, sseManager: { broadcast }, road: new HttpRoad(proxy) };
   return new RestManager({ ...parts, getUserAgent: async () => "agent", onCertificateError: () => counted.push("moniter") });
 }
 

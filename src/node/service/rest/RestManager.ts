@@ -1,9 +1,9 @@
-import type { AxiosError, AxiosRequestConfig } from "axios";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import type { SessionFields } from "@/common/contract/account";
 import type { ServiceOf } from "@/common/contract/calls";
 import type { AdminServerAddress } from "@/common/contract/restManager";
 import { FaultlogHelper } from "@/common/node/FaultlogHelper";
+import { type HttpRoad, isCertificateError, type RoadRequest } from "@/common/node/HttpRoad";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { machineFacts } from "@/common/machineFacts";
@@ -44,6 +44,7 @@ type Sending = {
 };
 
 type Parts = RoadParts & {
+  readonly road: Pick<HttpRoad, "read">;
   readonly account: Pick<LoginAccount, "session" | "update">;
   /** Signs the member in again without asking; false when that is left to the sign-in window. */
   readonly renewSession: (hasTokenFailed: boolean) => Promise<boolean>;
@@ -79,10 +80,10 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     platform: machineFacts().platform,
     release: machineFacts().release,
   });
-  private readonly road: DriveRoad;
+  private readonly drive: DriveRoad;
 
   constructor(private readonly parts: Parts) {
-    this.road = new DriveRoad(parts);
+    this.drive = new DriveRoad(parts);
   }
 
   /** How often each address was posted to since the process began. */
@@ -91,15 +92,15 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
   }
 
   getAdminServerConfig(): Promise<AdminServerAddress> {
-    return this.road.getAddress();
+    return this.drive.getAddress();
   }
 
   getAdminServerConfigExport(): Promise<AdminServerAddress> {
-    return this.road.getAddress();
+    return this.drive.getAddress();
   }
 
   async getAdminServerConfigBashUrl(): Promise<string> {
-    return (await this.road.getAddress()).url;
+    return (await this.drive.getAddress()).url;
   }
 
   /**
@@ -121,13 +122,13 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     try {
       return await this.sendRenewing(sending);
     } catch (error) {
-      const { message, ret = "", code = "", response } = error as HttpError;
+      const { ret = "", code = "", response } = error as HttpError;
       const counted = { cgi, cgiRet: ret, errorCode: code };
       lumiq.onEvent("network_request_error", counted);
-      if (response || !this.road.setCertificate(message)) throw error;
+      if (response || !isCertificateError(error)) throw error;
       this.parts.onCertificateError();
       lumiq.onEvent("network_request_cer_error_happen", counted);
-      const reply = await this.sendRenewing(sending, true);
+      const reply = await this.sendRenewing(sending); // by now the system's roots count, too
       lumiq.onEvent("network_request_cer_error_fixed", counted);
       return reply;
     }
@@ -145,13 +146,13 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
   }
 
   /** A session that has run out is renewed and the request sent again, a few times at most. */
-  private async sendRenewing(sending: Sending, isCerError = false): Promise<unknown> {
+  private async sendRenewing(sending: Sending): Promise<unknown> {
     const { path, form, options } = sending;
     const { account, renewSession } = this.parts;
     const hasToken = path === signInPath && form["from"] === Nimbra_FromType.kPwd;
     for (let renewals = 0; ; renewals++) {
       const { vlSkey } = account.session;
-      const reply = await this.send(sending, isCerError);
+      const reply = await this.send(sending);
       if (!reply) return undefined;
       this.demandSameMember(sending);
       if (!this.hasRunOut(sending, reply)) return options.slient ? reply : reply.data;
@@ -189,72 +190,67 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
   }
 
   /** One request and its reply. */
-  private async send(sending: Sending, isCerError: boolean): Promise<RawReply | undefined> {
+  private async send(sending: Sending): Promise<RawReply | undefined> {
     const { asker, method, path, cgi, options } = sending;
     const startedAt = performance.now();
     try {
-      const { default: axios } = await import("axios"); // loaded with the first request
-      const road = await this.road.find(path === signInPath ? "" : asker.vlUin, isCerError);
+      const way = await this.drive.find(path === signInPath ? "" : asker.vlUin);
       this.demandSameMember(sending);
       const { session } = this.parts.account;
-      const request = axios.request<Buffer>(this.write(sending, road, session));
-      const { status, data, headers } = await this.reportReach(request, options.signal);
+      const request = this.parts.road.read(...this.write(sending, way, session));
+      const { status, headers, body } = await this.reportReach(request, options.signal);
       this.log.info(`${method} ${cgi} ${status} ${Math.round(performance.now() - startedAt)} ms`);
+      if (status >= 300) throw new HttpError(`the server answered with status ${status}`, { url: path, response: { status } });
       // A sign-in's reply has the same in its body, and may be another member's.
       if (path !== signInPath) await this.takeCookies(headers["set-cookie"] ?? [], session.vlSid);
-      const isBinary = options.responseType === "arraybuffer" && data[0] !== openingBrace;
-      return { status, data: isBinary ? data : this.read(sending, data.toString()) };
+      const isBinary = options.responseType === "arraybuffer" && body[0] !== openingBrace;
+      return { status, data: isBinary ? body : this.read(sending, body.toString()) };
     } catch (error) {
-      const { message, code, response } = error as AxiosError;
+      const { message, code, response } = error as HttpError;
       if (options.signal?.aborted) {
         this.log.info(`[${cgi}] ${method} request canceled`, options.signal.reason);
         return undefined;
       }
-      this.road.forget();
+      this.drive.forget();
       this.log.error(`[${cgi}] ${method} rest error`, message);
-      throw new HttpError(message, { code, url: path, response: response && { status: response.status } });
+      throw new HttpError(message, { code, url: path, response });
     }
   }
 
   private write(
     { method, cgi, form, query, options }: Sending,
-    { url, agents, userAgent, keptCookies }: Road,
+    { url, authorityFile, userAgent, keptCookies }: Road,
     session: SessionFields,
-  ): AxiosRequestConfig {
+  ): [address: string, request: RoadRequest] {
     const isForm = method === "POST";
     const added = encodeForm({ ...query, r: makeNonce(), sid: session.vlSid });
-    return {
-      ...agents,
-      proxy: false, // the agents know it
+    const address = `${url}${cgi}${cgi.includes("?") ? "&" : "?"}${added}&${this.device}`;
+    const request = {
+      authorityFile,
       method,
-      url: `${url}${cgi}${cgi.includes("?") ? "&" : "?"}${added}&${this.device}`,
       headers: {
-        "Accept-Encoding": "gzip, deflate, br",
         "User-Agent": userAgent,
         Cookie: isForm && keptCookies !== undefined ? writeFormCookies(keptCookies, session) : writeSessionCookies(session),
         ...(isForm && { "Content-Type": "application/x-www-form-urlencoded" }),
       },
-      data: isForm ? encodeForm(form) : undefined,
-      timeout: options.timeoutMs ?? commonTimeoutMs,
+      body: isForm ? encodeForm(form) : undefined,
+      timeoutMs: options.timeoutMs ?? commonTimeoutMs,
       signal: options.signal,
-      maxRedirects: 0, // session and trust are for this server alone
-      responseType: "arraybuffer",
-      transformRequest: [], // form and reply are ours to write and read
-      transformResponse: [],
     };
+    return [address, request];
   }
 
   /** Any answer says that the server can be reached, but for that of a gateway in its place. */
-  private async reportReach<Response>(request: Promise<Response>, signal?: AbortSignal): Promise<Response> {
+  private async reportReach(request: ReturnType<HttpRoad["read"]>, signal?: AbortSignal): ReturnType<HttpRoad["read"]> {
     const { statusManager, sseManager } = this.parts;
     if (statusManager.onLine === false) sseManager.broadcast({ type: SSE_TYPE.REQUEST_WITH_NO_NETWORK });
     try {
-      const response = await request;
-      statusManager.updateOnlineStatus(true);
-      return response;
+      const answer = await request;
+      if (answer.status < 300) statusManager.updateOnlineStatus(true);
+      else statusManager.updateOnlineStatusDelay(answer.status !== 503);
+      return answer;
     } catch (error) {
-      const { status } = (error as AxiosError).response ?? {};
-      if (!signal?.aborted) statusManager.updateOnlineStatusDelay(status !== undefined && status !== 503);
+      if (!signal?.aborted) statusManager.updateOnlineStatusDelay(false);
       throw error;
     }
   }
