@@ -1,6 +1,5 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { ProxySetting } from "@/common/contract/mainService";
 import { session, startScriptedShell, type ShellOptions } from "@/main/scriptedShell";
@@ -153,20 +152,32 @@ test("when the service dies it is started again at a port of its own, and pages 
 });
 
 describe("Halyx has signed a member in", () => {
-  const cases = [
-    { name: "the same one", reply: { ret: 0, data: { vid: "22" } }, calls: 0, page: "index.html" },
-    { name: "another one", reply: { ret: 0, data: { vid: "23" } }, calls: 1, page: "index.html" },
-    { name: "one without a drive", reply: { ret: -2 }, calls: 0, page: "login.html?from=loginOpenDisk" },
-  ];
-  test.each(cases)("$name", async ({ reply, calls, page }) => {
-    const shell = await start({ stored, halyx: { halyx_getVid: reply } });
+  const signedOut = ({ calls }: Awaited<ReturnType<typeof start>>): number =>
+    calls.filter((method) => method === "LoginManager.forceToLoginPage").length;
+
+  test("the same one changes nothing, another one has to sign in", async () => {
+    const shell = await start({ stored, halyx: { halyx_getVid: { ret: 0, data: { vid: "22" } } } });
+    await shell.started;
+    const { received, answers } = shell.halyx;
+    const asked = received.length;
+    shell.halyx.say("halyx_didLogin", {});
+    // The last that is asked of Halyx then: what the other member brings about comes after all that this one could.
+    await vi.waitFor(() => {
+      const names = received.slice(asked).map(({ name }) => name);
+      expect(names.join()).toMatch(/halyx_getVid\b.*halyx_getHalyxProxyConfig/);
+    }, 10_000);
+    answers["halyx_getVid"] = { ret: 0, data: { vid: "23" } };
+    shell.halyx.say("halyx_didLogin", {});
+    await vi.waitFor(() => expect(signedOut(shell)).toBeGreaterThan(0), 10_000);
+    expect([signedOut(shell), shell.pages()]).toEqual([1, ["index.html"]]);
+  });
+
+  test("one without a drive is told so", async () => {
+    const shell = await start({ stored, halyx: { halyx_getVid: { ret: -2 } } });
     await shell.started;
     shell.halyx.say("halyx_didLogin", {});
-    await sleep(50); // what must not happen has had its chance
-    await vi.waitFor(() => {
-      expect(shell.calls.filter((method) => method === "LoginManager.forceToLoginPage")).toHaveLength(calls);
-      expect(shell.pages()).toEqual([page]);
-    }, 10_000);
+    await vi.waitFor(() => expect(shell.pages()).toEqual(["login.html?from=loginOpenDisk"]), 10_000);
+    expect(signedOut(shell)).toBe(0);
   });
 });
 

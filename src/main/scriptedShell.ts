@@ -15,6 +15,7 @@ import { ProcessType, setProcessType } from "@/common/utils/ProcessUtils";
 import type { LinkKeys } from "@/common/wire/halyxLink";
 import { createMemoryDesktop } from "@/desktop/memory";
 import { startApplication } from "@/main/application";
+import { claimPorts } from "@/main/lib/claimPorts.fixture";
 import type { HalyxTransport, LinkRecord } from "@/main/base/appConnect/HalyxSocket";
 import type { ServiceChild } from "@/main/common/child/ServiceSupervisor";
 
@@ -167,7 +168,7 @@ export async function startScriptedShell(options: ShellOptions = {}) {
     transport: halyx,
     preference,
     httpIpcToken: 5,
-    ports: 38_100,
+    ports: await claimPorts(),
     isHidden: options.isHidden ?? false,
     onMainWindowShown() {},
     forkService(config) {

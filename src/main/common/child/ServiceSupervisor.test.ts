@@ -1,13 +1,17 @@
 import { createServer, type Server } from "node:net";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { MsgType } from "@/common/ipc/MsgType";
 import { ServiceSupervisor } from "@/main/common/child/ServiceSupervisor";
 import { BaseController } from "@/main/lib/BaseController";
+import { claimPorts } from "@/main/lib/claimPorts.fixture";
 import { createEventCenter } from "@/main/lib/shellEvents";
 import { ScriptedService } from "@/main/scriptedShell";
 
-/** Below the ports that the system hands to connections: another test would be given one of these. */
-const firstPort = 19_300;
+let firstPort: number;
+beforeAll(async () => {
+  firstPort = await claimPorts();
+});
+
 let supervisor: ServiceSupervisor | undefined;
 let others: Server[] = [];
 afterEach(async () => {
@@ -63,11 +67,16 @@ test("after three failed starts in a row nothing more is tried", async () => {
 });
 
 test("a service that stops answering is ended and started again", async () => {
+  const onAnswered = vi.fn();
   const { services } = start((service, all) => {
-    if (all.length === 2) service.on("ping", () => service.tell(MsgType.MSG_NODESVR_HEARTBEAT_PONG));
+    if (all.length > 1)
+      service.on("ping", () => {
+        service.tell(MsgType.MSG_NODESVR_HEARTBEAT_PONG);
+        onAnswered();
+      });
     void service.listen();
   }, 10);
-  await vi.waitFor(() => expect(services).toHaveLength(2), 10_000);
-  await new Promise((resolve) => setTimeout(resolve, 100));
-  expect(services.map(({ signals }) => signals)).toEqual([["SIGKILL"], []]);
+  // More than any silent one is sent.
+  await vi.waitFor(() => expect(onAnswered.mock.calls.length).toBeGreaterThan(10), 10_000);
+  expect(services.map(({ signals }) => signals[0])).toEqual(["SIGKILL", undefined]);
 });
