@@ -17,16 +17,20 @@ export type Fault = {
   readonly peer: SeenRequest["peer"];
   /** "disk/home", "halyx_getVid"; every request when absent. */
   readonly name?: string;
-  /** How many requests it hits; all until it is lifted when absent. */
+  /** Of an address that several functions share, the one that it is aimed at. */
+  readonly func?: number;
+  /** The first request that it hits, counted from 1 since it was set: 2 fails the second page. */
+  readonly nth?: number;
+  /** How many requests it hits; when absent just that one with `nth`, else all until it is lifted. */
   readonly times?: number;
   readonly misdeed: Misdeed;
 };
 
 export class Faults {
-  private readonly set: Array<{ readonly fault: Fault; left: number }> = [];
+  private readonly set: Array<{ readonly fault: Fault; met: number; left: number }> = [];
 
   add(fault: Fault): void {
-    this.set.push({ fault, left: fault.times ?? Infinity });
+    this.set.push({ fault, met: 0, left: fault.times ?? (fault.nth === undefined ? Infinity : 1) });
   }
 
   lift(): void {
@@ -39,8 +43,12 @@ export class Faults {
   }
 
   /** The misdeed due for a request; of several, the one set first. */
-  take(peer: Fault["peer"], name: string): Misdeed | undefined {
-    const due = this.set.find(({ fault, left }) => left > 0 && fault.peer === peer && (fault.name ?? name) === name);
+  take(peer: Fault["peer"], name: string, func?: number): Misdeed | undefined {
+    const isMeant = ({ fault }: { fault: Fault }): boolean =>
+      fault.peer === peer && (fault.name ?? name) === name && (fault.func ?? func) === func;
+    const aimed = this.set.filter(isMeant);
+    for (const one of aimed) one.met++;
+    const due = aimed.find(({ fault: { nth = 1 }, met, left }) => left > 0 && met >= nth);
     if (due) due.left--;
     return due?.fault.misdeed;
   }

@@ -150,6 +150,16 @@ test.each(misdeeds)("misbehaves once on demand: $misdeed.kind", async ({ misdeed
   expect((await drive.post("disk/home", home)).ret).toBe(0);
 });
 
+test("a misdeed hits one function of a shared address, at its n-th call", async () => {
+  const misdeed: Misdeed = { kind: "ret", ret: -9010 };
+  await standins.control.misbehave({ peer: "drive", func: SpaceMgrFunc.kGetSpaceList, nth: 2, misdeed });
+  const [space] = await standins.control.spacesOf(drive.cookies["nimbra_uin"] ?? "");
+  const answers = [];
+  for (const body of [spaceList, `func=${SpaceMgrFunc.kGetSpaceInfo}&space_id=${space?.id}`, spaceList, spaceList])
+    answers.push((await drive.post("disk/spacemgr", body)).ret);
+  expect(answers).toEqual([0, 0, -9010, 0]);
+});
+
 test("a delayed answer is a right answer", async () => {
   await standins.control.misbehave({ peer: "drive", times: 1, misdeed: { kind: "delay", delayMs: 200 } });
   const answer = drive.post("disk/home", home);

@@ -14,7 +14,7 @@ import { directoryEndpoints } from "./directory";
 import { documentEndpoints } from "./documents";
 import type { Endpoints, Reply } from "./endpoint";
 import { fileAuthEndpoints } from "./fileAuth";
-import { Filehub, filehubEndpoints } from "./filehub";
+import { filehubEndpoints } from "./filehub";
 import { fileEndpoints } from "./files";
 import { notUnderstood, readFields, readPairs } from "./form";
 import { homeEndpoints } from "./home";
@@ -29,12 +29,13 @@ import { shareEndpoints } from "./share";
 import { signInEndpoints } from "./signIn";
 import { spaceEndpoints } from "./spaces";
 import { taskEndpoints, Tasks } from "./tasks";
-import { templateEndpoints, Templates } from "./templates";
+import { templateEndpoints } from "./templates";
 import { transferEndpoints } from "./transfers";
 
 const formType = "application/x-www-form-urlencoded";
 const largestFormBytes = 16 * 1024 ** 2;
 
+type SentForm = string | Readonly<Record<string, string | readonly string[]>>;
 type Cookies = Readonly<Record<string, string>>;
 
 type Outcome =
@@ -88,12 +89,13 @@ export class DriveServer {
     const name = address.pathname.replace(/^\/cgi-bin\//, "");
     const body = await readBody(request);
     const session = this.world.sessions.find(cookies);
-    const outcome = (await this.misbehave(name, session)) ?? (await this.answer(request, address, name, cookies, body));
+    const sent = formOrText(body);
+    const outcome = (await this.misbehave(name, sent, session)) ?? (await this.answer(request, address, name, cookies, body));
     this.world.journal.add({
       peer: "drive",
       name,
       vid: session ? String(session.member.vid) : "",
-      sent: formOrText(body),
+      sent,
       cookies,
       answer: answerText(outcome),
       refusal: typeof outcome === "object" && "refusal" in outcome ? outcome.refusal : "",
@@ -103,8 +105,9 @@ export class DriveServer {
   }
 
   /** What a fault makes of the request; nothing when it is answered as usual. */
-  private async misbehave(name: string, session: Session | undefined): Promise<Outcome | undefined> {
-    const misdeed = this.world.faults.take("drive", name);
+  private async misbehave(name: string, sent: SentForm, session: Session | undefined): Promise<Outcome | undefined> {
+    const func = typeof sent === "string" ? undefined : sent["func"];
+    const misdeed = this.world.faults.take("drive", name, func === undefined ? undefined : Number(func));
     switch (misdeed?.kind) {
       case "ret":
         return { ret: misdeed.ret, refusal: "failed on demand" };
@@ -159,11 +162,11 @@ export class DriveServer {
 
 /** What one company's members can ask. */
 function endpointsOf(world: World): Endpoints {
-  const [tasks, templates, filehub] = [new Tasks(), new Templates(), new Filehub()];
+  const tasks = new Tasks();
   return {
     ...signInEndpoints(world),
-    ...homeEndpoints(world, filehub),
-    ...settingEndpoints(),
+    ...homeEndpoints(world),
+    ...settingEndpoints(world),
     ...managementEndpoints(world),
     ...directoryEndpoints(world),
     ...configEndpoints(world),
@@ -171,14 +174,14 @@ function endpointsOf(world: World): Endpoints {
     ...messageEndpoints(world),
     ...fileEndpoints(world, tasks),
     ...taskEndpoints(world, tasks),
-    ...createEndpoints(world, templates),
-    ...templateEndpoints(templates),
+    ...createEndpoints(world),
+    ...templateEndpoints(world),
     ...documentEndpoints(world),
     ...transferEndpoints(world),
     ...fileAuthEndpoints(world),
     ...shareEndpoints(world),
     ...myFilesEndpoints(world),
-    ...filehubEndpoints(world, filehub),
+    ...filehubEndpoints(world),
     ...reportEndpoints(),
   };
 }
@@ -235,7 +238,7 @@ async function readBody(request: IncomingMessage): Promise<string> {
 }
 
 /** For the record: the pairs by name, those that come more than once as lists; a body that is no form as it came. */
-function formOrText(body: string): unknown {
+function formOrText(body: string): SentForm {
   try {
     const fields = new Map<string, string | string[]>();
     for (const [name, value] of readPairs(body)) {
