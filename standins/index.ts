@@ -3,15 +3,16 @@ import { issueServerCertificate } from "./certificates";
 import type { Company } from "./company/company";
 import { ControlServer } from "./controlServer";
 import { DriveServer } from "./drive/driveServer";
+import { keepMemory, readMemory } from "./memoryFile";
 import { claimProfile, removeStandinsFile, writeStandinsFile } from "./profile";
 import { ReportServer } from "./reports/reportServer";
 import { Seats, type Seat } from "./seats";
-import { makeWorld } from "./world";
+import { growMemory, openWorld } from "./world";
 
 export type StandinsOptions = {
   /** The client's profile folder: `standins.json` appears there once everything answers. */
   readonly profile: string;
-  /** The same seed grows the same company. */
+  /** The same seed grows the same company, for a profile whose stand-ins have none yet. */
   readonly seed?: string;
   /** The first port to try; the system chooses when absent. */
   readonly fromPort?: number;
@@ -25,7 +26,10 @@ export type Standins = Seat & {
 
 export class AlreadyRunning extends Error {}
 
-/** Starts what the client meets outside: a member's Halyx and the company's servers, with a sample company in them. */
+/**
+ * Starts what the client meets outside: a member's Halyx and the company's servers, with a sample company in them that goes on
+ * where the profile's last stand-ins left it.
+ */
 export async function startStandins({ profile, seed = "sample", fromPort = 0 }: StandinsOptions): Promise<Standins> {
   await mkdir(profile, { recursive: true, mode: 0o700 });
   const giveUp = await claimProfile(profile);
@@ -35,7 +39,9 @@ export async function startStandins({ profile, seed = "sample", fromPort = 0 }: 
     for (const undo of undos.splice(0).reverse()) await undo();
   };
   try {
-    const world = makeWorld(seed);
+    const memory = readMemory(profile) ?? growMemory(seed);
+    const world = openWorld(memory);
+    undos.push(keepMemory(profile, memory, world.journal));
     const certificate = await issueServerCertificate();
     const driveServer = new DriveServer(world, certificate);
     undos.push(() => driveServer.close());

@@ -25,6 +25,11 @@ export class Journal {
   private readonly requests: SeenRequest[] = [];
   private count = 0;
 
+  /** How many requests there have been, the forgotten ones among them. */
+  get length(): number {
+    return this.count;
+  }
+
   add(request: Omit<SeenRequest, "number" | "atMs">): void {
     this.requests.push({ number: ++this.count, atMs: Date.now(), ...request });
     if (this.requests.length > keptRequests * 1.1) this.requests.splice(0, this.requests.length - keptRequests);

@@ -43,9 +43,14 @@ async function run(profile: string): Promise<void> {
   console.log(`stand-ins ready, Halyx at ${seat.file.halyxSocket}`);
 }
 
-/** The other one may still be starting: whoever reads our line wants to reach it. */
-async function tellOfRunning(profile: string): Promise<void> {
+/** Of those started for one profile, the first serves. Another may still be starting, or be about to end and leave its place. */
+async function runOrFind(profile: string): Promise<void> {
   for (let tries = 0; tries < 100; tries++) {
+    try {
+      return await run(profile);
+    } catch (error) {
+      if (!(error instanceof AlreadyRunning)) throw error;
+    }
     const file = await readStandinsFile(profile);
     const answers = file && openControl(file.control).halyx();
     if (await answers?.catch(() => undefined))
@@ -60,10 +65,8 @@ if (!profile) {
   console.error("--profile=DIR is missing");
   process.exitCode = 2;
 } else {
-  run(profile)
-    .catch((error: unknown) => (error instanceof AlreadyRunning ? tellOfRunning(profile) : Promise.reject(error)))
-    .catch((error: unknown) => {
-      console.error(error);
-      process.exit(1);
-    });
+  runOrFind(profile).catch((error: unknown) => {
+    console.error(error);
+    process.exit(1);
+  });
 }

@@ -1,4 +1,3 @@
-import { randomBytes } from "node:crypto";
 import { rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
@@ -10,17 +9,13 @@ import { Halyx } from "./halyx/halyx";
 import { firstSettings } from "./halyx/settings";
 import { makeControl } from "./makeControl";
 import { makeSocketFolder, type StandinsFile } from "./profile";
-import type { World } from "./world";
+import { newKey, type World } from "./world";
 
 /** One member with a Halyx of their own, and how to steer it. */
 export type Seat = { readonly file: StandinsFile; readonly control: Control; readonly close: () => Promise<void> };
 
-const newKey = (): string => randomBytes(16).toString("hex").toUpperCase();
-
 export class Seats {
-  private readonly taken = new Map<string, { readonly halyx: Halyx; readonly close: Seat["close"] }>();
-  /** The same for all: members send each other links that it enciphers. */
-  private readonly tokenKey = newKey();
+  private readonly taken = new Map<string, Seat["close"]>();
 
   constructor(
     private readonly world: World,
@@ -29,20 +24,25 @@ export class Seats {
     private readonly reports: ReportServices,
   ) {}
 
-  /** For the client with this profile; signs in the first member who has no seat yet. */
+  /** For the client with this profile; signs in the member of its last time, else the first who has had no seat yet. */
   async open(profile: string): Promise<Seat> {
-    await this.taken.get(resolve(profile))?.close(); // of a client that was killed and is back already
+    await this.taken.get(resolve(profile))?.(); // of a client that was killed and is back already
     const folder = await makeSocketFolder(profile);
     const halyxSocket = join(folder, "halyx");
     const authorityFile = join(folder, "authority.pem");
-    const keys: LinkKeys = { link: newKey(), proxyPassword: newKey(), token: this.tokenKey };
+    const keys: LinkKeys = { link: newKey(), proxyPassword: newKey(), token: this.world.tokenKey };
     const adminServer = {
       nimbra_enable_ssl: true,
       nimbra_admin_address: "127.0.0.1",
       nimbra_admin_port: this.drive.port,
       cacert_path: authorityFile,
     };
-    const halyx = new Halyx(this.world, keys, firstSettings(this.freeMember(), adminServer, join(homedir(), "Downloads")));
+    const { halyxes } = this.world;
+    const known = halyxes.get(resolve(profile))?.settings;
+    const settings = known ?? firstSettings(this.freeMember(), adminServer, join(homedir(), "Downloads"));
+    const own = { settings: { ...settings, adminServer } };
+    halyxes.set(resolve(profile), own);
+    const halyx = new Halyx(this.world, keys, own);
     const control = makeControl(this.world, halyx);
     const access = this.controlServer.admit(control);
     const leave = async (): Promise<void> => {
@@ -53,7 +53,7 @@ export class Seats {
     };
     let left: Promise<void> | undefined;
     const close = (): Promise<void> => (left ??= leave());
-    this.taken.set(resolve(profile), { halyx, close });
+    this.taken.set(resolve(profile), close);
     await writeFile(authorityFile, this.drive.authority);
     await writeFile(join(folder, linkKeysFile), JSON.stringify(keys), { mode: 0o600 });
     await halyx.listen(halyxSocket);
@@ -62,11 +62,11 @@ export class Seats {
   }
 
   async closeAll(): Promise<void> {
-    await Promise.all([...this.taken.values()].map(({ close }) => close()));
+    await Promise.all([...this.taken.values()].map((close) => close()));
   }
 
   private freeMember(): string {
-    const seated = new Set([...this.taken.values()].map(({ halyx }) => halyx.settings.vid));
+    const seated = new Set([...this.world.halyxes.values()].map(({ settings }) => settings.vid));
     return this.world.company.members.map(({ vid }) => String(vid)).find((vid) => !seated.has(vid)) ?? "";
   }
 }

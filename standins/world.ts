@@ -1,51 +1,83 @@
+import { randomBytes } from "node:crypto";
 import { AccessChanges } from "./company/accessChanges";
 import type { Company, Member } from "./company/company";
 import { DirectoryChanges } from "./company/directoryChanges";
 import { FileChanges } from "./company/fileChanges";
 import { growCompany, growSecondCompany } from "./company/growCompany";
 import { SpaceChanges } from "./company/spaceChanges";
+import { Filehub } from "./drive/filehub";
 import { Sessions } from "./drive/sessions";
+import type { OwnSettings } from "./drive/settings";
+import { Templates } from "./drive/templates";
 import { Faults } from "./faults";
+import type { HalyxSettings } from "./halyx/settings";
 import { Journal } from "./journal";
 import { SignInCodes } from "./signInCodes";
 
-/** What all stand-ins share, as a company sees it. */
-export type World = {
+/** One company, what its members do in it, and what they keep there for themselves. */
+export type CompanyParts = {
   readonly company: Company;
   readonly directory: DirectoryChanges;
   readonly spaces: SpaceChanges;
   readonly files: FileChanges;
   readonly access: AccessChanges;
-  readonly codes: SignInCodes;
-  readonly sessions: Sessions;
-  readonly journal: Journal;
-  readonly faults: Faults;
-  /** Where the drive server answers: what the links in its replies begin with. */
-  origin: string;
-  /** One for each company on the same servers, all with the same sessions. The sample's own comes first. */
-  readonly worlds: readonly World[];
+  readonly settings: Map<Member, OwnSettings>;
+  readonly templates: Templates;
+  readonly filehub: Filehub;
 };
 
-export function makeWorld(seed: string): World {
+/** What outlives the stand-ins' process. */
+export type Memory = {
+  /** The sample's own comes first. */
+  readonly companies: readonly CompanyParts[];
+  readonly sessions: Sessions;
+  /** What is set in the Halyx of each client's profile. */
+  readonly halyxes: Map<string, { settings: HalyxSettings }>;
+  /** The same for all: members send each other links that it enciphers. */
+  readonly tokenKey: string;
+};
+
+/** What all stand-ins share, as a company sees it. */
+export type World = CompanyParts &
+  Omit<Memory, "companies"> & {
+    readonly codes: SignInCodes;
+    readonly journal: Journal;
+    readonly faults: Faults;
+    /** Where the drive server answers: what the links in its replies begin with. */
+    origin: string;
+    /** One for each company on the same servers, all with the same sessions. The sample's own comes first. */
+    readonly worlds: readonly World[];
+  };
+
+export const newKey = (): string => randomBytes(16).toString("hex").toUpperCase();
+
+export const partsOf = (company: Company): CompanyParts => ({
+  company,
+  directory: new DirectoryChanges(company),
+  spaces: new SpaceChanges(company),
+  files: new FileChanges(company),
+  access: new AccessChanges(company),
+  settings: new Map(),
+  templates: new Templates(),
+  filehub: new Filehub(),
+});
+
+/** The same seed grows the same companies. */
+export function growMemory(seed: string): Memory {
   const first = growCompany(seed);
   // Neither of the first two members, whom people and tests try everything else as.
   const second = growSecondCompany(seed, first.members[2] as Member);
-  const common = { codes: new SignInCodes(), sessions: new Sessions(), journal: new Journal(), faults: new Faults() };
+  return { companies: [first, second].map(partsOf), sessions: new Sessions(), halyxes: new Map(), tokenKey: newKey() };
+}
+
+export function openWorld({ companies, ...shared }: Memory): World {
+  const common = { ...shared, codes: new SignInCodes(), journal: new Journal(), faults: new Faults(), origin: "" };
   const worlds: World[] = [];
-  for (const company of [first, second]) {
-    worlds.push({
-      company,
-      directory: new DirectoryChanges(company),
-      spaces: new SpaceChanges(company),
-      files: new FileChanges(company),
-      access: new AccessChanges(company),
-      ...common,
-      origin: "",
-      worlds,
-    });
-  }
+  for (const parts of companies) worlds.push({ ...parts, ...common, worlds });
   return worlds[0] as World;
 }
+
+export const makeWorld = (seed: string): World => openWorld(growMemory(seed));
 
 /** That of the company in which this is somebody's member id. */
 export const worldOf = ({ worlds }: World, vid: bigint): World | undefined => worlds.find(({ company }) => company.member(vid));

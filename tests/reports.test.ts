@@ -16,10 +16,11 @@ async function readSession(profile: string): Promise<readonly string[]> {
   return kept.flatMap((value) => (typeof value === "string" && value.startsWith("sealed:") ? sealer.unseal(value) : []));
 }
 
-/** The files that have one of the texts in them, written with one or two bytes a sign. */
-async function filesWith(texts: readonly string[], folder: string): Promise<readonly string[]> {
-  const files = (await readdir(folder, { recursive: true, withFileTypes: true })).filter((file) => file.isFile());
-  const paths = files.map(({ parentPath, name }) => join(parentPath, name));
+/** The program's files that have one of the texts in them, written with one or two bytes a sign. */
+async function filesWith(texts: readonly string[], profile: string): Promise<readonly string[]> {
+  const files = (await readdir(profile, { recursive: true, withFileTypes: true })).filter((file) => file.isFile());
+  const all = files.map(({ parentPath, name }) => join(parentPath, name));
+  const paths = all.filter((path) => !path.startsWith(join(profile, "standins"))); // servers know their sessions
   const contents = await Promise.all(paths.map((path) => readFile(path, "latin1").catch(() => ""))); // it may be gone by now
   return paths.filter((_, n) => texts.some((text) => contents[n]?.replaceAll("\0", "").includes(text)));
 }

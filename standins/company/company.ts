@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { DriveResult } from "@/common/wire/results";
 import { SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import { Directory, type Department, type Member } from "./directory";
+import { growOwnSpaces } from "./growOwnSpaces";
 import { Random } from "./random";
 import { Refusal } from "./refusal";
 import { operationsOf, strongest, type Grant } from "./rights";
@@ -35,6 +36,8 @@ export class Company extends Directory {
   readonly popUps: PopUp[] = [];
   private readonly spaces: Map<string, Space>;
   private readonly laterIds: Random;
+  /** Whose own spaces nobody has asked for yet: thousands may join, few of them sign in. */
+  private readonly newcomers = new Set<Member>();
   private readonly shared = new Map<string, Entry>();
 
   constructor(
@@ -66,8 +69,19 @@ export class Company extends Directory {
     this.spaces.delete(space.id);
   }
 
+  welcome(member: Member): void {
+    this.newcomers.add(member);
+  }
+
+  private settle(member: Member): void {
+    if (!this.newcomers.delete(member)) return;
+    const random = new Random(`${this.seed}, ${member.vid}`);
+    for (const space of growOwnSpaces(random, member, this.members.length)) this.addSpace(space);
+  }
+
   /** The newest first, as a new space takes the first place. */
   spacesOf(member: Member): Space[] {
+    this.settle(member);
     return [...this.spaces.values()]
       .reverse() // of two made in the same second, the later one comes first
       .filter((space) => this.rightIn(space, member) !== AuthType.kNoAuth)
@@ -75,6 +89,7 @@ export class Company extends Directory {
   }
 
   ownSpace(member: Member, type: number): Space {
+    this.settle(member);
     const own = [...this.spaces.values()].find((space) => space.type === type && space.creator === member.vid);
     if (!own) throw new Refusal(DriveResult.noSuchSpace, "the member has no such space");
     return own;
@@ -123,6 +138,7 @@ export class Company extends Directory {
 
   /** The space, when the member sees it and may do `operation` there. */
   spaceFor(member: Member, id: string, operation?: number): Space {
+    this.settle(member);
     const space = this.spaces.get(id);
     if (!space || this.rightIn(space, member) === AuthType.kNoAuth)
       throw new Refusal(DriveResult.noSuchSpace, "the space does not exist for this member");

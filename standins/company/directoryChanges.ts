@@ -2,8 +2,6 @@ import { Hxcorplogic_ArchNodeType as NodeType } from "@/common/wire/directory";
 import { DriveResult } from "@/common/wire/results";
 import type { Company } from "./company";
 import type { Department, Member } from "./directory";
-import { growOwnSpaces } from "./growCompany";
-import { Random } from "./random";
 import { Refusal } from "./refusal";
 
 /** A department, or a member in one department. */
@@ -96,8 +94,7 @@ export class DirectoryChanges {
     const vid = BigInt(this.company.newId());
     this.demandSound(vid, facts);
     const member = this.company.putMember({ ...facts, vid });
-    const spaces = growOwnSpaces(new Random(`${this.company.seed}, ${vid}`), member, this.company.members.length);
-    for (const space of spaces) this.company.addSpace(space);
+    this.company.welcome(member);
     for (const id of member.departmentIds) this.note(vid, id);
     return member;
   }

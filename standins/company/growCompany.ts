@@ -3,6 +3,7 @@ import { Company } from "./company";
 import type { Department, Member } from "./directory";
 import { growDocuments, growHabits } from "./growDocuments";
 import { growEntries } from "./growEntries";
+import { growOwnSpaces } from "./growOwnSpaces";
 import { Random } from "./random";
 import type { Grant } from "./rights";
 import { Space } from "./space";
@@ -23,14 +24,6 @@ import {
 
 const memberCount = 320;
 const secondMemberCount = 20;
-
-/** Every member has one of each. The client knows those for online documents by their ids. */
-const ownSpaces: ReadonlyArray<readonly [type: number, name: string, idOf?: (vid: bigint) => string]> = [
-  [SpaceType.spaceSelf, "个人空间"],
-  [SpaceType.spaceRecycle, "回收站"],
-  [SpaceType.spaceDocCreate, "我创建的文档", (vid) => `d.${vid}.c`],
-  [SpaceType.spaceDocOpen, "我打开的文档", (vid) => `d.${vid}.o`],
-];
 
 /**
  * Grows a sample company: the same seed, the same company, down to ids and dates. Its first members belong to most of the
@@ -143,15 +136,4 @@ function growSharedSpace(
   for (const vid of users.filter(() => random.chance(0.1))) space.pinnedAtS.set(vid, random.between(createdAtS, lastDayS));
   for (const vid of users) if (random.chance(0.08)) space.mutedBy.add(vid);
   return space;
-}
-
-export function growOwnSpaces(random: Random, { vid }: Member, place: number): Space[] {
-  return ownSpaces.map(([type, name, idOf]) => {
-    const id = String(random.id());
-    const createdAtS = random.between(firstDayS, firstDayS + 86_400);
-    const grants: Grant[] = [{ to: "member", id: vid, right: AuthType.kManage }];
-    const space = new Space(idOf?.(vid) ?? id, type, vid, createdAtS, name, createdAtS, grants);
-    if (type === SpaceType.spaceSelf && place < 10) growEntries(random, space, [vid], 60);
-    return space;
-  });
 }

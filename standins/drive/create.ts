@@ -5,7 +5,7 @@ import type { Entry } from "../company/space";
 import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
 import { describeFile, documentUrlOf } from "./records";
-import { templateKinds, type Templates } from "./templates";
+import { templateKinds } from "./templates";
 
 const createFields = {
   func: "number",
@@ -44,7 +44,7 @@ const templateFields = {
 const untitled = "无标题";
 
 /** New folders and online documents. A document without a name gets one. */
-export function createEndpoints(world: World, templates: Templates): Endpoints {
+export function createEndpoints(world: World): Endpoints {
   const create = (member: Member, spaceId: string, folderId: string, name: string, kind: number): Entry =>
     world.files.create(member, { spaceId, folderId }, name || untitled, kind);
 
@@ -63,12 +63,12 @@ export function createEndpoints(world: World, templates: Templates): Endpoints {
     }),
 
     "doc/create_doc_by_doctpl": memberEndpoint(templateFields, (fields, member) => {
-      const template = templates.find(fields.doc_id ?? "");
+      const template = world.templates.find(fields.doc_id ?? "");
       if (!template) throw new Refusal(DriveResult.documentDeleted, "no such template");
       const { space_id: spaceId = "", father_id: folderId = "", name } = fields;
       const kind = templateKinds[template.type] as number;
       const entry = create(member, spaceId, folderId, name || template.tpl_name, kind);
-      templates.noteUse(member, template);
+      world.templates.noteUse(member, template);
       return { item: describeFile(world, member, entry), doc_path: documentUrlOf(world, entry) };
     }),
   };

@@ -35,8 +35,8 @@ export class Filehub {
  *
  * The folder's id and the time in force come with `disk/getcorpstatistic`: `filehub_path filehub_expire_time`.
  */
-export function filehubEndpoints(world: World, filehub: Filehub): Endpoints {
-  const { company } = world;
+export function filehubEndpoints(world: World): Endpoints {
+  const { company, filehub } = world;
   return {
     "disk/filehub": memberEndpoint(hubFields, ({ func, expire_time: seconds = 0 }, member) => {
       const own = company.ownSpace(member, SpaceType.spaceSelf);

@@ -5,7 +5,6 @@ import { uinOf } from "../company/directory";
 import { entryId, ownFolders } from "../company/entryFacts";
 import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
-import type { Filehub } from "./filehub";
 import { avatarUrl, sizeOf } from "./records";
 
 const homeFields = { func: "number", corpid: "id", vid: "id", seq: "number", wakeup: "flag" } as const;
@@ -18,8 +17,8 @@ const ownCapacityBytes = 100 * 1024 ** 3;
 const companyCapacityBytes = 50 * 1024 ** 4;
 
 /** The member's account and company. */
-export function homeEndpoints(world: World, filehub: Filehub): Endpoints {
-  const { company, worlds } = world;
+export function homeEndpoints(world: World): Endpoints {
+  const { company, worlds, filehub } = world;
   const account = (member: Member) => ({ uin: uinOf(member), nickname: member.name, avatar: "", mobile: member.mobile });
   const describeMember = (member: Member): object => ({
     vid: member.vid,

@@ -1,5 +1,5 @@
 import { Vldiskacctcomm_MsgType as MsgType, Vorlix_UserSettingFunc as Func } from "@/common/wire/account";
-import type { Member } from "../company/company";
+import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
 import type { Fields } from "./form";
 
@@ -25,18 +25,16 @@ const settingFields = {
   doc_top_info: { file_id: "list" },
 } as const;
 
-type Own = { setting: Partial<Fields<typeof setting>>; version: number; pinned: readonly string[] };
+export type OwnSettings = { setting: Partial<Fields<typeof setting>>; version: number; pinned: readonly string[] };
 
-const first: Own = {
+const first: OwnSettings = {
   setting: { message_notify: Object.values(MsgType).map((msg_type) => ({ msg_type, enable_notify: true })) },
   version: 0,
   pinned: [],
 };
 
 /** What each member has set for themselves, and the list of files they have pinned. */
-export function settingEndpoints(): Endpoints {
-  const settings = new Map<Member, Own>();
-
+export function settingEndpoints({ settings }: World): Endpoints {
   return {
     "disk/usersetting": memberEndpoint(settingFields, ({ func, setting: wanted, doc_top_info: top }, member) => {
       const own = settings.get(member) ?? { ...first };

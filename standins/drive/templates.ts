@@ -2,6 +2,7 @@ import { Vorlix_DocTplMgrFunc as Func } from "@/common/wire/documents";
 import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
 import type { Member } from "../company/company";
 import { nowS } from "../company/space";
+import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
 
 type Template = { readonly tpl_id: string; readonly type: number; readonly tpl_name: string; readonly cata: string };
@@ -27,21 +28,25 @@ const all: readonly Template[] = Object.entries(names).flatMap(([type, categorie
 
 /** What new online documents can begin from. */
 export class Templates {
-  private readonly opened = new Map<Member, Map<Template, number>>();
+  /** When each member last took one, by its id. */
+  private readonly opened = new Map<Member, Map<string, number>>();
 
   find(id: string): Template | undefined {
     return all.find(({ tpl_id }) => tpl_id === id);
   }
 
-  noteUse(by: Member, template: Template): void {
-    const uses = this.opened.get(by) ?? new Map<Template, number>();
-    uses.delete(template); // the latest comes last
-    this.opened.set(by, uses.set(template, nowS()));
+  noteUse(by: Member, { tpl_id: id }: Template): void {
+    const uses = this.opened.get(by) ?? new Map<string, number>();
+    uses.delete(id); // the latest comes last
+    this.opened.set(by, uses.set(id, nowS()));
   }
 
   openedBy(member: Member): object[] {
     const uses = [...(this.opened.get(member) ?? [])].reverse();
-    return uses.map(([template, atS], at) => ({ ...describe(template, at), open_time: atS }));
+    return uses.flatMap(([id, atS], at) => {
+      const template = this.find(id);
+      return template ? [{ ...describe(template, at), open_time: atS }] : [];
+    });
   }
 
   recommended(type: number): object[] {
@@ -65,7 +70,7 @@ const describe = (template: Template, at: number) => ({
   mobile_thumbnail: "",
 });
 
-export const templateEndpoints = (templates: Templates): Endpoints => ({
+export const templateEndpoints = ({ templates }: World): Endpoints => ({
   "disk/doctplmgr": memberEndpoint({ func: "number", vid: "id", corp_id: "id" }, ({ func }, member) =>
     byFunc(func, {
       [Func.kOpenTplList]: () => ({ tpl_open_item: templates.openedBy(member) }),

@@ -55,7 +55,8 @@ export class Halyx {
   constructor(
     private readonly world: World,
     private readonly keys: LinkKeys,
-    public settings: HalyxSettings,
+    /** Outlives this Halyx. */
+    private readonly own: { settings: HalyxSettings },
   ) {
     this.answers = {
       ...Object.fromEntries(shownOnly.map((name) => [name, () => ({})])),
@@ -72,6 +73,14 @@ export class Halyx {
       halyx_getCustomName: () => this.settings.customName,
     };
     this.server = createServer((client) => this.welcome(client));
+  }
+
+  get settings(): HalyxSettings {
+    return this.own.settings;
+  }
+
+  set settings(settings: HalyxSettings) {
+    this.own.settings = settings;
   }
 
   async listen(socketPath: string): Promise<void> {
