@@ -26,12 +26,8 @@ export async function startApplication(host: ShellHost): Promise<void> {
     answer: (request) => callMainService(mainService, request),
     onGivenUp: (reason) => void showFatalError(desktop, reason),
   });
-  // Loading the store takes as long as half the service's start: the service goes first.
-  const store = service.start().then(async () => {
-    const { SharedStore } = await import("@/main/sharedStore");
-    return new SharedStore(desktop.channels, desktop.published);
-  });
-  const mainService = createMainService(shell, store);
+  const mainService = createMainService(shell);
+  const serviceStart = service.start();
   startReports(shell, host.preference);
   publishToPages(shell, mainService, httpIpcToken);
   listenToPages(shell);
@@ -39,7 +35,7 @@ export async function startApplication(host: ShellHost): Promise<void> {
   listenToApp(shell, service);
   followLaunch(shell, host.onMainWindowShown);
 
-  await Promise.all([store, shell.account.restore(), desktop.app.whenReady()]);
+  await Promise.all([serviceStart, shell.account.restore(), desktop.app.whenReady()]);
   markLaunch("desktop ready");
   desktop.app.forceLightTheme();
   await openFirstWindow(shell);

@@ -16,6 +16,7 @@ import { SessionProxy } from "@/main/common/module/SessionProxy";
 import { BaseController } from "@/main/lib/BaseController";
 import { createEventCenter } from "@/main/lib/shellEvents";
 import { NimbraWindowController } from "@/main/nimbra/controller/NimbraWindowController";
+import { SharedStore } from "@/main/SharedStore";
 
 /** What the process around the shell gives it. */
 export type ShellHost = {
@@ -40,6 +41,7 @@ export type Shell = ReturnType<typeof assembleShell>;
 export function assembleShell({ desktop, transport, preference, httpIpcToken, ports, isHidden }: ShellHost) {
   const { app, published } = desktop;
   const events = createEventCenter();
+  const store = new SharedStore(desktop.channels, published);
   const base = new BaseController(events, ports, ports && ports + plugInOffset);
   const invoke = createInvoke({
     getToken: () => httpIpcToken,
@@ -98,5 +100,5 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
     isAutoRun,
   });
   const controllers = { mode, settings, account, halyx, driveWindows, loginWindow, sessionProxy };
-  return { desktop, transport, preference, events, base, invoke, isAutoRun, ...controllers };
+  return { desktop, transport, preference, events, store, base, invoke, isAutoRun, ...controllers };
 }

@@ -1,9 +1,8 @@
 import { createApp, type App, type Component } from "vue";
-import type { Store } from "vuex";
 import { setLogSink } from "@/common/logsink";
 import { MsgType } from "@/common/ipc/MsgType";
 import { lumiq, reportByService } from "@/common/lumiq";
-import { createPageStore, type PageState } from "@/common/store/pageStore";
+import { PageStore } from "@/common/store/PageStore";
 import { busKey, createBus } from "@/renderer/bus/bus";
 import { widgetHostKey } from "@/renderer/components/widgetHost";
 import { createI18n, i18nKey } from "@/renderer/i18n/i18n";
@@ -11,9 +10,10 @@ import { catchPageErrors } from "@/renderer/platform/badJS";
 import { Logger } from "@/renderer/platform/Logger";
 import { moniter } from "@/renderer/platform/moniter";
 import { createPlatform, platformKey, type Platform } from "@/renderer/platform/platform";
+import { storeKey } from "@/renderer/useStore";
 import { templateFilters } from "@/renderer/utils/templateFilters";
 
-export type Page = { readonly app: App; readonly platform: Platform; readonly store: Store<PageState> };
+export type Page = { readonly app: App; readonly platform: Platform; readonly store: PageStore };
 
 /** What every window page stands on. The entry adds what only it needs, and mounts. */
 export function startPage(root: Component): Page {
@@ -25,14 +25,14 @@ export function startPage(root: Component): Page {
   const platform = createPlatform(bridge);
   const { invokeForbidCancelWhenRouteChange: invoke } = platform.invoke;
   lumiq.setReport(reportByService((record, options) => invoke("ReportManager.oss", record, options).catch(() => {}))); // logged by the client
-  const store = createPageStore(bridge, platform.getGlobal("getStatesyncStore"));
+  const store = new PageStore(bridge, platform.getGlobal("getStatesyncStore"));
   const i18n = createI18n();
   void i18n.chooseLocale(platform.Logic.halyx_getHalyxLangConfig, bridge.facts.locale);
 
   const app = createApp(root)
-    .use(store)
     .use(templateFilters(i18n))
     .provide(platformKey, platform)
+    .provide(storeKey, store)
     .provide(i18nKey, i18n)
     .provide(busKey, createBus())
     .provide(widgetHostKey, { isMac: !platform.Logic.isWindows() });

@@ -1,5 +1,6 @@
 import type { WindowMessage } from "@/common/constants/windowMessages";
 import type { PublicUser, SessionFields } from "@/common/contract/account";
+import type { PageCommit } from "@/common/store/modules";
 
 /** Where the company's drive server is, as the host app tells it. */
 export type AdminServerConfig = {
@@ -81,7 +82,8 @@ export type MainWindowCalls = {
   /** The index of the chosen button. No window can be named from afar: the box stands alone. */
   "mainService.showMessageBox": (owner: null, box: MessageBox) => Promise<number>;
   "dialog.showErrorBox": (title: string, text: string) => void;
-  "mainService.statesyncCommit": (mutation: string, payload?: unknown) => void | Promise<void>;
+  /** Changes the state that windows share, or what each of them holds for itself. */
+  "mainService.statesyncCommit": (...change: PageCommit) => void | Promise<void>;
   "mainService.broadcast": (...message: WindowMessage) => void | Promise<void>;
 };
 

@@ -95,7 +95,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     onAppDidLogin: (session) => void lifeCycler.onAppDidLogin(session),
     onAccountEnd() {
       sseManager.endAll();
-      const windowState = ["account_clear", "folder_clear", "contact_clear"];
+      const windowState = ["account_clear", "folder_clear", "contact_clear"] as const;
       return Promise.allSettled([
         callNeighbour("DriveManager.stop"),
         ...windowState.map((mutation) => invokeShell("mainService.statesyncCommit", [mutation])),

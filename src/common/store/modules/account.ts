@@ -1,8 +1,18 @@
-import type { Module } from "vuex";
 import type { CorpItem } from "@/common/contract/corpManager";
+import { fieldMutations } from "@/common/store/fieldMutations";
+import { defineModule } from "@/common/store/Store";
 
-/** The company that the member works in; `focusRoomId` is the space last on view there. */
-export type CurrentCorp = { corpid?: string | number; corpInfo?: Partial<CorpItem>; focusRoomId?: string };
+/** The company that the member works in. */
+export type CurrentCorp = {
+  readonly corpid?: string | number;
+  readonly corpId?: string;
+  readonly vid?: string;
+  readonly corpInfo?: Partial<CorpItem>;
+  /** The space last on view there. */
+  readonly focusRoomId?: string;
+  readonly docDefaultPath?: string;
+  readonly filehubPath?: string;
+};
 
 export type AccountState = {
   avatar: string;
@@ -31,23 +41,21 @@ const defaults = (): AccountState => ({
   acctType: 0,
   isVip: false,
 });
+const { merge, reset } = fieldMutations(defaults);
 
 /** The signed-in member and the current company. */
-export const account: Module<AccountState, unknown> = {
+export const account = defineModule({
   state: defaults,
   getters: {
     account_hadInit: (state): boolean => state.corps.length > 0,
   },
   mutations: {
-    account_update: (state, values: Partial<AccountState> = {}) => void Object.assign(state, values),
-    /** The next member sees nothing of the last. */
-    account_clear: (state) => void Object.assign(state, defaults()),
-    // A new record: whoever watches `corpItem` sees the change.
+    account_update: merge,
+    /** Sent when the sign-in ends. Every module that holds something of the member or the company has it. */
+    account_clear: reset,
     account_updateFocusRoomId(state, { focusRoomId }: { focusRoomId: string }) {
       state.corpItem = { ...state.corpItem, focusRoomId };
     },
   },
-  actions: {
-    account_update: ({ commit }, values: Partial<AccountState>) => commit("account_update", values),
-  },
-};
+  actions: ["account_update"],
+});

@@ -1,17 +1,24 @@
-import type { Module } from "vuex";
+import { fieldMutations } from "@/common/store/fieldMutations";
+import { defineModule } from "@/common/store/Store";
 
 export type StatusState = { onLine: boolean; showAdminUnpackDialog: boolean; unackFocusSpaceId: string | undefined };
 
+const defaults = (): StatusState => ({ onLine: true, showAdminUnpackDialog: false, unackFocusSpaceId: undefined });
+const { field, merge } = fieldMutations(defaults);
+
 /** The online flag and what the main window has to show once. */
-export const status: Module<StatusState, unknown> = {
-  state: (): StatusState => ({ onLine: true, showAdminUnpackDialog: false, unackFocusSpaceId: undefined }),
+export const status = defineModule({
+  state: defaults,
   mutations: {
-    status_update: (state, values: Partial<StatusState> = {}) => void Object.assign(state, values),
-    status_setShowAdminUnpackDialog(state, shown: unknown) {
-      state.showAdminUnpackDialog = Boolean(shown);
-    },
+    /** The flag comes from the local service, to which pages report what the browser says. */
+    status_update: merge,
+    status_setShowAdminUnpackDialog: field("showAdminUnpackDialog"),
     status_updateUnackFocusSpaceId(state, { focusRoomId }: { focusRoomId?: string }) {
       state.unackFocusSpaceId = focusRoomId;
     },
+    account_clear(state) {
+      state.showAdminUnpackDialog = false;
+      state.unackFocusSpaceId = undefined;
+    },
   },
-};
+});

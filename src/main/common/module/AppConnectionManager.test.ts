@@ -92,6 +92,7 @@ test("a silent Halyx is asked twice with the same id; a refusal ends the request
   });
   const halyx = connect();
   await expect(halyx.winEventPromise("halyx_silent", {}, { timeout: 20 })).rejects.toThrow("error: time out");
+  await expect.poll(() => received).toHaveLength(2);
   expect(received.map(({ record }) => record["ac_id"])).toEqual([received[0]?.record["ac_id"], received[0]?.record["ac_id"]]);
   await expect(halyx.winEventPromise("halyx_refused", {})).rejects.toThrow("no such member");
 });

@@ -21,7 +21,7 @@ beforeAll(async () => {
 afterAll(() => rig.stop());
 beforeEach(async () => {
   state = [];
-  const statesyncCommit: MainServiceCalls["mainService.statesyncCommit"] = (mutation) => void state.push(mutation);
+  const statesyncCommit: MainServiceCalls["mainService.statesyncCommit"] = (...[mutation]) => void state.push(mutation);
   shell = new FakeShell(rig, member, { "mainService.statesyncCommit": statesyncCommit });
   runs = new ServiceRuns(rig, shell);
 });

@@ -4,14 +4,13 @@ import { createHalyxCalls } from "@/main/common/controller/mainService/halyxCall
 import { createSessionCalls } from "@/main/common/controller/mainService/sessionCalls";
 import { createSystemCalls } from "@/main/common/controller/mainService/systemCalls";
 import { createWindowCalls } from "@/main/common/controller/mainService/windowCalls";
-import type { SharedStore } from "@/main/sharedStore";
 import type { Shell } from "@/main/shell";
 
 /** What the shell does for the local service. Its own keys are all that can be called. */
-export const createMainService = (shell: Shell, store: Promise<SharedStore>): MainServiceCalls => ({
-  ...createSessionCalls(shell, store),
+export const createMainService = (shell: Shell): MainServiceCalls => ({
+  ...createSessionCalls(shell),
   ...createHalyxCalls(shell),
-  ...createWindowCalls(shell, store),
+  ...createWindowCalls(shell),
   ...createSystemCalls(shell),
 });
 

@@ -1,11 +1,10 @@
 import type { MainSessionCalls } from "@/common/contract/mainService";
 import type { Desktop } from "@/desktop/types";
 import { routeToTestServer } from "@/main/common/module/routeToTestServer";
-import type { SharedStore } from "@/main/sharedStore";
 import type { Shell } from "@/main/shell";
 
-export const createSessionCalls = (shell: Shell, store: Promise<SharedStore>): MainSessionCalls => {
-  const { desktop, account, mode, settings } = shell;
+export const createSessionCalls = (shell: Shell): MainSessionCalls => {
+  const { desktop, account, mode, settings, store } = shell;
   return {
     "mainService.getCookie": (query) => account.getCookie(query),
     "mainService.getAllCookie": () => account.getAllCookie(),
@@ -14,8 +13,8 @@ export const createSessionCalls = (shell: Shell, store: Promise<SharedStore>): M
     "mainService.updateUser": (user) => account.updateUser(user),
     "mainService.checkIsStandalongLogin": () => mode.checkIsStandalongLogin(),
     "mainService.getAutoLogin": () => settings.getAutoLogin(),
-    "mainService.openDocker": async () => (await store).commit("updateOpenDocker", true),
-    "mainService.closeDocker": async () => (await store).commit("updateOpenDocker", false),
+    "mainService.openDocker": () => store.commit("updateOpenDocker", true),
+    "mainService.closeDocker": () => store.commit("updateOpenDocker", false),
     "mainService.toggleTollan": () => routeToTestServer(desktop.sessions.default.cookies, shell.preference),
     "mainService.updateProxy": () => shell.sessionProxy.update(),
   };

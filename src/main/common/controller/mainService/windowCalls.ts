@@ -1,13 +1,9 @@
 import type { MainWindowCalls } from "@/common/contract/mainService";
 import { broadcast } from "@/main/common/controller/broadcast";
 import { showFatalError } from "@/main/common/controller/showFatalError";
-import type { SharedStore } from "@/main/sharedStore";
 import type { Shell } from "@/main/shell";
 
-export const createWindowCalls = (
-  { desktop, driveWindows, loginWindow }: Shell,
-  store: Promise<SharedStore>,
-): MainWindowCalls => ({
+export const createWindowCalls = ({ desktop, driveWindows, loginWindow, store }: Shell): MainWindowCalls => ({
   "mainService.hasInstanceLoginWindow": () => loginWindow.hasInstanceLoginWindow(),
   "mainService.openLoginWindow": async (options) => {
     await loginWindow.openLoginWindow(options);
@@ -17,6 +13,6 @@ export const createWindowCalls = (
   "mainService.openFatalErrorWindow": () => showFatalError(desktop),
   "mainService.showMessageBox": (_owner, box) => desktop.dialogs.messageBox(null, box),
   "dialog.showErrorBox": (title, text) => desktop.dialogs.errorBox(title, text),
-  "mainService.statesyncCommit": async (mutation, payload) => (await store).commit(mutation, payload),
+  "mainService.statesyncCommit": (type, ...payload) => store.commit(type, ...(payload as [never])),
   "mainService.broadcast": (...message) => broadcast(desktop, ...message),
 });

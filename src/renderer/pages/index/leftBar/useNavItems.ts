@@ -1,7 +1,6 @@
 import { computed, type ComputedRef } from "vue";
-import type { Store } from "vuex";
 import type { SpaceItem } from "@/common/contract/spaceItem";
-import type { PageState } from "@/common/store/pageStore";
+import type { PageStore } from "@/common/store/PageStore";
 import { SpaceType } from "@/common/wire/spaces";
 import type { IconName } from "@/renderer/components/icons";
 
@@ -11,14 +10,14 @@ export const navItemId = { recent: "recent" } as const;
 export type NavItem = { readonly id: string; readonly elementId: string; readonly name: string; readonly icon: IconName };
 
 /** What stands above the shared spaces. */
-export function useNavItems(store: Store<PageState>, translate: (text: string) => string): ComputedRef<NavItem[]> {
+export function useNavItems(store: PageStore, translate: (text: string) => string): ComputedRef<NavItem[]> {
   return computed(() => {
     const items: NavItem[] = [{ id: navItemId.recent, elementId: "recentSpace", name: translate("最近浏览"), icon: "recent" }];
     const personal = findPersonalSpace(store.state.folder.spaceList);
     if (personal) {
       items.push({ id: personal.id, elementId: "personalSpace", name: personal.name || translate("我的文件"), icon: "personal" });
     }
-    const teamShare = store.getters.folder_teamShareSpace as Partial<SpaceItem>;
+    const teamShare = store.getters.folder_teamShareSpace;
     if (teamShare.id && store.state.account.corpItem.corpInfo?.is_personal_corp) {
       items.push({ id: teamShare.id, elementId: "teamShareSpace", name: translate(teamShare.name || "全员共享"), icon: "team" });
     }

@@ -1,11 +1,10 @@
 import { computed, watch } from "vue";
 import type { Router } from "vue-router";
-import type { Store } from "vuex";
-import type { PageState } from "@/common/store/pageStore";
+import type { PageStore } from "@/common/store/PageStore";
 import { findPersonalSpace, navItemId } from "@/renderer/pages/index/leftBar/useNavItems";
 
 /** Opens entries of the left bar. The route alone says which one is open. */
-export function useSpaceFocus(store: Store<PageState>, router: Router) {
+export function useSpaceFocus(store: PageStore, router: Router) {
   const activeRouterId = computed(() => String(router.currentRoute.value.params["id"] ?? ""));
   const tellStore = (id: string): void => store.commit("folder_setCurSpaceId", { curSpaceId: id === navItemId.recent ? "" : id });
   watch(activeRouterId, tellStore, { immediate: true });

@@ -1,9 +1,8 @@
 import { onScopeDispose, shallowRef, watch, type ShallowRef } from "vue";
-import type { Store } from "vuex";
 import type { CorpList } from "@/common/contract/corpManager";
 import type { SpaceInfo } from "@/common/contract/roomManager";
 import type { AccountState } from "@/common/store/modules/account";
-import type { PageState } from "@/common/store/pageStore";
+import type { PageStore } from "@/common/store/PageStore";
 import { useShellEvent, type Platform } from "@/renderer/platform/platform";
 import { formatSpace } from "@/renderer/spaces/formatSpace";
 
@@ -14,10 +13,10 @@ export type SpaceList = { readonly fetchState: ShallowRef<FetchState>; readonly 
  * Who is signed in and which spaces there are: at once from the local store, then from the server, and anew when the
  * local service or the network is back. A failure leaves the list as it was.
  */
-export function useSpaceList({ Api, EventsCenter }: Platform, store: Store<PageState>, onSpaces: () => void): SpaceList {
+export function useSpaceList({ Api, EventsCenter }: Platform, store: PageStore, onSpaces: () => void): SpaceList {
   const fetchState = shallowRef<FetchState>("loading");
   let newestFetch = 0;
-  const hadInit = (): boolean => store.getters.account_hadInit as boolean;
+  const hadInit = (): boolean => store.getters.account_hadInit;
 
   async function initAccount(): Promise<void> {
     const takeAnswer = (answer: CorpList | undefined, isLocal = false): void => {
