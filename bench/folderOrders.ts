@@ -5,7 +5,7 @@ import { createUserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
-import { StringUtils } from "@/node/service/util/StringUtils";
+import { StringUtils } from "@/node/lib/StringUtils";
 import { median, type Figure } from "./figure";
 
 const entryCount = 10_000;
@@ -68,8 +68,7 @@ async function openStore(file: string, folderCount: number): Promise<{ files: Fi
   const store = await new UserSQLiteOpenHelper(file, async () => {}).open();
   const { files } = createUserTables({
     store: async () => store,
-    member: () => ({ corpId: "c", vid: "7", nickname: "", driveRoot: "" }),
-    checksum: { md5: async (filePath) => ({ success: false, filePath }) },
+    member: { corpId: "c", vid: "7", nickname: "", driveRoot: "" },
     broadcast: () => {},
   });
   await store.insertEntityList(

@@ -9,7 +9,7 @@ import { inChunks } from "@/common/utils/inChunks";
 import { ClassList, MigrationClassList } from "@/node/model/db_model/contact_domain_model/ContactDomainSqlModelExport";
 import { isUnreadable } from "@/node/model/db_model/logger/databaseDamage";
 import { migrateStore, openStore } from "@/node/model/openStore";
-import { createSmartDelayPQueue } from "@/node/service/util/SmartDelayFifoQueue";
+import { createSmartDelayPQueue } from "@/node/lib/SmartDelayFifoQueue";
 
 const oldFileStaysMs = 180_000;
 const pauseMs = 100;

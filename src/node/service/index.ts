@@ -19,14 +19,13 @@ import { ProxySettingController } from "@/node/model/db_model/public_domain_mode
 import { PublicSQLiteOpenHelper } from "@/node/model/db_model/public_domain_model/PublicSQLiteOpenHelper";
 import { UserController } from "@/node/model/db_model/public_domain_model/User";
 import { createUserTables } from "@/node/model/db_model/user_domain_model";
-import type { Member } from "@/node/model/db_model/user_domain_model/rowContext";
+import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { SQLitePathUtils } from "@/node/model/db_model/user_domain_model/SQLitePathUtils";
 import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
 import { UserStore } from "@/node/model/db_model/user_domain_model/UserStore";
 import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 import { createAccountServices } from "@/node/service/account/createAccountServices";
 import { FileUtils } from "@/node/service/fs/FileUtils";
-import { FsChecksum } from "@/node/service/fs/FsChecksum";
 import { PathDamon } from "@/node/service/fs/PathDamon";
 import { createNimbraPipeIpc } from "@/node/service/halyx/NimbraPipeIpc";
 import { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
@@ -44,7 +43,7 @@ import { ShellManager } from "@/node/service/shell/ShellManager";
 import { ShortcutManager } from "@/node/service/shortcut/ShortcutManager";
 import { SseManager } from "@/node/service/sse/SseManager";
 import { StatusManager } from "@/node/service/status/StatusManager";
-import { PerformanceDumper } from "@/node/service/util/PerformanceDumper";
+import { PerformanceDumper } from "@/node/service/reporter/PerformanceDumper";
 import type { PathRecord } from "@/node/shellapp";
 
 /** What the process gives its services. */
@@ -110,11 +109,10 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     async (owner) => new UserSQLiteOpenHelper(await storePaths.getUserDBFilePath(owner), reportDamage).open(),
   );
   cleanup.add(() => void userStore.close());
-  const member = (): Member => describeMember(account);
+  const member = describeMember(account);
   const tables = createUserTables({
     store: () => userStore.getSingleSqliteHelper(),
     member,
-    checksum: new FsChecksum(),
     broadcast: (message) => sseManager.broadcast(message),
   });
   const directoryStores = new MapperConnectionHelper(storeFolder, () => createMapperLogger(reportDamage));
@@ -164,7 +162,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
   cleanup.add(() => void publicStore.close());
   const launchReport = new LaunchReport(invokeShell, account.session.vlUin === "");
   const shell = new ShellManager();
-  const disk = new FileUtils(() => member().driveRoot, shell);
+  const disk = new FileUtils(() => member.driveRoot, shell);
   const services: Services = {
     LoginManager: login,
     ...createAccountServices({
@@ -185,6 +183,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     ...createSpaceServices({
       rest,
       account,
+      member,
       tables,
       disk,
       onListed: (isFromStore) => void launchReport.roomsListed(isFromStore),
@@ -213,9 +212,18 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
   return { services, sseManager, lifeCycler, getSkey: () => account.session.vlSkey };
 }
 
-const describeMember = ({ session: { corpId, vid }, user }: LoginAccount): Member => ({
-  corpId,
-  vid,
-  nickname: user.nickname,
-  driveRoot: user.vlUin === "" ? "" : PathDamon.getDriveRoot(user),
+/** As the account is at the moment of reading. */
+const describeMember = (account: LoginAccount): Member => ({
+  get corpId() {
+    return account.session.corpId;
+  },
+  get vid() {
+    return account.session.vid;
+  },
+  get nickname() {
+    return account.user.nickname;
+  },
+  get driveRoot() {
+    return account.user.vlUin === "" ? "" : PathDamon.getDriveRoot(account.user);
+  },
 });

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { DriveResult } from "@/common/wire/results";
 import { OperationCodes, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
-import { fileItem } from "@/node/model/db_model/user_domain_model/testTables";
-import { openTestMember, type TestMember } from "@/node/service/room/testMember";
+import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
+import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
 let member: TestMember;
 let spaceId: string;

@@ -27,6 +27,12 @@ export class FileUtils {
     private readonly shell: Pick<ShellManager, "hideFile">,
   ) {}
 
+  /** Where a company, a space or a file lies; empty while its place is not known, or nobody is signed in. */
+  localPath({ drivePath }: { readonly drivePath: string }): string {
+    const root = this.getDriveRoot();
+    return root === "" || drivePath === "" ? "" : join(root, drivePath);
+  }
+
   exists(path: string): Promise<boolean> {
     return access(path).then(
       () => true,

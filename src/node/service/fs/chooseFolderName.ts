@@ -1,4 +1,4 @@
-import { encodeFileName } from "@/node/service/fs/encodeFileName";
+import { encodeFileName } from "@/node/lib/encodeFileName";
 
 /** A space or company with its folder's name, which is empty while it has none. */
 type Owner = { readonly id: string; readonly folder: string };

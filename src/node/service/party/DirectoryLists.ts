@@ -13,7 +13,7 @@ import type { ContactUser } from "@/node/model/db_model/contact_domain_model/Con
 import type { ListedMember } from "@/node/model/db_model/contact_domain_model/ContactUserToDepartmentController";
 import { toDepartment, toMemberDepartment, toTreeMember } from "@/node/service/party/records";
 import type { StoredDirectory } from "@/node/service/party/StoredDirectory";
-import { SortUtils } from "@/node/service/util/SortUtils";
+import { SortUtils } from "@/node/lib/SortUtils";
 
 /** The highest first. */
 const memberOrder = { partymember_order: "desc", disp_order: "desc", allname: "asc" } as const;

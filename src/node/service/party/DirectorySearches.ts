@@ -19,7 +19,7 @@ import type { RestClient } from "@/node/model/logic_model/endpoint";
 import type { DirectoryLists } from "@/node/service/party/DirectoryLists";
 import { displayName, showName, toDepartment, toTreeMember } from "@/node/service/party/records";
 import type { StoredDirectory } from "@/node/service/party/StoredDirectory";
-import { SqliteUtils } from "@/node/service/util/SqliteUtils";
+import { SqliteUtils } from "@/node/lib/SqliteUtils";
 
 type RecentItem = { readonly vid: string | number; readonly name: string; readonly alias?: string; readonly avatar: string };
 

@@ -9,7 +9,7 @@ import { parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
 import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 import { createPartyManager } from "@/node/service/party/createPartyManager";
 import { StoredDirectory } from "@/node/service/party/StoredDirectory";
-import { encodeForm } from "@/node/service/rest/encodeForm";
+import { encodeForm } from "@/node/model/logic_model/encodeForm";
 import type { RestManager } from "@/node/service/rest/RestManager";
 import { Company } from "../../../../standins/company/company";
 import { DirectoryChanges, memberFacts } from "../../../../standins/company/directoryChanges";
@@ -55,10 +55,7 @@ export async function openDirectoryRig(folder: string, company = foundCompany())
   let hear = (_message: string): void => {};
 
   const store = await new UserSQLiteOpenHelper(join(folder, "uin7.sqlite"), async () => {}).open();
-  const corps = new CorpItemController(
-    async () => store,
-    () => session,
-  );
+  const corps = new CorpItemController(async () => store, session);
   if (!(await corps.getCorpByCorpId(corpId))) await corps.save(Object.assign(new CorpItem(), { corpid: corpId }));
   const directoryStores = new MapperConnectionHelper(folder, () => new MapperLogger([]));
   directoryStores.setContactTicket("ticket", session.vlUin);

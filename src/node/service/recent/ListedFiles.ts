@@ -1,7 +1,9 @@
 import PQueue from "p-queue";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 
 /** The member's own side of a file. */
 const marks = ["star", "oper_type", "oper_time", "open_time"] as const;
@@ -11,7 +13,10 @@ export class ListedFiles {
   /** One list after the other, or two would add the same file. */
   private readonly turns = new PQueue({ concurrency: 1 });
 
-  constructor(private readonly tables: Pick<UserTables, "bind">) {}
+  constructor(
+    private readonly tables: Pick<UserTables, "bind">,
+    private readonly builder: FileItemBuilder,
+  ) {}
 
   /**
    * Answers the rows in the order of the records. Of known files only the member's marks are taken over: a new name or place
@@ -27,7 +32,7 @@ export class ListedFiles {
       for (const record of records) {
         const row = rows.get(record.file_id);
         if (row) for (const mark of marks) Object.assign(row, { [mark]: record[mark] });
-        else added.push(await newRow(record, spaces, corpId));
+        else added.push(await this.newRow(record, spaces, corpId));
       }
       await files.updateColumns(known, marks);
       if (added.length > 0) await files.save(added, "ListedFiles");
@@ -35,15 +40,12 @@ export class ListedFiles {
       return records.flatMap(({ file_id }) => rows.get(file_id) ?? []);
     });
   }
-}
 
-async function newRow(
-  record: Vorlix_FileInfo,
-  spaces: readonly Parameters<FileItem["fillRedundantFieldsWithRoomInfo"]>[0][],
-  corpId: string,
-): Promise<FileItem> {
-  const row = Object.assign(new FileItem(), { corpId });
-  row.fillValueFromMemoryModel(record);
-  await row.fillRedundantFieldsWithRoomInfo(spaces.find((space) => space?.roomId === record.space_id) ?? null, record);
-  return row;
+  private async newRow(record: Vorlix_FileInfo, spaces: readonly RoomItem[], corpId: string): Promise<FileItem> {
+    const row = Object.assign(new FileItem(), { corpId });
+    row.fillValueFromMemoryModel(record);
+    const space = spaces.find(({ roomId }) => roomId === record.space_id) ?? null;
+    await this.builder.fillRedundantFieldsWithRoomInfo(row, space, record);
+    return row;
+  }
 }

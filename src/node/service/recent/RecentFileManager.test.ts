@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Vldiskfilecomm_OpType as OpType, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
-import { openTestMember, type TestMember } from "@/node/service/room/testMember";
+import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
 let member: TestMember;
 let spaceId: string;

@@ -8,7 +8,7 @@ import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/
 import { disk, Vorlix_MyFilesReq, type Vorlix_MyFilesRsp } from "@/node/model/logic_model/disk";
 import type { ListedFiles } from "@/node/service/recent/ListedFiles";
 import type { MemberRequests } from "@/node/service/room/MemberRequests";
-import { StringUtils } from "@/node/service/util/StringUtils";
+import { StringUtils } from "@/node/lib/StringUtils";
 
 /** Nobody looks further back. */
 const mostRecentFiles = 500;

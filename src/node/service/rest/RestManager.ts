@@ -15,7 +15,7 @@ import type { RequestOptions, RestClient } from "@/node/model/logic_model/endpoi
 import type { LoginAccount } from "@/node/service/login/LoginAccount";
 import { readSessionCookies, writeFormCookies, writeSessionCookies } from "@/node/service/rest/cookies";
 import { DriveRoad, type Road, type RoadParts } from "@/node/service/rest/DriveRoad";
-import { encodeForm } from "@/node/service/rest/encodeForm";
+import { encodeForm } from "@/node/model/logic_model/encodeForm";
 import { HttpError } from "@/node/service/rest/HttpError";
 import type { SseManager } from "@/node/service/sse/SseManager";
 import type { StatusManager } from "@/node/service/status/StatusManager";

@@ -5,8 +5,8 @@ import type { SpaceInfo } from "@/common/contract/roomManager";
 import { DriveResult } from "@/common/wire/results";
 import { OperationCodes, Vldiskfilecomm_AuthType as AuthType, Vorlix_SpaceMgrFunc as Func } from "@/common/wire/spaces";
 import { RecentFileItem } from "@/node/model/db_model/user_domain_model/RecentFileItem";
-import { fileItem } from "@/node/model/db_model/user_domain_model/testTables";
-import { openTestMember, type TestMember } from "@/node/service/room/testMember";
+import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
+import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
 let member: TestMember;
 let rooms: TestMember["RoomManager"];
@@ -49,13 +49,13 @@ test("a colleague's space comes with its rights, follows its name, and goes when
   const file = fileItem("a.txt", { space_id: id, father_id: id });
   await tables.files.save(file, "test");
   await tables.recentFiles.addRecentFileItems([RecentFileItem.setup(member.corpId, file)]);
-  const folder = (await tables.rooms.getRoomByRoomId(id))?.localPath ?? "";
+  const folder = at((await tables.rooms.getRoomByRoomId(id))?.indexedDriveRoomName ?? "");
   writeFileSync(join(folder, "a.txt"), "a");
   await control.renameSpace(colleague, id, "改名/后");
   expect((await list()).map(({ name }) => name)).toContain("改名/后");
   await settled();
   expect(readFileSync(at("改名_后", "a.txt"), "utf8")).toBe("a");
-  expect((await tables.files.getFileItemByRemoteFileId("a.txt"))?.localPath).toBe(at("改名_后", "a.txt"));
+  expect((await tables.files.getFileItemByRemoteFileId("a.txt"))?.drivePath).toBe("Acme/改名_后/a.txt");
 
   for (const space of [id, twin]) await control.shareSpace(colleague, space, vid, AuthType.kNoAuth);
   const left = (await list()).map(({ space_id }) => space_id);
@@ -131,7 +131,7 @@ test("an own space: renamed, muted, its members changed, and left without a trac
   await settled();
   expect(await rooms.renameRoom(corpId, id, "二")).toBe(true);
   await settled();
-  expect((await member.tables.rooms.getRoomByRoomId(id))?.localPath).toBe(at("一"));
+  expect((await member.tables.rooms.getRoomByRoomId(id))?.drivePath).toBe("Acme/一");
   expect(readFileSync(at("二", "b.txt"), "utf8")).toBe("b");
   rmSync(at("二"), { recursive: true });
   await list();

@@ -29,7 +29,7 @@ export class SpaceFolders {
   /** After the space's rows are gone, or the folder would be made anew. */
   remove(room: RoomItem): Promise<void> {
     return this.inTurn(async () => {
-      const { localPath } = room;
+      const localPath = this.disk.localPath(room);
       if (localPath === "") return;
       hideFromWatcher(localPath);
       await this.disk.remove(localPath);
@@ -42,7 +42,7 @@ export class SpaceFolders {
    */
   release(room: RoomItem): Promise<void> {
     return this.inTurn(async () => {
-      const { localPath } = room;
+      const localPath = this.disk.localPath(room);
       if (localPath === "" || !(await this.disk.exists(localPath))) return;
       if (await isEmpty(localPath)) {
         hideFromWatcher(localPath);
@@ -73,7 +73,7 @@ export class SpaceFolders {
     const rooms = await table.getRoomsByCorpIdExceptTrashRoom(corpId);
     for (const room of rooms) {
       if ((await table.getSqliteHelper()) !== store) return;
-      if (room.localPath === "") continue;
+      if (this.disk.localPath(room) === "") continue;
       try {
         const path = await this.follow(store, room, computeRoomNameWithIndex(room.roomName, room.roomId, rooms));
         if (await this.disk.exists(path)) continue;
@@ -87,7 +87,8 @@ export class SpaceFolders {
 
   /** Answers the path that the space's folder has in the end. */
   private async follow(store: SQLiteHelper, room: RoomItem, folderName: string): Promise<string> {
-    const { localPath: from, roomId } = room;
+    const { roomId } = room;
+    const from = this.disk.localPath(room);
     if (folderName === room.indexedDriveRoomName) return from;
     const to = join(dirname(from), folderName);
     if (await this.disk.exists(from)) {

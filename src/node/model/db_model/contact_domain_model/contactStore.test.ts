@@ -9,7 +9,7 @@ import { ContactUserToDepartmentController } from "@/node/model/db_model/contact
 import type { MemberNode, MemberPatch } from "@/node/model/db_model/contact_domain_model/patch";
 import { MapperLogger } from "@/node/model/db_model/logger/MapperLogger";
 import { ContactTicketError, MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
-import { SqliteUtils } from "@/node/service/util/SqliteUtils";
+import { SqliteUtils } from "@/node/lib/SqliteUtils";
 
 const uin = "7";
 const corpid = "12";

@@ -1,6 +1,4 @@
-import { join } from "node:path";
 import { VersionState } from "@/common/constants/fileItem";
-import { rowContext } from "@/node/model/db_model/user_domain_model/rowContext";
 
 /** What the server's company list says. */
 export class CorpItemRemoteFields {
@@ -58,9 +56,8 @@ export class CorpItem extends CorpItemLocalFields {
     this.corpid = id;
   }
 
-  /** Empty while its folder name is not known: the rest would be the whole drive folder. */
-  get localPath(): string {
-    const { driveRoot } = rowContext().member();
-    return driveRoot === "" || this.encodedCorpName === "" ? "" : join(driveRoot, this.encodedCorpName);
+  /** Below the drive folder. Empty while its folder name is not known. */
+  get drivePath(): string {
+    return this.encodedCorpName;
   }
 }

@@ -1,6 +1,6 @@
 import type { SQLiteHelper } from "@quorvane/nm-db";
 import type { CorpItem, CorpItemLocalFields } from "@/node/model/db_model/user_domain_model/CorpItem";
-import type { Member } from "@/node/model/db_model/user_domain_model/rowContext";
+import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { TableController, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import { corpTable } from "@/node/model/db_model/user_domain_model/tables";
 
@@ -8,7 +8,7 @@ import { corpTable } from "@/node/model/db_model/user_domain_model/tables";
 export class CorpItemController extends TableController<CorpItem> {
   constructor(
     store: () => Promise<SQLiteHelper>,
-    private readonly member: () => Pick<Member, "corpId">,
+    private readonly member: Pick<Member, "corpId">,
   ) {
     super(store, corpTable);
   }
@@ -32,7 +32,7 @@ export class CorpItemController extends TableController<CorpItem> {
 
   /** Empty when there is none. */
   async getFocusSpace(): Promise<string> {
-    return (await this.getCorpByCorpId(this.member().corpId))?.focusRoomId ?? "";
+    return (await this.getCorpByCorpId(this.member.corpId))?.focusRoomId ?? "";
   }
 
   async save(corps: OneOrMore<CorpItem>): Promise<void> {

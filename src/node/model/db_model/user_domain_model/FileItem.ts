@@ -1,21 +1,16 @@
-import { stat } from "node:fs/promises";
-import { basename, join, sep } from "node:path";
+import { join, sep } from "node:path";
 import { SyncFlag, TransformState, TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
-import { Vldiskfilecomm_EntryType, Vldiskfilecomm_ObjectStatus, Vldiskfilecomm_OpType } from "@/common/wire/files";
+import { Vldiskfilecomm_EntryType, Vldiskfilecomm_OpType } from "@/common/wire/files";
 import { OperationCodes } from "@/common/wire/spaces";
 import { readRawJson } from "@/node/model/db_model/user_domain_model/rawJson";
 import { fillRemoteFields } from "@/node/model/db_model/user_domain_model/remoteFields";
-import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
-import { rowContext } from "@/node/model/db_model/user_domain_model/rowContext";
 import {
   Vldiskfilecomm_DocPathInfo,
   Vldiskfilecomm_ShareAuthInfo,
   Vldiskfilecomm_UserRoleInfo,
   type Vorlix_FileInfo,
 } from "@/node/model/logic_model/diskcomm";
-import { encodeFileName } from "@/node/service/fs/encodeFileName";
-import { StringUtils } from "@/node/service/util/StringUtils";
 
 const log = new Logger("node/model/FileItem");
 
@@ -153,46 +148,6 @@ export class FileItem extends FileItemLocalFields {
 
   #changed: readonly StateColumn[] = [];
 
-  /** The placeholder of a new upload; nothing is stored. Without a parent it lies at the root of the space. */
-  static async createUploadFileItem(path: string, room: RoomItem, parent?: FileItem, size?: number): Promise<FileItem> {
-    const bytes = size ?? (await stat(path)).size;
-    const parentId = parent?.fileRemoteId ?? room.space_id;
-    const item = FileItem.newCreateUploadFileItem(path, String(bytes), basename(path), parentId, room.space_id);
-    const { corpName, indexedDriveRoomName, roomName } = room;
-    const encodedName = encodeFileName(item.name);
-    return Object.assign(item, {
-      corpName,
-      indexedDriveRoomName,
-      roomName,
-      relativePath: parent ? parent.relativePath + sep + encodedName : encodedName,
-      relativeIds: parent ? parent.relativeIds + FileItem.RelativeIdSep : "",
-    });
-  }
-
-  /** The same without names of space and company and without a place in the drive folder. */
-  static newCreateUploadFileItem(path: string, size: string, name: string, parentId: string, spaceId: string): FileItem {
-    const { corpId, vid, nickname } = rowContext().member();
-    const now = Date.now() / 1000;
-    return Object.assign(new FileItem(), {
-      corpId,
-      father_id: parentId,
-      space_id: spaceId,
-      uploadFilePath: path,
-      transformState: TransformState.Uploading,
-      versionState: VersionState.Not_Synced_Upload,
-      file_type: uploadPlaceholderType,
-      name,
-      file_status: Vldiskfilecomm_ObjectStatus.kObjectLive,
-      ctime: now,
-      mtime: now,
-      oper_type: Vldiskfilecomm_OpType.kOpUpload,
-      creater_vid: vid,
-      creater_name: nickname,
-      size,
-      uploadSize: size,
-    });
-  }
-
   get fileRemoteId(): string {
     return this.file_id;
   }
@@ -205,10 +160,9 @@ export class FileItem extends FileItemLocalFields {
     this.father_id = id;
   }
 
-  /** Empty while its place is not known: a part of the path would be the folder of the whole space or company. */
-  get localPath(): string {
-    const { driveRoot } = rowContext().member();
-    const parts = [driveRoot, this.corpName, this.indexedDriveRoomName, this.relativePath];
+  /** Below the drive folder. Empty while its place is not known: a part of the path would be the folder of the whole space or company. */
+  get drivePath(): string {
+    const parts = [this.corpName, this.indexedDriveRoomName, this.relativePath];
     return parts.includes("") ? "" : join(...parts);
   }
 
@@ -330,50 +284,6 @@ export class FileItem extends FileItemLocalFields {
     this.localBaseMTime = "";
   }
 
-  /** Whether the local file differs from the server's copy. */
-  async hasLocalChange(): Promise<boolean> {
-    const { localPath } = this;
-    const local = localPath === "" ? undefined : await stat(localPath).catch(() => undefined);
-    if (!local) {
-      log.warn(`hasLocalChange false, illegal state, file not exist ${localPath}`);
-      return false;
-    }
-    if (local.isDirectory()) return false;
-    const fsMtime = Math.trunc(local.mtimeMs);
-    const dbMtime = Number.parseInt(this.localBaseMTime, 10);
-    const dbSize = Number.parseInt(this.size, 10);
-    if (fsMtime === dbMtime) return false;
-    if (local.size !== dbSize) {
-      const found = `fsSize ${local.size} dbSize ${dbSize} fsMtime ${fsMtime} dbMtime ${dbMtime}`;
-      log.info(`hasLocalChange ${localPath} ${found}`);
-      return true;
-    }
-    if (this.localBaseMTime === "") {
-      log.info(`hasLocalChange false caused by illeagal localBaseMTime ${localPath}`);
-      return false;
-    }
-    return this.hasOtherContent(localPath, fsMtime);
-  }
-
-  /** Fills what a row repeats of its space and company, and the sort key. */
-  async fillRedundantFieldsWithRoomInfo(room: RoomItem | null, { name }: Pick<Vorlix_FileInfo, "name">): Promise<void> {
-    if (room) {
-      const { corpId, space_id, corpName, roomName, indexedDriveRoomName } = room;
-      Object.assign(this, { corpId, space_id, corpName, roomName, indexedDriveRoomName });
-    }
-    if (this.corpName === "") {
-      const { corps, member } = rowContext();
-      const corp = await corps.getCorpByCorpId(member().corpId);
-      this.corpName = corp?.encodedCorpName || encodeFileName(corp?.name ?? "");
-    }
-    this.newSortedFilename = StringUtils.encodeAlphanumeric(name);
-    if (this.isLettrioType()) this.versionState = VersionState.Synced_UpToDate;
-  }
-
-  async fillRedundantFields(spaceId: string, record: Pick<Vorlix_FileInfo, "name">): Promise<void> {
-    await this.fillRedundantFieldsWithRoomInfo(await rowContext().rooms.getRoomByRoomId(spaceId), record);
-  }
-
   /** Takes over all that the server's record has of the row's columns. */
   fillValueFromMemoryModel(record: Vorlix_FileInfo): void {
     fillRemoteFields(this, remoteDefaults, record);
@@ -383,22 +293,5 @@ export class FileItem extends FileItemLocalFields {
 
   private markChanged(column: StateColumn): void {
     this.#changed = stateColumns.filter((state) => state === column || this.#changed.includes(state));
-  }
-
-  /** Only the time differs: the content decides. Equal content gets the new time, so that nobody compares again. */
-  private async hasOtherContent(localPath: string, fsMtime: number): Promise<boolean> {
-    const digest = await rowContext().md5(localPath);
-    if (!digest.success) {
-      log.warn(`hasLocalChange true caused by md5 fail ${localPath}`); // the server's version must not overwrite it
-      return true;
-    }
-    if (this.md5 !== "" && digest.checksum.toLowerCase() !== this.md5.toLowerCase()) {
-      log.info(`hasLocalChange ${localPath} fsMd5 ${digest.checksum} dbMd5 ${this.md5}`);
-      return true;
-    }
-    this.localBaseMTime = String(fsMtime);
-    await rowContext().files.fastUpdateStatIno(this);
-    log.info(`update mtime when mtime change but md5 not change ${localPath}`);
-    return false;
   }
 }

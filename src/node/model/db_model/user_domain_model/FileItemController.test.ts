@@ -1,9 +1,10 @@
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { FILELIST_SORTTYPE, TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
 import { FileItem } from "./FileItem";
 import { RecentFileItem } from "./RecentFileItem";
 import { RoomItem } from "./RoomItem";
-import { fileItem, openTestTables, type TestTables } from "./testTables";
+import { fileItem, openTestTables, type TestTables } from "./tables.fixture";
 
 const { NAME, SIZE } = FILELIST_SORTTYPE;
 
@@ -72,8 +73,8 @@ test("a renamed folder takes the paths below it along, with a name that the disk
 test("a local path finds its row, one outside of the drive folder nothing", async () => {
   const item = fileItem("a/x");
   await save(item);
-  expect(item.localPath).toBe(`${tables.member.driveRoot}/Acme/Space/a/x`);
-  expect(await tables.files.getFileByLocalPath(item.localPath)).toEqual(item);
+  expect(item.drivePath).toBe("Acme/Space/a/x");
+  expect(await tables.files.getFileByLocalPath(`${tables.member.driveRoot}/Acme/Space/a/x`)).toEqual(item);
   for (const path of [tables.folder, "/", `${tables.member.driveRoot}/Acme/Space`]) {
     expect(await tables.files.getFileByLocalPath(path)).toBeNull();
   }
@@ -242,7 +243,7 @@ test("no query on files reads the whole table", async () => {
     files.getFileItemByRemoteFileIds(["a"]),
     files.getFileItemByRemoteFileId("a"),
     files.getEverExistFileItemByRemoteFileId("a"),
-    files.getFileByLocalPath(folder.localPath),
+    files.getFileByLocalPath(join(tables.member.driveRoot, folder.drivePath)),
     files.listFileByParentId("s"),
     files.listFileByParentIdAndPageOffset("s", "s", 0, 10),
     files.hasRepeatedUploadingFile(["p"], "s", "s"),

@@ -8,11 +8,11 @@ import { FileItemRemoteFields, type FileColumn, type FileItem } from "@/node/mod
 import { FileItemQueries, subtreeOf } from "@/node/model/db_model/user_domain_model/FileItemQueries";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
-import type { Member } from "@/node/model/db_model/user_domain_model/rowContext";
+import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import { isInTransfer } from "@/node/model/db_model/user_domain_model/tables";
-import { encodeFileName } from "@/node/service/fs/encodeFileName";
-import { StringUtils } from "@/node/service/util/StringUtils";
+import { encodeFileName } from "@/node/lib/encodeFileName";
+import { StringUtils } from "@/node/lib/StringUtils";
 
 const { DownloadFail, UploadFail } = TransformSubState;
 
@@ -27,7 +27,7 @@ type Stored = Pick<FileItem, "local_id">;
 export class FileItemController extends FileItemQueries {
   constructor(
     store: () => Promise<SQLiteHelper>,
-    member: () => Member,
+    member: Member,
     rooms: RoomItemController,
     private readonly rollUp: (store: SQLiteHelper, rows: readonly FileItem[]) => void,
   ) {
@@ -164,7 +164,7 @@ export class FileItemController extends FileItemQueries {
       const parentPath = oldPath.slice(0, oldPath.lastIndexOf(sep) + 1);
       const relativePath = oldPath === "" ? "" : parentPath + encodeFileName(name);
       const newSortedFilename = StringUtils.encodeAlphanumeric(name);
-      const values = { name, mtime, newSortedFilename, relativePath, update_name: this.member().nickname };
+      const values = { name, mtime, newSortedFilename, relativePath, update_name: this.member.nickname };
       await this.update(values, "local_id=?", [local_id]);
       if (item.isDirectory() && oldPath !== "") await this.movePaths(store, space_id, oldPath + sep, relativePath + sep);
     });

@@ -6,7 +6,7 @@ import { inChunks } from "@/common/utils/inChunks";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import { FileItem, uploadPlaceholderType, type FileColumn } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
-import type { Member } from "@/node/model/db_model/user_domain_model/rowContext";
+import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import {
   idsPerStatement,
   TableController,
@@ -91,7 +91,7 @@ export class FileItemQueries extends TableController<FileItem> {
 
   constructor(
     store: () => Promise<SQLiteHelper>,
-    protected readonly member: () => Member,
+    protected readonly member: Member,
     protected readonly rooms: RoomItemController,
   ) {
     super(store, fileTable);
@@ -142,7 +142,7 @@ export class FileItemQueries extends TableController<FileItem> {
   // By place on the disk
 
   async getFileByLocalPath(path: string): Promise<FileItem | null> {
-    const { driveRoot } = this.member();
+    const { driveRoot } = this.member;
     if (driveRoot === "") return null;
     const [corpName = "", roomName = "", ...names] = relative(driveRoot, path).split(sep);
     if (corpName === ".." || names.length === 0) return null;
@@ -359,7 +359,7 @@ export class FileItemQueries extends TableController<FileItem> {
   getDocPathListByDocId(docIds: readonly string[]): Promise<Record<string, FileItem[]>>;
   async getDocPathListByDocId(given: OneOrMore<string>): Promise<FileItem[] | Record<string, FileItem[]>> {
     const lists = new Map<string, FileItem[]>(toList(given).map((id) => [id, []]));
-    const { corpId } = this.member();
+    const { corpId } = this.member;
     try {
       const trashRoom = await this.rooms.getTrashRoom(corpId);
       if (trashRoom) await this.collectDocPaths(lists, corpId, trashRoom.space_id);

@@ -3,7 +3,6 @@ import { VersionState } from "@/common/constants/fileItem";
 import { SpaceType, Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import { parseRawJson, readRawJson } from "@/node/model/db_model/user_domain_model/rawJson";
 import { fillRemoteFields } from "@/node/model/db_model/user_domain_model/remoteFields";
-import { rowContext } from "@/node/model/db_model/user_domain_model/rowContext";
 import { Vorlix_AuthList, type Vorlix_SpaceInfo } from "@/node/model/logic_model/disk/spaces";
 import { Vldiskfilecomm_UserRoleInfo } from "@/node/model/logic_model/diskcomm";
 
@@ -86,9 +85,9 @@ export class RoomItem extends RoomItemLocalFields {
     this.name = name;
   }
 
-  /** Empty while one of its folder names is not known: the rest would be the folder of the whole company. */
-  get localPath(): string {
-    const parts = [rowContext().member().driveRoot, this.corpName, this.indexedDriveRoomName];
+  /** Below the drive folder. Empty while one of its folder names is not known: the rest would be the folder of the whole company. */
+  get drivePath(): string {
+    const parts = [this.corpName, this.indexedDriveRoomName];
     return parts.includes("") ? "" : join(...parts);
   }
 

@@ -3,7 +3,7 @@ import { VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import { SpaceType } from "@/common/wire/spaces";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
-import type { Member } from "@/node/model/db_model/user_domain_model/rowContext";
+import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { TableController, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import { roomTable } from "@/node/model/db_model/user_domain_model/tables";
 
@@ -15,7 +15,7 @@ export class RoomItemController extends TableController<RoomItem> {
 
   constructor(
     store: () => Promise<SQLiteHelper>,
-    private readonly member: () => Pick<Member, "corpId">,
+    private readonly member: Pick<Member, "corpId">,
   ) {
     super(store, roomTable);
   }
@@ -38,7 +38,7 @@ export class RoomItemController extends TableController<RoomItem> {
 
   /** The ids of the spaces for online documents. A store begins with what was known of the account's other companies. */
   async getLettrioSpaceId(): Promise<string[]> {
-    const spaces = await this.find("corpId=? and type in (?,?)", [this.member().corpId, spaceDocCreate, spaceDocOpen]);
+    const spaces = await this.find("corpId=? and type in (?,?)", [this.member.corpId, spaceDocCreate, spaceDocOpen]);
     return spaces.map(({ space_id }) => space_id);
   }
 

@@ -4,7 +4,7 @@ import { CorpItem } from "./CorpItem";
 import type { FileItem } from "./FileItem";
 import { FileItemController } from "./FileItemController";
 import { RoomItem } from "./RoomItem";
-import { fileItem, openTestTables, type TestTables } from "./testTables";
+import { fileItem, openTestTables, type TestTables } from "./tables.fixture";
 
 const { Not_Synced_Download, Synced_UpToDate } = VersionState;
 const { Idle, Downloading, DownloadSuccess } = TransformSubState;

@@ -3,17 +3,15 @@ import type { SseMessage } from "@/common/contract/sseMessages";
 import { CorpItemController } from "@/node/model/db_model/user_domain_model/CorpItemController";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
+import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { RecentFileItemController } from "@/node/model/db_model/user_domain_model/RecentFileItemController";
 import { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
-import { setRowContext, type Member } from "@/node/model/db_model/user_domain_model/rowContext";
 import { StateRollUp } from "@/node/model/db_model/user_domain_model/StateRollUp";
-import type { FsChecksum } from "@/node/service/fs/FsChecksum";
 
 export type UserTablesHost = {
   /** The store of the account and company that are signed in at the moment of the call. */
   readonly store: () => Promise<SQLiteHelper>;
-  readonly member: () => Member;
-  readonly checksum: Pick<FsChecksum, "md5">;
+  readonly member: Member;
   /** Tells the pages. */
   readonly broadcast: (message: SseMessage) => void;
 };
@@ -31,7 +29,7 @@ export type UserTables = {
 };
 
 /** The tables of the per-account store. Each call asks for the store of that moment. */
-export function createUserTables({ store, member, checksum, broadcast }: UserTablesHost): UserTables {
+export function createUserTables({ store, member, broadcast }: UserTablesHost): UserTables {
   const rollUps = new WeakMap<SQLiteHelper, StateRollUp>();
 
   function startRollUp(of: SQLiteHelper, rows: readonly FileItem[]): void {
@@ -59,7 +57,5 @@ export function createUserTables({ store, member, checksum, broadcast }: UserTab
     };
   }
 
-  const tables = createFor(store);
-  setRowContext({ ...tables, member, md5: (path) => checksum.md5(path) });
-  return tables;
+  return createFor(store);
 }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { createSmartDelayPQueue } from "@/node/service/util/SmartDelayFifoQueue";
+import { createSmartDelayPQueue } from "@/node/lib/SmartDelayFifoQueue";
 
 const cases = [
   { name: "long and growing", waiting: 5, afterMs: 100, pauses: 1 },

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { FileUtils } from "@/node/service/fs/FileUtils";
-import { PathUitls } from "@/node/service/util/PathUitls";
+import { PathUitls } from "@/node/service/fs/PathUitls";
 
 const paths = new PathUitls(new FileUtils(tmpdir, { hideFile: () => {} }));
 

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { localDay } from "@/common/localTime";
 import { TestCase } from "@/node/automation/TestCase";
 import { mapperAnalyseReceiver } from "@/node/model/db_model/logger/MapperAnalyseReceiver";
-import { PerformanceDumper } from "@/node/service/util/PerformanceDumper";
+import { PerformanceDumper } from "@/node/service/reporter/PerformanceDumper";
 
 async function dump(kind: number, prepare?: (folder: string) => Promise<void>): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), "nb-dump-"));

@@ -2,10 +2,10 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
-import { openTestTables, type TestTables } from "@/node/model/db_model/user_domain_model/testTables";
+import { openTestTables, type TestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
 import { FileUtils } from "@/node/service/fs/FileUtils";
-import { encodeForm } from "@/node/service/rest/encodeForm";
+import { encodeForm } from "@/node/model/logic_model/encodeForm";
 import { HttpError } from "@/node/service/rest/HttpError";
 import { createSpaceServices } from "@/node/service/room/createSpaceServices";
 import { DriveClient, LinkClient } from "../../../../standins/clients.fixture";
@@ -67,7 +67,7 @@ export async function openTestMember(): Promise<TestMember> {
   const { control } = standins;
   const colleague = (await control.members()).find((other) => other.vid !== vid)?.vid ?? "";
   const member: TestMember = {
-    ...createSpaceServices({ rest, account: { session }, tables, disk }),
+    ...createSpaceServices({ rest, account: { session }, member: tables.member, tables, disk }),
     vid,
     corpId,
     control,

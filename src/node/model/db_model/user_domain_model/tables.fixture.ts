@@ -5,9 +5,8 @@ import type { SQLiteHelper } from "@quorvane/nm-db";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { createUserTables, type UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import type { Member } from "@/node/model/db_model/user_domain_model/rowContext";
+import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
-import type { Checksum } from "@/node/service/fs/FsChecksum";
 
 export type TestTables = UserTables & {
   readonly folder: string;
@@ -15,7 +14,6 @@ export type TestTables = UserTables & {
   store: SQLiteHelper;
   /** What the pages have been told. */
   readonly told: SseMessage[];
-  checksum: { readonly success: boolean; readonly checksum?: string };
   openStore(name: string): Promise<SQLiteHelper>;
   close(): Promise<void>;
 };
@@ -34,8 +32,7 @@ export async function openTestTables(): Promise<TestTables> {
   const tables: TestTables = Object.assign(
     createUserTables({
       store: async () => tables.store,
-      member: () => member,
-      checksum: { md5: async (filePath) => ({ ...tables.checksum, filePath }) as Checksum },
+      member,
       broadcast: (message) => told.push(message),
     }),
     {
@@ -44,7 +41,6 @@ export async function openTestTables(): Promise<TestTables> {
       told,
       openStore,
       store: await openStore("first"),
-      checksum: { success: false },
       async close() {
         await Promise.all(opened.map((store) => store.close()));
         rmSync(folder, { recursive: true });

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { SortUtils } from "@/node/service/util/SortUtils";
-import { SqliteUtils } from "@/node/service/util/SqliteUtils";
-import { StringUtils } from "@/node/service/util/StringUtils";
+import { SortUtils } from "@/node/lib/SortUtils";
+import { SqliteUtils } from "@/node/lib/SqliteUtils";
+import { StringUtils } from "@/node/lib/StringUtils";
 
 // The keys stand in members' stores: a changed one would sort new files apart from old ones.
 const keys = [
