@@ -24,7 +24,7 @@ export class SharedStore extends Store<SharedModules> {
     this.spread({ type, payload });
   }
 
-  /** Pages must leave this to the shell; here it is the same as `commit`. */
+  /** What pages ask the shell to do is for the shell itself a commit. */
   dispatch<Name extends ActionOf<SharedModules>>(type: Name, ...payload: PayloadOf<PageModules, Name>): void {
     this.commit(type, ...payload);
   }

@@ -2,9 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { ProxySetting } from "@/common/contract/mainService";
-import { session, startScriptedShell, type ShellOptions } from "@/main/scriptedShell";
-
-const stored = { nimbra_sid: "sid-0", nimbra_uin: "7001", vl_uin: "7001", nimbra_skey: "skey-0", corpId: "11", vid: "22" };
+import { session, startScriptedShell, storedSession as stored, type ShellOptions } from "@/main/scriptedShell";
 
 let stop: (() => Promise<void>) | undefined;
 afterEach(() => stop?.());

@@ -1,24 +1,16 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import type { ShellGlobals } from "@/common/contract/shellModules";
-import { startScriptedShell } from "@/main/scriptedShell";
+import { openMainWindow } from "@/main/scriptedShell";
 
-const stored = { nimbra_sid: "sid-0", nimbra_uin: "7001", vl_uin: "7001", nimbra_skey: "skey-0", corpId: "11", vid: "22" };
-
-/** The main window's page, and the shell behind it. */
-async function openMainWindow() {
-  const shell = await startScriptedShell({ stored });
-  onTestFinished(() => shell.stop());
-  await shell.started;
-  await shell.desktop.settled();
-  const [window] = shell.desktop.windows.all();
-  if (!window) throw new Error("no main window");
-  const page = shell.desktop.pageOf(window);
+async function openPage() {
+  const shell = await openMainWindow();
+  const page = shell.desktop.pageOf(shell.window);
   const modules = () => page.bridge.getGlobal("mainProcessModule") as ShellGlobals["mainProcessModule"];
-  return { ...shell, window, page, modules };
+  return { ...shell, page, modules };
 }
 
 test("pages reach windows, boxes and clipboard by name; what the shell lacks is refused", async () => {
-  const { desktop, window, page, modules } = await openMainWindow();
+  const { desktop, window, page, modules } = await openPage();
   expect((await modules().windowManager.getMainWindow())?.id).toBe(window.id);
   desktop.dialogs.preparedButtons.push(1);
   expect(await modules().nativeDialog.showMessageBox({ message: "sure?" })).toBe(1);
@@ -32,10 +24,9 @@ test("pages reach windows, boxes and clipboard by name; what the shell lacks is 
 });
 
 test("pages know who is signed in and whether Halyx runs before they hear of a change", async () => {
-  const { desktop, services, halyx, page, modules } = await openMainWindow();
+  const { desktop, service, halyx, page, modules } = await openPage();
   expect([modules().loginAccount.user, modules().loginAccount.isHalyxAppOnline]).toEqual([undefined, true]);
-  await expect.poll(() => services[0]?.listenerCount("message")).toBe(1);
-  await services[0]?.ask("updateUser", { nickname: "Lin", rootDirectory: "/home/lin" });
+  await service.ask("updateUser", { nickname: "Lin", rootDirectory: "/home/lin" });
   await desktop.settled();
   expect(modules().loginAccount).toMatchObject({ user: { nickname: "Lin" }, rootDirectory: "/home/lin" });
   const heard: unknown[] = [];

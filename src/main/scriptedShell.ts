@@ -4,6 +4,7 @@ import { createServer, type Server } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { onTestFinished } from "vitest";
 import type { Undo } from "@/common/cleanup";
 import type { Calls } from "@/common/contract/calls";
 import type { ServiceConfig } from "@/common/contract/shellModules";
@@ -131,6 +132,16 @@ export const session = {
   vlUinPwd: "pwd-1",
 };
 
+/** What the shell's preferences hold after a sign-in. */
+export const storedSession = {
+  nimbra_sid: "sid-0",
+  nimbra_uin: "7001",
+  vl_uin: "7001",
+  nimbra_skey: "skey-0",
+  corpId: "11",
+  vid: "22",
+};
+
 export type ShellOptions = {
   readonly stored?: Readonly<Record<string, string>>;
   readonly service?: ServiceScript;
@@ -199,4 +210,16 @@ export async function startScriptedShell(options: ShellOptions = {}) {
       rmSync(userData, { recursive: true, force: true });
     },
   };
+}
+
+/** The same at work until the test ends: somebody is signed in, the main window is open, and the service can be spoken for. */
+export async function openMainWindow(options: ShellOptions = {}) {
+  const shell = await startScriptedShell({ stored: storedSession, ...options });
+  onTestFinished(() => shell.stop());
+  await shell.started;
+  await shell.desktop.settled();
+  while (!shell.services[0]?.listenerCount("message")) await sleep(5);
+  const [window] = shell.desktop.windows.all();
+  if (!window) throw new Error("the main window has not opened");
+  return { ...shell, window, service: shell.services[0] };
 }

@@ -41,6 +41,13 @@ export type MessageBox = {
   readonly detail?: string;
 };
 
+export type PreviewConfig = {
+  readonly isSupportPreviewFromCGI: boolean;
+  readonly isVip: boolean;
+  /** A list, though its name says otherwise: the suffixes that a double click previews. */
+  readonly supportPreviewTypeMap: readonly string[];
+};
+
 /** What the shell keeps of the session and its settings. */
 export type MainSessionCalls = {
   "mainService.getCookie": (query: { name: string }) => string | Promise<string>;
@@ -50,6 +57,7 @@ export type MainSessionCalls = {
   /** Who is signed in, and where his drive folder is, after each change of either. */
   "mainService.updateUser": (user: PublicUser) => void;
   "mainService.checkIsStandalongLogin": () => Promise<boolean>;
+  "mainService.getPreviewConfig": () => PreviewConfig;
   "mainService.getAutoLogin": () => Promise<boolean>;
   /** Developers' fixed test server is in use, or no longer. */
   "mainService.openDocker": () => void | Promise<void>;
@@ -92,6 +100,8 @@ export type MainSystemCalls = {
   "mainService.getLocale": () => string;
   "mainService.getTempPath": () => string;
   "mainService.getUserDataPath": () => string;
+  /** With the system's program for it; what could run is shown in its folder. */
+  "mainService.openFileInSystem": (path: string) => Promise<void>;
   "mainService.openSchemeUrl": (url: string) => Promise<void>;
   "mainService.readFileListFromClipBoard": () => readonly string[];
   /** Of one face of the program: 0 the drive, 1 the documents. */

@@ -268,7 +268,7 @@ export const shellModuleKinds = {
   settingController: { getLanguage: "call", setLanguage: "call", getAutoLogin: "call", setAutoLogin: "call" },
   CommonController: { getPath: "call", setCookie: "missing" },
   mainService: {
-    openFileInSystem: "missing",
+    openFileInSystem: "call",
     openSchemeUrl: "call",
     readFileListFromClipBoard: "call",
     getLocale: "call",

@@ -11,7 +11,7 @@ import { file } from "@/common/store/modules/file";
 import { folder } from "@/common/store/modules/folder";
 import { form } from "@/common/store/modules/form";
 import { status } from "@/common/store/modules/status";
-import { defineModule, type ChangeOf, type MutationOf, type PayloadOf } from "@/common/store/Store";
+import { defineModule, type MutationOf, type PayloadOf } from "@/common/store/Store";
 
 /** What windows share: the shell has the master copy. */
 export const sharedModules = { account, announce, config, contact, drag, file, form, status };
@@ -29,7 +29,6 @@ export const pageModules = {
   preview: defineModule({ state: () => ({}), mutations: {} }),
 };
 export type PageModules = typeof pageModules;
-export type PageChange = ChangeOf<PageModules>;
 
 /** A mutation's name with what fits it, for calls that bring one from another process. */
 export type PageCommit = {

@@ -12,6 +12,11 @@ export const createSessionCalls = (shell: Shell): MainSessionCalls => {
     "mainService.setCookie": (values) => account.setCookie(values),
     "mainService.updateUser": (user) => account.updateUser(user),
     "mainService.checkIsStandalongLogin": () => mode.checkIsStandalongLogin(),
+    "mainService.getPreviewConfig": () => ({
+      isSupportPreviewFromCGI: store.getters.isSupportPreviewFromCGI,
+      isVip: store.state.account.isVip,
+      supportPreviewTypeMap: store.getters.supportDbclickPreviewTypeSuffix,
+    }),
     "mainService.getAutoLogin": () => settings.getAutoLogin(),
     "mainService.openDocker": () => store.commit("updateOpenDocker", true),
     "mainService.closeDocker": () => store.commit("updateOpenDocker", false),

@@ -1,16 +1,18 @@
 import type { MainSystemCalls } from "@/common/contract/mainService";
+import { openFileInSystem } from "@/main/common/controller/openFileInSystem";
 import type { Shell } from "@/main/shell";
 
 /** Lies on the clipboard in place of files while files of the drive are cut. */
 const noFiles = "Nimbra:Empty";
 
-export const createSystemCalls = ({ desktop, isAutoRun }: Shell): MainSystemCalls => {
-  const { app, system, windowsApi } = desktop;
+export const createSystemCalls = (shell: Shell): MainSystemCalls => {
+  const { app, system, windowsApi } = shell.desktop;
   return {
-    "mainService.getIsAutoRun": () => isAutoRun(),
+    "mainService.getIsAutoRun": () => shell.isAutoRun(),
     "mainService.getLocale": () => app.locale(),
     "mainService.getTempPath": () => app.path("temp"),
     "mainService.getUserDataPath": () => app.path("userData"),
+    "mainService.openFileInSystem": (path) => openFileInSystem(shell, path),
     "mainService.openSchemeUrl": (url) => system.openExternal(url),
     "mainService.readFileListFromClipBoard": () =>
       windowsApi.readFileListFromClipBoard().filter((path) => path !== "" && path !== noFiles),
