@@ -65,6 +65,7 @@ const listen = (page: Page): Promise<void> =>
     window.heard = 0;
     Sse.on("request_with_no_network", () => window.heard++);
     window.askServer = () => Api.getCorpList(() => {});
+    window.askAtLength = () => Api.getCurRoomHiddenAnnounceDirectoryIds("x".repeat(100_000));
     const { $store } = config.globalProperties;
     window.isOnline = () => $store.state.status.onLine;
     $store.watch(window.isOnline, (isOnline: boolean) => (window.wasOffline ||= !isOnline));
@@ -80,6 +81,7 @@ test("the main window hears the service, also after it was killed, and every win
     return heard();
   };
   await listen(mainWindow);
+  expect(await mainWindow.evaluate("askAtLength()")).toEqual([]); // the browser has asked first whether it may
   await expect.poll(askOffline).toBeGreaterThan(0);
   await expect.poll(() => mainWindow.evaluate("wasOffline")).toBe(true);
   await expect.poll(() => mainWindow.evaluate("isOnline()")).toBe(true);

@@ -1,12 +1,19 @@
 import { once } from "node:events";
+import { request, type OutgoingHttpHeaders } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Cleanup } from "@/common/cleanup";
+import type { CallRules } from "@/common/contract/call";
 import { LogicError } from "@/common/error/LogicError";
+import { setLogSink } from "@/common/logsink";
 import { createHttpApp } from "@/node/app";
+import type { CallFields } from "@/node/controller/baseController";
 import { InvokeController } from "@/node/controller/invokeController";
 import { SseController } from "@/node/controller/sseController";
 import { SseManager } from "@/node/service/sse/SseManager";
+
+const authorization = "Bearer 77";
+const form = "application/x-www-form-urlencoded";
 
 const circle: Record<string, unknown> = {};
 circle["self"] = circle;
@@ -23,6 +30,7 @@ class Sample {
   zero = (number = 0): number => number;
   nothing = (): void => {};
   circle = (): unknown => circle;
+  bigNumber = (): unknown => ({ id: 2n ** 63n, list: [1, 2n] });
   returnFailure = (): Error => new LogicError({ code: -5005 });
   async failWithRet(): Promise<never> {
     throw Object.assign(new Error("full"), { ret: -9003 });
@@ -33,8 +41,22 @@ class Sample {
   hang = (): Promise<never> => new Promise(() => {});
 }
 
-const members = ["facts", "empty", "greet", "add", "zero", "nothing", "circle", "returnFailure", "failWithRet", "fail", "hang"];
-const table = new Map(members.map((member) => [`Sample.${member}`, {}]));
+const members = [
+  "facts",
+  "empty",
+  "greet",
+  "add",
+  "zero",
+  "nothing",
+  "circle",
+  "bigNumber",
+  "returnFailure",
+  "failWithRet",
+  "fail",
+  "hang",
+];
+const table = new Map<string, CallRules>(members.map((member) => [`Sample.${member}`, {}]));
+table.set("Sample.zero", { secret: [0] });
 const controller = new InvokeController({ Sample: new Sample() }, "77", table);
 const cleanup = new Cleanup();
 const hub = new SseManager(cleanup);
@@ -53,12 +75,13 @@ afterAll(() => {
 const post = (fields: Record<string, string>, headers = {}): Promise<Response> =>
   fetch(`${address}/invoke?r=1`, { method: "POST", body: new URLSearchParams(fields), headers });
 
-type Fields = { readonly method: string; readonly params?: string; readonly withoutRemoteAwait?: string };
+type Fields = { readonly method: string } & CallFields;
+type Reply = { readonly head: { readonly ret: number }; readonly body?: unknown; readonly params: Record<string, unknown> };
 
 async function call(fields: Fields) {
   const response = await post({ params: "[]", httpIpcToken: "77", requestTime: String(Date.now()), ...fields });
   expect([response.status, response.headers.get("access-control-allow-origin")]).toEqual([200, "*"]);
-  return (await response.json()) as { head: object; body?: unknown; params: Record<string, unknown> };
+  return (await response.json()) as Reply;
 }
 
 const successes = [
@@ -66,6 +89,7 @@ const successes = [
   { name: "a third piece of the name", method: "Sample.add.more", body: { greeting: "hello", sum: 0 } },
   { name: "a false-like result, an argument left out", method: "Sample.zero", params: "[null]", body: 0 },
   { name: "no result", method: "Sample.nothing", body: undefined },
+  { name: "64 bits as text", method: "Sample.bigNumber", body: { id: "9223372036854775808", list: [1, "2"] } },
   { name: "a value in place of a function", method: "Sample.facts", body: { a: 1 } },
   { name: "an answer that nobody waits for", method: "Sample.hang", withoutRemoteAwait: "true", body: undefined },
 ];
@@ -96,21 +120,76 @@ test.each(failures)("refuses: $name", async ({ fields, ret, msg }) => {
   const reply = await call(fields);
   expect(reply).toMatchObject({ head: { cgi: fields.method, ret, ...(msg && { msg }) }, body: {} });
   expect(reply.params).not.toHaveProperty("handleCostedTime");
-  expect(controller.getRenderRequestMap().get(fields.method)).toBeGreaterThan(0);
 });
 
-test("serves calls only, forms up to 50 MB, and reads nothing into the names of their fields", async () => {
+test("counts what the call table names, and keeps nothing of what a stranger asks for", async () => {
+  const counts = controller.getRenderRequestMap();
+  const before = counts.get("Sample.add") ?? 0;
+  await call({ method: "Sample.add.more", httpIpcToken: "78" });
+  expect(counts.get("Sample.add")).toBe(before + 1);
+  expect([...counts.keys()].filter((name) => !table.has(name))).toEqual([]);
+});
+
+test("serves calls only, and reads nothing into the names of their fields", async () => {
   expect((await fetch(`${address}/invoke`)).status).toBe(405);
   expect((await fetch(`${address}/other`)).status).toBe(404);
   expect((await post({})).status).toBe(500);
   expect((await post({ "method[a]": "Sample.add" })).status).toBe(500);
   expect((await post({ method: "Sample.add" }, { "content-type": "text/plain" })).status).toBe(500);
+});
 
-  const headers = { "content-type": "application/x-www-form-urlencoded" };
-  const postLarge = (sizeMb: number): Promise<Response> =>
-    fetch(`${address}/invoke`, { method: "POST", headers, body: `method=Sample.add&skip=${"x".repeat(sizeMb * 1024 * 1024)}` });
-  expect((await postLarge(49)).status).toBe(200);
-  expect((await postLarge(51)).status).toBe(413);
+/** Sends the head of a request and no body: who answers has not waited for one. */
+function askWithoutBody(headers: OutgoingHttpHeaders): Promise<number | undefined> {
+  const asking = request(`${address}/invoke`, {
+    method: "POST",
+    headers: { "content-type": form, "content-length": 5, ...headers },
+  });
+  asking.flushHeaders();
+  return new Promise((resolve, reject) => {
+    asking.on("response", ({ statusCode }) => resolve(statusCode)).on("error", reject);
+    asking.setTimeout(1000, () => {
+      asking.destroy();
+      resolve(undefined);
+    });
+  });
+}
+
+const strangers = [
+  { name: "a page of another site", headers: { origin: "https://example.com" }, status: 403 },
+  { name: "a page without an origin of its own", headers: { origin: "null" }, status: 403 },
+  { name: "a page of another local server", headers: { origin: "http://nimbra.localhost:8080" }, status: 403 },
+  { name: "a name that was led here", headers: { host: "example.com:80" }, status: 403 },
+  { name: "another port's name", headers: { host: "127.0.0.1:1" }, status: 403 },
+  { name: "a long body without the token", headers: { "content-length": 70_000 }, status: 413 },
+  { name: "a long body with a wrong token", headers: { "content-length": 70_000, authorization: "Bearer 78" }, status: 413 },
+  { name: "more than 50 MB", headers: { "content-length": 51 * 1024 * 1024, authorization }, status: 413 },
+  { name: "not 50 MB with the token", headers: { "content-length": 50 * 1024 * 1024, authorization }, status: undefined },
+  { name: "nothing of an own page", headers: { origin: "http://nimbra.localhost" }, status: undefined },
+];
+test.each(strangers)("refuses before the body comes: $name", async ({ headers, status }) => {
+  expect(await askWithoutBody(headers)).toBe(status);
+});
+
+test("reads one sign as fast as another", async () => {
+  const postLong = async (sign: string): Promise<number> => {
+    const body = `method=Sample.add&httpIpcToken=77&skip=${sign.repeat(5 * 1024 * 1024)}`;
+    const startedAt = performance.now();
+    const response = await fetch(`${address}/invoke`, { method: "POST", headers: { "content-type": form, authorization }, body });
+    expect([response.status, ((await response.json()) as Reply).head.ret]).toEqual([200, 0]);
+    return performance.now() - startedAt;
+  };
+  await postLong("x");
+  expect(await postLong("+")).toBeLessThan(5 * (await postLong("x"))); // fifty times as long when each is replaced by itself
+});
+
+test("a stranger's words are short in the log and begin no line; secret arguments are not there", async () => {
+  const lines: string[] = [];
+  setLogSink(({ msg }) => lines.push(msg.join(" ")), 1);
+  await call({ method: `Sample.none\n[fatal] forged ${"x".repeat(1000)}`, params: "p".repeat(1000), httpIpcToken: "78" });
+  await call({ method: "Sample.zero", params: '["4711"]' });
+  await call({ method: "Sample.zero.more", params: '["4711"]' });
+  expect(lines.filter((line) => line.includes("Sample.none")).length).toBe(2);
+  expect(lines.filter((line) => line.length > 500 || /\n|4711/.test(line))).toEqual([]);
 });
 
 test("only who knows the session key hears the service, and no more than 51 at a time", async () => {

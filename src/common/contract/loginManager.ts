@@ -24,7 +24,9 @@ export type LoginReport = {
 export type ReportData = Readonly<Record<string, string | number | boolean>>;
 
 export const LoginManager = {
-  followHalyxLogin: new Call<(code: { code: string; vcode: string }, retryHttpRequest?: boolean) => Promise<SignInResult>>(),
+  followHalyxLogin: new Call<(code: { code: string; vcode: string }, retryHttpRequest?: boolean) => Promise<SignInResult>>({
+    secret: [0],
+  }),
   /** Signs in to another company of the account, with the session there is. */
   loginByCorpId: new Call<(choice: { corpId: string; retryHttpRequest?: boolean }) => Promise<{ readonly vid: string }>>(),
   /** Signs in with the stored token. */
@@ -32,7 +34,7 @@ export const LoginManager = {
   /** The shell only waits for it: the answer is the failure marker even after a renewal. */
   silentFollowHalyxLogin: new Call<() => Promise<unknown>>(),
   /** Takes the session that a sign-in page has brought: cookies as text, "name=value;…". */
-  setCookie: new Call<(cookies: string) => Promise<void>>(),
+  setCookie: new Call<(cookies: string) => Promise<void>>({ secret: [0] }),
   setLastTimeLoginInfo: new Call<(corpId?: string, vid?: string) => Promise<void>>(),
   /** Fetches the key of the company's directory. False when the server can't be reached or has none. */
   checkContactTicket: new Call<() => Promise<boolean>>(),
@@ -46,9 +48,9 @@ export const LoginManager = {
     (corpId: string, vid: string) => Promise<{ readonly is_disk_open: boolean; readonly is_corp_admin: boolean }>
   >(),
   /** Has a code sent to the phone; the answer has none of it. */
-  getVerifyCode: new Call<(countryCode: string, phone: string) => Promise<unknown>>(),
+  getVerifyCode: new Call<(countryCode: string, phone: string) => Promise<unknown>>({ secret: [1] }),
   /** Binds the phone to the account; fails with the server's `ret` when the code is wrong. */
-  checkVerifyCode: new Call<(code: string, countryCode: string, phone: string) => Promise<void>>(),
+  checkVerifyCode: new Call<(code: string, countryCode: string, phone: string) => Promise<void>>({ secret: [0, 2] }),
   /** "" when the server does not tell. */
   getUserName: new Call<(corpId: string, vid: string) => Promise<string>>(),
   getUserInfoFromCGI: new Call<(corpId: string, vid: string) => Promise<AccountProfile>>(),

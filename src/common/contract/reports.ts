@@ -30,5 +30,5 @@ export const LoggerUploaderServer = {
 export const ReportAdminLogManager = {
   /** Without member and company it is about the signed-in one. */
   reportAdminLog: new Call<(logType: number, vid?: string, corpId?: string, fileId?: string, docId?: string) => void>(),
-  reportForward: new Call<(docId: string, docTitle: string, shareCode: string) => void>(),
+  reportForward: new Call<(docId: string, docTitle: string, shareCode: string) => void>({ secret: [2] }),
 };

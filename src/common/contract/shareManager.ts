@@ -32,16 +32,16 @@ export const ShareManager = {
   /** Fails with -9042 when the document has been deleted. */
   getDocInfoByShareCode: new Call<
     (shareCode: string) => Promise<{ readonly doc_url: string; readonly doc_id: string; readonly doc_title: string }>
-  >(),
+  >({ secret: [0] }),
   /** Puts a shared document into a folder of the drive; fails as above. */
-  add2Drive: new Call<(shareCode: string, docId: string, spaceId: string, fatherId: string) => Promise<void>>(),
+  add2Drive: new Call<(shareCode: string, docId: string, spaceId: string, fatherId: string) => Promise<void>>({ secret: [0] }),
   /** Sets what colleagues may do who have the link. */
   changeAuth: new Call<(fileId: string, auth: number) => Promise<LinkAuth>>(),
   getDownloadRecordList: new Call<
     (fileId: string) => Promise<{ readonly down_list: { readonly items: readonly DownloadRecord[] } }>
   >(),
   getShareCodeAndUrl: new Call<(of: SharedThing) => Promise<ShareUrl>>(),
-  getShareUrlByFileId: new Call<(fileId: string, fileType: SharedKind, shareCode?: string) => Promise<ShareUrl>>(),
+  getShareUrlByFileId: new Call<(fileId: string, fileType: SharedKind, shareCode?: string) => Promise<ShareUrl>>({ secret: [2] }),
   /** In the order asked, without what the member may not share. */
   getShareUrlsByFileIds: new Call<(fileIds: readonly string[]) => Promise<{ readonly share_urls: readonly ShareUrl[] }>>(),
 };

@@ -1,8 +1,10 @@
 import type { Undo } from "@/common/cleanup";
+import type { CallRules } from "@/common/contract/call";
 import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { InvokeError } from "@/common/invoke/Error";
 import { withRetries, type RetrySettings } from "@/common/invoke/retry";
 import { Logger } from "@/common/logsink";
+import { writeJson } from "@/common/writeJson";
 
 /** Where a process finds the local service. */
 export type ServiceRoad = {
@@ -19,11 +21,16 @@ export type ServiceRoad = {
 /** Answers the reply envelope; anything else is a `TransportError`. A `timeout` of 0 is none. */
 export type PostForm = (
   address: string,
-  body: URLSearchParams,
-  limits: { readonly timeout: number; readonly signal?: AbortSignal },
+  form: string,
+  options: { readonly headers: Readonly<Record<string, string>>; readonly timeout: number; readonly signal?: AbortSignal },
 ) => Promise<Reply>;
 
 export type Fields = { readonly method: string; readonly params: string; readonly withoutRemoteAwait?: "true" };
+
+/** What logs and errors tell of a call: neither its token nor its secret arguments. */
+export type ToldFields = Fields & { readonly requestTime: string; readonly r: string };
+
+type PostSettings = RetrySettings & Pick<CallRules, "secret">;
 
 /** What `POST /invoke` answers. */
 export type Reply = {
@@ -35,6 +42,9 @@ export type Reply = {
     readonly responseStartTime: number;
   };
 };
+
+/** In bytes. The service reads more only from callers whose token stands in the head of the request. */
+export const longestWithoutToken = 64 * 1024;
 
 const mostReposts = 3;
 const log = new Logger("common/invoke");
@@ -52,33 +62,39 @@ export class API {
   }
 
   /** The body of the reply. A call that is refused again and again for its token completes with an empty record. */
-  async post(fields: Fields, settings: RetrySettings, cancelled?: AbortSignal): Promise<unknown> {
+  async post(fields: Fields, settings: PostSettings, cancelled?: AbortSignal): Promise<unknown> {
     for (let reposts = 0; ; reposts++) {
-      const reply = await this.send(fields, settings, cancelled);
-      const { ret, msg } = reply.head;
-      if (ret === ErrorCode.OutSession) {
-        log.error("API:post, /invoke, params:", fields, `, __retryNum ${reposts} outsession`);
+      const r = `${Math.floor(Math.random() * 1e13)}${Date.now()}`;
+      const told = { ...fields, params: shownArguments(fields.params, settings.secret), requestTime: String(Date.now()), r };
+      try {
+        const { head, body } = await this.send(fields, told, settings, cancelled);
+        if (head.ret === 0) return body;
+        if (head.ret !== ErrorCode.OutSession) {
+          log.error("API:post, /invoke, reply:", head);
+          throw new InvokeError(head.msg, { code: head.ret });
+        }
+        log.error("API:post, /invoke, params:", told, `, __retryNum ${reposts} outsession`);
         this.token = undefined;
-        if (reposts < mostReposts) continue;
-      } else if (ret !== 0) {
-        log.error("API:post, /invoke, reply:", reply);
-        throw new InvokeError(msg, { code: ret });
+        if (reposts === mostReposts) return body;
+      } catch (error) {
+        throw error instanceof Error ? Object.assign(error, { params: told }) : error;
       }
-      return reply.body;
     }
   }
 
-  private async send(fields: Fields, settings: RetrySettings, cancelled?: AbortSignal): Promise<Reply> {
+  private async send(fields: Fields, told: ToldFields, settings: PostSettings, cancelled?: AbortSignal): Promise<Reply> {
     const startedAt = Date.now();
     const httpIpcToken = String(await (this.token ??= this.ask("token", this.road.getToken)));
-    const body = new URLSearchParams({ ...fields, httpIpcToken, requestTime: String(startedAt) });
+    const form = new URLSearchParams({ ...fields, httpIpcToken, requestTime: told.requestTime }).toString();
+    // Not always: a header of our own costs a page a second request, in which its browser asks whether it may send it.
+    const proof = form.length > longestWithoutToken && { Authorization: `Bearer ${httpIpcToken}` };
+    const headers = { "Content-Type": "application/x-www-form-urlencoded", ...proof };
 
     const sending = withRetries(settings, cancelled, async (timeout) => {
       const port = await (this.port ??= this.ask("port", this.road.getPort)); // each time: the service may have been started anew
-      const address = `http://127.0.0.1:${port}/invoke?r=${Math.floor(Math.random() * 1e13)}${Date.now()}`;
-      return this.road.post(address, body, { timeout, signal: cancelled });
+      return this.road.post(`http://127.0.0.1:${port}/invoke?r=${told.r}`, form, { headers, timeout, signal: cancelled });
     });
-    log.info(`post params /invoke params.method = ${fields.method}`, fields); // while the service is at work
+    log.info(`post params /invoke params.method = ${fields.method}`, told); // while the service is at work
     const reply = await sending;
 
     const { requestCostedTime, handleCostedTime, responseStartTime } = reply.params;
@@ -102,4 +118,9 @@ export class API {
       throw error;
     }
   }
+}
+
+function shownArguments(params: string, secret: readonly number[] = []): string {
+  if (secret.length === 0) return params;
+  return writeJson((JSON.parse(params) as unknown[]).map((argument, place) => (secret.includes(place) ? "***" : argument)));
 }

@@ -1,7 +1,10 @@
+import type { ToldFields } from "@/common/invoke/API";
+
 /** A call into the local service that failed, with the code of its reply. */
 export class InvokeError extends Error {
   override readonly name = "InvokeError";
   readonly code: number;
+  readonly params?: ToldFields;
 
   constructor(message: string, { code }: { code: number }) {
     super(message);
@@ -12,6 +15,7 @@ export class InvokeError extends Error {
 /** A call that got no reply envelope. Status and data are there when the HTTP layer answered something else. */
 export class TransportError extends Error {
   override readonly name = "TransportError";
+  readonly params?: ToldFields;
 
   constructor(
     message: string,

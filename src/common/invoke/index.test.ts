@@ -30,7 +30,8 @@ setLogSink(({ msg }) => log.push(msg.join(" ")), 1);
 
 const server = createServer(async (request, response) => {
   const { searchParams } = new URL(request.url!, "http://x");
-  posts.push({ ...Object.fromEntries(new URLSearchParams(await text(request))), r: searchParams.get("r")! });
+  const { authorization = "" } = request.headers;
+  posts.push({ ...Object.fromEntries(new URLSearchParams(await text(request))), r: searchParams.get("r")!, authorization });
   answers.shift()!(response, request);
 });
 
@@ -68,6 +69,25 @@ test("sends arguments as JSON with a new mark each time, and keeps the token out
   expect(posts[0]!["r"]).not.toBe(posts[1]!["r"]);
   expect(log.filter((line) => line.includes("post params")).length).toBe(2);
   expect(log.join()).not.toContain("secret");
+});
+
+test("a failure tells what was asked, but neither the token nor secret arguments; nor does the log", async () => {
+  answers = [reply({}, -1, "wrong code"), cut];
+  for (const failure of [{ code: -1 }, { name: "TransportError" }]) {
+    const params = { method: "LoginManager.checkVerifyCode", params: '["***","86","***"]', r: expect.any(String) };
+    const failing = invoke("LoginManager.checkVerifyCode", "4711", "86", "13800000000");
+    await expect(failing).rejects.toMatchObject({ ...failure, params });
+    await failing.catch((error: object) => expect(JSON.stringify(error)).not.toContain("secret"));
+  }
+  expect(posts[0]!["params"]).toBe('["4711","86","13800000000"]');
+  expect(log.join()).not.toMatch(/4711|13800000000/);
+});
+
+test("shows its token in the head of a long request alone", async () => {
+  answers = [reply(1), reply(2)];
+  await invoke("LoginManager.getUserName", "1", "x".repeat(50_000));
+  await invoke("LoginManager.getUserName", "1", "文".repeat(10_000));
+  expect(posts.map(({ authorization }) => authorization)).toEqual(["", "Bearer secret1"]);
 });
 
 test("a refused token is fetched anew, up to four posts in all", async () => {

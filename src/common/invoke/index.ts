@@ -3,6 +3,7 @@ import { callTable, type Invoke } from "@/common/contract/calls";
 import { API, type ServiceRoad } from "@/common/invoke/API";
 import { CancelQueue } from "@/common/invoke/queue";
 import { Logger } from "@/common/logsink";
+import { writeJson } from "@/common/writeJson";
 
 /** Calls a function of the local service; its variants are told apart by what may end or repeat the call. */
 export type InvokeClient = Invoke & {
@@ -29,13 +30,13 @@ export function createInvoke(road: ServiceRoad): InvokeClient {
     try {
       const fields = {
         method,
-        params: JSON.stringify(args),
+        params: writeJson(args),
         ...(settings.withoutRemoteAwait && { withoutRemoteAwait: "true" as const }),
       };
       if (settings.forbidCancel) return await api.post(fields, settings);
       return await queue.run(settings.cancelPrevious ? method : undefined, (signal) => api.post(fields, settings, signal));
     } catch (error) {
-      log.error("post error2:", method, args, settings, error);
+      log.error("post error2:", method, settings.secret ? "***" : args, settings, error);
       throw error;
     }
   }

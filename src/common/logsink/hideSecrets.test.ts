@@ -23,6 +23,7 @@ const hidden = [
     text: "GET /sse?skey=k%2F1&a=1 http://u:pw@host/?code=77&b",
     want: "GET /sse?skey=***&a=1 http://u:***@host/?code=***&b",
   },
+  { name: "what opens a shared file", text: `{share_code:'s1',shareCode:'s2'}`, want: "{share_code:***,shareCode:***}" },
   { name: "headers", text: "Authorization: Basic dTpw next", want: "Authorization: *** next" },
 ];
 test.each(hidden)("hides $name", ({ text, want }) => expect(hideSecrets(text)).toBe(want));
@@ -31,6 +32,6 @@ const shown = [
   "LoginManager.loginOut error happen code = -9003 msg = no ticket",
   `{code:'ENOENT',ret:-5004}`,
   `{token:undefined,vlSid:''}`,
-  "shareCode=1 inside: 2",
+  "barcode=1 inside: 2",
 ];
 test.each(shown)("leaves %s", (text) => expect(hideSecrets(text)).toBe(text));

@@ -43,11 +43,13 @@ const cut = (text: string): string => (text.length > longestText ? text.slice(0,
 /** The first of the three quotation marks that the text does not hold; all three: single ones, escaped. */
 function quote(text: string): string {
   const mark = !text.includes("'") ? "'" : !text.includes('"') ? '"' : !text.includes("`") && !text.includes("${") ? "`" : "'";
-  const escaped = text.replace(/[\\\p{Cc}\p{Cs}]/gu, escapeCharacter);
+  const escaped = escapeCharacters(text);
   return mark + (mark === "'" ? escaped.replaceAll("'", "\\'") : escaped) + mark;
 }
 
 const named: Record<string, string> = { "\\": "\\\\", "\b": "\\b", "\t": "\\t", "\n": "\\n", "\f": "\\f", "\r": "\\r" };
+
+export const escapeCharacters = (text: string): string => text.replace(/[\\\p{Cc}\p{Cs}]/gu, escapeCharacter);
 
 function escapeCharacter(character: string): string {
   const code = character.charCodeAt(0).toString(16);

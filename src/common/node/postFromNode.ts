@@ -4,14 +4,12 @@ import { text } from "node:stream/consumers";
 import type { PostForm, Reply } from "@/common/invoke/API";
 import { TransportError } from "@/common/invoke/Error";
 
-const headers = { "Content-Type": "application/x-www-form-urlencoded" };
-
 /** Node's own `fetch` gives up calls that take longer than five minutes. */
-export const postFromNode: PostForm = async (address, body, { timeout, signal }) => {
+export const postFromNode: PostForm = async (address, form, { headers, timeout, signal }) => {
   const post = request(address, { method: "POST", headers, signal });
   post.setTimeout(timeout, () => post.destroy(new Error(`timeout of ${timeout}ms exceeded`)));
   post.on("error", () => {}); // once the response has begun, that is where the failure shows
-  post.end(body.toString());
+  post.end(form);
   try {
     const [response] = (await once(post, "response")) as [IncomingMessage];
     const data = await text(response);

@@ -1,6 +1,8 @@
 import type { Context } from "koa";
 import { InvokeError } from "@/common/invoke/Error";
 import { Logger } from "@/common/logsink";
+import { outsideText } from "@/common/logsink/outsideText";
+import { writeJson } from "@/common/writeJson";
 
 /** The fields of a call, texts as a form brings them. */
 export type CallFields = Readonly<
@@ -26,13 +28,13 @@ export function sendJSON(ctx: Context, fields: CallFields, result: unknown, timi
   let reply: object;
   if (result instanceof InvokeError) {
     const { code, message } = result;
-    log.warn(`${method} error happen code = ${code} msg = ${message}`);
+    log.warn(`${outsideText(method)} error happen code = ${code} msg = ${outsideText(message, 1000)}`);
     reply = { head: { cgi: method, ret: code, msg: message }, body: {}, params: { ...sent, responseStartTime } };
   } else {
     const body = result ?? undefined;
     reply = { head: { cgi: method, ret: 0, msg: "" }, body, params: { ...sent, ...timing, responseStartTime } };
   }
-  ctx.body = JSON.stringify(reply);
+  ctx.body = writeJson(reply);
   ctx.type = "application/json";
   ctx.set("Access-Control-Allow-Origin", "*"); // pages have an origin of their own
 }

@@ -5,6 +5,7 @@ import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { LogicError } from "@/common/error/LogicError";
 import { InvokeError } from "@/common/invoke/Error";
 import { Logger } from "@/common/logsink";
+import { outsideText } from "@/common/logsink/outsideText";
 import { checkSession, sendJSON, type CallFields, type CallTiming } from "@/node/controller/baseController";
 
 type Answer = { readonly result: unknown; readonly timing?: CallTiming };
@@ -21,21 +22,41 @@ export class InvokeController {
     private readonly table: ReadonlyMap<string, CallRules> = callTable,
   ) {}
 
-  /** How often each method was asked for since the process began, whatever came of it. */
+  /** How often each function of the call table was asked for since the process began, whatever came of it. */
   getRenderRequestMap(): ReadonlyMap<string, number> {
     return this.requests;
+  }
+
+  /** Long bodies are only read when the head of the request has the token already. */
+  isTokenShown(ctx: Context): boolean {
+    return ctx.get("Authorization") === `Bearer ${this.token}`;
+  }
+
+  /** Browsers ask before they send a header that a form could not have. */
+  allowToken(ctx: Context): void {
+    ctx.set({
+      "Access-Control-Allow-Origin": "*",
+      "Access-Control-Allow-Headers": "Authorization",
+      "Access-Control-Max-Age": "7200",
+    });
+    ctx.status = 204;
   }
 
   async index(ctx: Context): Promise<void> {
     const arrivedAt = Date.now();
     const fields = ctx.request.body as CallFields;
     const { method, params, requestTime, withoutRemoteAwait } = fields;
-    if (method === undefined) ctx.throw(500, "no method");
-    log.info("invoke", { method, params, requestTime, withoutRemoteAwait });
-    this.requests.set(method, (this.requests.get(method) ?? 0) + 1);
+    if (typeof method !== "string") ctx.throw(500, "no method");
+    const name = method.split(".", 2).join("."); // further pieces mean nothing
+    const rules = this.table.get(name);
+    if (rules) this.requests.set(name, (this.requests.get(name) ?? 0) + 1);
+    const shownParams = rules?.secret ? "***" : outsideText(params);
+    log.info(
+      `invoke ${outsideText(method)} ${shownParams} ${outsideText(requestTime)} await[${outsideText(withoutRemoteAwait)}]`,
+    );
 
-    const { result, timing } = await this.answer(method, fields, arrivedAt).catch((raised: unknown): Answer => {
-      log.debug(`${method} failed`, raised);
+    const { result, timing } = await this.answer(name, fields, arrivedAt).catch((raised: unknown): Answer => {
+      log.debug(`${name} failed`, raised);
       return { result: asInvokeError(raised) };
     });
     try {
@@ -71,8 +92,7 @@ export class InvokeController {
       const message = `Services['${serviceName}' is not registered, please check you code in 'src/node/service/index`;
       throw new InvokeError(message, { code: ErrorCode.ModuleNameError });
     }
-    const isCallable = this.table.has(`${serviceName}.${memberName}`);
-    const member = isCallable ? (service as Readonly<Record<string, unknown>>)[memberName] : undefined;
+    const member = this.table.has(name) ? (service as Readonly<Record<string, unknown>>)[memberName] : undefined;
     if (member === undefined || member === null) {
       const message = `'${memberName}' of '${serviceName}' can't be called, please check the call table`;
       throw new InvokeError(message, { code: ErrorCode.MethodNameError });

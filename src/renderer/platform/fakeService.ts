@@ -4,9 +4,9 @@ export type FakeService = (method: string, args: readonly unknown[]) => unknown;
 /** Takes the place of `fetch` in a page. */
 export const answerInvoke =
   (service: FakeService) =>
-  async (_address: string, { body, signal }: { body: URLSearchParams; signal?: AbortSignal }): Promise<Response> => {
+  async (_address: string, { body, signal }: { body: string; signal?: AbortSignal }): Promise<Response> => {
     const cancelled = new Promise<never>((_resolve, reject) => signal?.addEventListener("abort", () => reject(signal.reason)));
-    const reply = await Promise.race([cancelled, askService(service, body)]);
+    const reply = await Promise.race([cancelled, askService(service, new URLSearchParams(body))]);
     return new Response(JSON.stringify({ ...reply, params: { responseStartTime: 0 } }));
   };
 
