@@ -35,6 +35,9 @@ export function createFakeBridge({ facts, ownWindow, modules = {}, globals = {} 
     mainProcessModule,
     httpIpcToken: 7,
     getStatesyncStore: () => "{}",
+    launchAfterLoginPage: false,
+    mainWindowShownTime: 0,
+    halyxLanguage: "",
     BaseController: {
       getConfig: async () => ({ NODE_SVR_PORT: 1, NODE_GRPC_MIN_PROT: 2, NODE_GRPC_MAX_PROT: 3 }),
       getNodeServerState: async () => {},
