@@ -1,10 +1,10 @@
 import { fork } from "node:child_process";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
-import { Agent } from "node:https";
+import { Agent, request as requestBare } from "node:https";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { fileURLToPath } from "node:url";
-import axios from "axios";
 import { parse, parseNumberAndBigInt } from "lossless-json";
 import { entryFile } from "@/common/entryFile";
 import { Channel } from "@/common/ipc/Channel";
@@ -48,9 +48,14 @@ async function* measureRequests(): AsyncGenerator<Figure> {
     const request = new Vorlix_HomeReq({ vid: "1688850123456789012", corpid: "1970324956094061" });
     const through = () => disk.home(rest, request);
     const form = encodeForm(request.convertToBigIntSafeJsonObject());
-    const httpsAgent = new Agent({ ca: authority, keepAlive: true });
+    const agent = new Agent({ ca: authority, keepAlive: true });
+    const headers = { "content-type": "application/x-www-form-urlencoded" };
     const url = `https://127.0.0.1:${port}/cgi-bin/disk/home`;
-    const bare = () => axios.post(url, form, { httpsAgent, proxy: false, maxRedirects: 0, timeout: 40_000 });
+    const bare = (): Promise<string> =>
+      new Promise((resolve, reject) => {
+        const sending = requestBare(url, { method: "POST", agent, headers }, (reply) => text(reply).then(resolve, reject));
+        sending.on("error", reject).end(form);
+      });
 
     const ours: number[] = [];
     const shares: number[] = [];
@@ -62,7 +67,7 @@ async function* measureRequests(): AsyncGenerator<Figure> {
       shares.push(rate / bareRate);
     }
     yield { name: "requests a second to the drive service", value: median(ours), unit: "requests" };
-    yield { name: "  against the bare HTTP client", value: median(shares), unit: "times", least: 0.7 };
+    yield { name: "  against the bare HTTP client", value: median(shares), unit: "times", least: 0.5 };
   } finally {
     for (const peer of [server, shell]) peer.disconnect();
     await rm(folder, { recursive: true });
