@@ -8,6 +8,7 @@ import { ContactUserToDepartmentController } from "@/node/model/db_model/contact
 import type { DepartmentPatch, MemberPatch } from "@/node/model/db_model/contact_domain_model/patch";
 import { MapperLogger } from "@/node/model/db_model/logger/MapperLogger";
 import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
+import { StoredDirectory } from "@/node/service/party/StoredDirectory";
 import { median, type Figure } from "./figure";
 
 const memberCount = 100_000;
@@ -18,7 +19,7 @@ const corpid = "12";
 /** In seconds: one of 100 ms for each list in each table. */
 const pauses = ((departmentCount + 2 * memberCount) / listLength) * 0.1;
 
-/** A company's directory on its way into the store, and a member looked for in it. */
+/** A company's directory on its way into the store, a member looked for in it, and a new one that takes its place. */
 export async function* measureDirectory(): AsyncGenerator<Figure> {
   const folder = await mkdtemp(join(tmpdir(), "nb-bench-directory-"));
   const connections = new MapperConnectionHelper(folder, () => new MapperLogger([]));
@@ -52,6 +53,25 @@ export async function* measureDirectory(): AsyncGenerator<Figure> {
       const all = await medianMs(() => links.getMembersByPartyId(corpid, everywhere, key));
       yield { name: "  for all of them, below the company", value: all, unit: "ms" };
     }
+
+    const directory = new StoredDirectory(connections, "7", corpid, "");
+    await directory.beginDraft();
+    const { draftId } = directory;
+    const connection = await connections.getContactDataConnection("7");
+    for (const table of ["ContactDepartment", "ContactUser", "ContactUserToDepartment"]) {
+      await connection.query(`CREATE TEMP TABLE copy AS SELECT * FROM ${table}`);
+      await connection.query("UPDATE copy SET id = NULL, corpid = ?", [draftId]);
+      await connection.query(`INSERT INTO ${table} SELECT * FROM copy`);
+      await connection.query("DROP TABLE copy");
+    }
+    let isReplaced = false;
+    const from = performance.now();
+    const replacing = directory.publishDraft().finally(() => (isReplaced = true));
+    let longestMs = 0;
+    while (!isReplaced) longestMs = Math.max(longestMs, await millisecondsOf(() => users.searchUser(corpid, "员9")));
+    await replacing;
+    yield { name: "a new directory takes the place of the old one", value: performance.now() - from, unit: "ms" };
+    yield { name: "  longest search meanwhile", value: longestMs, unit: "ms" };
   } finally {
     await connections.forgetContactTicket();
     await rm(folder, { recursive: true, force: true });
@@ -61,12 +81,14 @@ export async function* measureDirectory(): AsyncGenerator<Figure> {
 async function medianMs(search: () => Promise<unknown>): Promise<number> {
   await search();
   const times: number[] = [];
-  for (let round = 0; round < 9; round += 1) {
-    const from = performance.now();
-    await search();
-    times.push(performance.now() - from);
-  }
+  for (let round = 0; round < 9; round += 1) times.push(await millisecondsOf(search));
   return median(times);
+}
+
+async function millisecondsOf(task: () => Promise<unknown>): Promise<number> {
+  const from = performance.now();
+  await task();
+  return performance.now() - from;
 }
 
 const range = (length: number): number[] => Array.from({ length }, (_, n) => n + 1);

@@ -6,10 +6,10 @@ import type { Connection, MapperEvents, Repository } from "@quorvane/mapper_sqlc
 import PQueue from "p-queue";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
-import { ClassList, MigrationClassList } from "@/node/model/db_model/contact_domain_model/ContactDomainSqlModelExport";
-import { isUnreadable } from "@/node/model/db_model/logger/databaseDamage";
-import { migrateStore, openStore } from "@/node/model/openStore";
 import { createSmartDelayPQueue } from "@/node/lib/SmartDelayFifoQueue";
+import { ClassList, MigrationClassList } from "@/node/model/db_model/contact_domain_model/ContactDomainSqlModelExport";
+import { migrateStore, openStore } from "@/node/model/openStore";
+import { openOrReplace, setStoreAside } from "@/node/model/setStoreAside";
 
 const oldFileStaysMs = 180_000;
 const pauseMs = 100;
@@ -26,11 +26,12 @@ type DirectoryStore = {
   readonly file: string;
   readonly queue: TaskQueue;
   connection?: Connection;
-  /** The key that a damaged file, or one enciphered otherwise, has refused. */
-  refused?: { readonly key: string; readonly error: unknown };
 };
 
-/** Owns the connections to the directory stores, one enciphered file an account, and the key to them. */
+/**
+ * Owns the connections to the directory stores, one enciphered file an account, and the key to them. They hold copies of what
+ * the server has: one that can't be read gives way to a new one.
+ */
 export class MapperConnectionHelper {
   /** Records that one save or removal, and values that one look-up takes at most. */
   static readonly sqliteChunkArrayLength = 500;
@@ -40,15 +41,24 @@ export class MapperConnectionHelper {
   private readonly connectionQueue = new PQueue({ concurrency: 1 });
   /** The key to one account's store, brought by the check after its sign-in. */
   private contactTicket?: { readonly uin: string; readonly key: string };
+  private onReplaced = (_uin: string): void => {};
 
   constructor(
     private readonly storeFolder: string,
-    private readonly createLogger: () => MapperEvents,
+    /** The logger of one connection calls back when a statement finds that the file can't be read. */
+    private readonly createLogger: (onUnreadable: () => Promise<void>) => MapperEvents,
   ) {
     log.info("============== database dir is: ", storeFolder);
   }
 
+  /** Once a store has given way to an empty one. */
+  whenReplaced(tell: (uin: string) => void): void {
+    this.onReplaced = tell;
+  }
+
+  /** An empty key would leave the next store readable for everybody. */
   setContactTicket(key: string, uin: string): void {
+    if (key === "") return;
     log.info(`MapperConnectionHelper:setContactTicket uin = ${uin}`);
     this.contactTicket = { uin, key };
   }
@@ -59,7 +69,7 @@ export class MapperConnectionHelper {
     await this.connectionQueue.add(async () => {
       for (const store of this.stores.values()) {
         await store.connection?.close();
-        store.connection = store.refused = undefined;
+        store.connection = undefined;
       }
     });
   }
@@ -82,7 +92,13 @@ export class MapperConnectionHelper {
     const { file } = this.storeOf(uin);
     const name = `uinContact${uin}_connection`;
     return this.connectionQueue.add(() =>
-      migrateStore({ name, file, key: this.takeKey(uin), migrations: MigrationClassList, logger: this.createLogger() }),
+      migrateStore({
+        name,
+        file,
+        key: this.takeKey(uin),
+        migrations: MigrationClassList,
+        logger: this.createLogger(async () => {}),
+      }),
     );
   }
 
@@ -117,16 +133,26 @@ export class MapperConnectionHelper {
   }
 
   private async open(uin: string, store: DirectoryStore): Promise<Connection> {
+    const { file } = store;
     const key = this.takeKey(uin);
-    if (store.refused?.key === key) throw store.refused.error;
-    try {
-      const name = `uinContact${uin}_connection`;
-      store.connection = await openStore({ name, file: store.file, key, entities: ClassList, logger: this.createLogger() });
-      return store.connection;
-    } catch (error) {
-      if (error instanceof Error && isUnreadable(error)) store.refused = { key, error }; // asked again, it would refuse it again
-      throw error;
-    }
+    const name = `uinContact${uin}_connection`;
+    const logger = this.createLogger(() => this.replace(uin, store));
+    const open = () => openStore({ name, file, key, entities: ClassList, logger });
+    store.connection = await openOrReplace(file, open, () => this.onReplaced(uin));
+    return store.connection;
+  }
+
+  /** For damage that lies where the opening doesn't look. The next request opens the new store. */
+  private async replace(uin: string, store: DirectoryStore): Promise<void> {
+    const { connection: damaged } = store;
+    if (!damaged) return; // it is being opened, or closed for this already
+    await this.connectionQueue.add(async () => {
+      if (store.connection !== damaged) return;
+      store.connection = undefined;
+      await damaged.close();
+      await setStoreAside(store.file).catch((error: unknown) => log.error("a damaged directory store stays:", error));
+      this.onReplaced(uin);
+    });
   }
 
   private takeKey(uin: string): string {

@@ -115,7 +115,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     member,
     broadcast: (message) => sseManager.broadcast(message),
   });
-  const directoryStores = new MapperConnectionHelper(storeFolder, () => createMapperLogger(reportDamage));
+  const directoryStores = new MapperConnectionHelper(storeFolder, createMapperLogger);
   cleanup.add(() => void directoryStores.forgetContactTicket());
   const proxySettings = new ProxySettingController(opening, sealer);
   const standAlone = new StandAlone(() => invokeShell("mainService.checkIsStandalongLogin", [], true));
@@ -188,7 +188,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
       disk,
       onListed: (isFromStore) => void launchReport.roomsListed(isFromStore),
     }),
-    PartyManager: createPartyManager({ rest, account, directoryStores, invokeShell, corps: tables.corps }),
+    PartyManager: createPartyManager({ rest, account, directoryStores, invokeShell }),
     RestManager: rest,
     ...reports.services,
     LifeCycler: lifeCycler,

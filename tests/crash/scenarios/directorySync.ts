@@ -4,6 +4,9 @@ import { idOf, openDirectoryRig, type DirectoryRig } from "@/node/service/party/
 import { expectSound, type Scenario } from "../scenario";
 import { memberFacts } from "../../../standins/company/directoryChanges";
 
+/** At every fifth step everything is downloaded. */
+const everything = 5;
+
 /** One byte for each step that the server has taken: each process has a server of its own, which takes them again. */
 const stepsOf = (folder: string): string => join(folder, "steps");
 
@@ -19,7 +22,7 @@ function takeStep({ server, company }: DirectoryRig, step: number): void {
 
 const versionOf = ({ server }: DirectoryRig): number => server.changesAfter(0, Infinity)!.upTo;
 
-const rowsOf = (tables: Readonly<Record<string, readonly string[]>>): string[] => Object.values(tables).flat();
+const rowsOf = (tables: Readonly<Record<string, readonly string[]>>): string => Object.values(tables).flat().join("\n");
 
 /** Follows a directory that changes, and now and then downloads all of it. */
 export const scenario: Scenario = {
@@ -30,7 +33,7 @@ export const scenario: Scenario = {
     for (;;) {
       appendFileSync(stepsOf(folder), ".");
       takeStep(rig, ++step);
-      if (step % 5 === 0) await rig.manager.forceInitDownloadAddressBookV3();
+      if (step % everything === 0) await rig.manager.forceInitDownloadAddressBookV3();
       else if ((await rig.sync()) !== "GETPARTY_SUCCESS") throw new Error("the sync has failed");
       tell(`${step}`);
     }
@@ -43,18 +46,21 @@ export const scenario: Scenario = {
       const steps = existsSync(stepsOf(folder)) ? statSync(stepsOf(folder)).size : 0;
       const promisedSteps = Number(told.at(-1) ?? 0);
       let promised = 0;
+      let before = "";
       for (let step = 1; step <= steps; step += 1) {
+        before = rowsOf(rig.serverRows());
         takeStep(rig, step);
         if (step === promisedSteps) promised = versionOf(rig);
       }
       const version = await rig.manager.getCliVersion();
-      const isRefilled = version === "" && (steps === 0 || promised === 0 || steps % 5 === 0);
-      if (Number(version) < promised && !isRefilled) throw new Error(`version ${promised} was stored, now it is "${version}"`);
+      if (Number(version) < promised) throw new Error(`version ${promised} was stored, now it is "${version}"`);
+      const wanted = rowsOf(rig.serverRows());
+      const found = rowsOf(await rig.storedRows());
+      if (steps > 0 && steps % everything === 0 && found !== before && found !== wanted)
+        throw new Error(`a download of everything has left a part: ${found}`);
       const outcome = await rig.sync();
-      const [stored, wanted] = [rowsOf(await rig.storedRows()), rowsOf(rig.serverRows())];
-      const differing = stored.findIndex((row, n) => row !== wanted[n]);
-      if (differing !== -1 || stored.length !== wanted.length)
-        throw new Error(`${outcome}, but row ${differing} is "${stored[differing]}" instead of "${wanted[differing]}"`);
+      const stored = rowsOf(await rig.storedRows());
+      if (stored !== wanted) throw new Error(`${outcome}, but these rows are stored: ${stored}, instead of ${wanted}`);
     } finally {
       await rig.close();
     }

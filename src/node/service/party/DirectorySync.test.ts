@@ -66,14 +66,34 @@ test("long lists come in parts of more than 2 MiB, and each node keeps its own v
   expect(stored[0]!.address).toHaveLength(1_000);
 });
 
-test("a first download that breaks off counts for nothing and begins anew", async () => {
-  addMembers(1_100);
-  onList(2, () => rig.directoryStores.forgetContactTicket());
-  expect(await rig.sync()).toBe("GETPARTY_ERROR");
-  rig.directoryStores.setContactTicket("ticket", rig.session.vlUin);
-  expect((await rig.storedRows()).members.length).toBeGreaterThan(900);
-  expect(await rig.manager.getCliVersion()).toBe("");
+test("while everything comes anew, and when that breaks off, the old directory answers", async () => {
+  const { manager, directoryStores, session, stored, company } = rig;
   await expectInStep();
+  const [old, version] = [rig.serverRows(), await manager.getCliVersion()];
+  addMembers(1_100);
+  let meanwhile: unknown;
+  onList(2, async () => {
+    meanwhile = await rig.storedRows();
+    await directoryStores.forgetContactTicket();
+  });
+  await expect(manager.forceInitDownloadAddressBookV3()).rejects.toThrow();
+  directoryStores.setContactTicket("ticket", session.vlUin);
+  expect(meanwhile).toEqual(old);
+  expect([await rig.storedRows(), await manager.getCliVersion()]).toEqual([old, version]);
+  expect((await stored.users.getAll()).length).toBeGreaterThan(900); // what has come by then
+  await expectInStep();
+  expect(await stored.users.getAll()).toHaveLength(company.members.length);
+});
+
+test("a store that is damaged is filled anew by itself", async () => {
+  await expectInStep();
+  const { directoryStores, manager, session } = rig;
+  await directoryStores.forgetContactTicket();
+  directoryStores.setContactTicket("another ticket", session.vlUin);
+  const filled = rig.nextEnd();
+  expect(await manager.getCliVersion()).toBe("");
+  expect(await filled).toBe("GETPARTY_SUCCESS");
+  expect(await rig.storedRows()).toEqual(rig.serverRows());
 });
 
 test("a sync that breaks off is taken up where it was", async () => {
@@ -138,12 +158,11 @@ test("a server that does not know the client's version has its directory stored 
 });
 
 test("a run ends with the session that began it, and tells nobody", async () => {
-  const { manager, session, corps } = rig;
-  const { corpId } = session;
+  const { manager, session, stored } = rig;
   onList(1, () => (session.corpId = "8"));
   await expect(manager.forceInitDownloadAddressBookV3()).rejects.toThrow("signed in");
   expect(rig.told).toEqual([]);
-  expect((await corps.getCorpByCorpId(corpId))?.archChangeClientVersion).toBe("");
+  expect(await stored.readVersion()).toBe("");
 });
 
 test("a member who has left a department keeps the name, whatever the server says of them", async () => {
@@ -187,6 +206,6 @@ test("a session that runs out before binary data comes is renewed, and the downl
   const all = world.company.departments.map(({ id }) => String(id));
   expect(await PartyManager.getUsersCount(all)).toBe(world.company.members.length);
   const answers = drive.requestsSince(before).filter(({ name }) => name === "disk/party");
-  expect(answers.map(({ answer }) => answer)).toEqual(["0", `${outOfSession}`, "page", "0"]);
+  expect(answers.map(({ answer }) => answer)).toEqual(["0", `${outOfSession}`, "page", "0", "0"]);
   expect(shell.called).toContain("broadcast GETPARTY_SUCCESS");
 });

@@ -7,7 +7,6 @@ import { moniter } from "@/common/moniter/moniter";
 import { Vorlix_PartyFunc as PartyFunc, Vorlix_PartyReturnType as ReplyKind } from "@/common/wire/directory";
 import type { InvokeShell } from "@/node/lib/invoke";
 import type { MemberPatch } from "@/node/model/db_model/contact_domain_model/patch";
-import type { CorpItemController } from "@/node/model/db_model/user_domain_model/CorpItemController";
 import { diskaddr, Vorlix_ArchNodeList, Vorlix_ArchNodeReq, Vorlix_PartyReq } from "@/node/model/logic_model/diskaddr";
 import { Hxcorplogic_ArchNode, type Hxcorplogic_GetArchChangeResp } from "@/node/model/logic_model/hxcorplogic";
 import type { Sendable } from "@/node/model/logic_model/record";
@@ -23,8 +22,6 @@ export type DirectorySyncNeeds = {
   readonly invokeShell: InvokeShell;
   /** That of whoever is signed in. */
   readonly getDirectory: () => StoredDirectory;
-  /** Keeps up to which change the directory is stored. */
-  readonly corps: Pick<CorpItemController, "getCorpByCorpId" | "updateColumnsByCorpId">;
 };
 
 /** Nodes in one list. */
@@ -48,7 +45,7 @@ export class DirectorySync {
   }
 
   getCliVersion(): Promise<string> {
-    return this.readVersion(this.needs.getDirectory());
+    return this.needs.getDirectory().readVersion();
   }
 
   async updateUserInfo(nodes: readonly DirectoryNode[]): Promise<readonly MemberPatch[]> {
@@ -63,36 +60,42 @@ export class DirectorySync {
 
   private async run(directory: StoredDirectory, isFromStart: boolean): Promise<void> {
     try {
-      await this.follow(directory, isFromStart ? "" : await this.readVersion(directory));
+      await this.follow(directory, isFromStart ? "" : await directory.readVersion());
       this.announce(directory, "GETPARTY_SUCCESS");
     } catch (error) {
       log.error("the directory is not in step:", error);
       this.announce(directory, "GETPARTY_ERROR");
       throw error;
-    } finally {
-      directory.endFilling();
     }
   }
 
   /**
    * Takes one list of changes after the other until the server has no newer version. What a version stands for is stored before
-   * the version: a run that breaks off is taken up there. A download of everything that breaks off begins anew.
+   * the version: a run that breaks off is taken up there. A download of everything goes into a draft; one that breaks off begins
+   * anew.
    */
   private async follow(directory: StoredDirectory, from: string): Promise<void> {
+    await directory.dropDraft();
     let version = from;
-    for (let hasMore = true; hasMore;) {
+    let draft: StoredDirectory | undefined;
+    for (;;) {
       const { cli_version, node_list, has_more, is_whole } = await this.askForChanges(directory, version);
-      if (cli_version === version) break;
-      if (version === "" || is_whole) {
-        await this.keepVersion(directory, "");
-        await directory.startFilling();
+      if (cli_version !== version) {
+        if (version === "" || is_whole) {
+          draft = await directory.beginDraft();
+          version = "";
+        }
+        const target = draft ?? directory;
+        await this.take(target, node_list);
+        this.demandCurrent(directory);
+        await target.keepVersion(version, cli_version);
+        version = cli_version;
+        if (has_more || node_list.length > 0) continue; // what changes meanwhile comes too
       }
-      await this.take(directory, node_list);
-      version = cli_version;
-      if (!directory.isFilling) await this.keepVersion(directory, version);
-      hasMore = has_more || node_list.length > 0; // what changes meanwhile comes too
+      if (!draft) return;
+      await directory.publishDraft();
+      draft = undefined; // what pages have changed in the old directory since the last answer comes once more
     }
-    if (directory.isFilling) await this.keepVersion(directory, version);
   }
 
   /** Additions first: who changes departments is never in none. */
@@ -205,24 +208,14 @@ export class DirectorySync {
     return bytes;
   }
 
-  private async readVersion(directory: StoredDirectory): Promise<string> {
-    const corp = await this.needs.corps.getCorpByCorpId(directory.corpId);
-    const version = corp?.archChangeClientVersion ?? "";
-    return version !== "" && (await directory.hasDepartments()) ? version : "";
-  }
-
-  private async keepVersion(directory: StoredDirectory, archChangeClientVersion: string): Promise<void> {
-    this.demandCurrent(directory);
-    await this.needs.corps.updateColumnsByCorpId(directory.corpId, { archChangeClientVersion });
-  }
-
-  /** Requests carry the session of whoever is signed in now, and the version lies in that member's store. */
+  /** Requests carry the session of whoever is signed in now. */
   private demandCurrent(directory: StoredDirectory): void {
     if (!this.isCurrent(directory)) throw new Error("somebody else is signed in by now");
   }
 
   private isCurrent(directory: StoredDirectory): boolean {
-    return directory === this.needs.getDirectory();
+    const { vlUin, corpId, vid } = this.needs.getDirectory();
+    return directory.vlUin === vlUin && directory.corpId === corpId && directory.vid === vid;
   }
 
   /** Nobody else's windows wait for it. */

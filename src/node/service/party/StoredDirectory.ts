@@ -1,3 +1,4 @@
+import type { Connection } from "@quorvane/mapper_sqlcipher_driver";
 import PQueue from "p-queue";
 import type { DirectoryNode } from "@/common/contract/partyManager";
 import { Logger } from "@/common/logsink";
@@ -5,6 +6,7 @@ import { Hxcorplogic_ArchNodeType as NodeType } from "@/common/wire/directory";
 import { ContactDepartmentController } from "@/node/model/db_model/contact_domain_model/ContactDepartmentController";
 import { ContactUserController } from "@/node/model/db_model/contact_domain_model/ContactUserController";
 import { ContactUserToDepartmentController } from "@/node/model/db_model/contact_domain_model/ContactUserToDepartmentController";
+import { ContactVersion } from "@/node/model/db_model/contact_domain_model/ContactVersion";
 import type { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 import type { NodePatches } from "@/node/service/party/sortPatches";
 
@@ -14,6 +16,10 @@ type PatchTable<P, Entity> = {
   save(entities: readonly Entity[]): Promise<unknown>;
 };
 
+/** What has rows by now, in a directory that one run alone fills. To look each up would take far longer. */
+type Known = { readonly nodes: Set<string>; readonly memberIds: Set<string> };
+
+const tables = ["ContactVersion", "ContactDepartment", "ContactUserToDepartment", "ContactUser"] as const;
 const log = new Logger("PartyManager");
 
 /** A company's directory in an account's store, and the only way to change it. */
@@ -25,68 +31,109 @@ export class StoredDirectory {
   readonly runs = new PQueue({ concurrency: 1 });
   /** To look for a row and to add it are two steps: whoever changes the tables takes a turn. */
   private readonly turns = new PQueue({ concurrency: 1 });
-  /** What has rows by now while the whole directory comes in. To look each up would take far longer. */
-  private filled?: { readonly nodes: Set<string>; readonly memberIds: Set<string> };
+  /** The company that the rows are stored under. No company has the id of a draft, so nobody reads one. */
+  private readonly rowsOf: string;
+  readonly draftId: string;
 
   constructor(
-    connections: MapperConnectionHelper,
-    vlUin: string,
+    private readonly connections: MapperConnectionHelper,
+    readonly vlUin: string,
     readonly corpId: string,
     /** The signed-in member. */
     readonly vid: string,
+    private readonly known?: Known,
   ) {
+    this.draftId = `draft of ${corpId}`;
+    this.rowsOf = known ? this.draftId : corpId;
     this.users = new ContactUserController(connections, vlUin);
     this.links = new ContactUserToDepartmentController(connections, vlUin);
     this.departments = new ContactDepartmentController(connections, vlUin);
   }
 
-  async hasDepartments(): Promise<boolean> {
-    const repository = await this.departments.getRepository();
-    return (await repository.findOne({ where: { corpid: this.corpId } })) !== undefined;
+  /** Up to which of the server's changes the directory is stored; empty while it is not. */
+  async readVersion(): Promise<string> {
+    const connection = await this.connections.getContactDataConnection(this.vlUin);
+    return (await connection.getRepository(ContactVersion).findOne({ where: { corpid: this.rowsOf } }))?.version ?? "";
   }
 
-  get isFilling(): boolean {
-    return this.filled !== undefined;
+  /** Fails when the store is no longer the one that held `from`: it lacks what was stored before. */
+  async keepVersion(from: string, to: string): Promise<void> {
+    const sql = "UPDATE ContactVersion SET version = ? WHERE corpid = ? AND version = ? RETURNING id";
+    const kept = await this.change((connection) => connection.query(sql, [to, this.rowsOf, from]));
+    if (kept.length === 0) throw new Error(`the stored directory is not at version "${from}"`);
   }
 
-  /** Empties the company's directory. Until `endFilling`, each node that comes is new to it at first. */
-  startFilling(): Promise<void> {
-    return this.turns.add(async () => {
-      for (const table of [this.departments, this.links, this.users]) await table.deleteAllByCorpId(this.corpId);
-      this.filled = { nodes: new Set(), memberIds: new Set() };
+  /** An empty directory beside this one, for one run to fill. */
+  async beginDraft(): Promise<StoredDirectory> {
+    await this.dropDraft();
+    const { connections, vlUin, corpId, vid, draftId } = this;
+    const begun = Object.assign(new ContactVersion(), { corpid: draftId });
+    await this.change((connection) => connection.getRepository(ContactVersion).save(begun));
+    return new StoredDirectory(connections, vlUin, corpId, vid, { nodes: new Set(), memberIds: new Set() });
+  }
+
+  /** What a run has left that broke off. */
+  async dropDraft(): Promise<void> {
+    await this.change(async (connection) => {
+      for (const table of tables) await connection.query(`DELETE FROM ${table} WHERE corpid = ?`, [this.draftId]);
     });
   }
 
-  endFilling(): void {
-    this.filled = undefined;
+  /** The draft takes the place of this directory, which everybody reads until then. */
+  async publishDraft(): Promise<void> {
+    const { corpId, draftId } = this;
+    const startedAt = performance.now();
+    const replace = async (connection: Connection): Promise<void> => {
+      const draft = await connection.query("SELECT 1 FROM ContactVersion WHERE corpid = ?", [draftId]);
+      if (draft.length === 0) throw new Error("there is no draft any more");
+      for (const table of tables) {
+        await connection.query(`DELETE FROM ${table} WHERE corpid = ?`, [corpId]);
+        await connection.query(`UPDATE ${table} SET corpid = ? WHERE corpid = ?`, [corpId, draftId]);
+      }
+    };
+    await this.turns.add(() => this.change(replace));
+    log.info(`the new directory took the place of the old one in ${Math.round(performance.now() - startedAt)} ms`);
   }
 
   /** Writes nodes over their rows or adds them. */
   store({ members = [], departments = [] }: Partial<NodePatches>): Promise<void> {
+    const place = { corpid: this.rowsOf };
+    const ownMembers = members.map((patch) => ({ ...patch, member: { ...patch.member, ...place } }));
+    const ownDepartments = departments.map((patch) => ({ ...patch, department: { ...patch.department, ...place } }));
     return this.turns.add(async () => {
-      const memberIds = this.filled?.memberIds;
+      const memberIds = this.known?.memberIds;
       // Of who has left a department the server may say no more than that: the member's own row stays as it is.
-      const there = members.filter(({ is_delete }) => !is_delete);
+      const there = ownMembers.filter(({ is_delete }) => !is_delete);
       await this.write("members", this.users, there, ({ member }) => memberIds?.has(String(member.vid)) === false);
-      await this.write("places", this.links, members, ({ member }) => this.isNew(`${member.vid}_${member.partyid}`));
-      await this.write("departments", this.departments, departments, ({ department }) => this.isNew(String(department.partyid)));
+      await this.write("places", this.links, ownMembers, ({ member }) => this.isNew(`${member.vid}_${member.partyid}`));
+      await this.write("departments", this.departments, ownDepartments, ({ department }) =>
+        this.isNew(String(department.partyid)),
+      );
     });
   }
 
   /** Removes departments, members from departments, and members who are in no department any more. */
   realDeleteNodeListFromDb(nodes: readonly DirectoryNode[]): Promise<void> {
     return this.turns.add(async () => {
-      const { corpId, links } = this;
+      const { rowsOf, links } = this;
       const pairs = nodes.filter(isMember).map(({ vid, partyid }) => ({ uin: vid, partyId: partyid }));
       const partyIds = nodes.filter(isDepartment).map(({ partyid }) => String(partyid));
       const others = nodes.length - pairs.length - partyIds.length;
       if (others > 0) log.error(`removal of ${others} nodes of another kind is left out`);
-      await timed(partyIds, "departments removed", () => this.departments.fastDeleteByCorpIdAndPartyIdList(corpId, partyIds));
-      await timed(pairs, "places removed", () => links.fastDeleteByCorpIdAndUinAndPartyIdPairObjectList(corpId, pairs));
+      await timed(partyIds, "departments removed", () => this.departments.fastDeleteByCorpIdAndPartyIdList(rowsOf, partyIds));
+      await timed(pairs, "places removed", () => links.fastDeleteByCorpIdAndUinAndPartyIdPairObjectList(rowsOf, pairs));
       const gone = new Set(pairs.map(({ uin }) => String(uin)));
-      for (const { uin } of await links.getUserByUinList(corpId, [...gone])) gone.delete(uin);
-      await timed([...gone], "members removed", (uins) => this.users.fastDeleteByCorpIdAndUinList(corpId, uins));
-      for (const uin of gone) this.filled?.memberIds.delete(uin);
+      for (const { uin } of await links.getUserByUinList(rowsOf, [...gone])) gone.delete(uin);
+      await timed([...gone], "members removed", (uins) => this.users.fastDeleteByCorpIdAndUinList(rowsOf, uins));
+      for (const uin of gone) this.known?.memberIds.delete(uin);
+    });
+  }
+
+  /** All of the task or nothing, and nobody sees a part of it. */
+  private change<Result>(task: (connection: Connection) => Promise<Result>): Promise<Result> {
+    return this.connections.getContactDataSerialTaskQueue(this.vlUin).add(async () => {
+      const connection = await this.connections.getContactDataConnection(this.vlUin);
+      return connection.transaction(() => task(connection));
     });
   }
 
@@ -99,15 +146,15 @@ export class StoredDirectory {
   ): Promise<void> {
     const [added, changed]: [P[], P[]] = [[], []];
     for (const patch of patches) (isNew(patch) ? added : changed).push(patch);
-    const memberIds = this.filled?.memberIds ?? new Set();
+    const memberIds = this.known?.memberIds ?? new Set();
     await timed(added, `${what} added`, () => table.fastSaveDBModelArrayFromVorlixPatchArray(added, memberIds));
     await timed(changed, `${what} changed`, async () =>
-      table.save(await table.loadOrCreateDBModelArrayFromVorlixPatchArray(changed, this.corpId)),
+      table.save(await table.loadOrCreateDBModelArrayFromVorlixPatchArray(changed, this.rowsOf)),
     );
   }
 
   private isNew(node: string): boolean {
-    const nodes = this.filled?.nodes;
+    const nodes = this.known?.nodes;
     if (!nodes || nodes.has(node)) return false;
     nodes.add(node);
     return true;

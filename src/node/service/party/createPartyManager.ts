@@ -25,6 +25,13 @@ export function createPartyManager({ account, directoryStores, ...needs }: Needs
     return known;
   };
   const sync = new DirectorySync({ ...needs, getDirectory });
+  const downloadedAnew = new Set<string>();
+  directoryStores.whenReplaced((uin) => {
+    // Once: a disk that damages every file must not have the server asked without end.
+    if (uin !== account.session.vlUin || downloadedAnew.has(uin)) return;
+    downloadedAnew.add(uin);
+    sync.syncAddressBook();
+  });
   const lists = new DirectoryLists(getDirectory);
   const searches = new DirectorySearches(getDirectory, needs.rest, lists);
   const edits = new DirectoryEdits(getDirectory, needs.rest);

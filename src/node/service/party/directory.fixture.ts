@@ -1,10 +1,6 @@
-import { join } from "node:path";
 import { stringify } from "lossless-json";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { MapperLogger } from "@/node/model/db_model/logger/MapperLogger";
-import { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
-import { CorpItemController } from "@/node/model/db_model/user_domain_model/CorpItemController";
-import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
 import { parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
 import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 import { createPartyManager } from "@/node/service/party/createPartyManager";
@@ -54,9 +50,6 @@ export async function openDirectoryRig(folder: string, company = foundCompany())
   const told: string[] = [];
   let hear = (_message: string): void => {};
 
-  const store = await new UserSQLiteOpenHelper(join(folder, "uin7.sqlite"), async () => {}).open();
-  const corps = new CorpItemController(async () => store, session);
-  if (!(await corps.getCorpByCorpId(corpId))) await corps.save(Object.assign(new CorpItem(), { corpid: corpId }));
   const directoryStores = new MapperConnectionHelper(folder, () => new MapperLogger([]));
   directoryStores.setContactTicket("ticket", session.vlUin);
   const stored = new StoredDirectory(directoryStores, session.vlUin, corpId, session.vid);
@@ -79,27 +72,31 @@ export async function openDirectoryRig(folder: string, company = foundCompany())
     company,
     server,
     session,
-    corps,
     directoryStores,
     stored,
     /** What the windows have heard. */
     told,
-    manager: createPartyManager({ account: { session: session as never }, rest, invokeShell, corps, directoryStores }),
+    manager: createPartyManager({ account: { session: session as never }, rest, invokeShell, directoryStores }),
     /** Happens before the server answers. */
     onRequest: (_path: string, _form: Form): unknown => undefined,
 
     /** Answers the message that tells its end. */
     sync(): Promise<string> {
       rig.manager.syncAddressBook();
-      return new Promise((resolve) => (hear = resolve));
+      return rig.nextEnd();
     },
 
-    /** Every row, in a form and order that both sides have. */
+    /** Of whatever sync ends next. */
+    nextEnd: (): Promise<string> => new Promise((resolve) => (hear = resolve)),
+
+    /** The rows that pages read, in a form and order that both sides have. */
     async storedRows() {
+      const ownOf = async <Row extends { readonly corpid?: string }>(table: { getAll(): Promise<Row[]> }): Promise<Row[]> =>
+        (await table.getAll()).filter(({ corpid }) => corpid === corpId);
       const [departments, users, links] = await Promise.all([
-        stored.departments.getAll(),
-        stored.users.getAll(),
-        stored.links.getAll(),
+        ownOf(stored.departments),
+        ownOf(stored.users),
+        ownOf(stored.links),
       ]);
       return {
         departments: departments.map((row) => [row.partyid, row.parentid, row.party_name, row.level, row.seq].join()).sort(),
@@ -121,10 +118,7 @@ export async function openDirectoryRig(folder: string, company = foundCompany())
       };
     },
 
-    async close(): Promise<void> {
-      await directoryStores.forgetContactTicket();
-      await store.close();
-    },
+    close: () => directoryStores.forgetContactTicket(),
   };
   return rig;
 }

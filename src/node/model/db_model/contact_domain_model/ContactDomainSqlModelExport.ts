@@ -2,8 +2,9 @@ import { addColumnMigration, type EntityClass, type Migration } from "@quorvane/
 import { ContactDepartment } from "@/node/model/db_model/contact_domain_model/ContactDepartment";
 import { ContactUser } from "@/node/model/db_model/contact_domain_model/ContactUser";
 import { ContactUserToDepartment } from "@/node/model/db_model/contact_domain_model/ContactUserToDepartment";
+import { ContactVersion } from "@/node/model/db_model/contact_domain_model/ContactVersion";
 
-export const ClassList: readonly EntityClass[] = [ContactDepartment, ContactUser, ContactUserToDepartment];
+export const ClassList: readonly EntityClass[] = [ContactDepartment, ContactUser, ContactUserToDepartment, ContactVersion];
 
 /** Each gives an older file the columns that its table has got since. */
 export const MigrationClassList: readonly Migration[] = [

@@ -8,6 +8,7 @@ import { ContactUserController } from "@/node/model/db_model/contact_domain_mode
 import { ContactUserToDepartmentController } from "@/node/model/db_model/contact_domain_model/ContactUserToDepartmentController";
 import type { MemberNode, MemberPatch } from "@/node/model/db_model/contact_domain_model/patch";
 import { MapperLogger } from "@/node/model/db_model/logger/MapperLogger";
+import { MapperReportReceiver } from "@/node/model/db_model/logger/MapperReportReceiver";
 import { ContactTicketError, MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 import { SqliteUtils } from "@/node/lib/SqliteUtils";
 
@@ -24,7 +25,10 @@ let links: ContactUserToDepartmentController;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "nb-directory-"));
-  connections = new MapperConnectionHelper(folder, () => new MapperLogger([{ logQuery }]));
+  connections = new MapperConnectionHelper(
+    folder,
+    (onUnreadable) => new MapperLogger([{ logQuery }, new MapperReportReceiver(onUnreadable)]),
+  );
   connections.setContactTicket(ticket, uin);
   departments = new ContactDepartmentController(connections, uin);
   users = new ContactUserController(connections, uin);
@@ -62,15 +66,40 @@ test("the file is in SQLCipher 4's form, enciphered with the ticket, and closed 
   expect(decipher.update(page.subarray(16, 4016)).includes("CREATE TABLE")).toBe(true);
 });
 
-test("a file that refuses its key is asked again only with another one", async () => {
-  await importAll([patch(1, 10)]);
+/** Changes one byte in each page of the closed file from that one on. */
+function damage(file: string, fromPage: number): void {
+  const bytes = readFileSync(file);
+  for (let at = fromPage * 4096 + 100; at < bytes.length; at += 4096) bytes[at]! ^= 1;
+  writeFileSync(file, bytes);
+}
+
+const unreadable = [
+  { name: "is enciphered with another key", newTicket: "another ticket", damagedFrom: Infinity, refused: 0 },
+  { name: "is damaged", newTicket: ticket, damagedFrom: 0, refused: 0 },
+  { name: "is damaged where the opening doesn't look", newTicket: ticket, damagedFrom: 20, refused: 1 },
+];
+test.each(unreadable)("a store that $name gives way to a new one", async ({ newTicket, damagedFrom, refused }) => {
+  const file = join(folder, `uinContact2_${uin}.sqlite`);
+  const told = vi.fn();
+  connections.whenReplaced(told);
+  await importAll(Array.from({ length: 500 }, (_, n) => patch(n, 10)));
   await connections.forgetContactTicket();
-  connections.setContactTicket("another ticket", uin);
-  const refusal = await users.getAll().catch((error: unknown) => error);
-  expect(refusal).toMatchObject({ code: "SQLITE_NOTADB" });
-  await expect(users.getAll()).rejects.toBe(refusal);
-  connections.setContactTicket(ticket, uin);
+  damage(file, damagedFrom);
+  const before = readFileSync(file);
+  connections.setContactTicket(newTicket, uin);
+  for (let n = 0; n < refused; n += 1) await expect(users.getAll()).rejects.toMatchObject({ code: "SQLITE_CORRUPT" });
+  expect(await users.getAll()).toEqual([]);
+  expect(readFileSync(`${file}.damaged`).equals(before)).toBe(true);
+  expect(told.mock.calls).toEqual([[uin]]);
+});
+
+test("an empty key changes nothing", async () => {
+  await importAll([patch(1, 10)]);
+  connections.setContactTicket("", uin);
   expect(await users.getAll()).toHaveLength(1);
+  await connections.forgetContactTicket();
+  connections.setContactTicket("", uin);
+  await expect(users.getAll()).rejects.toThrow(ContactTicketError);
 });
 
 test("what an account still does when the next one is signed in never tries that one's key", async () => {
