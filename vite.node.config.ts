@@ -21,6 +21,7 @@ export default defineConfig({
         sqliteWorker: entry("packages/nm-db/src/sqliteWorker.ts"),
         md5Script: entry("src/node/service/fs/md5Script.ts"),
         standins: entry("standins/main.ts"),
+        standinsStorage: entry("standins/storage/main.ts"),
         start: entry("standins/start.ts"),
         bench: entry("bench/index.ts"),
         crashLoop: entry("tests/crash/crashLoop.ts"),

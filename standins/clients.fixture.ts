@@ -88,7 +88,7 @@ export type DriveReply = { readonly text: string; readonly status: number; reado
 export class DriveClient {
   cookies: Record<string, string> = {};
 
-  constructor(private readonly server: AdminServerConfig) {}
+  constructor(readonly server: AdminServerConfig) {}
 
   /** Signs in as the member of a Halyx, the way the client does. */
   static async signIn(link: LinkClient): Promise<DriveClient> {

@@ -13,6 +13,11 @@ import type { Fault } from "./faults";
 import type { HalyxSettings } from "./halyx/settings";
 import type { RequestFilter, SeenRequest } from "./journal";
 import type { StandinsFile } from "./profile";
+import type { Digests } from "./storage/checker";
+import type { Cipher } from "./storage/content";
+
+/** The bytes themselves, or those of a local file. */
+export type FileContent = Uint8Array | { readonly path: string };
 
 export interface Control {
   /** What the stand-ins have been asked, the oldest first. */
@@ -55,6 +60,18 @@ export interface Control {
     name: string,
     more?: { readonly folderId?: string; readonly kind?: number; readonly sizeBytes?: number },
   ): Promise<string>;
+  /** A file with these bytes, enciphered with a key of its own as a colleague's client does it; answers its id. */
+  putFile(
+    by: string,
+    spaceId: string,
+    name: string,
+    content: FileContent,
+    more?: { readonly folderId?: string; readonly cipher?: Cipher },
+  ): Promise<string>;
+  /** A colleague's new version of the file. */
+  putVersion(by: string, fileId: string, content: FileContent, cipher?: Cipher): Promise<void>;
+  /** What the server holds for the file now: size and digests of the plain bytes, read where they are stored. */
+  contentOf(fileId: string): Promise<{ readonly storeId: string; readonly sizeBytes: number } & Digests>;
   renameFile(by: string, fileId: string, name: string): Promise<void>;
   /** Answers its id, a new one in another space. */
   moveFile(by: string, fileId: string, spaceId: string, folderId?: string): Promise<string>;
@@ -99,6 +116,9 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   shareSpace: true,
   filesOf: true,
   addFile: true,
+  putFile: true,
+  putVersion: true,
+  contentOf: true,
   renameFile: true,
   moveFile: true,
   removeFile: true,
@@ -113,11 +133,21 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   sendFromHalyx: true,
 };
 
+type SentBytes = { readonly base64: string };
+
+const writeArguments = (args: readonly unknown[]): string =>
+  JSON.stringify(args.map((one) => (one instanceof Uint8Array ? { base64: Buffer.from(one).toString("base64") } : one)));
+
+export const readArguments = (text: string): unknown[] =>
+  (JSON.parse(text || "[]") as unknown[]).map((one) =>
+    typeof one === "object" && one !== null && "base64" in one ? Buffer.from((one as SentBytes).base64, "base64") : one,
+  );
+
 /** Steers stand-ins of another process. */
 export function openControl({ address, secret }: StandinsFile["control"]): Control {
   const call = async (name: string, args: readonly unknown[]): Promise<unknown> => {
     const headers = { authorization: `Bearer ${secret}` };
-    const response = await fetch(`${address}/${name}`, { method: "POST", headers, body: JSON.stringify(args) });
+    const response = await fetch(`${address}/${name}`, { method: "POST", headers, body: writeArguments(args) });
     if (!response.ok) throw new Error(`${name}: ${await response.text()}`);
     return response.json();
   };

@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
-import { controlNames, type Control } from "./control";
+import { controlNames, readArguments, type Control } from "./control";
 import { listenOnLoopback } from "./listenOnLoopback";
 import type { Seat } from "./seats";
 
@@ -45,7 +45,7 @@ export class ControlServer {
     const control = this.controls.get(request.headers.authorization?.replace(/^Bearer /, "") ?? "");
     const name = request.url?.slice(1) ?? "";
     if (!control) return void response.writeHead(403).end("wrong secret");
-    const args = JSON.parse((await text(request)) || "[]") as unknown[];
+    const args = readArguments(await text(request));
     if (name === "join") return this.serveJoined(response, String(args[0]));
     if (!Object.hasOwn(controlNames, name)) return void response.writeHead(404).end("no such function");
     const call = control[name as keyof Control] as (...given: unknown[]) => Promise<unknown>;

@@ -1,4 +1,5 @@
 import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
 import { issueServerCertificate } from "./certificates";
 import type { Company } from "./company/company";
 import { ControlServer } from "./controlServer";
@@ -40,8 +41,9 @@ export async function startStandins({ profile, seed = "sample", fromPort = 0 }: 
   };
   try {
     const memory = readMemory(profile) ?? growMemory(seed);
-    const world = openWorld(memory);
+    const world = openWorld(memory, join(profile, "standins", "storage"));
     undos.push(keepMemory(profile, memory, world.journal));
+    const storage = memory.storage.port > 0 ? world.storage.address() : undefined; // uploads go on without asking for it anew
     const certificate = await issueServerCertificate();
     const driveServer = new DriveServer(world, certificate);
     undos.push(() => driveServer.close());
@@ -55,6 +57,7 @@ export async function startStandins({ profile, seed = "sample", fromPort = 0 }: 
     const seats = new Seats(world, { port: drivePort, authority: certificate.authority }, controlServer, reports);
     undos.push(() => seats.closeAll());
     const seat = await seats.open(profile);
+    await storage;
     undos.push(() => removeStandinsFile(profile));
     await writeStandinsFile(profile, seat.file);
     return { ...seat, company: world.company, join: (joining) => seats.open(joining), close };

@@ -4,19 +4,27 @@ import type { Member } from "./company/company";
 import { uinOf } from "./company/directory";
 import { memberFacts } from "./company/directoryChanges";
 import { growMany } from "./company/growEntries";
+import { storeIdOf } from "./company/entryFacts";
 import { Random } from "./company/random";
 import { treeOf, type Entry } from "./company/space";
-import type { Control } from "./control";
+import type { Control, FileContent } from "./control";
 import type { Halyx } from "./halyx/halyx";
+import type { Cipher, Content } from "./storage/content";
 import { worldOf, type World } from "./world";
 
 /** The control of one profile: the company and its servers are everybody's, Halyx is the profile's own. */
 export function makeControl(world: World, halyx: Halyx): Control {
-  const { company, directory, spaces, files, access, sessions, journal, faults } = world;
+  const { company, directory, spaces, files, access, sessions, journal, faults, storage } = world;
   const memberOf = (vid: string): Member => {
     const member = /^\d+$/.test(vid) ? worldOf(world, BigInt(vid))?.company.member(BigInt(vid)) : undefined;
     if (!member) throw new Error(`no member ${vid}`);
     return member;
+  };
+  const store = async (by: Member, content: FileContent, cipher: Cipher = "aes-128-cbc"): Promise<Content> => {
+    const source = "path" in content ? content.path : content;
+    const stored = await storage.put(storeIdOf(company.newId()), source, cipher);
+    company.uploads.add({ content: stored, by: by.vid });
+    return stored;
   };
   return {
     requests: async (filter = {}) => journal.find(filter),
@@ -71,6 +79,19 @@ export function makeControl(world: World, halyx: Halyx): Control {
     },
     addFile: async (by, spaceId, name, { folderId = spaceId, kind = EntryType.kEntryFile, sizeBytes = 0 } = {}) =>
       files.create(memberOf(by), { spaceId, folderId }, name, kind, sizeBytes).id,
+    putFile: async (by, spaceId, name, content, { folderId = spaceId, cipher } = {}) =>
+      files.upload(memberOf(by), { spaceId, folderId }, name, await store(memberOf(by), content, cipher)).id,
+    putVersion: async (by, fileId, content, cipher) => {
+      const { version, facts } = company.entryFor(memberOf(by), fileId);
+      files.update(memberOf(by), fileId, facts.name, await store(memberOf(by), content, cipher), version.storeId);
+    },
+    contentOf: async (fileId) => {
+      const version = company.entry(fileId)?.version;
+      if (!version) throw new Error(`no file ${fileId}`);
+      const digests = await storage.digest(company.contentOf(version));
+      if (!digests) throw new Error(`the content of ${fileId} is not complete`);
+      return { ...version, ...digests };
+    },
     renameFile: async (by, fileId, name) => void files.rename(memberOf(by), fileId, name),
     moveFile: async (by, fileId, spaceId, folderId = spaceId) =>
       (files.move(memberOf(by), [fileId], { spaceId, folderId })[0] as Entry).id,

@@ -10,11 +10,12 @@ import { FileChanges } from "./company/fileChanges";
 import { Random } from "./company/random";
 import { Entry, Space } from "./company/space";
 import { SpaceChanges } from "./company/spaceChanges";
+import { Uploads } from "./company/uploads";
 import { Filehub } from "./drive/filehub";
 import { Sessions } from "./drive/sessions";
 import { Templates } from "./drive/templates";
 import type { Journal } from "./journal";
-import { partsOf, type Memory } from "./world";
+import { newServers, partsOf, type Memory } from "./world";
 
 const newCompany = (): Company => new Company("", 0n, "", [], [], []);
 const newSpace = (): Space => new Space("", 0, 0n, 0, "", 0, []);
@@ -26,6 +27,7 @@ const classes: Readonly<Record<string, () => object>> = {
   Space: newSpace,
   Entry: () => new Entry("", place, place, factsOf("", 0, 0n, 0)),
   Random: () => new Random(""),
+  Uploads: () => new Uploads(),
   DirectoryChanges: () => new DirectoryChanges(newCompany()),
   SpaceChanges: () => new SpaceChanges(newCompany()),
   FileChanges: () => new FileChanges(newCompany()),
@@ -50,7 +52,7 @@ export function readMemory(profile: string): Memory | undefined {
   }
   const { memory, instances } = deserialize(bytes) as { memory: Memory; instances: Instances };
   for (const [name, found] of Object.entries(instances)) revive(found, classes[name] as () => object);
-  return { ...memory, companies: memory.companies.map((parts) => ({ ...partsOf(parts.company), ...parts })) };
+  return { ...newServers(), ...memory, companies: memory.companies.map((parts) => ({ ...partsOf(parts.company), ...parts })) };
 }
 
 /**

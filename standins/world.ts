@@ -1,4 +1,6 @@
 import { randomBytes } from "node:crypto";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { AccessChanges } from "./company/accessChanges";
 import type { Company, Member } from "./company/company";
 import { DirectoryChanges } from "./company/directoryChanges";
@@ -13,6 +15,7 @@ import { Faults } from "./faults";
 import type { HalyxSettings } from "./halyx/settings";
 import { Journal } from "./journal";
 import { SignInCodes } from "./signInCodes";
+import { Storage, type StorageMemory } from "./storage/storage";
 
 /** One company, what its members do in it, and what they keep there for themselves. */
 export type CompanyParts = {
@@ -35,11 +38,13 @@ export type Memory = {
   readonly halyxes: Map<string, { settings: HalyxSettings }>;
   /** The same for all: members send each other links that it enciphers. */
   readonly tokenKey: string;
+  readonly storage: StorageMemory;
 };
 
 /** What all stand-ins share, as a company sees it. */
 export type World = CompanyParts &
-  Omit<Memory, "companies"> & {
+  Omit<Memory, "companies" | "storage"> & {
+    readonly storage: Storage;
     readonly codes: SignInCodes;
     readonly journal: Journal;
     readonly faults: Faults;
@@ -62,22 +67,41 @@ export const partsOf = (company: Company): CompanyParts => ({
   filehub: new Filehub(),
 });
 
+/** Of servers that have just been set up. */
+export const newServers = (): Omit<Memory, "companies"> => ({
+  sessions: new Sessions(),
+  halyxes: new Map(),
+  tokenKey: newKey(),
+  storage: { grantKey: newKey(), port: 0 },
+});
+
 /** The same seed grows the same companies. */
 export function growMemory(seed: string): Memory {
   const first = growCompany(seed);
   // Neither of the first two members, whom people and tests try everything else as.
   const second = growSecondCompany(seed, first.members[2] as Member);
-  return { companies: [first, second].map(partsOf), sessions: new Sessions(), halyxes: new Map(), tokenKey: newKey() };
+  return { companies: [first, second].map(partsOf), ...newServers() };
 }
 
-export function openWorld({ companies, ...shared }: Memory): World {
-  const common = { ...shared, codes: new SignInCodes(), journal: new Journal(), faults: new Faults(), origin: "" };
+/** Contents of files lie in that folder. */
+export function openWorld({ companies, storage, ...shared }: Memory, storageFolder: string): World {
+  const journal = new Journal();
+  const common = {
+    ...shared,
+    storage: new Storage(storageFolder, storage, journal),
+    codes: new SignInCodes(),
+    journal,
+    faults: new Faults(),
+    origin: "",
+  };
   const worlds: World[] = [];
   for (const parts of companies) worlds.push({ ...parts, ...common, worlds });
   return worlds[0] as World;
 }
 
-export const makeWorld = (seed: string): World => openWorld(growMemory(seed));
+/** One that nobody remembers. */
+export const makeWorld = (seed: string): World =>
+  openWorld(growMemory(seed), join(tmpdir(), `nimbra-storage-${randomBytes(8).toString("hex")}`));
 
 /** That of the company in which this is somebody's member id. */
 export const worldOf = ({ worlds }: World, vid: bigint): World | undefined => worlds.find(({ company }) => company.member(vid));

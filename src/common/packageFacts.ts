@@ -1,4 +1,4 @@
-import { buildInfo as built, name, version, versionCode } from "../../package.json";
+import { buildInfo as built, name, storageOrigin, version, versionCode } from "../../package.json";
 
 /** What the build system says of a build. A text "true" counts like the value. */
 export type BuildInfo = {
@@ -14,5 +14,11 @@ export type BuildInfo = {
   readonly dockerTag?: string;
 };
 
-export { name, version, versionCode };
+export {
+  name,
+  /** What download addresses begin with, in place of the company's own server. */
+  storageOrigin,
+  version,
+  versionCode,
+};
 export const buildInfo: BuildInfo = built;

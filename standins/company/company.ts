@@ -6,7 +6,9 @@ import { growOwnSpaces } from "./growOwnSpaces";
 import { Random } from "./random";
 import { Refusal } from "./refusal";
 import { operationsOf, strongest, type Grant } from "./rights";
-import { Entry, Space, type Place } from "./space";
+import { grownContent, type Content } from "../storage/content";
+import { Entry, Space, type Place, type Version } from "./space";
+import { Uploads } from "./uploads";
 
 export type { Department, Member } from "./directory";
 export { Refusal } from "./refusal";
@@ -34,6 +36,7 @@ export class Company extends Directory {
   settings = firstSettings;
   /** Notices that the company's drive shows its members. */
   readonly popUps: PopUp[] = [];
+  readonly uploads = new Uploads();
   private readonly spaces: Map<string, Space>;
   private readonly laterIds: Random;
   /** Whose own spaces nobody has asked for yet: thousands may join, few of them sign in. */
@@ -175,6 +178,11 @@ export class Company extends Directory {
   private demand(member: Member, place: Place, operation: number | undefined): void {
     if (operation === undefined || this.may(member, place, operation)) return;
     throw new Refusal(DriveResult.notAllowed, `the member's right does not include operation ${operation}`);
+  }
+
+  /** Where a file's bytes come from: uploaded, or grown with the company. */
+  contentOf({ storeId, sizeBytes }: Version): Content {
+    return this.uploads.find(storeId)?.content ?? grownContent(storeId, sizeBytes);
   }
 
   /** In every space, those that were deleted left out. */

@@ -6,7 +6,7 @@ import type { Member } from "./directory";
 import { documentIdOf, entryId, factsOf, storeIdOf } from "./entryFacts";
 import { freeName, longestName, splitName } from "./names";
 import { Refusal } from "./refusal";
-import { nowS, Space, treeOf, type Deletion, type Entry, type Place } from "./space";
+import { nowS, Space, treeOf, type Deletion, type Entry, type Place, type Version } from "./space";
 
 export type Target = { readonly spaceId: string; readonly folderId: string };
 
@@ -24,6 +24,21 @@ export class FileChanges {
     entry.space.note(kind === EntryType.kEntryFile ? OpType.kOpUpload : OpType.kOpCreate, by.vid, entry);
     if (facts.docId) this.list(by, SpaceType.spaceDocCreate, entry);
     return entry;
+  }
+
+  /** A file with bytes that are in storage already. */
+  upload(by: Member, { spaceId, folderId }: Target, name: string, version: Version): Entry {
+    return this.addFile(by, this.company.placeFor(by, spaceId, folderId, codes.kOperation_SpaceUploadObj), name, version);
+  }
+
+  /** Made from another version than the present one, it becomes a file beside that. */
+  update(by: Member, id: string, name: string, version: Version, madeFrom: string): { file: Entry; conflict?: Entry } {
+    const entry = this.company.entryFor(by, id, codes.kOperation_SpaceUploadObj);
+    if (entry.facts.storeId !== madeFrom) return { file: this.addFile(by, entry.place, name, version), conflict: entry };
+    entry.earlier.push(entry.version);
+    Object.assign(entry.facts, { storeId: version.storeId, sizeBytes: version.sizeBytes });
+    this.change(OpType.kOpUpdate, by, entry);
+    return { file: entry };
   }
 
   /** Another place for an online document, or a copy of a file that was shared. */
@@ -147,6 +162,13 @@ export class FileChanges {
     const listed = [...own.children].find((entry) => entry.facts.docId === facts.docId);
     if (listed) own.touch(listed);
     else this.add(own, { ...facts });
+  }
+
+  private addFile(by: Member, place: Place, name: string, { storeId, sizeBytes }: Version): Entry {
+    const facts = factsOf(freeNameIn(place, name), EntryType.kEntryFile, by.vid, nowS());
+    const entry = this.add(place, { ...facts, storeId, sizeBytes });
+    entry.space.note(OpType.kOpUpload, by.vid, entry);
+    return entry;
   }
 
   private add(place: Place, facts: Entry["facts"], id = this.company.newId()): Entry {

@@ -12,7 +12,11 @@ export type Operation = {
   readonly entry: Entry;
   /** The entry's name then. */
   readonly name: string;
+  readonly version: Version;
 };
+
+/** A stored object with its bytes. */
+export type Version = { readonly storeId: string; readonly sizeBytes: number };
 
 export type Deletion = { readonly by: bigint; readonly atS: number; isFinal: boolean };
 
@@ -60,6 +64,8 @@ export class Entry {
   readonly children = new Set<Entry>();
   readonly log: Operation[] = [];
   readonly marks = new Map<bigint, Mark>();
+  /** What a file held before, the oldest first. */
+  readonly earlier: Version[] = [];
   /** The space's change counter when it last changed. */
   lastChange = 0;
   deletion?: Deletion;
@@ -79,9 +85,18 @@ export class Entry {
     return this.facts.kind === EntryType.kEntryDir;
   }
 
+  get version(): Version {
+    return { storeId: this.facts.storeId, sizeBytes: this.facts.sizeBytes };
+  }
+
+  /** Of the file, now or before. */
+  findVersion(storeId: string): Version | undefined {
+    return [...this.earlier, this.version].find((version) => version.storeId === storeId);
+  }
+
   /** Notes what a member did with it that changes nothing for the others. */
   use(kind: number, by: bigint): Operation {
-    const operation = { kind, by, atS: nowS(), entry: this, name: this.facts.name };
+    const operation = { kind, by, atS: nowS(), entry: this, name: this.facts.name, version: this.version };
     this.log.push(operation);
     this.markOf(by).lastUse = { kind, atS: operation.atS };
     return operation;
@@ -183,8 +198,8 @@ const beginnings: readonly number[] = [OpType.kOpUpload, OpType.kOpCreate, OpTyp
 
 /** What was done with an entry, the oldest first. How grown ones began nobody has noted. */
 export function historyOf(entry: Entry): readonly Operation[] {
-  const { log, facts } = entry;
+  const { log, facts, earlier, version } = entry;
   if (log[0] && beginnings.includes(log[0].kind)) return log;
   const kind = facts.kind === EntryType.kEntryFile ? OpType.kOpUpload : OpType.kOpCreate;
-  return [{ kind, by: facts.creator, atS: facts.createdAtS, entry, name: facts.name }, ...log];
+  return [{ kind, by: facts.creator, atS: facts.createdAtS, entry, name: facts.name, version: earlier[0] ?? version }, ...log];
 }

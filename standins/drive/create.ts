@@ -6,8 +6,9 @@ import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
 import { describeFile, documentUrlOf } from "./records";
 import { templateKinds } from "./templates";
+import { registerUpload, reportUpload } from "./uploads";
 
-const createFields = {
+export const createFields = {
   func: "number",
   vid: "id",
   corp_id: "id",
@@ -43,7 +44,7 @@ const templateFields = {
 
 const untitled = "无标题";
 
-/** New folders and online documents. A document without a name gets one. */
+/** New folders, online documents and uploads. A document without a name gets one. */
 export function createEndpoints(world: World): Endpoints {
   const create = (member: Member, spaceId: string, folderId: string, name: string, kind: number): Entry =>
     world.files.create(member, { spaceId, folderId }, name || untitled, kind);
@@ -59,6 +60,8 @@ export function createEndpoints(world: World): Endpoints {
         [Func.kNewCreateDir]: make(EntryType.kEntryDir),
         [Func.kCreateWordV2]: make(EntryType.kEntryWordV2),
         [Func.kCreateExcelV2]: make(EntryType.kEntryExcelV2),
+        [Func.kNewCreateFile]: () => registerUpload(world, member, fields),
+        [Func.kNewUploadResult]: () => reportUpload(world, member, fields),
       });
     }),
 

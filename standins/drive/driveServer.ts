@@ -81,9 +81,11 @@ export class DriveServer {
     const closed = new Promise((resolve) => this.server.close(resolve));
     this.server.closeAllConnections();
     await closed;
+    await this.world.storage.close();
   }
 
   private async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (/^\/(?:storage|cargon_handler)\//.test(request.url ?? "")) return this.world.storage.forward(request, response);
     const cookies = readCookies(request.headers.cookie ?? "");
     const address = new URL(request.url ?? "/", this.world.origin);
     const name = address.pathname.replace(/^\/cgi-bin\//, "");

@@ -170,16 +170,16 @@ function pageOf(
 function recordsOf(world: World, entry: Entry): object[] {
   const { company, origin } = world;
   const log = historyOf(entry);
-  return log.toReversed().map(({ kind, by, atS, name }, at) => {
+  return log.toReversed().map(({ kind, by, atS, name, version }, at) => {
     const member = company.member(by);
     return {
       oper_vid: by,
       oper_type: kind,
       file_name: name,
       file_id: entry.id,
-      store_id: entry.facts.storeId,
+      store_id: version.storeId,
       oper_time: atS,
-      file_size: entry.facts.sizeBytes,
+      file_size: version.sizeBytes,
       father_name: nameOf(entry.place),
       share_auth: accessOf(entry).link,
       oper_avatar: member ? avatarUrl(origin, member) : "",

@@ -61,6 +61,7 @@ export function describeFile(world: World, member: Member, entry: Entry, known?:
   const { id, space, place, facts, lastChange, deletion } = entry;
   const isLive = company.sees(member, entry, known);
   const mark = entry.marks.get(member.vid);
+  const stored = company.uploads.find(facts.storeId)?.content;
   return {
     seq_id: lastChange,
     file_id: id,
@@ -78,9 +79,11 @@ export function describeFile(world: World, member: Member, entry: Entry, known?:
     creater_name: company.nameOf(facts.creator),
     update_vid: facts.editor,
     update_name: company.nameOf(facts.editor),
-    sha: "",
-    md5: "",
-    history_cnt: entry.isFolder ? 0 : 1,
+    sha: stored?.sha ?? "",
+    md5: stored?.md5 ?? "",
+    encry_key: stored?.key ?? "",
+    encry_size: stored?.key ? stored.storedBytes : 0,
+    history_cnt: entry.isFolder ? 0 : entry.earlier.length + 1,
     total_size: entry.isFolder ? sizeOf(entry) : facts.sizeBytes,
     star: mark?.isStarred ?? false,
     thumb: "",

@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import {
   Vldiskfilecomm_EntryType as EntryType,
   Vldiskfilecomm_OpType as OpType,
@@ -6,6 +5,7 @@ import {
   Vorlix_GetFileLocationFunc as LocationFunc,
   Vorlix_ReportAddrFunc as AddressFunc,
 } from "@/common/wire/files";
+import { storageOrigin } from "@/common/packageFacts";
 import { DriveResult } from "@/common/wire/results";
 import { OperationCodes as codes } from "@/common/wire/spaces";
 import { Refusal } from "../company/company";
@@ -41,15 +41,15 @@ export function transferEndpoints(world: World): Endpoints {
     "disk/download": memberEndpoint(downloadFields, ({ func, file_id: [id = ""], store_id: storeId, file_ids: ids }, member) =>
       byFunc(func, {
         [DownloadFunc.kNewDownload]: () => {
-          const entry = company.entryFor(member, id, codes.kOperation_SpaceFileDownload);
-          const { facts } = entry;
-          if (facts.kind !== EntryType.kEntryFile || (storeId && storeId !== facts.storeId))
-            throw new Refusal(DriveResult.noSuchFile, "the file has no such content");
+          const entry = company.entry(id);
+          if (!entry || !company.sees(member, entry)) throw new Refusal(DriveResult.nothingToTransfer, `no file ${id}`);
+          company.entryFor(member, id, codes.kOperation_SpaceFileDownload);
+          const version = storeId ? entry.findVersion(storeId) : entry.version;
+          if (entry.facts.kind !== EntryType.kEntryFile || !version)
+            throw new Refusal(DriveResult.nothingToTransfer, "the file has no such content");
           entry.use(OpType.kOpDownload, member.vid);
-          const ticket = createHash("sha256").update(`${company.seed}, download, ${facts.storeId}`).digest("hex");
-          return {
-            item: { url: `${world.origin}/storage/${facts.storeId}`, cookie_name: "storage_ticket", cookie_value: ticket },
-          };
+          const url = `${storageOrigin}/storage/${version.storeId}?fname=${encodeURIComponent(entry.facts.name)}`;
+          return { item: { url, ...world.storage.downloadCookie(company.contentOf(version)) } };
         },
         [DownloadFunc.kFileCheckVirus]: () => ({
           flag: Math.max(0, ...ids.map((checked) => company.entryFor(member, checked).virusFlag)),

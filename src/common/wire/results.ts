@@ -3,6 +3,8 @@ export const DriveResult = {
   companyIsFull: -9003,
   noSuchSpace: -9006,
   noSuchFile: -9007,
+  /** The same of a transfer: its file or folder is gone. */
+  nothingToTransfer: -9010,
   noExternalContacts: -9020,
   memberIsFull: -9021,
   documentDeleted: -9042,

@@ -1,0 +1,109 @@
+import { fork, type ChildProcess } from "node:child_process";
+import { request as requestOf, type IncomingMessage, type ServerResponse } from "node:http";
+import { pipeline } from "node:stream/promises";
+import { fileURLToPath } from "node:url";
+import { entryFile } from "@/common/entryFile";
+import type { Journal } from "../journal";
+import { Calls } from "./calls";
+import type { Digests } from "./checker";
+import type { Cipher, Content } from "./content";
+import { writeGrant } from "./grants";
+import type { ParentCalls, StorageCalls } from "./main";
+
+/** What it needs to know again at its next start. */
+export type StorageMemory = { readonly grantKey: string; /** 0 before the first start. */ port: number };
+
+type Running = { readonly child: ChildProcess; readonly calls: Calls<StorageCalls>; readonly port: number };
+
+/** The storage server, in a process of its own that starts when it is first needed: its digests would hold up everybody else. */
+export class Storage {
+  private running: Promise<Running> | undefined;
+
+  constructor(
+    private readonly folder: string,
+    private readonly memory: StorageMemory,
+    private readonly journal: Journal,
+  ) {}
+
+  /** Host and port; the same as before, so that uploads go on after a restart. */
+  async address(): Promise<string> {
+    return `127.0.0.1:${(await this.start()).port}`;
+  }
+
+  /** The hexadecimal key that blocks of the content are sent with. */
+  uploadKey(content: Content): string {
+    return writeGrant("upload", content, this.memory.grantKey).toString("hex");
+  }
+
+  downloadCookie(content: Content): { readonly cookie_name: string; readonly cookie_value: string } {
+    const value = writeGrant("download", content, this.memory.grantKey).toString("base64url");
+    return { cookie_name: "storage_ticket", cookie_value: value };
+  }
+
+  /** What the content really is, as it opens with its key; nothing while it is not complete. */
+  async digest(content: Content): Promise<Digests | undefined> {
+    return (await this.start()).calls.ask("digest", content);
+  }
+
+  /** Gives a complete content a second id; answers whether there is one. */
+  async share(content: Content, newId: string): Promise<boolean> {
+    return (await this.start()).calls.ask("share", content, newId);
+  }
+
+  /** Stores a local file, or the bytes themselves, as a client would. */
+  async put(storeId: string, source: string | Uint8Array, cipher: Cipher): Promise<Content> {
+    return (await this.start()).calls.ask("put", storeId, source, cipher);
+  }
+
+  /** Hands a request over as it is, for clients that reach storage at the drive server's address. */
+  async forward(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { port } = await this.start();
+    const { method, headers, url: path } = request;
+    const onward = requestOf({ host: "127.0.0.1", port, path, method, headers });
+    const reply = new Promise<IncomingMessage>((done, fail) => void onward.once("response", done).once("error", fail));
+    request.pipe(onward);
+    const { statusCode = 0, headers: answered } = await reply;
+    response.writeHead(statusCode, answered);
+    await pipeline(await reply, response);
+  }
+
+  async close(): Promise<void> {
+    const running = await this.running?.catch(() => undefined);
+    if (!running || running.child.exitCode !== null) return;
+    const ended = new Promise((done) => running.child.once("exit", done));
+    running.child.disconnect();
+    await ended;
+  }
+
+  private start(): Promise<Running> {
+    this.running ??= this.fork().catch((error: unknown) => {
+      this.running = undefined;
+      throw error;
+    });
+    return this.running;
+  }
+
+  private async fork(): Promise<Running> {
+    const child = fork(fileURLToPath(entryFile("standinsStorage")), [this.folder], {
+      execArgv: ["--enable-source-maps"],
+      env: { ...process.env, STORAGE_KEY: this.memory.grantKey },
+      serialization: "advanced",
+    });
+    const ours: ParentCalls = {
+      note: (request) => this.journal.add({ peer: "storage", vid: "", cookies: {}, ...request }),
+    };
+    const calls = new Calls<StorageCalls>(
+      { send: (message) => void child.send(message), listen: (take) => void child.on("message", take) },
+      ours,
+    );
+    child.once("exit", (code) => {
+      this.running = undefined;
+      calls.fail(new Error(`the storage server has ended with code ${code}`));
+    });
+    child.unref();
+    child.channel?.unref();
+    const port = await calls.ask("listen", this.memory.port);
+    this.memory.port = port;
+    return { child, calls, port };
+  }
+}
