@@ -1,4 +1,5 @@
 import type { MsgType } from "@/common/ipc/MsgType";
+import { writeJson } from "@/common/writeJson";
 
 type Listener = (message: unknown) => void;
 
@@ -25,7 +26,13 @@ export class Channel {
    */
   send(type: MsgType, data?: unknown, done: () => void = () => {}): void {
     // Without a callback a closed channel raises an uncaught error, whose log line is sent here again, for ever.
-    this.link.send?.({ type, data }, undefined, undefined, done);
+    const post = (message: object) => this.link.send?.(message, undefined, undefined, done);
+    const message = { type, data };
+    try {
+      post(message);
+    } catch {
+      post(JSON.parse(writeJson(message)) as object); // the channel refuses 64-bit integers
+    }
   }
 
   on<Data>(type: MsgType, handler: (data: Data) => void): void {

@@ -5,17 +5,25 @@ import { join } from "node:path";
 import { localDay } from "@/common/localTime";
 import { ConsoleLogger } from "@/common/logsink/ConsoleLogger";
 
-export type FileLimits = { readonly sizeBytes: number; readonly days: number };
+export type FileLimits = {
+  /** From that size on, a file is full. */
+  readonly sizeBytes: number;
+  /** Of one day, so many full files are kept. */
+  readonly fullFiles: number;
+  readonly days: number;
+};
 
 const dayMs = 86_400_000;
 const terminal = new ConsoleLogger("common/logsink");
 
 /**
  * Appends lines to one file a day, `<name>.<yyyyMMdd>.log`. A full file is kept under a number and the day goes on in a new
- * one. Nobody waits for the disk; a disk that refuses costs lines, but never the log.
+ * one. Nobody waits for the disk; a disk that refuses costs lines, but never the log. Whatever is written, no file grows to
+ * twice its size, and of too many the oldest go.
  */
 export class DailyFiles {
   private pending: string[] = [];
+  private pendingBytes = 0;
   private writing?: Promise<void>;
   private lastDay = "";
   private lostLines = 0;
@@ -28,6 +36,9 @@ export class DailyFiles {
   ) {}
 
   write(line: string): void {
+    const sizeBytes = Buffer.byteLength(line);
+    if (this.pendingBytes + sizeBytes > this.limits.sizeBytes) return this.lose(1, "too much at once");
+    this.pendingBytes += sizeBytes;
     this.pending.push(line + EOL);
     this.writing ??= this.writePending();
   }
@@ -42,7 +53,7 @@ export class DailyFiles {
     if (this.pending.length === 0) return;
     try {
       mkdirSync(this.folder, { recursive: true });
-      appendFileSync(this.path(localDay(new Date())), this.pending.splice(0).join(""), { mode: 0o600 });
+      appendFileSync(this.path(localDay(new Date())), this.takePending().join(""), { mode: 0o600 });
     } catch {}
   }
 
@@ -51,18 +62,29 @@ export class DailyFiles {
       let lines: string[] | undefined;
       try {
         const file = await this.openToday();
-        lines = this.pending.splice(0); // not before: what is taken out, `writeNow` can't reach
-        const note = this.lostLines > 0 ? `${EOL}(${this.lostLines} lines lost: ${this.refusal})${EOL}` : "";
+        const lostLines = this.lostLines;
+        const note = lostLines > 0 ? `${EOL}(${lostLines} lines lost: ${this.refusal})${EOL}` : "";
+        lines = this.takePending(); // not before: what is taken out, `writeNow` can't reach
         await appendFile(file, note + lines.join(""), { mode: 0o600 });
-        this.lostLines = 0;
+        this.lostLines -= lostLines;
       } catch (error) {
-        this.refusal = (error as Error).message;
-        if (this.lostLines === 0) terminal.error(`the log can't be written: ${this.refusal}`);
-        this.lostLines += (lines ?? this.pending.splice(0)).length;
+        const { message } = error as Error;
+        if (this.lostLines === 0) terminal.error(`the log can't be written: ${message}`);
+        this.lose((lines ?? this.takePending()).length, message);
         this.lastDay = ""; // the folder may be gone
       }
     }
     this.writing = undefined;
+  }
+
+  private takePending(): string[] {
+    this.pendingBytes = 0;
+    return this.pending.splice(0);
+  }
+
+  private lose(lines: number, refusal: string): void {
+    this.refusal = refusal;
+    this.lostLines += lines;
   }
 
   /** The file for the next lines, with room in it. */
@@ -83,10 +105,14 @@ export class DailyFiles {
   }
 
   private async nextNumbered(day: string): Promise<string> {
-    for (let number = 1; ; number++) {
-      const file = this.path(`${day}.${number}`);
-      if ((await sizeOf(file)) === 0) return file;
-    }
+    const head = `${this.name}.${day}.`;
+    const numbers = (await readdir(this.folder))
+      .filter((file) => file.startsWith(head))
+      .map((file) => Number(file.slice(head.length, -".log".length)))
+      .filter((number) => number > 0)
+      .toSorted((one, other) => other - one);
+    for (const number of numbers.slice(this.limits.fullFiles - 1)) await this.remove(`${head}${number}.log`);
+    return this.path(`${day}.${(numbers[0] ?? 0) + 1}`);
   }
 
   private async removeOld(): Promise<void> {
@@ -94,9 +120,13 @@ export class DailyFiles {
     for (const file of await readdir(this.folder)) {
       const [name, day = "", ...rest] = file.split(".");
       const isOurs = name === this.name && /^\d{8}$/.test(day) && rest.at(-1) === "log";
-      // One that somebody holds open on Windows stays for the next day.
-      if (isOurs && day < oldest) await rm(join(this.folder, file)).catch(() => {});
+      if (isOurs && day < oldest) await this.remove(file);
     }
+  }
+
+  /** One that somebody holds open on Windows stays for the next time. */
+  private async remove(file: string): Promise<void> {
+    await rm(join(this.folder, file)).catch(() => {});
   }
 }
 

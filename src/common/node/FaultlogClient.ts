@@ -51,9 +51,13 @@ export class FaultlogClient implements FaultReporter {
     this.opening.then(send).catch((error: unknown) => log.error(failure, error));
   }
 
-  /** The client alone. The library's usual start would also trace requests, follow the console and end the process. */
+  /**
+   * Of the library's own integrations those stay that tell more of a failure. Others would send requests, variables and lines
+   * of the console, or end the process.
+   */
   private async open(): Promise<Scope> {
-    const { NodeClient, Scope, defaultStackParser, makeNodeTransport } = await import("@sentry/node");
+    const library = await import("@sentry/node");
+    const { NodeClient, Scope, defaultStackParser, makeNodeTransport } = library;
     const { kind, deviceId, nimbraUin, vid } = this.sender;
     const { faults, faultShare } = readReportServices();
     const client = new NodeClient({
@@ -62,7 +66,16 @@ export class FaultlogClient implements FaultReporter {
       sampleRate: faultShare,
       transport: makeNodeTransport,
       stackParser: defaultStackParser,
-      integrations: [],
+      integrations: [
+        library.eventFiltersIntegration(),
+        library.functionToStringIntegration(),
+        library.linkedErrorsIntegration(),
+        library.dedupeIntegration(),
+        library.systemErrorIntegration(),
+        library.contextLinesIntegration(),
+        library.nodeContextIntegration(),
+        library.modulesIntegration(),
+      ],
       includeServerName: false,
       sendClientReports: false,
       dataCollection: { userInfo: false }, // the service must not keep addresses
@@ -92,7 +105,7 @@ export class FaultlogClient implements FaultReporter {
 
   private shortenFileNames({ exception }: ErrorEvent): void {
     const { appPath } = this.sender;
-    for (const frame of exception?.values?.[0]?.stacktrace?.frames ?? []) {
+    for (const frame of (exception?.values ?? []).flatMap(({ stacktrace }) => stacktrace?.frames ?? [])) {
       if (!appPath || !frame.filename?.startsWith(appPath)) continue;
       frame.filename = `app://${frame.filename.slice(appPath.length)}`;
       log.info("changed frame.filename ", frame.filename);

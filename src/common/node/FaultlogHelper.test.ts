@@ -33,11 +33,16 @@ test("failures name the member after a sign-in, even those before any start; sec
 
   await FaultlogHelper.startForMainProcess(preference, "17", "4", `${import.meta.dirname}/`);
   FaultlogHelper.addBreadcrumb("before, ticket=0123456789abcdef");
-  FaultlogHelper.captureException(new Error("it broke, skey: 0123456789abcdef"));
+  const cause = new Error("refused, ticket: 0123456789abcdef");
+  FaultlogHelper.captureException(new Error("it broke, skey: 0123456789abcdef", { cause }));
   const { project, event } = (await arrivals(2))[1] as Sent;
   expect([project, event["extra"]]).toEqual(["2337", expect.objectContaining({ vlUin: "17", vid: "4" })]);
-  const [exception] = event["exception"].values;
-  expect(exception.value).toBe("it broke, skey: ***");
+  const exception = event["exception"].values.at(-1);
+  expect(event["exception"].values.map(({ value }: { value: string }) => value)).toEqual([
+    "refused, ticket: ***",
+    "it broke, skey: ***",
+  ]);
+  expect(event["contexts"].os).toHaveProperty("name");
   expect(exception.stacktrace.frames.at(-1).filename).toBe("app://FaultlogHelper.test.ts");
   expect(event["breadcrumbs"]).toMatchObject([{ message: "before, ticket=***" }]);
   expect(usage.mock.calls).toEqual([["faultlog_capture_rp_error", { processType: "Main" }]]);

@@ -11,7 +11,7 @@ let root: string;
 beforeEach(() => void (root = mkdtempSync(join(tmpdir(), "nb-log-"))));
 afterEach(() => rmSync(root, { recursive: true }));
 
-const limits = { sizeBytes: 100, days: 10 };
+const limits = { sizeBytes: 100, fullFiles: 2, days: 10 };
 const read = (folder: string, file: string): string => readFileSync(join(folder, file), "utf8");
 
 test("lines of every process land in the day's file, in order, from info on, without secrets", async () => {
@@ -45,7 +45,7 @@ test("a full file is numbered, and of old days all is removed that can be", asyn
     writeFileSync(join(root, file), "");
   const files = new DailyFiles(root, "vaultry", limits);
   for (const letter of "abc") {
-    files.write(letter.repeat(120));
+    files.write(letter.repeat(100));
     await files.flush();
   }
   const names = readdirSync(root).toSorted();
@@ -60,10 +60,23 @@ test("a full file is numbered, and of old days all is removed that can be", asyn
   expect(names.slice(2, 5).map((name) => read(root, name)[0])).toEqual(["a", "b", "c"]);
 });
 
+test("a flood costs lines and old files, but no more of the disk", async () => {
+  const files = new DailyFiles(root, "vaultry", limits);
+  for (let round = 0; round < 12; round++) {
+    for (const length of [20, 60, 1000, 60]) files.write(String(round).repeat(length));
+    await files.flush();
+  }
+  const names = readdirSync(root).toSorted();
+  expect(names.map((name) => name.split(".")[2])).toEqual(["10", "9", "log"]);
+  const texts = names.map((name) => read(root, name));
+  expect(Math.max(...texts.map(({ length }) => length))).toBeLessThan(300);
+  expect(texts.join()).toContain("(2 lines lost: too much at once)");
+});
+
 test("each day has its file, beside those of the ten days before", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
-  const files = new DailyFiles(root, "vaultry", { sizeBytes: 1000, days: 10 });
+  const files = new DailyFiles(root, "vaultry", limits);
   for (let day = 1; day <= 12; day++) {
     vi.setSystemTime(new Date(2026, 9, day, 23, 59));
     files.write(`day ${day}`);

@@ -14,7 +14,7 @@ const colours = new Map<string, Parameters<typeof styleText>[0]>([
 
 /** The shell's log: the lines of all processes. */
 export function openLogFiles(userData: string): { readonly sink: LogSink; readonly flush: () => Promise<void> } {
-  const files = new DailyFiles(getLogFolder(userData), "vaultry", { sizeBytes: 20 * 1024 * 1024, days: 10 });
+  const files = new DailyFiles(getLogFolder(userData), "vaultry", { sizeBytes: 20 * 1024 * 1024, fullFiles: 5, days: 10 });
   process.once("exit", () => files.writeNow());
   return {
     sink({ level, msg }) {

@@ -36,5 +36,9 @@ test("answers find their calls in any order; a failure keeps its ret", async () 
 test("without a wish for an answer the call has no number and is done at once", async () => {
   const { invoke, requests } = openLink();
   await invoke("mainService.openLoginWindow", [{ from: "test" }]);
-  expect(requests).toEqual([{ method: "mainService.openLoginWindow", params: [{ from: "test" }] }]);
+  await invoke("mainService.statesyncCommit", ["account_update", { vid: (2n ** 63n) as never }]);
+  expect(requests).toEqual([
+    { method: "mainService.openLoginWindow", params: [{ from: "test" }] },
+    { method: "mainService.statesyncCommit", params: ["account_update", { vid: "9223372036854775808" }] },
+  ]);
 });

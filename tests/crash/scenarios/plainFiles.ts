@@ -6,7 +6,8 @@ import { Sealer } from "@/common/node/sealer";
 import type { Scenario } from "../scenario";
 
 const openPreference = (folder: string): Preference => new Preference(folder, new Sealer(folder));
-const openLog = (folder: string): DailyFiles => new DailyFiles(join(folder, "log"), "vaultry", { sizeBytes: 100_000, days: 10 });
+const openLog = (folder: string): DailyFiles =>
+  new DailyFiles(join(folder, "log"), "vaultry", { sizeBytes: 100_000, fullFiles: 1000, days: 10 });
 const long = "值".repeat(5_000);
 
 /** Preferences, a sealed one among them, and the log, which outgrows its file now and then. */

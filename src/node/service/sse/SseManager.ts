@@ -3,6 +3,7 @@ import type { Cleanup } from "@/common/cleanup";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
+import { writeJson } from "@/common/writeJson";
 
 const mostStreams = 51;
 const heartbeatMs = 60_000;
@@ -40,7 +41,7 @@ export class SseManager {
 
   /** Encoded, so that one message is one line whatever it holds. */
   broadcast(message: SseMessage): void {
-    this.send(encodeURIComponent(JSON.stringify(message)));
+    this.send(encodeURIComponent(writeJson(message)));
   }
 
   /** The heartbeat: it keeps streams alive, and a new one gets it at once. */
