@@ -74,8 +74,8 @@ test("bytes wait at the server for a slow reader, which is no silence", async ()
     for (; sent < 64; sent++) if (!response.write(mebibyte)) await once(response, "drain");
     response.end();
   });
-  const { body } = await exchange(address, { silenceMs: 200 });
-  await wait(600);
+  const { body } = await exchange(address, { silenceMs: 1000 });
+  await once(body.socket, "timeout");
   expect(sent).toBeLessThan(32);
   let length = 0;
   for await (const part of body as AsyncIterable<Buffer>) length += part.length;
