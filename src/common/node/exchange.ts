@@ -117,6 +117,16 @@ export async function readWhole({ headers, body }: Answer, mostBytes = mostBytes
   return packing === "br" ? await unpackBrotli(whole, limit) : await unpack(whole, limit);
 }
 
+/** No connection, or one that broke off. A proxy's own failures have no code, and some name it in their text alone. */
+const lostConnection =
+  /\b(?:ECONN[A-Z]+|EHOST[A-Z]+|ENET[A-Z]+|ENOTFOUND|EAI_AGAIN|EPIPE|ETIMEDOUT)\b|Proxy connection timed out|proxy rejected connection/;
+
+/** Whether the server could not be reached, which may pass by itself. It may have heard the request all the same. */
+export function isUnreachable(error: unknown): boolean {
+  const { code = "", message } = error as NodeJS.ErrnoException;
+  return lostConnection.test(`${code} ${message}`);
+}
+
 class TimeoutError extends Error {
   override readonly name = "TimeoutError";
   readonly code = "ETIMEDOUT";
