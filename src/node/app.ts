@@ -28,7 +28,8 @@ export function createHttpApp(invoke: InvokeController, sse: SseController): Koa
     ctx.status = 403;
     ctx.set("Connection", "close"); // else the rest of the request would still be taken in
   });
-  const [readShort, readLong] = [readBody(longestWithoutToken), readBody("50mb")];
+  const readShort = readBody({ textLimit: longestWithoutToken, jsonLimit: longestWithoutToken });
+  const readLong = readBody({ textLimit: "50mb" });
   app.use((ctx, next) => (invoke.isTokenShown(ctx) ? readLong : readShort)(ctx, next));
   app.use((ctx, next) => {
     if (typeof ctx.request.body === "string") ctx.request.body = readForm(ctx.request.body);
@@ -46,13 +47,8 @@ function isFromOwnPageOrProgram({ headers: { host = "", origin }, socket }: Inco
 }
 
 /** A form comes as text and is read here: the parser's own reading turns brackets in a field's name into records. */
-const readBody = (limit: number | "50mb") =>
-  bodyParser({
-    enableTypes: ["json", "text"],
-    extendTypes: { text: ["application/x-www-form-urlencoded"] },
-    textLimit: limit,
-    jsonLimit: limit === "50mb" ? "1mb" : limit,
-  });
+const readBody = (limits: Parameters<typeof bodyParser>[0]) =>
+  bodyParser({ enableTypes: ["json", "text"], extendTypes: { text: ["application/x-www-form-urlencoded"] }, ...limits });
 
 const [plus, blank] = Buffer.from("+ ");
 
