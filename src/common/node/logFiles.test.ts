@@ -25,6 +25,7 @@ test("lines of every process land in the day's file, in order, from info on, wit
   new Logger("main/index").info("100%s", { vlSkey: "aKey", list: [1, 2, 3] });
   new Logger("main/index").debug("not written");
   log("off", "<Vaultry other> ", "[page]:", "relayed");
+  new Logger("main/title").error("title:\n[2026-01-01 FATAL]forged \u001b[2J");
   await flush();
 
   const [file = ""] = readdirSync(join(folder, "NimbraLocalLog"));
@@ -36,6 +37,8 @@ test("lines of every process land in the day's file, in order, from info on, wit
     expect.stringMatching(/^\[INFO\]<Vaultry\[.+\]-\[.+\] node 4242> {2}\[early\]: written before the files are open$/),
     expect.stringMatching(/ {2}\[main\/index\]: 100%s \{vlSkey:\*\*\*,list:\[1,2,'\[!!skiplog:1\/3\.\.\.\]'\]\}$/),
     "[OFF]<Vaultry other>  [page]: relayed",
+    expect.stringMatching(/title:$/),
+    "    [2026-01-01 FATAL]forged \\x1B[2J",
   ]);
 });
 

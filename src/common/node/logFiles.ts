@@ -1,6 +1,7 @@
 import { styleText } from "node:util";
 import { localTime } from "@/common/localTime";
 import type { LogSink } from "@/common/logsink";
+import { escapeCharacters } from "@/common/logsink/substrLog";
 import { DailyFiles } from "@/common/node/DailyFiles";
 import { getLogFolder } from "@/common/node/logFolder";
 
@@ -19,8 +20,12 @@ export function openLogFiles(userData: string): { readonly sink: LogSink; readon
   return {
     sink({ level, msg }) {
       const head = `[${localTime(new Date())} ${level.toUpperCase()}]`;
-      files.write(styleText(colours.get(level) ?? "gray", head) + msg.join(" "));
+      files.write(styleText(colours.get(level) ?? "gray", head) + asOneEntry(msg.join(" ")));
     },
     flush: () => files.flush(),
   };
 }
+
+/** Titles, file names and answers of servers are in the log too: none of them may look like an entry, or steer a terminal. */
+const asOneEntry = (text: string): string =>
+  text.replace(/[^\P{Cc}\t]+/gu, (signs) => (/^[\r\n]+$/.test(signs) ? "\n    " : escapeCharacters(signs)));
