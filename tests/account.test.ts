@@ -54,6 +54,7 @@ test("after a sign-out the next member sees a drive of their own", async (contex
   invokeFrom(mainWindow, "LoginManager.loginOut").catch(() => {}); // its window closes before the answer is there
   const signInPage = await pageNamed(browser, "login.html");
   expect(new URL(signInPage.url()).searchParams.get("from")).toBe("loginOut");
+  await expect.poll(() => mainWindow.isClosed()).toBe(true); // or it would be taken for the next one
 
   await control.changeHalyx({ vid: colleague?.vid });
   await control.sendFromHalyx("halyx_didLogin", {});

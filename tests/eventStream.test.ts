@@ -59,16 +59,17 @@ test("ten windows hear the service at the same time, and their calls still get t
 const listen = (page: Page): Promise<void> =>
   page.evaluate(() => {
     const window = globalThis as any;
-    const { _context, config } = window.document.querySelector("#app").__vue_app__;
-    const key = Object.getOwnPropertySymbols(_context.provides).find((symbol) => symbol.description === "platform")!;
-    const { Sse, Api } = _context.provides[key];
+    const { provides } = window.document.querySelector("#app").__vue_app__._context;
+    const provided = (name: string) =>
+      provides[Object.getOwnPropertySymbols(provides).find((symbol) => symbol.description === name)!];
+    const { Sse, Api } = provided("platform");
     window.heard = 0;
     Sse.on("request_with_no_network", () => window.heard++);
     window.askServer = () => Api.getCorpList(() => {});
     window.askAtLength = () => Api.getCurRoomHiddenAnnounceDirectoryIds("x".repeat(100_000));
-    const { $store } = config.globalProperties;
-    window.isOnline = () => $store.state.status.onLine;
-    $store.watch(window.isOnline, (isOnline: boolean) => (window.wasOffline ||= !isOnline));
+    const store = provided("store");
+    window.isOnline = () => store.state.status.onLine;
+    store.watch(window.isOnline, (isOnline: boolean) => (window.wasOffline ||= !isOnline));
   });
 
 test("the main window hears the service, also after it was killed, and every window knows whether the server is reached", async (context) => {
