@@ -1,5 +1,5 @@
 import { AsyncResource } from "node:async_hooks";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -184,6 +184,17 @@ test("a file of another version is brought to the code's version whole, or stays
     [2, 2],
     [2, 2],
   ]);
+});
+
+test("a store tells that the last process to have it open was killed", async () => {
+  await store.insertEntity("note", {});
+  const [file, copy] = ["store", "killed"].map((name) => join(folder, "made at open", `${name}.sqlite`)) as [string, string];
+  for (const end of ["", "-wal"]) copyFileSync(file + end, copy + end);
+  for (const isAfterKill of [true, false]) {
+    const opened = await open({ name: "killed" });
+    expect([opened.isAfterKill, await opened.query("select id from note")]).toEqual([isAfterKill, [{ id: 1 }]]);
+    await opened.close();
+  }
 });
 
 test("a damaged file fails the opening with SQLite's code", async () => {

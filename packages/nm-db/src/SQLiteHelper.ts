@@ -25,7 +25,11 @@ export class SQLiteHelper {
   /** Tells the statements of a transaction's task from everybody else's. */
   private readonly transactions = new AsyncLocalStorage<Transaction | undefined>();
 
-  constructor(private readonly options: SQLiteOptions) {
+  constructor(
+    private readonly options: SQLiteOptions,
+    /** The last process that had the file open was killed: of a task with several transactions the rest may be missing. */
+    readonly isAfterKill = false,
+  ) {
     this.connectionPool = new SQLiteConnectionPool(options);
   }
 

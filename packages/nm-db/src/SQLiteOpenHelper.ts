@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { SQLiteHelper } from "./SQLiteHelper";
@@ -23,8 +24,10 @@ export abstract class SQLiteOpenHelper {
   async onConfigure(_helper: SQLiteHelper): Promise<void> {}
 
   async open(): Promise<SQLiteHelper> {
-    await mkdir(dirname(this.sqliteOptions.sqliteFilePath), { recursive: true, mode: 0o700 });
-    const helper = new SQLiteHelper(this.sqliteOptions);
+    const { sqliteFilePath } = this.sqliteOptions;
+    await mkdir(dirname(sqliteFilePath), { recursive: true, mode: 0o700 });
+    // Whoever closes the file last removes its log.
+    const helper = new SQLiteHelper(this.sqliteOptions, existsSync(`${sqliteFilePath}-wal`));
     try {
       await helper.setJournalMode("wal"); // readers go on beside a writer
       const fileVersion = await helper.getVersion();

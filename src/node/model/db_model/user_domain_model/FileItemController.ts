@@ -9,6 +9,7 @@ import { FileItemQueries, subtreeOf } from "@/node/model/db_model/user_domain_mo
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
+import { changeAt, type Change } from "@/node/model/db_model/user_domain_model/StateRollUp";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import { isInTransfer } from "@/node/model/db_model/user_domain_model/tables";
 import { encodeFileName } from "@/node/lib/encodeFileName";
@@ -29,7 +30,7 @@ export class FileItemController extends FileItemQueries {
     store: () => Promise<SQLiteHelper>,
     member: Member,
     rooms: RoomItemController,
-    private readonly rollUp: (store: SQLiteHelper, rows: readonly FileItem[]) => void,
+    private readonly rollUp: (store: SQLiteHelper, changes: readonly Change[]) => void,
   ) {
     super(store, member, rooms);
   }
@@ -193,14 +194,24 @@ export class FileItemController extends FileItemQueries {
       );
       await remove("relativeIds>=? and relativeIds<?", entries.map(subtreeOf));
     });
+    this.rollUp(store, list.map(changeAt));
   }
 
-  deleteByRoomId(spaceId: string): Promise<void> {
-    return this.deleteWhere("space_id=?", [spaceId]);
+  async deleteByRoomId(spaceId: string): Promise<void> {
+    await this.deleteWhere("space_id=?", [spaceId]);
+    await this.rollUpSpaces(this.member.corpId, [spaceId]);
   }
 
-  deleteFileItemsInCertainRoomList(corpId: string, spaceIds: readonly string[]): Promise<void> {
-    return this.deleteIn("space_id", spaceIds, "corpId=?", [corpId]);
+  async deleteFileItemsInCertainRoomList(corpId: string, spaceIds: readonly string[]): Promise<void> {
+    await this.deleteIn("space_id", spaceIds, "corpId=?", [corpId]);
+    await this.rollUpSpaces(corpId, spaceIds);
+  }
+
+  private async rollUpSpaces(corpId: string, spaceIds: readonly string[]): Promise<void> {
+    this.rollUp(
+      await this.getSqliteHelper(),
+      spaceIds.map((space_id) => changeAt({ space_id, corpId })),
+    );
   }
 
   /** In the store: a folder may hold more rows than should travel to and fro. */

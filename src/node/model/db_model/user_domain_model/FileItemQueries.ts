@@ -26,7 +26,7 @@ import {
 } from "@/node/model/db_model/user_domain_model/tables";
 
 const { kEntryDir, kEntryFile } = Vldiskfilecomm_EntryType;
-const { DownloadFail, UploadFail } = TransformSubState;
+const { DownloadFail, Idle, UploadFail } = TransformSubState;
 
 // SQLite does not look for an index on "+space_id", which would be the longer way wherever another one applies.
 
@@ -67,10 +67,9 @@ function inOrder(sortType: number, isAscending: boolean): string {
 const opposite = { asc: "desc", desc: "asc" } as const;
 
 /** The end of the range of `relativeIds` that holds an entry and all below it. */
-export const generateRelativeRange = (relativeIds: string): string => {
-  const next = String.fromCharCode(FileItem.RelativeIdSep.charCodeAt(0) + 1);
-  return relativeIds === "" ? "" : relativeIds + next;
-};
+export const generateRelativeRange = (relativeIds: string): string => (relativeIds === "" ? "" : relativeIds + afterSeparator);
+
+const afterSeparator = String.fromCharCode(FileItem.RelativeIdSep.charCodeAt(0) + 1);
 
 const inSubtree = "relativeIds>=? and relativeIds<?";
 
@@ -275,6 +274,21 @@ export class FileItemQueries extends TableController<FileItem> {
       [...range, ...range, ...range],
     );
     return { isOutOfStepBelow, isInTransferBelow, isUnlistedBelow } as Subtree;
+  }
+
+  /** Folders whose marks don't fit what lies below them: the places where that lies. */
+  async getWronglyMarkedFolders(): Promise<Array<Pick<FileItem, "father_id" | "space_id" | "corpId">>> {
+    const below = "relativeIds>=folder.relativeIds and relativeIds<folder.relativeIds || ?";
+    const isOutOfStepBelow = `exists(select 1 from File where ${below} and ${isOutOfStep})`;
+    const isUnlistedBelow = `exists(select 1 from File where ${below} and ${isNeverListed} and isSaveAs=0)`;
+    const sql = `select folder.file_id as father_id, folder.space_id, folder.corpId
+      from File as folder left join Room on Room.space_id=folder.space_id
+      where folder.file_type=${kEntryDir} and folder.file_status=1 and folder.isSaveAs=0 and folder.relativeIds<>''
+      and (folder.transformSubState<>${Idle}
+        or (folder.versionState=${VersionState.Synced_UpToDate}) = (${isOutOfStepBelow} or (Room.pageRequest=1 and ${isUnlistedBelow})))`;
+    return (await (await this.getSqliteHelper()).query(sql, [afterSeparator, afterSeparator])) as Array<
+      StoredRow & Pick<FileItem, "father_id" | "space_id" | "corpId">
+    >;
   }
 
   async isSpaceOutOfStep(spaceId: string): Promise<boolean> {

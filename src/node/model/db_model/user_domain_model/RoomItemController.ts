@@ -24,6 +24,11 @@ export class RoomItemController extends TableController<RoomItem> {
     return this.findOne("space_id=?", [spaceId]);
   }
 
+  /** Of every company, the recycle bins too. */
+  getAllRooms(): Promise<RoomItem[]> {
+    return this.find("true");
+  }
+
   getRoomByRoomIds(spaceIds: readonly string[]): Promise<RoomItem[]> {
     return this.findIn("space_id", spaceIds);
   }

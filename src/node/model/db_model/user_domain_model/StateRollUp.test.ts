@@ -4,6 +4,7 @@ import { CorpItem } from "./CorpItem";
 import type { FileItem } from "./FileItem";
 import { FileItemController } from "./FileItemController";
 import { RoomItem } from "./RoomItem";
+import { StateRollUp } from "./StateRollUp";
 import { fileItem, openTestTables, type TestTables } from "./tables.fixture";
 
 const { Not_Synced_Download, Synced_UpToDate } = VersionState;
@@ -53,6 +54,50 @@ test("a download marks the folders above it, and its end the space and the compa
   }, limit);
   const folders = ["a", "b"].map((file_id) => ({ file_id, versionState: Synced_UpToDate }));
   await vi.waitFor(() => expect(tables.told.at(-1)).toMatchObject({ type: "MSG_FILE_DIRECTORY_UPDATE", data: folders }), limit);
+});
+
+test("when the last file that was out of step goes, what is above it is in step", async () => {
+  const [x, y] = [fileItem("a/b/x", { transformSubState: Downloading }), fileItem("a/y", { versionState: Synced_UpToDate })];
+  await tables.files.save([fileItem("a/"), fileItem("a/b/"), x, y], "test");
+  await tables.files.deleteFileItem(x);
+  const corp = () => tables.corps.getCorpByCorpId("c");
+  await vi.waitFor(async () => {
+    expect(await marks()).toEqual({ a: upToDate, b: upToDate });
+    expect(await corp()).toMatchObject({ versionState: Synced_UpToDate });
+  }, limit);
+
+  await tables.rooms.save(Object.assign(new RoomItem(), { space_id: "u", corpId: "c" }));
+  await tables.files.save(fileItem("z", { space_id: "u", father_id: "u" }), "test");
+  await vi.waitFor(async () => expect(await corp()).toMatchObject({ versionState: Not_Synced_Download }), limit);
+  await tables.rooms.deleteByRoomId("u");
+  await tables.files.deleteByRoomId("u");
+  await vi.waitFor(async () => expect(await corp()).toMatchObject({ versionState: Synced_UpToDate }), limit);
+});
+
+test("marks that a killed process has left wrong are found and worked out", async () => {
+  await tables.rooms.staticSetPageRequest("s");
+  const inStep = { versionState: Synced_UpToDate };
+  const listed = { listChildEver: 1 };
+  const folders = [
+    fileItem("a/", listed),
+    fileItem("a/b/", listed),
+    fileItem("c/", listed),
+    fileItem("d/"),
+    fileItem("e/", listed),
+  ];
+  const files = [fileItem("a/b/x", inStep), fileItem("c/y"), fileItem("d/z", inStep), fileItem("e/w", inStep)];
+  await tables.files.save([...folders, ...files], "test");
+  const right = { a: upToDate, b: upToDate, c: notSynced, d: notSynced, e: upToDate };
+  await vi.waitFor(async () => expect(await marks()).toEqual(right), limit);
+
+  await tables.store.exec(`update File set versionState=4-versionState where file_type=1 and file_id<>'e'`);
+  await tables.store.exec(`update File set transformSubState=${Downloading} where file_id='e'`);
+  for (const table of ["Room", "Corp"]) await tables.store.exec(`update ${table} set versionState=${Synced_UpToDate}`);
+  tables.told.length = 0;
+  await new StateRollUp(tables, (message) => tables.told.push(message)).startAll();
+  expect(await marks()).toEqual(right);
+  expect(await tables.corps.getCorpByCorpId("c")).toMatchObject({ versionState: Not_Synced_Download });
+  expect(tables.told).toHaveLength(1);
 });
 
 test("in a space listed by folder, a folder with one that was never listed is not up to date", async () => {

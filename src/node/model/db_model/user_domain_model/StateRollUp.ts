@@ -9,6 +9,20 @@ const { Idle, Downloading } = TransformSubState;
 const { MayBeAnyState_trigger_NotSyncDownload, NotSyncDownload_trigger_UpToDate, UpToDate_trigger_NotSyncDownload } =
   VersionAction;
 
+/** A file or folder that was written: where it lies, and whether it is in transfer. */
+export type Change = Pick<FileItem, "local_id" | "father_id" | "space_id" | "corpId" | "isSaveAs" | "isSyncing">;
+type Place = Pick<Change, "space_id" | "corpId"> & Partial<Pick<Change, "local_id" | "father_id">>;
+
+/** Something has gone from there, or its marks are in doubt. */
+export const changeAt = ({ local_id, father_id = "", space_id, corpId }: Place): Change => ({
+  local_id,
+  father_id,
+  space_id,
+  corpId,
+  isSaveAs: 0,
+  isSyncing: false,
+});
+
 /**
  * Keeps the marks of folders, spaces and companies equal to the state of the files below them. Runs never overlap, and each
  * reads the store anew; what is written during a run starts another one. So the last run has seen the last write.
@@ -16,7 +30,7 @@ const { MayBeAnyState_trigger_NotSyncDownload, NotSyncDownload_trigger_UpToDate,
 export class StateRollUp {
   private readonly log = new Logger("node/model/StateRollUp");
   /** By key: of a row given twice the later state holds. */
-  private waiting = new Map<unknown, FileItem>();
+  private waiting = new Map<unknown, Change>();
   private running?: Promise<void>;
 
   /** `tables` are those of one store. */
@@ -26,10 +40,17 @@ export class StateRollUp {
   ) {}
 
   /** Writers go on meanwhile. It completes when the marks are right again, and never fails. */
-  async start(rows: readonly FileItem[]): Promise<void> {
-    for (const row of rows) this.waiting.set(row.local_id, row);
+  async start(changes: readonly Change[]): Promise<void> {
+    for (const change of changes) this.waiting.set(change.local_id ?? change, change);
     if (this.waiting.size > 0) this.running ??= this.run();
     await this.running;
+  }
+
+  /** Works out all marks that may be wrong: a process that was killed may have written files and not what is above them. */
+  async startAll(): Promise<void> {
+    const { files, rooms } = this.tables;
+    const spaces = (await rooms.getAllRooms()).map(({ space_id, corpId }) => ({ space_id, corpId }));
+    await this.start([...spaces, ...(await files.getWronglyMarkedFolders())].map(changeAt));
   }
 
   private async run(): Promise<void> {
@@ -50,9 +71,9 @@ export class StateRollUp {
     this.running = undefined;
   }
 
-  private async updateOutterFolderState(rows: readonly FileItem[]): Promise<void> {
+  private async updateOutterFolderState(rows: readonly Change[]): Promise<void> {
     const real = rows.filter(({ isSaveAs }) => isSaveAs === 0);
-    const parentsOf = (list: readonly FileItem[]): string[] => [...new Set(list.map(({ father_id }) => father_id))];
+    const parentsOf = (list: readonly Change[]): string[] => [...new Set(list.map(({ father_id }) => father_id))];
     const busy = await this.tables.files.getAllParentToRoomRoot(parentsOf(real.filter(({ isSyncing }) => isSyncing)));
     for (const folder of busy) {
       folder.performVersionAction(MayBeAnyState_trigger_NotSyncDownload);
@@ -85,7 +106,7 @@ export class StateRollUp {
   }
 
   /** Companies after spaces: they see what has just been written. */
-  private async updateOuterRoomItemAndCorpItemState(rows: readonly FileItem[]): Promise<void> {
+  private async updateOuterRoomItemAndCorpItemState(rows: readonly Change[]): Promise<void> {
     for (const { space_id, versionState } of await this.tables.rooms.getRoomByRoomIds([
       ...new Set(rows.map((row) => row.space_id)),
     ])) {

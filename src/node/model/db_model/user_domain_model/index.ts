@@ -1,12 +1,11 @@
 import type { SQLiteHelper } from "@quorvane/nm-db";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { CorpItemController } from "@/node/model/db_model/user_domain_model/CorpItemController";
-import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { RecentFileItemController } from "@/node/model/db_model/user_domain_model/RecentFileItemController";
 import { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
-import { StateRollUp } from "@/node/model/db_model/user_domain_model/StateRollUp";
+import { StateRollUp, type Change } from "@/node/model/db_model/user_domain_model/StateRollUp";
 
 export type UserTablesHost = {
   /** The store of the account and company that are signed in at the moment of the call. */
@@ -32,7 +31,7 @@ export type UserTables = {
 export function createUserTables({ store, member, broadcast }: UserTablesHost): UserTables {
   const rollUps = new WeakMap<SQLiteHelper, StateRollUp>();
 
-  function startRollUp(of: SQLiteHelper, rows: readonly FileItem[]): void {
+  function startRollUp(of: SQLiteHelper, changes: readonly Change[]): void {
     const rollUp =
       rollUps.get(of) ??
       new StateRollUp(
@@ -40,7 +39,7 @@ export function createUserTables({ store, member, broadcast }: UserTablesHost): 
         broadcast,
       );
     rollUps.set(of, rollUp);
-    of.whenStored(() => void rollUp.start(rows));
+    of.whenStored(() => void rollUp.start(changes));
   }
 
   function createFor(getStore: () => Promise<SQLiteHelper>): UserTables {
