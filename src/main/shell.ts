@@ -1,7 +1,10 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { ServiceConfig } from "@/common/contract/shellModules";
 import { createInvoke } from "@/common/invoke";
+import { HttpRoad } from "@/common/node/HttpRoad";
 import { postFromNode } from "@/common/node/postFromNode";
 import type { Preference } from "@/common/node/Preference";
+import { Proxy } from "@/common/node/Proxy";
 import { StandAlone } from "@/common/standAlone";
 import type { Desktop } from "@/desktop/types";
 import type { HalyxTransport } from "@/main/base/appConnect/HalyxSocket";
@@ -36,6 +39,12 @@ export type ShellHost = {
 const plugInOffset = 97;
 
 export type Shell = ReturnType<typeof assembleShell>;
+
+/** Requests go directly when the local service does not tell the proxy: they may report the very reason. */
+async function failLate(): Promise<never> {
+  await wait(10_000, undefined, { ref: false });
+  throw new Error("the local service does not tell the proxy");
+}
 
 /** Builds the shell's controllers, each given what it needs. Nothing is started yet but the search for a port. */
 export function assembleShell({ desktop, transport, preference, httpIpcToken, ports, isHidden }: ShellHost) {
@@ -85,7 +94,8 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
       applied.catch(() => {}); // logged by the client
     },
   });
-  const sessionProxy = new SessionProxy(desktop.sessions, () => invoke("ProxySettingManager.get"));
+  const proxy = new Proxy(async () => (await Promise.race([invoke("ProxySettingManager.get"), failLate()])) ?? {});
+  const sessionProxy = new SessionProxy(desktop.sessions, proxy);
   const driveWindows = new NimbraWindowController({ desktop, preference, events, sessionProxy, isAutoRun });
   const loginWindow = new LoginWindowController({
     desktop,
@@ -100,5 +110,6 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
     isAutoRun,
   });
   const controllers = { mode, settings, account, halyx, driveWindows, loginWindow, sessionProxy };
-  return { desktop, transport, preference, events, store, base, invoke, isAutoRun, ...controllers };
+  const road = new HttpRoad(proxy);
+  return { desktop, transport, preference, events, store, base, invoke, road, isAutoRun, ...controllers };
 }

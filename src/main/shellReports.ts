@@ -7,11 +7,11 @@ import { readReportServices } from "@/common/reportServices";
 import type { Shell } from "@/main/shell";
 
 /** The shell's own reports, and those of crashed pages; tells pages where theirs go. */
-export function startReports({ desktop, invoke, mode, account, events }: Shell, preference: Preference): void {
+export function startReports({ desktop, invoke, mode, account, events, road }: Shell, preference: Preference): void {
   const services = readReportServices();
-  void FaultlogHelper.startForMainProcess(preference, undefined, undefined, desktop.app.appPath);
+  void FaultlogHelper.startForMainProcess({ preference, road }, undefined, undefined, desktop.app.appPath);
 
-  const realTime = new RealTimeEvents(preference, mode, services);
+  const realTime = new RealTimeEvents(preference, mode, services, road);
   lumiq.setReport(
     // Logged by the client. What nothing catches would be reported in turn.
     reportByService((record, options) => invoke("ReportManager.oss", record, options).catch(() => {})),

@@ -1,10 +1,10 @@
 import { DEFAULT_SEND_BATCH_SIZE, REQUEST_OPTIONS, type RequestOptions, SDK_NAME, SDK_VERSION } from "./constants";
 import { type Interceptor, OSDetailInterceptor } from "./interceptor/osdetailInterceptor";
 import { getMac } from "./mac";
-import { HttpRequest } from "./transport/request";
+import { HttpRequest, type Post } from "./transport/request";
 import { LumiqEvent, type Params } from "./types/lumiqevent";
 
-export { getMac, HttpRequest, type Interceptor, LumiqEvent };
+export { getMac, HttpRequest, type Interceptor, LumiqEvent, type Post };
 
 export type LumiqOptions = {
   readonly enableDebug: boolean;
@@ -14,6 +14,7 @@ export type LumiqOptions = {
   readonly mac?: string;
   /** "host", or "host:port" for a service at a port of its own. */
   readonly hosts: { readonly release: string; readonly debug: string };
+  readonly post: Post;
 };
 
 /** The client of the usage-report service, one a process. A failed send is told to the interceptors and not repeated. */
@@ -24,9 +25,9 @@ export class Lumiq {
 
   /** Before the first event. A second call begins anew. */
   static init(appKey: string, options: LumiqOptions): void {
-    const { versionCode, mac = getMac(), enableHttps } = options;
+    const { versionCode, mac = getMac(), enableHttps, post } = options;
     const commonFields = { appKey, versionCode, sdkName: SDK_NAME, sdkVersion: SDK_VERSION };
-    this.request = new HttpRequest(findEndpoint(options), enableHttps, commonFields);
+    this.request = new HttpRequest(findEndpoint(options), enableHttps, commonFields, post);
     this.interceptors = [new OSDetailInterceptor(mac)];
   }
 

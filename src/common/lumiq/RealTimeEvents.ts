@@ -1,13 +1,17 @@
-import type { Interceptor, Lumiq } from "@quorvane/lumiq-node";
+import type { Interceptor, Lumiq, Post } from "@quorvane/lumiq-node";
 import { DeviceIdUtils } from "@/common/DeviceIdUtils";
 import { Logger } from "@/common/logsink";
 import { hideSecretsIn } from "@/common/logsink/hideSecretsIn";
 import { lumiq, type UsageFields } from "@/common/lumiq";
 import { OSUtils } from "@/common/OSUtils";
 import { version } from "@/common/packageFacts";
+import type { HttpRoad } from "@/common/node/HttpRoad";
 import type { Preference } from "@/common/node/Preference";
 import type { ReportServices } from "@/common/reportServices";
 import type { StandAlone } from "@/common/standAlone";
+
+/** An event is not worth a longer wait. */
+const silenceMs = 2000;
 
 /** Usage events that go to the maker's service at once, past the drive service. One a process; its first event starts it. */
 export class RealTimeEvents {
@@ -20,6 +24,7 @@ export class RealTimeEvents {
     private readonly preference: Preference,
     private readonly mode: Pick<StandAlone, "checkIsStandalongLogin">,
     private readonly services: Pick<ReportServices, "usageHosts" | "usageKey">,
+    private readonly road: Pick<HttpRoad, "open">,
   ) {}
 
   async report(name: string, fields: UsageFields): Promise<void> {
@@ -39,7 +44,9 @@ export class RealTimeEvents {
       this.mode.checkIsStandalongLogin(),
     ]);
     const { usageKey, usageHosts: hosts } = this.services;
-    Lumiq.init(usageKey, { enableDebug: false, enableHttps: false, versionCode: version, mac, hosts });
+    const post: Post = async (address, body) =>
+      void (await this.road.open(address, { method: "POST", body, silenceMs })).body.resume();
+    Lumiq.init(usageKey, { enableDebug: false, enableHttps: false, versionCode: version, mac, hosts, post });
     Lumiq.addInterceptor(this.describeSender(Number(isStandalone), Number(isABTestAUser(mac))));
     return Lumiq;
   }

@@ -2,6 +2,7 @@ import { release } from "node:os";
 import type { Breadcrumb, ErrorEvent, Scope } from "@sentry/node";
 import { DebugHost } from "@/common/DebugHost";
 import type { FaultReporter } from "@/common/node/FaultlogHelper";
+import type { HttpRoad } from "@/common/node/HttpRoad";
 import { Logger } from "@/common/logsink";
 import { hideSecretsIn } from "@/common/logsink/hideSecretsIn";
 import { lumiq } from "@/common/lumiq";
@@ -21,6 +22,7 @@ export type FaultSender = {
 
 const log = new Logger("FaultlogHelper");
 const mostBreadcrumbs = 100;
+const silenceMs = 30_000;
 
 /**
  * Reports of the shell and of the local service. The library takes a quarter of a second to load: it does so with the first
@@ -30,7 +32,10 @@ export class FaultlogClient implements FaultReporter {
   private opening?: Promise<Scope>;
   private readonly breadcrumbs: Breadcrumb[] = [];
 
-  constructor(private readonly sender: FaultSender) {}
+  constructor(
+    private readonly sender: FaultSender,
+    private readonly road: Pick<HttpRoad, "open">,
+  ) {}
 
   captureMessage(text: string): void {
     this.report("captureMessage fail ", (scope) => scope.captureMessage(text));
@@ -57,14 +62,14 @@ export class FaultlogClient implements FaultReporter {
    */
   private async open(): Promise<Scope> {
     const library = await import("@sentry/node");
-    const { NodeClient, Scope, defaultStackParser, makeNodeTransport } = library;
+    const { NodeClient, Scope, defaultStackParser, createTransport } = library;
     const { kind, deviceId, nimbraUin, vid } = this.sender;
     const { faults, faultShare } = readReportServices();
     const client = new NodeClient({
       dsn: DebugHost.getDebugConfigFlag() ? faults.debug : faults[kind],
       release: version,
       sampleRate: faultShare,
-      transport: makeNodeTransport,
+      transport: (options) => createTransport(options, ({ body }) => this.post(options.url, body)),
       stackParser: defaultStackParser,
       integrations: [
         library.eventFiltersIntegration(),
@@ -93,6 +98,13 @@ export class FaultlogClient implements FaultReporter {
       "os.hostname": OSUtils.getHardcodeHostname(),
     });
     return scope;
+  }
+
+  private async post(address: string, report: string | Uint8Array) {
+    const { status, headers, body } = await this.road.open(address, { method: "POST", body: report, silenceMs });
+    body.resume();
+    const [limits, pause] = [headers["x-sentry-rate-limits"], headers["retry-after"]];
+    return { statusCode: status, headers: { "x-sentry-rate-limits": limits?.toString() ?? null, "retry-after": pause ?? null } };
   }
 
   private prepare(event: ErrorEvent): ErrorEvent {

@@ -1,7 +1,9 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { lumiq } from "@/common/lumiq";
+import { HttpRoad } from "@/common/node/HttpRoad";
 import type { Preference } from "@/common/node/Preference";
+import { Proxy } from "@/common/node/Proxy";
 import { Journal } from "../../../standins/journal";
 import { ReportServer } from "../../../standins/reports/reportServer";
 
@@ -18,20 +20,21 @@ test("failures name the member after a sign-in, even those before any start; sec
   const usage = vi.fn();
   lumiq.setReport(usage);
   const preference = { get: async () => "device", set: async () => {} } as unknown as Preference;
+  const needs = { preference, road: new HttpRoad(new Proxy(async () => ({}))) };
   const arrivals = async (count: number): Promise<readonly Sent[]> => {
     await vi.waitFor(() => expect(journal.find({ name: "fault" })).toHaveLength(count), 10_000);
     return journal.find({ name: "fault" }).map(({ sent }) => sent as Sent);
   };
 
   FaultlogHelper.captureMessage("too early");
-  await FaultlogHelper.startForNodeProcess(preference);
+  await FaultlogHelper.startForNodeProcess(needs);
   expect((await arrivals(1))[0]).toMatchObject({
     project: "1831",
     event: { message: "too early", user: { id: "device" }, extra: { vlUin: "1", vid: "1" } },
   });
   expect(usage).not.toHaveBeenCalled(); // it counts exceptions
 
-  await FaultlogHelper.startForMainProcess(preference, "17", "4", `${import.meta.dirname}/`);
+  await FaultlogHelper.startForMainProcess(needs, "17", "4", `${import.meta.dirname}/`);
   FaultlogHelper.addBreadcrumb("before, ticket=0123456789abcdef");
   const cause = new Error("refused, ticket: 0123456789abcdef");
   FaultlogHelper.captureException(new Error("it broke, skey: 0123456789abcdef", { cause }));

@@ -1,5 +1,6 @@
 import { DeviceIdUtils } from "@/common/DeviceIdUtils";
 import type { FaultSender } from "@/common/node/FaultlogClient";
+import type { HttpRoad } from "@/common/node/HttpRoad";
 import { Logger } from "@/common/logsink";
 import type { Preference } from "@/common/node/Preference";
 import { MathUtils } from "@/common/utils/MathUtils";
@@ -11,7 +12,8 @@ export type FaultReporter = {
   addBreadcrumb(text: string): void;
 };
 
-type Start = (preference: Preference, nimbraUin?: string, vid?: string, appPath?: string) => Promise<void>;
+type Needs = { readonly preference: Preference; readonly road: Pick<HttpRoad, "open"> };
+type Start = (needs: Needs, nimbraUin?: string, vid?: string, appPath?: string) => Promise<void>;
 
 const log = new Logger("FaultlogHelper");
 
@@ -29,12 +31,12 @@ function tell(report: (to: FaultReporter) => void): void {
 /** Again after each sign-in: later reports name the member. */
 const startFor =
   (kind: FaultSender["kind"]): Start =>
-  async (preference, nimbraUin = "1", vid = "1", appPath = "") => {
+  async ({ preference, road }, nimbraUin = "1", vid = "1", appPath = "") => {
     try {
       const deviceId = await DeviceIdUtils.getDeviceId(preference);
       log.info(`start isMainProcess = ${kind === "main"}`, nimbraUin, vid, deviceId, appPath);
       const { FaultlogClient } = await import("@/common/node/FaultlogClient");
-      FaultlogHelper.setReporter(new FaultlogClient({ kind, deviceId, nimbraUin, vid, appPath }));
+      FaultlogHelper.setReporter(new FaultlogClient({ kind, deviceId, nimbraUin, vid, appPath }, road));
     } catch (error) {
       log.warn("start faultlog fail ", error);
     }

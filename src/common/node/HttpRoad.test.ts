@@ -106,3 +106,9 @@ test("the company's authority alone vouches for its server, to which no proxy le
   expect(await post(road, address, authorityFile)).toBe("echo");
   expect(network.proxied).toEqual([]);
 });
+
+test("while nobody can tell the proxy, requests go directly", async () => {
+  const road = new HttpRoad(new Proxy(() => Promise.reject(new Error("the service is gone"))));
+  const reached = post(road, `https://127.0.0.1:${network.resolveHost(host, 443).port}/`);
+  await expect(reached).rejects.toThrow("unable to verify the first certificate");
+});

@@ -1,8 +1,10 @@
 import { readFile } from "node:fs/promises";
 import { Agent } from "node:http";
 import { Agent as SecureAgent } from "node:https";
+import { Logger } from "@/common/logsink";
 import { type Answer, exchange, packings, readWhole, type Request } from "@/common/node/exchange";
-import { keptAlive, type Proxy, type TrustMode } from "@/common/node/Proxy";
+import { isLoopback } from "@/common/node/isLoopback";
+import { keptAlive, type Proxy, type RequestAgents, type TrustMode } from "@/common/node/Proxy";
 
 export type RoadRequest = Request & {
   /** File with the company's own authority. It alone vouches for a server that it is given for, and no proxy leads there. */
@@ -16,7 +18,9 @@ export const isCertificateError = (error: unknown): boolean => certificateError.
 
 /** The way of one process to all servers. Connections are kept and used again, also those through the user's proxy. */
 export class HttpRoad {
+  private readonly log = new Logger("common~/HttpRoad");
   private readonly plainAgent = new Agent(keptAlive);
+  private readonly secureAgent = new SecureAgent(keptAlive);
   private company?: { readonly authorityFile: string; readonly agent: Promise<Agent> };
   /** Stays as the last certificate error has set it. */
   private trustMode: TrustMode = "";
@@ -47,12 +51,11 @@ export class HttpRoad {
 
   /** For web sockets, whose owner tells `learnFrom` why one has failed. */
   async findAgent(address: string | URL, authorityFile = ""): Promise<Agent> {
-    const { protocol } = new URL(address);
+    const { protocol, hostname } = new URL(address);
     const isSecure = protocol === "https:" || protocol === "wss:";
     if (isSecure && authorityFile) return await this.findCompanyAgent(authorityFile);
-    const isCerError = this.isTrustInDoubt;
-    this.isTrustInDoubt = false;
-    const { proxy, httpAgent = this.plainAgent, httpsAgent } = await this.proxy.getProxyConfig(this.trustMode, { isCerError });
+    if (!isSecure && isLoopback(hostname)) return this.plainAgent; // no proxy leads there
+    const { proxy, httpAgent = this.plainAgent, httpsAgent } = await this.findUserAgents();
     const needsTunnel = protocol === "ws:" && proxy !== undefined; // proxies for plain requests don't know web sockets
     return isSecure || needsTunnel ? httpsAgent : httpAgent;
   }
@@ -63,6 +66,18 @@ export class HttpRoad {
     this.company = undefined;
     this.trustMode = (error as Error).message.includes("certificate has expired") ? "ALL_CA_EXPECT_EXPIRED" : "ALL_CA";
     this.isTrustInDoubt = true;
+  }
+
+  /** A setting that can't be read holds up no request, which may be the report of that very failure. */
+  private async findUserAgents(): Promise<RequestAgents> {
+    const isCerError = this.isTrustInDoubt;
+    this.isTrustInDoubt = false;
+    try {
+      return await this.proxy.getProxyConfig(this.trustMode, { isCerError });
+    } catch (error) {
+      this.log.warn("the proxy is not known, a request goes directly:", error);
+      return { httpsAgent: this.secureAgent };
+    }
   }
 
   private findCompanyAgent(authorityFile: string): Promise<Agent> {

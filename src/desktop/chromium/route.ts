@@ -3,6 +3,7 @@ import { Agent, type ClientRequest, type OutgoingHttpHeaders, request as httpReq
 import { Agent as SecureAgent, request as httpsRequest } from "node:https";
 import { connect, type Socket } from "node:net";
 import { callbackify } from "node:util";
+import { isLoopback } from "@/common/node/isLoopback";
 import type { ServerTrust } from "@/desktop/chromium/serverTrust";
 
 export type ProxyLogin = { readonly username: string; readonly password: string };
@@ -66,9 +67,8 @@ export class Route {
   }
 
   private proxyFor(host: string): URL | undefined {
-    const isLocal = /^(localhost|127\..*|::1)$/.test(host);
     const isBypassed = this.bypass.some((entry) => (entry === "<local>" ? !/[.:]/.test(host) : entry === host));
-    return isLocal || isBypassed ? undefined : this.proxy;
+    return isLoopback(host) || isBypassed ? undefined : this.proxy;
   }
 
   private async connectDirectly(host: string, port: number): Promise<Socket> {

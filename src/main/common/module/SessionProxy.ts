@@ -1,27 +1,26 @@
 import { isIPv6 } from "node:net";
-import type { ProxySetting } from "@/common/contract/mainService";
 import { Logger } from "@/common/logsink";
-import type { ProxyRecord } from "@/common/node/Proxy";
+import type { Proxy, ProxyRecord } from "@/common/node/Proxy";
 import type { Sessions } from "@/desktop/types";
 
 /** Sends the windows' traffic, and that of the pages in them, the way that the user has set. */
 export class SessionProxy {
   private readonly log = new Logger("main/common/module/SessionProxy");
-  private proxy: ProxyRecord | null = null;
+  private current: ProxyRecord | null = null;
 
   constructor(
     private readonly sessions: Sessions,
-    private readonly readSetting: () => Promise<ProxySetting | undefined>,
+    private readonly proxy: Pick<Proxy, "getProxy" | "updateProxy">,
   ) {
-    for (const session of this.all()) session.onProxyLogin(async () => this.proxy?.auth);
+    for (const session of this.all()) session.onProxyLogin(async () => this.current?.auth);
   }
 
   /** Reads the setting anew. What is in use stays when it can't be read. */
   async update(): Promise<void> {
     try {
-      const { Proxy } = await import("@/common/node/Proxy"); // late: no window waits for it
-      this.proxy = await new Proxy(async () => (await this.readSetting()) ?? {}).getProxy();
-      const rules = this.proxy ? addressOf(this.proxy) : "";
+      this.proxy.updateProxy();
+      this.current = await this.proxy.getProxy();
+      const rules = this.current ? addressOf(this.current) : "";
       for (const session of this.all()) await session.setProxy({ rules, bypass: "file://,<local>" });
     } catch (error) {
       this.log.error("the windows keep their proxy:", error);

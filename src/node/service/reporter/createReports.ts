@@ -42,13 +42,13 @@ export type Reports = {
 /** All that this process reports to others. It begins at once, still without an account. */
 export function createReports(parts: Parts): Reports {
   const { paths, preference, invokeShell, rest, account, statusManager, road, standAlone, store } = parts;
-  void FaultlogHelper.startForNodeProcess(preference);
+  void FaultlogHelper.startForNodeProcess({ preference, road });
   const reports = new ReportManager(
     rest,
     () => (account.session.vlSid === "" ? "" : account.session.vid),
     () => statusManager.onLine === false,
   );
-  const realTime = new RealTimeEvents(preference, standAlone, readReportServices());
+  const realTime = new RealTimeEvents(preference, standAlone, readReportServices(), road);
   lumiq.setReport(
     reportByService((record, options) => reports.oss(record, options)),
     (name, fields) => void realTime.report(name, fields),
@@ -69,7 +69,7 @@ export function createReports(parts: Parts): Reports {
     followSignIn({ corpId, nimbraUin, vid }) {
       void crashes.reportCrash();
       NodeCrashReporter.start();
-      void FaultlogHelper.startForNodeProcess(preference, nimbraUin, vid, paths.appPath);
+      void FaultlogHelper.startForNodeProcess({ preference, road }, nimbraUin, vid, paths.appPath);
       lumiq.setupUserDetail(corpId, nimbraUin, vid);
     },
   };
