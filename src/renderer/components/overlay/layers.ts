@@ -1,4 +1,4 @@
-import { onBeforeUnmount, onMounted } from "vue";
+import { onBeforeUnmount, onMounted, shallowRef, type ShallowRef } from "vue";
 import type { Undo } from "@/common/cleanup";
 import { isTextField } from "@/renderer/components/isTextField";
 import { tabStopAfter } from "@/renderer/components/overlay/tabStops";
@@ -8,7 +8,7 @@ import { useWidgetHost } from "@/renderer/components/widgetHost";
 export type LayerKeys = Readonly<Record<string, (event: KeyboardEvent) => boolean | void>>;
 
 type Layer = {
-  readonly zIndex: number;
+  readonly zIndex: ShallowRef<number>;
   readonly element: () => HTMLElement | null;
   readonly isModal: boolean;
   readonly keys: LayerKeys;
@@ -16,8 +16,8 @@ type Layer = {
   before: Element | null;
 };
 
-/** Below are the pages; the style sheet has the few things that lie above all layers. */
-const firstLayer = 1000;
+/** The window's own buttons, at 9000, lie above every mask and below every menu. */
+const lowest = { dialog: 1000, menu: 10_000 };
 
 /** All that lies above this page, the last one opened on top. */
 const pile: Layer[] = [];
@@ -30,28 +30,26 @@ let giveShortcutsBack: Undo | undefined;
 export function useLayer(
   element: () => HTMLElement | null,
   { isModal = false, keys = {} }: { readonly isModal?: boolean; readonly keys?: LayerKeys },
-): number {
+): ShallowRef<number> {
   const { holdShortcuts } = useWidgetHost();
-  const layer: Layer = {
-    zIndex: (pile.at(-1)?.zIndex ?? firstLayer) + 1,
-    element,
-    isModal,
-    keys,
-    before: document.activeElement,
-  };
+  const layer: Layer = { zIndex: shallowRef(0), element, isModal, keys, before: document.activeElement };
   if (pile.length === 0) window.addEventListener("keydown", hearKey, true);
   if (isModal && !pile.some((other) => other.isModal)) giveShortcutsBack = holdShortcuts();
   pile.push(layer);
 
-  onMounted(() => isModal && takeFocus(element()));
+  onMounted(() => {
+    // Only now: the menu that has opened a dialog is gone by this time.
+    const below = pile[pile.indexOf(layer) - 1]?.zIndex.value ?? 0;
+    layer.zIndex.value = Math.max(below + 1, isModal ? lowest.dialog : lowest.menu);
+    if (isModal) takeFocus(element());
+  });
   onBeforeUnmount(() => remove(layer));
   return layer.zIndex;
 }
 
 function takeFocus(element: HTMLElement | null): void {
-  if (!element || element.contains(document.activeElement)) return;
-  const first = element.querySelector<HTMLElement>("[autofocus]") ?? element.querySelector<HTMLElement>("[tabindex='-1']");
-  first?.focus({ preventScroll: true });
+  if (element?.contains(document.activeElement)) return; // what it holds has asked for it
+  element?.querySelector<HTMLElement>("[tabindex='-1']")?.focus({ preventScroll: true });
 }
 
 function remove(layer: Layer): void {

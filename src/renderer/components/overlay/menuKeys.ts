@@ -37,6 +37,6 @@ export function createMenuKeys(menu: () => HTMLElement | null): { readonly keys:
       " ": pick,
       ArrowRight: open,
     },
-    focusFirst: moveTo(() => 0),
+    focusFirst: () => (entries().find((entry) => entry.ariaChecked === "true") ?? entries()[0])?.focus(),
   };
 }

@@ -1,19 +1,19 @@
-import { getCurrentInstance, inject, shallowReactive, type App, type InjectionKey } from "vue";
-import { createOpenInPage, type OpenInPage } from "@/renderer/components/overlay/openInPage";
+import { getCurrentInstance, inject, mergeProps, shallowReactive, type App, type InjectionKey } from "vue";
+import { createStage, type OpenDialog } from "@/renderer/components/overlay/stage";
 import LoadingMask from "@/renderer/components/overlay/LoadingMask.vue";
 import type { BoxAnswer, BoxOptions, Messages, Note, TipOptions } from "@/renderer/components/overlay/messages";
 import NBMessageBox from "@/renderer/components/overlay/NBMessageBox.vue";
 import NoteStack, { type ShownNote } from "@/renderer/components/overlay/NoteStack.vue";
 
-function createMessages(open: OpenInPage): Messages {
+function createMessages(show: ReturnType<typeof createStage>, openDialog: OpenDialog): Messages {
   const boxes = new Map<object, { readonly id: string; readonly close: () => void }>();
   const notes = shallowReactive(new Set<ShownNote>());
   const counts = { Messagebox: 0, Toast: 0, Tips: 0 };
-  open(NoteStack, { notes });
+  show(NoteStack, () => ({ notes }));
 
   function msgbox({ id = `Messagebox_${++counts.Messagebox}`, ...options }: BoxOptions): Promise<BoxAnswer> {
     return new Promise((resolve) => {
-      const box = open(NBMessageBox, { ...options, onAnswer: resolve });
+      const box = openDialog(NBMessageBox, { ...options, onAnswer: resolve });
       boxes.set(box, { id, close: box.close });
       // An answer given before is the one that counts.
       void box.closed.then(() => {
@@ -43,12 +43,12 @@ function createMessages(open: OpenInPage): Messages {
       return addNote("toast", `Toast_${++counts.Toast}`, { duration: 3000, offsetX: contentOffset(), ...options });
     },
     tips: (options) => addNote("tip", `Tips_${++counts.Tips}`, { duration: 2000, offsetX: contentOffset(), ...options }),
-    loading: ({ fullscreen = false, target } = {}) => open(LoadingMask, { target: fullscreen ? undefined : target }),
+    loading: ({ fullscreen = false, target } = {}) => show(LoadingMask, () => ({ target: fullscreen ? undefined : target })),
   };
 }
 
 /** What lies above a page and belongs to none of its components. */
-export type PageOverlays = { readonly openDialog: OpenInPage; readonly messages: Messages };
+export type PageOverlays = { readonly openDialog: OpenDialog; readonly messages: Messages };
 
 const overlaysKey: InjectionKey<PageOverlays> = Symbol("overlays");
 
@@ -56,8 +56,10 @@ const overlaysKey: InjectionKey<PageOverlays> = Symbol("overlays");
 export function overlaysOf(app: App): PageOverlays {
   const known = app.runWithContext(() => inject(overlaysKey, undefined));
   if (known) return known;
-  const openDialog = createOpenInPage(app);
-  const overlays = { openDialog, messages: createMessages(openDialog) };
+  const show = createStage(app);
+  const openDialog: OpenDialog = (component, props) =>
+    show(component, (close) => mergeProps(props as Record<string, unknown>, { onClose: close }) as typeof props);
+  const overlays = { openDialog, messages: createMessages(show, openDialog) };
   app.provide(overlaysKey, overlays);
   return overlays;
 }

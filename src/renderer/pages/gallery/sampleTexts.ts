@@ -21,3 +21,12 @@ export const fileMenu: MenuContent = [
   ],
   [{ key: "delete", value: "删除" }],
 ];
+
+export const levels: MenuContent = [
+  [
+    { key: 2, value: "可编辑", desc: "可上传、下载、更新文件" },
+    { key: 1, value: "可下载", desc: "可下载，不可上传文件" },
+    { key: 4, value: "仅预览", desc: "仅可预览，不可下载文件" },
+  ],
+  [{ key: 255, value: "移除成员" }],
+];

@@ -1,6 +1,7 @@
 import type { Component } from "vue";
 import ContextMenu from "@/renderer/components/overlay/ContextMenu.vue";
 import type { PageOverlays } from "@/renderer/components/overlay/overlays";
+import DialogSample from "@/renderer/pages/gallery/DialogSample.vue";
 import Buttons from "@/renderer/pages/gallery/widgets/Buttons.vue";
 import DropMenus from "@/renderer/pages/gallery/widgets/DropMenus.vue";
 import Icons from "@/renderer/pages/gallery/widgets/Icons.vue";
@@ -12,6 +13,7 @@ export const widgets: Readonly<Record<string, Component>> = { Buttons, Icons, Dr
 
 /** What lies above a page: one picture each. */
 export const overlays: Readonly<Record<string, (page: PageOverlays) => unknown>> = {
+  page: () => {}, // right click
   question: ({ messages }) => messages.confirm({ title: "提示", message: "确认停止下载？已下载的文件将不会被删除。" }),
   "question-dangerous": ({ messages }) =>
     messages.confirm({
@@ -22,6 +24,7 @@ export const overlays: Readonly<Record<string, (page: PageOverlays) => unknown>>
       isDangerous: true,
     }),
   alert: ({ messages }) => messages.alert({ title: "操作提示", message: "暂不支持单次上传超过 2000 个文件" }),
+  dialog: ({ openDialog }) => openDialog(DialogSample, { title: longName }),
   "context-menu": ({ openDialog }) =>
     openDialog(ContextMenu, { show: true, position: { top: 200, left: 420 }, content: fileMenu }),
   notes({ messages }) {
