@@ -2,16 +2,34 @@ import type { SeenRequest } from "./journal";
 
 /** How a stand-in misbehaves. After a delay it answers as usual. */
 export type Misdeed =
+  /** Storage says a negative one as "User-ReturnCode", another in a reply of its own form. */
   | { readonly kind: "ret"; readonly ret: number }
   /** An HTTP status; on the Halyx link, the failure answer with this as its text. */
   | { readonly kind: "status"; readonly status: number }
   /** The drive server answers with just this, whatever the request: an `err_code` in a good reply, half a reply, no JSON. */
   | { readonly kind: "text"; readonly text: string }
-  | { readonly kind: "cut" }
-  | { readonly kind: "silence" }
+  /** Nothing is carried out. Of a download so many bytes arrive first. */
+  | { readonly kind: "cut" | "silence"; readonly afterBytes?: number }
+  /** The drive server and storage carry the request out and cut the connection in place of the answer. */
+  | { readonly kind: "lost" }
   | { readonly kind: "delay"; readonly delayMs: number }
-  /** The member's sessions run out right before the request; on the Halyx link, the sign-in code it gives is stale. */
-  | { readonly kind: "runOut" };
+  /**
+   * The member's sessions run out right before the request; on the Halyx link, the sign-in code it gives is stale; storage no longer
+   * takes the key or cookie.
+   */
+  | { readonly kind: "runOut" }
+  | StorageMisdeed;
+
+/** What storage does besides. */
+export type StorageMisdeed =
+  /** Takes or gives the first half of a block, and says so. */
+  | { readonly kind: "half" }
+  /** Takes the block, but wants to go on there. */
+  | { readonly kind: "next"; readonly offset: number }
+  /** Gives an error page of exactly the length that was asked for, with the status of a good reply when it has none. */
+  | { readonly kind: "page"; readonly status?: number }
+  /** Gives the bytes of that content instead, as a server that has not heard of the new version yet. */
+  | { readonly kind: "stale"; readonly storeId: string };
 
 export type Fault = {
   readonly peer: SeenRequest["peer"];

@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { deserialize, serialize } from "node:v8";
 import { replaceFile } from "@/common/node/replaceFile";
 import { AccessChanges } from "./company/accessChanges";
-import { Company } from "./company/company";
+import { Company, firstSettings } from "./company/company";
 import { DirectoryChanges } from "./company/directoryChanges";
 import { factsOf } from "./company/entryFacts";
 import { FileChanges } from "./company/fileChanges";
@@ -52,6 +52,7 @@ export function readMemory(profile: string): Memory | undefined {
   }
   const { memory, instances } = deserialize(bytes) as { memory: Memory; instances: Instances };
   for (const [name, found] of Object.entries(instances)) revive(found, classes[name] as () => object);
+  for (const { company } of memory.companies) company.settings = { ...firstSettings, ...company.settings };
   return { ...newServers(), ...memory, companies: memory.companies.map((parts) => ({ ...partsOf(parts.company), ...parts })) };
 }
 

@@ -27,6 +27,9 @@ export type CompanyParts = {
   readonly settings: Map<Member, OwnSettings>;
   readonly templates: Templates;
   readonly filehub: Filehub;
+  /** By the ids of their tasks. */
+  readonly popUpsSeen: Map<Member, Set<string>>;
+  readonly popUpsClosed: Map<Member, Set<string>>;
 };
 
 /** What outlives the stand-ins' process. */
@@ -65,6 +68,8 @@ export const partsOf = (company: Company): CompanyParts => ({
   settings: new Map(),
   templates: new Templates(),
   filehub: new Filehub(),
+  popUpsSeen: new Map(),
+  popUpsClosed: new Map(),
 });
 
 /** Of servers that have just been set up. */
@@ -85,13 +90,13 @@ export function growMemory(seed: string): Memory {
 
 /** Contents of files lie in that folder. */
 export function openWorld({ companies, storage, ...shared }: Memory, storageFolder: string): World {
-  const journal = new Journal();
+  const [journal, faults] = [new Journal(), new Faults()];
   const common = {
     ...shared,
-    storage: new Storage(storageFolder, storage, journal),
+    storage: new Storage(storageFolder, storage, journal, faults),
     codes: new SignInCodes(),
     journal,
-    faults: new Faults(),
+    faults,
     origin: "",
   };
   const worlds: World[] = [];

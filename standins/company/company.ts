@@ -13,12 +13,14 @@ import { Uploads } from "./uploads";
 export type { Department, Member } from "./directory";
 export { Refusal } from "./refusal";
 
-const firstSettings = {
+export const firstSettings = {
   canCreateSpace: true,
   /** Asks every client for its log. */
   wantsLogs: false,
   canShareFiles: true,
   canShareOutside: false,
+  /** Clients fetch large files from one another. */
+  p2p: true,
 };
 export type CompanySettings = typeof firstSettings;
 

@@ -33,9 +33,7 @@ export const spaceIconCount = 8;
  * says whether that counts as seen too.
  */
 export function configEndpoints(world: World): Endpoints {
-  const { company } = world;
-  const seen = new Map<Member, Set<string>>();
-  const closed = new Map<Member, Set<string>>();
+  const { company, popUpsSeen: seen, popUpsClosed: closed } = world;
   const ofMember = (of: Map<Member, Set<string>>, member: Member): Set<string> => {
     const known = of.get(member) ?? new Set<string>();
     of.set(member, known);
@@ -50,7 +48,7 @@ export function configEndpoints(world: World): Endpoints {
           report_log: company.settings.wantsLogs,
           reportLogDay: 3,
           reportDb: false,
-          p2p: true,
+          p2p: company.settings.p2p,
           service_config: {
             canUseWhiteBoard: true,
             contact_service: true,

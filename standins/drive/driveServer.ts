@@ -6,7 +6,9 @@ import { randomUUID } from "node:crypto";
 import { outOfSession } from "@/common/wire/session";
 import type { ServerCertificate } from "../certificates";
 import { Refusal } from "../company/company";
+import type { Misdeed } from "../faults";
 import { listenOnLoopback } from "../listenOnLoopback";
+import { readBytes } from "../readBytes";
 import { worldOf, type World } from "../world";
 import { configEndpoints } from "./config";
 import { createEndpoints } from "./create";
@@ -85,14 +87,17 @@ export class DriveServer {
   }
 
   private async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    if (/^\/(?:storage|cargon_handler)\//.test(request.url ?? "")) return this.world.storage.forward(request, response);
+    if (/^\/(?:storage|cargon_handler)\//.test(request.url ?? ""))
+      return this.world.storage.forward(request, response).catch(() => this.cut(request));
     const cookies = readCookies(request.headers.cookie ?? "");
     const address = new URL(request.url ?? "/", this.world.origin);
     const name = address.pathname.replace(/^\/cgi-bin\//, "");
-    const body = await readBody(request);
+    const body = (await readBytes(request, largestFormBytes)).toString();
     const session = this.world.sessions.find(cookies);
     const sent = formOrText(body);
-    const outcome = (await this.misbehave(name, sent, session)) ?? (await this.answer(request, address, name, cookies, body));
+    const func = typeof sent === "string" ? undefined : sent["func"];
+    const misdeed = this.world.faults.take("drive", name, func === undefined ? undefined : Number(func));
+    const outcome = (await this.misbehave(misdeed, session)) ?? (await this.answer(request, address, name, cookies, body));
     this.world.journal.add({
       peer: "drive",
       name,
@@ -102,14 +107,16 @@ export class DriveServer {
       answer: answerText(outcome),
       refusal: typeof outcome === "object" && "refusal" in outcome ? outcome.refusal : "",
     });
-    if (outcome === "cut") this.rawSockets.get(request.socket.remotePort ?? 0)?.resetAndDestroy();
+    if (outcome === "cut" || misdeed?.kind === "lost") this.cut(request);
     else if (outcome !== "silence") send(response, outcome);
   }
 
+  private cut({ socket }: IncomingMessage): void {
+    this.rawSockets.get(socket.remotePort ?? 0)?.resetAndDestroy();
+  }
+
   /** What a fault makes of the request; nothing when it is answered as usual. */
-  private async misbehave(name: string, sent: SentForm, session: Session | undefined): Promise<Outcome | undefined> {
-    const func = typeof sent === "string" ? undefined : sent["func"];
-    const misdeed = this.world.faults.take("drive", name, func === undefined ? undefined : Number(func));
+  private async misbehave(misdeed: Misdeed | undefined, session: Session | undefined): Promise<Outcome | undefined> {
     switch (misdeed?.kind) {
       case "ret":
         return { ret: misdeed.ret, refusal: "failed on demand" };
@@ -126,7 +133,7 @@ export class DriveServer {
       case "runOut":
         if (session) this.world.sessions.end(session.member);
         return undefined;
-      case undefined:
+      default:
         return undefined;
     }
   }
@@ -227,17 +234,6 @@ const readCookies = (header: string): Cookies =>
       .filter((pair) => pair.includes("="))
       .map((pair) => [pair.slice(0, pair.indexOf("=")).trim(), pair.slice(pair.indexOf("=") + 1).trim()]),
   );
-
-async function readBody(request: IncomingMessage): Promise<string> {
-  const parts: Buffer[] = [];
-  let sizeBytes = 0;
-  for await (const part of request as AsyncIterable<Buffer>) {
-    sizeBytes += part.length;
-    if (sizeBytes > largestFormBytes) throw new Error("the request is too large");
-    parts.push(part);
-  }
-  return Buffer.concat(parts).toString();
-}
 
 /** For the record: the pairs by name, those that come more than once as lists; a body that is no form as it came. */
 function formOrText(body: string): SentForm {

@@ -5,6 +5,7 @@ import { fileURLToPath } from "node:url";
 import { isMainThread, parentPort, Worker, workerData } from "node:worker_threads";
 import { entryFile } from "@/common/entryFile";
 import { plainPieceBytes, storedSizeOf } from "@/common/wire/storedFile";
+import type { Misdeed } from "../faults";
 import { Calls } from "./calls";
 import { Checker, type Digests } from "./checker";
 import { isGrown, pathOf, sealPiece, type Cipher, type Content } from "./content";
@@ -20,7 +21,10 @@ export type StorageCalls = {
   /** Stores a local file, or the bytes themselves, as a client would. */
   put: (storeId: string, source: string | Uint8Array, cipher: Cipher) => Promise<Content>;
 };
-export type ParentCalls = { note: (request: SeenAtStorage) => void };
+export type ParentCalls = {
+  takeMisdeed: (name: string) => Misdeed | undefined;
+  note: (request: SeenAtStorage) => void;
+};
 
 type CheckerCalls = { follow: (content: Content, heldBytes: number) => void; digest: (content: Content) => Promise<Digests> };
 
@@ -30,7 +34,10 @@ function serve(folder: string, grantKey: string): void {
     send: (message) => worker.postMessage(message),
     listen: (take) => void worker.on("message", take),
   });
-  const server = new StorageServer(folder, grantKey, {
+  const server = new StorageServer({
+    folder,
+    grantKey,
+    takeMisdeed: (name) => parent.ask("takeMisdeed", name),
     note: (request) => void parent.ask("note", request),
     onGrown: (content, heldBytes) => void checker.ask("follow", content, heldBytes),
   });

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import { DriveClient, LinkClient } from "../clients.fixture";
 import type { Control } from "../control";
+import type { Misdeed } from "../faults";
 import { startStandins, type Standins } from "../index";
 import { BareUpload, download } from "./storageClient.fixture";
 
@@ -124,4 +125,58 @@ test("an upload goes on after a restart of the servers; what they hold complete 
   expect(await upload.register()).toMatchObject({ is_exist: true });
   expect(upload.registration.store_id).not.toBe(before);
   expect((await upload.report()).new_file_2.name).toBe("weiter.bin");
+});
+
+/** The answer, or how it failed; "silence" when that is due and nothing comes for a while. */
+const outcomeOf = <T>(promise: Promise<T>, { kind }: Misdeed): Promise<T | string> => {
+  const outcome = promise.catch((error: NodeJS.ErrnoException) => error.code ?? error.message);
+  const patience = new Promise<string>((done) => kind === "silence" && setTimeout(done, 300, "silence"));
+  return Promise.race([outcome, patience]);
+};
+
+const onUploads: ReadonlyArray<{ misdeed: Misdeed; answer: unknown; held: number }> = [
+  { misdeed: { kind: "next", offset: 77 }, answer: { end: false, nextOffset: 77 }, held: 1_048_576 },
+  { misdeed: { kind: "half" }, answer: { end: false, nextOffset: 524_288 }, held: 524_288 },
+  { misdeed: { kind: "ret", ret: -89_110 }, answer: "-89110", held: 0 },
+  { misdeed: { kind: "ret", ret: 7 }, answer: "CARGONResponse return error code7", held: 0 },
+  { misdeed: { kind: "runOut" }, answer: "403", held: 0 },
+  { misdeed: { kind: "silence" }, answer: "silence", held: 0 },
+  { misdeed: { kind: "cut" }, answer: "ECONNRESET", held: 0 },
+  { misdeed: { kind: "lost" }, answer: "ECONNRESET", held: 1_048_576 },
+];
+test.each(onUploads)("a block meets $misdeed.kind, and storage has $held bytes afterwards", async ({ misdeed, answer, held }) => {
+  const upload = uploadOf("a.bin", randomBytes(1_500_000));
+  await upload.register();
+  await control.misbehave({ peer: "storage", name: "cargon_handler", times: 1, misdeed });
+  expect(await outcomeOf(upload.send(0), misdeed)).toEqual(answer);
+  const beyond = upload.stored.subarray(-1);
+  expect((await upload.send(upload.stored.length - 1, beyond)).nextOffset).toBe(held);
+});
+
+test("downloads misbehave: half a range, an error page of its length, a cut after some bytes, the version before", async () => {
+  const [old, present] = ["old", "new"].map((text) => Buffer.from(text.repeat(100_000))) as [Buffer, Buffer];
+  const file_id = await control.putFile(vid, spaceId, "b.txt", old, { cipher: "none" });
+  const { storeId } = await control.contentOf(file_id);
+  await control.putVersion(vid, file_id, present, "none");
+  const read = async (misdeed: Misdeed) => {
+    await control.misbehave({ peer: "storage", name: "download", times: 1, misdeed });
+    return download(drive, { file_id }, { range: "100-299" });
+  };
+  const wanted = present.subarray(100, 300);
+  expect((await read({ kind: "half" })).bytes).toEqual(wanted.subarray(0, 100));
+  const page = await read({ kind: "page", status: 200 });
+  expect([page.status, page.headers["content-length"], page.bytes.toString()]).toEqual([
+    200,
+    "200",
+    expect.stringContaining("<h1>"),
+  ]);
+  expect((await read({ kind: "stale", storeId })).bytes).toEqual(old.subarray(100, 300));
+  await expect(read({ kind: "cut", afterBytes: 50 })).rejects.toThrow("aborted");
+  const silence: Misdeed = { kind: "silence", afterBytes: 50 };
+  expect(await outcomeOf(read(silence), silence)).toBe("silence");
+  expect((await control.requests({ peer: "storage" })).at(-2)).toMatchObject({
+    sent: { range: "bytes=100-299" },
+    answer: "cut after 50",
+  });
+  expect((await download(drive, { file_id }, { range: "100-299" })).bytes).toEqual(wanted);
 });

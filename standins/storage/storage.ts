@@ -1,8 +1,9 @@
 import { fork, type ChildProcess } from "node:child_process";
+import { once } from "node:events";
 import { request as requestOf, type IncomingMessage, type ServerResponse } from "node:http";
-import { pipeline } from "node:stream/promises";
 import { fileURLToPath } from "node:url";
 import { entryFile } from "@/common/entryFile";
+import type { Faults } from "../faults";
 import type { Journal } from "../journal";
 import { Calls } from "./calls";
 import type { Digests } from "./checker";
@@ -23,6 +24,7 @@ export class Storage {
     private readonly folder: string,
     private readonly memory: StorageMemory,
     private readonly journal: Journal,
+    private readonly faults: Faults,
   ) {}
 
   /** Host and port; the same as before, so that uploads go on after a restart. */
@@ -60,11 +62,13 @@ export class Storage {
     const { port } = await this.start();
     const { method, headers, url: path } = request;
     const onward = requestOf({ host: "127.0.0.1", port, path, method, headers });
-    const reply = new Promise<IncomingMessage>((done, fail) => void onward.once("response", done).once("error", fail));
+    response.once("close", () => onward.destroy());
     request.pipe(onward);
-    const { statusCode = 0, headers: answered } = await reply;
-    response.writeHead(statusCode, answered);
-    await pipeline(await reply, response);
+    const [reply] = (await once(onward, "response")) as [IncomingMessage];
+    onward.on("error", () => {}); // the reply's end tells
+    reply.on("error", () => {}).pipe(response.writeHead(reply.statusCode ?? 0, reply.headers));
+    await new Promise((done) => reply.once("close", done));
+    if (!reply.complete) response.socket?.destroySoon(); // what has come until then arrives
   }
 
   async close(): Promise<void> {
@@ -90,6 +94,7 @@ export class Storage {
       serialization: "advanced",
     });
     const ours: ParentCalls = {
+      takeMisdeed: (name) => this.faults.take("storage", name),
       note: (request) => this.journal.add({ peer: "storage", vid: "", cookies: {}, ...request }),
     };
     const calls = new Calls<StorageCalls>(

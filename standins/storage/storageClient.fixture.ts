@@ -28,6 +28,7 @@ const digestOf = (algorithm: "md5" | "sha1", bytes: Uint8Array): string => creat
 export class BareUpload {
   readonly key = randomBytes(16).toString("base64");
   readonly stored: Buffer;
+  private readonly digests: { readonly sha: string; readonly md5: string };
   registration!: Registration;
   private readonly converter = new CargonConverter();
 
@@ -43,13 +44,13 @@ export class BareUpload {
       return [sealing.update(plain.subarray(at * 1_048_560, (at + 1) * 1_048_560)), sealing.final()];
     });
     this.stored = Buffer.concat(pieces.flat());
+    this.digests = { sha: digestOf("sha1", plain), md5: digestOf("md5", plain) };
   }
 
   async register(): Promise<Registration> {
     const { plain, stored, key: encry_key } = this;
-    const digests = { sha: digestOf("sha1", plain), md5: digestOf("md5", plain) };
     const sizes = { size: String(plain.length), encry_size: String(stored.length) };
-    const sent = { func: Func.kNewCreateFile, ...this.place, ...sizes, ...digests, encry_key };
+    const sent = { func: Func.kNewCreateFile, ...this.place, ...sizes, ...this.digests, encry_key };
     this.registration = await this.drive.ask("disk/filecreate", sent);
     return this.registration;
   }
@@ -61,8 +62,8 @@ export class BareUpload {
     md5 = digestOf("md5", data),
   ): Promise<{ end: boolean; nextOffset: number }> {
     const { dns, key, store_id: storeId } = this.registration;
-    const sha = digestOf("sha1", this.plain);
-    const body = this.converter.genCARGONRequestBody(key, sha, { size: this.stored.length }, data, offset, storeId);
+    const { stored, digests } = this;
+    const body = this.converter.genCARGONRequestBody(key, digests.sha, { size: stored.length }, data, offset, storeId);
     const options = { method: "POST", headers: { "DATA-MD5": md5 }, agent: false };
     const reply = await answerTo(request(`http://${dns}/cargon_handler/`, options).end(body));
     if (reply.status !== 200) throw new Error(String(reply.headers["user-returncode"] ?? reply.status));
