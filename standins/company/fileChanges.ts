@@ -218,6 +218,7 @@ export class FileChanges {
     const moved = this.add(place, { ...entry.facts });
     for (const [vid, mark] of entry.marks) moved.marks.set(vid, mark);
     moved.log.push(...entry.log);
+    moved.earlier.push(...entry.earlier);
     for (const child of entry.children) this.transplant(by, child, moved);
     entry.place.children.delete(entry);
     entry.deletion = { by: by.vid, atS: nowS(), isFinal: true };

@@ -17,7 +17,7 @@ const refuse = (why: string): never => {
 
 /**
  * Before the first block: answers where the content goes, under which key and store id, or that storage has it already. It makes no
- * file yet, so it may be repeated.
+ * file yet, so it may be repeated, and nobody asks for the member's rights before the end.
  */
 export async function registerUpload(world: World, member: Member, fields: UploadFields): Promise<object> {
   const { company, storage } = world;

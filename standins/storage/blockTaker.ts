@@ -28,9 +28,9 @@ export class BlockTaker {
     const sent = { storeId: content?.storeId ?? "", offset, length: data.length, fileSize };
     if (!content) throw new StorageRefusal(403, "nobody has registered a file with this key", sent);
     this.check(block, content, request.headers["data-md5"], sent);
-    const failed = misdeed?.kind === "ret" && misdeed.ret > 0 ? undefined : misbehave(misdeed, sent);
+    if (misdeed?.kind === "ret" && misdeed.ret > 0) return replyOf({ end: false, nextOffset: 0 }, sent, misdeed.ret);
+    const failed = misbehave(misdeed, sent);
     if (failed) return failed;
-    if (misdeed?.kind === "ret") return replyOf({ end: false, nextOffset: 0 }, sent, misdeed.ret);
 
     const { storeId, storedBytes } = content;
     if (this.locked.has(storeId)) throw new StorageRefusal(400, "another block of the file is on its way", sent, isLocked);

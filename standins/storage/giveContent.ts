@@ -2,7 +2,7 @@ import { stat } from "node:fs/promises";
 import type { IncomingMessage } from "node:http";
 import type { Misdeed } from "../faults";
 import { grownContent, pathOf, readPlain, readStored, type Content } from "./content";
-import { readGrant } from "./grants";
+import { readGrant, ticketCookie } from "./grants";
 import { misbehave, StorageRefusal, type Reply } from "./reply";
 import type { StorageOptions } from "./storageServer";
 
@@ -18,7 +18,7 @@ export async function giveContent(
   const isPlain = searchParams.get("decrypt") === "1";
   const sent = { storeId, range, ...(isPlain && { decrypt: true }) };
   if (request.method !== "GET") throw new StorageRefusal(405, "contents are only read here", sent);
-  const cookie = /(?:^|; ?)storage_ticket=([^;]*)/.exec(request.headers.cookie ?? "")?.[1] ?? "";
+  const cookie = new RegExp(`(?:^|; ?)${ticketCookie}=([^;]*)`).exec(request.headers.cookie ?? "")?.[1] ?? "";
   const granted = readGrant("download", Buffer.from(cookie, "base64url"), grantKey);
   if (granted?.storeId !== storeId) throw new StorageRefusal(403, "the cookie of this download is missing", sent);
   const stop = stopOf(misdeed);
@@ -27,8 +27,9 @@ export async function giveContent(
 
   const content = misdeed?.kind === "stale" ? await contentAt(folder, misdeed.storeId, granted) : granted;
   const total = isPlain ? content.sizeBytes : content.storedBytes;
-  const [from, asked] = readRange(range, total) ?? [0, total];
-  if (range && from >= asked) throw new StorageRefusal(416, `there are ${total} bytes`, sent);
+  const ranged = readRange(range, total);
+  const [from, asked] = ranged ?? [0, total];
+  if (ranged && from >= asked) throw new StorageRefusal(416, `there are ${total} bytes`, sent);
   const to = misdeed?.kind === "half" ? Math.ceil((from + asked) / 2) : asked;
   const name = searchParams.get("filename") ?? searchParams.get("fname") ?? storeId;
   const headers = {
@@ -36,9 +37,9 @@ export async function giveContent(
     "content-length": to - from,
     "content-disposition": `attachment; filename*=UTF-8''${encodeURIComponent(name)}`,
     "accept-ranges": "bytes",
-    ...(range && { "content-range": `bytes ${from}-${to - 1}/${total}` }),
+    ...(ranged && { "content-range": `bytes ${from}-${to - 1}/${total}` }),
   };
-  const status = range ? 206 : 200;
+  const status = ranged ? 206 : 200;
   const reply = { status, headers, answer: String(status), sent };
   if (misdeed?.kind === "page") return { ...reply, status: misdeed.status ?? status, body: errorPage(to - from), answer: "page" };
   const body = (isPlain ? readPlain : readStored)(folder, content, from, to);
@@ -51,7 +52,7 @@ function stopOf(misdeed: Misdeed | undefined): Reply["stop"] {
   return { kind: misdeed.kind, afterBytes: misdeed.afterBytes ?? 0 };
 }
 
-/** From the first byte to the one after the last; nothing without a range that is understood. */
+/** From the first byte to the one after the last; nothing without a range, or with one of another form. */
 function readRange(header: string, total: number): [number, number] | undefined {
   const [, from, last] = /^bytes=(\d+)-(\d*)$/.exec(header) ?? [];
   return from === undefined ? undefined : [Number(from), last ? Math.min(total, Number(last) + 1) : total];

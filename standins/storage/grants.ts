@@ -1,6 +1,9 @@
 import { decipher, encipher } from "../halyx/cipher";
 import type { Content } from "./content";
 
+/** Demanded of every download. */
+export const ticketCookie = "storage_ticket";
+
 type Use = "upload" | "download";
 
 /**

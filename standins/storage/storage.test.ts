@@ -39,14 +39,15 @@ afterAll(async () => {
 const uploadOf = (name: string, plain: Buffer, cipher?: string): BareUpload =>
   new BareUpload(drive, { space_id: spaceId, father_id: spaceId, name }, plain, cipher);
 
-const sizes = [
+const sizes: ReadonlyArray<{ name: string; bytes: number; cipher?: string; isFromPage?: boolean }> = [
   { name: "an empty file", bytes: 0 },
   { name: "one byte short of the cipher's block", bytes: 15 },
-  { name: "a full piece", bytes: 1_048_560 },
+  { name: "a full piece, from a page", bytes: 1_048_560, isFromPage: true },
   { name: "two pieces and a bit", bytes: 2_200_000, cipher: "sm4-cbc" },
 ];
-test.each(sizes)("what goes up comes down, enciphered and plain: $name", async ({ name, bytes, cipher }) => {
+test.each(sizes)("what goes up comes down, enciphered and plain: $name", async ({ name, bytes, cipher, isFromPage = false }) => {
   const upload = uploadOf(name, randomBytes(bytes), cipher);
+  upload.isFromPage = isFromPage;
   expect(await upload.register()).toMatchObject({ is_exist: false });
   await upload.sendAll();
   const { new_file_2: file } = await upload.report();

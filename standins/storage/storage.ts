@@ -5,16 +5,16 @@ import { fileURLToPath } from "node:url";
 import { entryFile } from "@/common/entryFile";
 import type { Faults } from "../faults";
 import type { Journal } from "../journal";
-import { Calls } from "./calls";
+import { ProcessCalls } from "./processCalls";
 import type { Digests } from "./checker";
 import type { Cipher, Content } from "./content";
-import { writeGrant } from "./grants";
+import { ticketCookie, writeGrant } from "./grants";
 import type { ParentCalls, StorageCalls } from "./main";
 
 /** What it needs to know again at its next start. */
 export type StorageMemory = { readonly grantKey: string; /** 0 before the first start. */ port: number };
 
-type Running = { readonly child: ChildProcess; readonly calls: Calls<StorageCalls>; readonly port: number };
+type Running = { readonly child: ChildProcess; readonly calls: ProcessCalls<StorageCalls>; readonly port: number };
 
 /** The storage server, in a process of its own that starts when it is first needed: its digests would hold up everybody else. */
 export class Storage {
@@ -39,7 +39,7 @@ export class Storage {
 
   downloadCookie(content: Content): { readonly cookie_name: string; readonly cookie_value: string } {
     const value = writeGrant("download", content, this.memory.grantKey).toString("base64url");
-    return { cookie_name: "storage_ticket", cookie_value: value };
+    return { cookie_name: ticketCookie, cookie_value: value };
   }
 
   /** What the content really is, as it opens with its key; nothing while it is not complete. */
@@ -73,7 +73,7 @@ export class Storage {
 
   async close(): Promise<void> {
     const running = await this.running?.catch(() => undefined);
-    if (!running || running.child.exitCode !== null) return;
+    if (!running) return;
     const ended = new Promise((done) => running.child.once("exit", done));
     running.child.disconnect();
     await ended;
@@ -97,7 +97,7 @@ export class Storage {
       takeMisdeed: (name) => this.faults.take("storage", name),
       note: (request) => this.journal.add({ peer: "storage", vid: "", cookies: {}, ...request }),
     };
-    const calls = new Calls<StorageCalls>(
+    const calls = new ProcessCalls<StorageCalls>(
       { send: (message) => void child.send(message), listen: (take) => void child.on("message", take) },
       ours,
     );

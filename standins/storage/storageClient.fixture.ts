@@ -30,6 +30,8 @@ export class BareUpload {
   readonly stored: Buffer;
   private readonly digests: { readonly sha: string; readonly md5: string };
   registration!: Registration;
+  /** Pages send their blocks to the drive server's own address. */
+  isFromPage = false;
   private readonly converter = new CargonConverter();
 
   constructor(
@@ -65,7 +67,11 @@ export class BareUpload {
     const { stored, digests } = this;
     const body = this.converter.genCARGONRequestBody(key, digests.sha, { size: stored.length }, data, offset, storeId);
     const options = { method: "POST", headers: { "DATA-MD5": md5 }, agent: false };
-    const reply = await answerTo(request(`http://${dns}/cargon_handler/`, options).end(body));
+    const { nimbra_admin_port: port, cacert_path: authority } = this.drive.server;
+    const sending = this.isFromPage
+      ? secureRequest(`https://127.0.0.1:${port}/cargon_handler/`, { ...options, ca: readFileSync(authority) })
+      : request(`http://${dns}/cargon_handler/`, options);
+    const reply = await answerTo(sending.end(body));
     if (reply.status !== 200) throw new Error(String(reply.headers["user-returncode"] ?? reply.status));
     return this.converter.parseCARGONResponse(reply.bytes, storeId);
   }

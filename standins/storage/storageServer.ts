@@ -17,7 +17,7 @@ export type StorageOptions = {
   /** Closes keys and cookies to clients. */
   readonly grantKey: string;
   readonly takeMisdeed: (name: string) => Promise<Misdeed | undefined>;
-  readonly note: (request: SeenAtStorage) => void;
+  readonly note: (request: SeenAtStorage) => Promise<void>;
   /** So much of a content has arrived. */
   readonly onGrown: (content: Content, heldBytes: number) => void;
 };
@@ -68,7 +68,8 @@ export class StorageServer {
       refusal = error.message;
       reply = error.reply;
     }
-    this.options.note({ name, sent: reply.sent, answer: reply.answer, refusal });
+    // First: whoever has the answer finds the request in the record.
+    await this.options.note({ name, sent: reply.sent, answer: reply.answer, refusal });
     await send(response, reply).catch(() => {}); // the client has left
   }
 }

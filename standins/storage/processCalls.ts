@@ -7,7 +7,7 @@ type Message =
 export type Link = { readonly send: (message: object) => void; readonly listen: (take: (message: unknown) => void) => void };
 
 /** Lets two processes or threads call each other's functions. */
-export class Calls<Theirs extends Functions> {
+export class ProcessCalls<Theirs extends Functions> {
   private readonly waiting = new Map<number, { done: (result: never) => void; fail: (error: Error) => void }>();
   private asked = 0;
 
