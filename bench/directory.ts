@@ -64,11 +64,13 @@ export async function* measureDirectory(): AsyncGenerator<Figure> {
       await connection.query(`INSERT INTO ${table} SELECT * FROM copy`);
       await connection.query("DROP TABLE copy");
     }
+    const search = (): Promise<number> => millisecondsOf(() => users.searchUser(corpid, "员9"));
+    await Promise.all([search(), search()]); // a second connection opens, which takes longer than any search
     let isReplaced = false;
     const from = performance.now();
     const replacing = directory.publishDraft().finally(() => (isReplaced = true));
     let longestMs = 0;
-    while (!isReplaced) longestMs = Math.max(longestMs, await millisecondsOf(() => users.searchUser(corpid, "员9")));
+    while (!isReplaced) longestMs = Math.max(longestMs, await search());
     await replacing;
     yield { name: "a new directory takes the place of the old one", value: performance.now() - from, unit: "ms" };
     yield { name: "  longest search meanwhile", value: longestMs, unit: "ms" };
