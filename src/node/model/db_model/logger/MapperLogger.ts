@@ -24,8 +24,8 @@ export class MapperLogger implements MapperEvents {
 }
 
 /** A developer who starts the program with NB_LOG_SQL=1 finds the statements in the log, with "all" every single one. */
-export function createMapperLogger(checkNeedShowMalformedError: () => Promise<void>): MapperLogger {
-  const report = new MapperReportReceiver(checkNeedShowMalformedError);
+export function createMapperLogger(onUnreadable: () => Promise<void>): MapperLogger {
+  const report = new MapperReportReceiver(onUnreadable);
   const wish = process.env["NB_LOG_SQL"];
   if (!wish) return new MapperLogger([report]);
   const verbose = wish === "all" ? [mapperVerboseLogReceiver] : [];

@@ -6,9 +6,9 @@ import { isDamaged, isUnreadable } from "@/node/model/db_model/logger/databaseDa
 
 const log = new Logger("MapperLogger");
 
-/** Reports failed statements to the developers, and a file that can't be read to the user. */
+/** Reports failed statements to the developers, and a file that can't be read to whoever can do something about it. */
 export class MapperReportReceiver implements Pick<MapperEvents, "logQueryError"> {
-  constructor(private readonly checkNeedShowMalformedError: () => Promise<void>) {}
+  constructor(private readonly onUnreadable: () => Promise<void>) {}
 
   logQueryError(...[error, sql, params]: Parameters<MapperEvents["logQueryError"]>): void {
     FaultlogHelper.captureException(error);
@@ -18,6 +18,6 @@ export class MapperReportReceiver implements Pick<MapperEvents, "logQueryError">
     lumiq.onEvent("sqlite_sql_error", { errorCode: error.code ?? "" });
     if (!isUnreadable(error)) return;
     log.info("logQueryError DataBaseMalformed");
-    void this.checkNeedShowMalformedError();
+    void this.onUnreadable();
   }
 }
