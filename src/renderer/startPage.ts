@@ -1,4 +1,5 @@
 import { createApp, type App, type Component } from "vue";
+import type { Undo } from "@/common/cleanup";
 import { setLogSink } from "@/common/logsink";
 import { MsgType } from "@/common/ipc/MsgType";
 import { lumiq, reportByService } from "@/common/lumiq";
@@ -29,13 +30,19 @@ export function startPage(root: Component): Page {
   const i18n = createI18n();
   void i18n.chooseLocale(platform.Logic.halyx_getHalyxLangConfig, bridge.facts.locale);
 
+  const holdShortcuts = (): Undo => {
+    const { focusArea } = store.state.folder;
+    store.commit("folder_setFocusArea", { focusArea: "other" });
+    return () => store.commit("folder_setFocusArea", { focusArea });
+  };
+
   const app = createApp(root)
     .use(templateFilters(i18n))
     .provide(platformKey, platform)
     .provide(storeKey, store)
     .provide(i18nKey, i18n)
     .provide(busKey, createBus())
-    .provide(widgetHostKey, { isMac: !platform.Logic.isWindows() });
+    .provide(widgetHostKey, { isMac: !platform.Logic.isWindows(), holdShortcuts });
   const logger = new Logger("renderer/startPage");
   app.config.errorHandler = (error, _component, where) => logger.error(where, error);
   return { app, platform, store };

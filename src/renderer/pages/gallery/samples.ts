@@ -1,19 +1,28 @@
-import type { Component } from "vue";
+import { h, type Component } from "vue";
 import ContextMenu from "@/renderer/components/overlay/ContextMenu.vue";
 import type { PageOverlays } from "@/renderer/components/overlay/overlays";
 import DialogSample from "@/renderer/pages/gallery/DialogSample.vue";
+import SamplePage from "@/renderer/pages/gallery/SamplePage.vue";
+import { systemFiles, systemMessage, systemShell } from "@/renderer/pages/gallery/systemDialogs";
 import Buttons from "@/renderer/pages/gallery/widgets/Buttons.vue";
 import DropMenus from "@/renderer/pages/gallery/widgets/DropMenus.vue";
 import Icons from "@/renderer/pages/gallery/widgets/Icons.vue";
 import ToolTips from "@/renderer/pages/gallery/widgets/ToolTips.vue";
 import { fileMenu, longName } from "@/renderer/pages/gallery/sampleTexts";
+import SystemDialog from "@/renderer/pages/systemDialog/SystemDialog.vue";
 
 /** What stands in a page: all on one picture. `data-state="hover"` on an element shows it as if the pointer were there. */
 export const widgets: Readonly<Record<string, Component>> = { Buttons, Icons, DropMenus, ToolTips };
 
+/** Whole windows: a picture each. */
+export const windows: Readonly<Record<string, Component>> = {
+  page: SamplePage,
+  "system-message": () => h(SystemDialog, { question: systemMessage, shell: systemShell }),
+  "system-files": () => h(SystemDialog, { question: systemFiles, shell: systemShell }),
+};
+
 /** What lies above a page: one picture each. */
 export const overlays: Readonly<Record<string, (page: PageOverlays) => unknown>> = {
-  page: () => {}, // right click
   question: ({ messages }) => messages.confirm({ title: "提示", message: "确认停止下载？已下载的文件将不会被删除。" }),
   "question-dangerous": ({ messages }) =>
     messages.confirm({
