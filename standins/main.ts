@@ -31,7 +31,11 @@ async function run(profile: string): Promise<void> {
   const end = (): void => {
     if (isEnding) return;
     isEnding = true;
-    void seat.close().finally(() => process.exit());
+    const fail = (error: unknown): void => console.error("the stand-ins did not end in order:", error);
+    void seat
+      .close()
+      .catch(fail)
+      .finally(() => process.exit());
   };
   for (const signal of ["SIGTERM", "SIGINT"]) process.on(signal, end);
   process.on("SIGHUP", () => values.keep || end());

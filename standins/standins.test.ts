@@ -160,6 +160,12 @@ test("a misdeed hits one function of a shared address, at its n-th call", async 
   expect(answers).toEqual([0, 0, -9010, 0]);
 });
 
+test("a request whose answer is lost has been carried out", async () => {
+  await standins.control.misbehave({ peer: "drive", name: "disk/spacemgr", times: 1, misdeed: { kind: "lost" } });
+  await expect(drive.post("disk/spacemgr", `func=${SpaceMgrFunc.kCreateSpace}&name=lost`)).rejects.toThrow("ECONNRESET");
+  expect((await drive.post("disk/spacemgr", spaceList)).text).toContain('"name":"lost"');
+});
+
 test("a delayed answer is a right answer", async () => {
   await standins.control.misbehave({ peer: "drive", times: 1, misdeed: { kind: "delay", delayMs: 200 } });
   const answer = drive.post("disk/home", home);
