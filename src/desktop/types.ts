@@ -300,7 +300,7 @@ export type SessionRequest = {
   readonly method?: string;
   readonly headers?: Readonly<Record<string, string>>;
   readonly body?: string | Uint8Array | AsyncIterable<Uint8Array>;
-  /** Until the answer begins. */
+  /** For everything, to the last byte of the answer. */
   readonly timeoutMs?: number;
   readonly signal?: AbortSignal;
 };

@@ -1,6 +1,7 @@
 import { setMaxListeners } from "node:events";
 import {
   type Agent,
+  type ClientRequest,
   type IncomingHttpHeaders,
   type IncomingMessage,
   type OutgoingHttpHeaders,
@@ -9,8 +10,7 @@ import {
 import { request as requestSecure } from "node:https";
 import { Readable } from "node:stream";
 import { promisify } from "node:util";
-import { brotliDecompress, unzip } from "node:zlib";
-import { Cleanup } from "@/common/cleanup";
+import { Cleanup, type Undo } from "@/common/cleanup";
 
 export type Request = {
   readonly method?: string;
@@ -41,57 +41,36 @@ export type Answer = {
 
 /** What `readWhole` can unpack. */
 export const packings = "gzip, deflate, br";
-const unpack = promisify(unzip);
-const unpackBrotli = promisify(brotliDecompress);
 
 /** The longest body that is taken into memory unless a caller says otherwise. */
 const mostBytesRead = 256 * 1024 * 1024;
 
 /** One request, until its answer begins. Redirections are answers like others. */
-export async function exchange(address: string | URL, request: Request, way: Way = {}): Promise<Answer> {
-  const { method, headers, body, timeoutMs, silenceMs, signal } = request;
-  signal?.throwIfAborted();
+export function exchange(address: string | URL, { method, headers, ...talk }: Request, way: Way = {}): Promise<Answer> {
   const url = new URL(address);
   const open = url.protocol === "https:" ? requestSecure : requestPlain;
-  const outgoing = open(url, { ...way, method, headers });
+  return converse(open(url, { ...way, method, headers }), talk);
+}
+
+/** The same with a request that was opened elsewhere and has sent nothing yet. */
+export async function converse(outgoing: ClientRequest, talk: Omit<Request, "method" | "headers">): Promise<Answer> {
+  const { body, timeoutMs, silenceMs, signal } = talk;
   const cleanup = new Cleanup();
   outgoing.once("close", () => cleanup.run());
-
   return await new Promise((resolve, reject) => {
     let incoming: IncomingMessage | undefined;
     const stop = (error: Error): void => {
       (incoming ?? outgoing).destroy(error);
       reject(error); // a request that still waits for its connection says nothing itself
     };
-    if (timeoutMs) {
-      const timer = setTimeout(() => stop(new TimeoutError(`timeout of ${timeoutMs}ms exceeded`)), timeoutMs);
-      cleanup.add(() => clearTimeout(timer));
-    }
-    if (signal) {
-      const cancel = (): void => stop(signal.reason as Error);
-      setMaxListeners(0, signal); // one signal may end a thousand requests
-      signal.addEventListener("abort", cancel, { once: true });
-      cleanup.add(() => signal.removeEventListener("abort", cancel));
-    }
-    if (silenceMs) {
-      const end = (): void => stop(new TimeoutError(`nothing was sent or received for ${silenceMs}ms`));
-      const timer = setTimeout(end, silenceMs);
-      cleanup.add(() => clearTimeout(timer));
-      outgoing.once("socket", (socket) => {
-        clearTimeout(timer);
-        const onTimeout = (): unknown => {
-          const isReaderLate = incoming && incoming.readableLength >= incoming.readableHighWaterMark;
-          return isReaderLate ? socket.setTimeout(silenceMs) : end();
-        };
-        socket.setTimeout(silenceMs).on("timeout", onTimeout);
-        cleanup.add(() => socket.off("timeout", onTimeout));
-      });
-    }
     outgoing.on("error", reject);
     outgoing.once("response", (response) => {
       incoming = response.on("error", () => {}); // kept for whoever reads it later
       resolve({ status: response.statusCode ?? 0, headers: response.headers, body: response });
     });
+    if (signal) cleanup.add(followSignal(signal, stop));
+    if (timeoutMs) cleanup.add(limitTime(timeoutMs, () => stop(new TimeoutError(`timeout of ${timeoutMs}ms exceeded`))));
+    if (silenceMs) cleanup.add(limitSilence(outgoing, silenceMs, stop));
     if (body === undefined || typeof body === "string" || body instanceof Uint8Array) outgoing.end(body);
     else {
       const source = Readable.from(body, { objectMode: false });
@@ -99,6 +78,38 @@ export async function exchange(address: string | URL, request: Request, way: Way
       source.on("error", stop).pipe(outgoing); // a pipeline would throw away the answer that refuses the rest
     }
   });
+}
+
+function followSignal(signal: AbortSignal, stop: (reason: Error) => void): Undo {
+  const cancel = (): void => stop(signal.reason as Error);
+  if (signal.aborted) cancel();
+  setMaxListeners(0, signal); // one signal may end a thousand requests
+  signal.addEventListener("abort", cancel, { once: true });
+  return () => signal.removeEventListener("abort", cancel);
+}
+
+function limitTime(limitMs: number, end: () => void): Undo {
+  const timer = setTimeout(end, limitMs);
+  return () => clearTimeout(timer);
+}
+
+function limitSilence(outgoing: ClientRequest, limitMs: number, stop: (error: Error) => void): Undo {
+  const cleanup = new Cleanup();
+  const end = (): void => stop(new TimeoutError(`nothing was sent or received for ${limitMs}ms`));
+  const undoWait = limitTime(limitMs, end); // a proxy may let a request wait for its connection
+  cleanup.add(undoWait);
+  let incoming: IncomingMessage | undefined;
+  outgoing.once("response", (response) => (incoming = response));
+  outgoing.once("socket", (socket) => {
+    undoWait();
+    const onTimeout = (): unknown => {
+      const isReaderLate = incoming && incoming.readableLength >= incoming.readableHighWaterMark;
+      return isReaderLate ? socket.setTimeout(limitMs) : end();
+    };
+    socket.setTimeout(limitMs).on("timeout", onTimeout);
+    cleanup.add(() => socket.off("timeout", onTimeout));
+  });
+  return () => cleanup.run();
 }
 
 /** The whole body, unpacked. */
@@ -113,8 +124,9 @@ export async function readWhole({ headers, body }: Answer, mostBytes = mostBytes
   const whole = Buffer.concat(parts, length);
   const packing = headers["content-encoding"] ?? "identity";
   if (packing === "identity" || length === 0) return whole;
+  const { brotliDecompress, unzip } = await import("node:zlib"); // late: the shell starts without it
   const limit = { maxOutputLength: mostBytes };
-  return packing === "br" ? await unpackBrotli(whole, limit) : await unpack(whole, limit);
+  return packing === "br" ? await promisify(brotliDecompress)(whole, limit) : await promisify(unzip)(whole, limit);
 }
 
 /** No connection, or one that broke off. A proxy's own failures have no code, and some name it in their text alone. */

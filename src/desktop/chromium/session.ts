@@ -1,7 +1,6 @@
-import type { ClientRequest, IncomingMessage } from "node:http";
 import { join } from "node:path";
-import { pipeline, Readable } from "node:stream";
 import type { Undo } from "@/common/cleanup";
+import { converse } from "@/common/node/exchange";
 import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
 import { BrowserCookies } from "@/desktop/chromium/cookies";
 import type { Target } from "@/desktop/chromium/devTools";
@@ -74,13 +73,12 @@ export class ChromiumSession implements Session {
     await Promise.all([...this.targets].flatMap((target) => this.nameBrowser(target)));
   }
 
-  async request({ url, method = "GET", headers = {}, body, timeoutMs, signal }: SessionRequest): Promise<SessionResponse> {
+  async request({ url, method = "GET", headers = {}, ...talk }: SessionRequest): Promise<SessionResponse> {
     const [cookie, userAgent] = await Promise.all([this.cookies.headerFor(url), this.userAgent()]);
     const given = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
     const all = this.headers.apply(url, { "user-agent": userAgent, ...(cookie ? { cookie } : {}), ...given });
-    const request = await this.parts.route.request(new URL(url), { method, headers: all, ...(signal ? { signal } : {}) });
-    const answer = await exchange(request, body, timeoutMs);
-    return { statusCode: answer.statusCode ?? 0, headers: answer.headers, body: answer };
+    const { status, ...answer } = await converse(await this.parts.route.request(new URL(url), { method, headers: all }), talk);
+    return { statusCode: status, ...answer };
   }
 
   async setProxy(options: { readonly rules: string; readonly bypass: string }): Promise<void> {
@@ -134,20 +132,4 @@ export class ChromiumSession implements Session {
     const isWorker = target.info.type.endsWith("worker");
     return [target.send(isWorker ? "Network.setUserAgentOverride" : "Emulation.setUserAgentOverride", { userAgent })];
   }
-}
-
-/** Sends the body and waits for the beginning of the answer. */
-function exchange(request: ClientRequest, body: SessionRequest["body"], timeoutMs: number | undefined): Promise<IncomingMessage> {
-  return new Promise((resolve, reject) => {
-    const expire = (): void => void request.destroy(new Error(`timeout of ${timeoutMs}ms exceeded`));
-    const limit = timeoutMs === undefined ? undefined : setTimeout(expire, timeoutMs);
-    request.on("error", reject);
-    request.once("close", () => clearTimeout(limit));
-    request.once("response", (answer) => {
-      clearTimeout(limit);
-      resolve(answer);
-    });
-    if (body === undefined || typeof body === "string" || body instanceof Uint8Array) request.end(body);
-    else pipeline(Readable.from(body, { objectMode: false }), request, () => {}); // a failure arrives as the request's
-  });
 }
