@@ -5,4 +5,18 @@ export const spaces: Record<keyof typeof sameKeys, string> = {
   共享空间: "Shared space",
   暂无共享空间: "No shared spaces",
   空间: "Space",
+
+  未知权限: "Unspecified permission",
+  可下载: "Allow Download",
+  可编辑: "Allow Edit",
+  管理员: "Admin",
+  仅预览: "View Only",
+  无权限: "No permission",
+  "可下载，不可上传文件": "Allow download; upload restricted",
+  "可上传、下载、更新文件": "Allow upload, download and edit",
+  "仅可预览，不可下载文件": "Allow view; download restricted",
+  "15天": "15 Days",
+  "30天": "30 Days",
+  "90天": "90 Days",
+  永久存储: "Indefinite",
 };
