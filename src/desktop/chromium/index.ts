@@ -7,7 +7,7 @@ import type { PageFacts } from "@/common/contract/pageBridge";
 import { Registry } from "@/common/node/registry";
 import { DeviceIdUtils } from "@/common/DeviceIdUtils";
 import { platformBranch } from "@/common/platformBranch";
-import { ownOrigin } from "@/desktop/chromium/ownPages";
+import { ownOrigin } from "@/desktop/ownOrigin";
 import { preparePage } from "@/desktop/chromium/page";
 import { PageOpener } from "@/desktop/chromium/pageOpener";
 import type { HostResolver } from "@/desktop/chromium/route";

@@ -7,10 +7,9 @@ import { pipeline } from "node:stream/promises";
 import { text } from "node:stream/consumers";
 import { liesBelow } from "@/common/node/liesBelow";
 import { closeAtOnce, listenOnLoopback } from "@/desktop/chromium/loopbackServer";
+import { ownOrigin } from "@/desktop/ownOrigin";
 import type { SessionRequest, SessionResponse } from "@/desktop/types";
 
-/** Chromium leads this name to the port of our server, so that storage and cached files outlive a change of port. */
-export const ownOrigin = "http://nimbra.localhost";
 const ownHost = new URL(ownOrigin).host;
 
 const pictureTypes: Readonly<Record<string, string>> = {

@@ -1,7 +1,7 @@
 import type { Undo } from "@/common/cleanup";
 import { toErrorRecord } from "@/common/ipc/errorRecord";
 import type { ChromiumPage } from "@/desktop/chromium/page";
-import { PageDocument } from "@/desktop/chromium/pageDocument";
+import { PageDocument } from "@/desktop/pageDocument";
 import { WindowGrip } from "@/desktop/chromium/windowGrip";
 import type { DesktopChannels } from "@/desktop/desktopChannels";
 import type { DesktopPublished, PublishedEntry } from "@/desktop/desktopPublished";

@@ -5,7 +5,7 @@ import type { PageFacts } from "@/common/contract/pageBridge";
 import { entryFile } from "@/common/entryFile";
 import type { Preparer } from "@/desktop/chromium/browserProcess";
 import { HeadlessSurface } from "@/desktop/chromium/headlessSurface";
-import { ownOrigin } from "@/desktop/chromium/ownPages";
+import { ownOrigin } from "@/desktop/ownOrigin";
 import { ChromiumPage } from "@/desktop/chromium/page";
 import type { PageServices } from "@/desktop/chromium/pageLink";
 import type { OpenedPage, PageOpener } from "@/desktop/chromium/pageOpener";

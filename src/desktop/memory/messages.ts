@@ -2,7 +2,7 @@ import type { Undo } from "@/common/cleanup";
 import type { BridgeListener, OwnWindowState, PageBridge, PageFacts, WindowRef } from "@/common/contract/pageBridge";
 import { Events } from "@/common/events";
 import { fromErrorRecord, toErrorRecord } from "@/common/ipc/errorRecord";
-import { PageDocument } from "@/desktop/chromium/pageDocument";
+import { PageDocument } from "@/desktop/pageDocument";
 import type { DesktopChannels } from "@/desktop/desktopChannels";
 import { DesktopPublished, type PublishedEntry } from "@/desktop/desktopPublished";
 import { DesktopWindow } from "@/desktop/desktopWindow";

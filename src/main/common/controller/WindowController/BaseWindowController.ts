@@ -1,5 +1,6 @@
 import type { WindowMessages } from "@/common/constants/windowMessages";
 import { Logger } from "@/common/logsink";
+import { ownOrigin } from "@/desktop/ownOrigin";
 import type { AppWindow, Desktop, WindowEvents, WindowOptions } from "@/desktop/types";
 
 export const faceId = { drive: "com.quorvane.nimbra" } as const;
@@ -33,8 +34,6 @@ const windowMessages = {
   enterFullScreen: "MSG_WINDOW_NIMBRA_ENTERFULLSCREEN",
   leaveFullScreen: "MSG_WINDOW_NIMBRA_LEAVEFULLSCREEN",
 } as const satisfies Partial<Record<keyof WindowEvents, keyof WindowMessages>>;
-
-const ownOrigin = "http://nimbra.localhost";
 
 /** The windows of one face, each registered under its business id from its creation until it closes. */
 export class BaseWindowController {
