@@ -14,7 +14,7 @@ export function isBrowserShortcut(event: KeyboardEvent, isTyping: boolean): bool
   const key = event.key.toLowerCase();
   if (hasControl && altKey) return false; // how some keyboards type "@"
   if (altKey) return betweenPages.has(key);
-  if (!hasControl) return functionKeys.test(event.key);
+  if (!hasControl) return functionKeys.test(event.key) || (shiftKey && key === "escape");
   if (isTyping && !shiftKey && "biu".includes(key)) return false; // bold, italic, underlined
   return withControl.has(key) || betweenTabs.has(key) || (shiftKey && ["a", "c", "delete"].includes(key));
 }
@@ -45,6 +45,7 @@ export function refuseBrowserHabits(): void {
   };
   addEventListener("keydown", onKeyDown, true);
   addEventListener("keyup", followControl, true);
+  addEventListener("contextmenu", refuseUnseen, true);
 
   // A file or link let go where nobody takes it would replace the page.
   addEventListener("dragover", (event) => {

@@ -32,34 +32,43 @@ export function drawFrame(state: () => WindowFacts, actions: FrameActions): void
   document.adoptedStyleSheets.push(cursor);
   let shownEdge: string | undefined;
   let isHeld = false;
+  let isSizing = false;
 
   const edgeUnder = (event: MouseEvent): Grip | undefined =>
     state().canResize ? edgeAt(event.clientX, event.clientY, innerWidth, innerHeight) : undefined;
   const gripUnder = (event: MouseEvent): Grip | undefined => edgeUnder(event) ?? (isTitleBar(event.target) ? "title" : undefined);
-  const showCursor = (event: MouseEvent): void => {
-    const edge = edgeUnder(event);
+  const showEdge = (edge: Grip | undefined): void => {
     if (edge === shownEdge) return;
     shownEdge = edge;
-    cursor.replaceSync(edge ? `* { cursor: ${edge}-resize !important }` : "");
+    // What lies under the edge looks as if the pointer were elsewhere.
+    cursor.replaceSync(edge ? `* { cursor: ${edge}-resize !important; pointer-events: none !important }` : "");
   };
 
-  addEventListener(
-    "mousedown",
-    (event) => {
-      const grip = event.button === 0 ? gripUnder(event) : undefined;
-      if (!grip) return;
-      event.preventDefault(); // no text is marked on the way
-      if (grip !== "title") event.stopPropagation();
-      isHeld = true;
-      actions.take(grip, event.screenX, event.screenY);
-    },
-    true,
-  );
-  addEventListener("mousemove", (event) => {
+  const take = (event: MouseEvent): void => {
+    const grip = event.button === 0 ? gripUnder(event) : undefined;
+    if (!grip) return;
+    event.preventDefault(); // no text is marked on the way
+    isHeld = true;
+    actions.take(grip, event.screenX, event.screenY);
+  };
+  addEventListener("pointerdown", (event) => (isSizing = event.button === 0 && edgeUnder(event) !== undefined), true);
+  addEventListener("mousedown", take, true);
+  addEventListener("mouseup", () => (isHeld = false), true);
+  // From its press to its click, sizing is no business of the page's: the button under the pointer must not act.
+  for (const type of ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "dblclick"] as const) {
+    const keepFromPage = (event: MouseEvent): void => {
+      const isByKey = type === "click" && event.detail === 0;
+      if (isSizing && !isByKey) event.stopImmediatePropagation();
+    };
+    addEventListener(type, keepFromPage, true);
+  }
+  const move = (event: MouseEvent): void => {
     if (isHeld && event.buttons % 2 === 1) actions.drag(event.screenX, event.screenY);
-    else showCursor(event);
-  });
-  addEventListener("mouseup", () => (isHeld = false));
+    else showEdge(edgeUnder(event));
+  };
+  addEventListener("mousemove", move, true);
+  // Whatever comes back into the window, such as a file on the pointer, must find the page as it is.
+  document.addEventListener("mouseleave", () => isHeld || showEdge(undefined));
   addEventListener("dblclick", (event) => {
     if (gripUnder(event) === "title") actions.toggleMaximized();
   });
