@@ -33,10 +33,15 @@ declare module "x11" {
     ): void;
     GetGeometry(window: number, reply: Reply<{ width: number; height: number }>): void;
     TranslateCoordinates(from: number, to: number, x: number, y: number, reply: Reply<{ destX: number; destY: number }>): void;
+    QueryTree(window: number, reply: Reply<{ readonly parent: number; readonly children: readonly number[] }>): void;
+    GetWindowAttributes(window: number, reply: Reply<{ readonly mapState: number }>): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
+    ReparentWindow(window: number, parent: number, x: number, y: number): void;
     SetInputFocus(window: number, revertTo: number): void;
     SendEvent(target: number, propagate: 0, eventMask: number, event: Buffer): void;
+    /** Of the protocol's extensions, by its name in the package. */
+    require<T>(name: string, reply: Reply<T>): void;
     terminate(): void;
   }
 

@@ -1,27 +1,25 @@
-import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { DisplayClipboard } from "@/desktop/system/clipboard";
 import { XSelection } from "@/desktop/system/xSelection";
+import { TestDisplay } from "@/desktop/testDisplay.fixture";
 
-let server: ChildProcess;
+let server: TestDisplay;
+let display: string;
 let selection: XSelection;
 let clipboard: DisplayClipboard;
-let display: string;
 
 beforeAll(async () => {
-  display = `:${1000 + (process.pid % 20_000)}`;
-  server = spawn("Xvfb", [display, "-displayfd", "3", "-screen", "0", "640x480x24", "-nolisten", "tcp"], {
-    stdio: ["ignore", "ignore", "ignore", "pipe"],
-  });
-  await new Promise((resolve) => server.stdio[3]?.once("data", resolve)); // it tells its number when it is ready
+  server = await TestDisplay.start({ windowManager: false });
+  display = server.name;
   selection = await XSelection.connect(display);
   clipboard = new DisplayClipboard(selection, display);
 });
 
-afterAll(() => {
+afterAll(async () => {
   selection.close();
-  server.kill();
+  await server.close();
 });
 
 const fetch = async (type: string): Promise<Buffer> => {
@@ -44,6 +42,7 @@ test("other programs find every kind that was put on together", async () => {
   expect(String(await fetch("UTF8_STRING"))).toBe("会议");
   expect(String(await fetch("text/html"))).toBe(html);
   expect(String(await fetch("text/uri-list"))).toBe("file:///tmp/a%20b%23%25.txt\r\n");
+  expect(String(await fetch("x-special/gnome-copied-files"))).toBe("copy\nfile:///tmp/a%20b%23%25.txt");
   expect(String(await fetch("nimbraCardUrl"))).toBe("tknimbra://x");
   expect((await fetch("image/png")).equals(picture)).toBe(true);
   expect(clipboard.readFiles()).toEqual(["/tmp/a b#%.txt"]);

@@ -20,7 +20,11 @@ function offersOf({ text, html, rtf, bookmark, image, files = [], formats = {} }
   if (image) offers.set("image/png", Buffer.from(image));
   const paths = files.filter((file) => isAbsolute(file));
   const marks = files.filter((file) => !isAbsolute(file));
-  if (paths.length > 0) offers.set("text/uri-list", Buffer.from(paths.map((path) => `${pathToFileURL(path).href}\r\n`).join("")));
+  if (paths.length > 0) {
+    const addresses = paths.map((path) => pathToFileURL(path).href);
+    offers.set("text/uri-list", Buffer.from(addresses.map((address) => `${address}\r\n`).join("")));
+    offers.set("x-special/gnome-copied-files", Buffer.from(["copy", ...addresses].join("\n"))); // what file managers paste
+  }
   if (marks.length > 0) offers.set(listMarks, Buffer.from(JSON.stringify(marks)));
   return offers;
 }

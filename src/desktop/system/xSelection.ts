@@ -19,7 +19,7 @@ type SelectionEvent =
       readonly time: number;
       readonly state: number;
     }
-  | { readonly name: "DestroyNotify"; readonly wid: number; readonly wid1: number };
+  | { readonly name: "DestroyNotify"; readonly wid: number };
 type Request = Extract<SelectionEvent, { name: "SelectionRequest" }>;
 
 /** Numbers that every X server knows. */
@@ -113,7 +113,7 @@ export class XSelection {
         else if (event.state === deleted) this.sendPiece(event.wid, event.atom);
         break;
       case "DestroyNotify":
-        for (const key of this.transfers.keys()) if (key.startsWith(`${event.wid1} `)) this.transfers.delete(key);
+        for (const key of this.transfers.keys()) if (key.startsWith(`${event.wid} `)) this.transfers.delete(key);
     }
   }
 

@@ -13,7 +13,7 @@ declare module "x11" {
       depth: number,
       type: number,
       visual: number,
-      values: { eventMask: number },
+      values: { eventMask: number; overrideRedirect?: boolean },
     ): void;
     ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 8, data: Buffer): void;
     SetSelectionOwner(window: number, selection: number, time: number): void;
