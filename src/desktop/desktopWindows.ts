@@ -4,6 +4,7 @@ import { DesktopWindow, type Surface, type WindowOwner } from "@/desktop/desktop
 import type { AppWindow, Page, Rect, WindowOptions, Windows } from "@/desktop/types";
 
 type WindowsEvents = {
+  created: (window: AppWindow) => void;
   focus: (window: AppWindow) => void;
   /** Before the window's own events. */
   changed: (window: DesktopWindow) => void;
@@ -38,6 +39,7 @@ export class DesktopWindows implements Windows {
     const window = new DesktopWindow(id, page, surface, options, this.owner);
     this.windows.set(id, window);
     window.on("focus", () => this.events.emit("focus", window));
+    this.events.emit("created", window);
     if (options.show) window.show();
     return window;
   }

@@ -18,6 +18,7 @@ import { Turns } from "@/desktop/memory/turns";
 import { ModelSurface } from "@/desktop/modelSurface";
 import { Application, type ApplicationOptions } from "@/desktop/system/application";
 import { HeldClipboard } from "@/desktop/system/clipboard";
+import { recoverCrashedPages } from "@/desktop/system/crashedPages";
 import type { Machine } from "@/desktop/system/machine";
 import { ApplicationMenus, ModelTrays, WindowHotkeys } from "@/desktop/system/menus";
 import { PowerSignals } from "@/desktop/system/power";
@@ -191,6 +192,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}) {
     },
     () => workArea,
   );
+  recoverCrashedPages(windows, channels, `${ownOrigin}/crashed.html`);
   windows.on("focus", (window) => app.emit("windowFocus", window));
   windows.on("allClosed", () => app.emit("allWindowsClosed"));
 

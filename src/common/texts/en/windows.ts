@@ -4,4 +4,5 @@ export const windows: Record<keyof typeof sameKeys, string> = {
   最小化: "Minimize",
   最大化: "Maximize",
   向下还原: "Restore",
+  页面意外关闭: "This page closed unexpectedly",
 };
