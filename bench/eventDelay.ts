@@ -2,7 +2,7 @@ import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { Cleanup } from "@/common/cleanup";
-import { TestDesktop, testPage } from "@/desktop/chromium/testDesktop";
+import { TestDesktop, testPage } from "@/desktop/chromium/testDesktop.fixture";
 import { createHttpApp } from "@/node/app";
 import { InvokeController } from "@/node/controller/invokeController";
 import { SseController } from "@/node/controller/sseController";

@@ -20,6 +20,7 @@ const desktop = await createDesktop({
   versionCode: "0",
   display: undefined,
   debugPages: false,
+  icon: fileURLToPath(new URL("../pages/nimbra.svg", entryFile("_"))),
   pagesFolder: fileURLToPath(new URL("../pages", entryFile("_"))),
   localFolders: () => [],
   outsideSchemes: new Set(),

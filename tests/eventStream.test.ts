@@ -3,22 +3,26 @@ import { cp } from "node:fs/promises";
 import type { AddressInfo } from "node:net";
 import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { Cleanup } from "@/common/cleanup";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import { entryFile } from "@/common/entryFile";
 import { MsgType } from "@/common/ipc/MsgType";
 import type { LogLine } from "@/common/logsink";
-import { TestDesktop } from "@/desktop/chromium/testDesktop";
+import { TestDesktop } from "@/desktop/chromium/testDesktop.fixture";
 import { createHttpApp } from "@/node/app";
 import { InvokeController } from "@/node/controller/invokeController";
 import { SseController } from "@/node/controller/sseController";
 import { SseManager } from "@/node/service/sse/SseManager";
 import { serviceOf, startForTest } from "./nimbra";
 
-const windows = 10;
+/** One more than the connections that a browser opens to one host. */
+const windows = 7;
+/** Busy machines open windows and start services slowly; only the outcome counts here. */
+const patience = { timeout: 60_000 };
+vi.setConfig({ testTimeout: 200_000 });
 
-test("ten windows hear the service at the same time, and their calls still get through", async () => {
+test("more windows than the browser has connections hear the service at the same time, and their calls still get through", async () => {
   const cleanup = new Cleanup();
   onTestFinished(() => cleanup.run());
   const hub = new SseManager(cleanup);
@@ -48,10 +52,10 @@ test("ten windows hear the service at the same time, and their calls still get t
   desktop.channels.on(MsgType.MSG_LOGSINK, ({ page }, { msg }: LogLine) => void lines.push([page.id, msg.join(" ")]));
 
   for (let n = 0; n < windows; n++) void desktop.windows.create({ show: false }).page.load("http://nimbra.localhost/index.html");
-  await expect.poll(() => heard("init sse success"), { timeout: 20_000 }).toBe(windows);
+  await expect.poll(() => heard("init sse success"), patience).toBe(windows);
   hub.broadcast({ type: SSE_TYPE.MIGRATE_COMPLETE, data: { ret: 0 } });
-  await expect.poll(() => heard("migrate_complete"), { timeout: 10_000 }).toBe(windows);
-  await expect.poll(() => heard("api method-RoomManager.getRoomList"), { timeout: 10_000 }).toBe(windows);
+  await expect.poll(() => heard("migrate_complete"), patience).toBe(windows);
+  await expect.poll(() => heard("api method-RoomManager.getRoomList"), patience).toBe(windows);
   expect(lines.filter(([, line]) => line.includes("k&y") || line.includes("k%26y"))).toEqual([]);
 });
 
@@ -89,5 +93,5 @@ test("the main window hears the service, also after it was killed, and every win
 
   const before = await heard();
   process.kill(await serviceOf(profile), "SIGKILL");
-  await expect.poll(askOffline, { timeout: 20_000 }).toBeGreaterThan(before);
+  await expect.poll(askOffline, patience).toBeGreaterThan(before);
 });

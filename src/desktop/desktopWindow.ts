@@ -87,10 +87,9 @@ export class DesktopWindow implements AppWindow {
     this.isFullScreenable = options.fullscreenable ?? true;
     const { minWidth = 0, minHeight = 0, maxWidth = Infinity, maxHeight = Infinity } = options;
     this.limits = { minimum: { width: minWidth, height: minHeight }, maximum: { width: maxWidth, height: maxHeight } };
-    const size = this.fit({ width: options.width ?? 800, height: options.height ?? 600 });
     this.isCentred = options.x === undefined && options.y === undefined;
-    const place = this.isCentred ? this.centred(size) : { x: options.x ?? 0, y: options.y ?? 0 };
-    const bounds = { ...place, ...size };
+    const { x = 0, y = 0, width = 800, height = 600 } = options;
+    const bounds = this.placeOnScreen({ x, y, width, height });
     this.state = { bounds, isFocused: false, isMinimized: false, isMaximized: false, isFullScreen: false };
     this.usualBounds = bounds;
     surface.place(bounds);
@@ -182,9 +181,14 @@ export class DesktopWindow implements AppWindow {
     this.isCentred = true;
   }
 
-  /** For the surface: the screen is known better now than when the window was asked for. */
-  centerAgain(): void {
-    if (this.isCentred) this.center();
+  /** For the surface, before anyone sees the window: the screen is known better now than when it was asked for. */
+  placeAgain(): void {
+    const { isCentred } = this;
+    const bounds = this.placeOnScreen(this.usualBounds);
+    this.setBounds(bounds);
+    this.usualBounds = bounds; // also of a window that opens maximised
+    this.isCentred = isCentred;
+    this.applyLimits();
   }
 
   setAlwaysOnTop(on: boolean): void {
@@ -324,9 +328,26 @@ export class DesktopWindow implements AppWindow {
     return { width: between(minimum.width, width, maximum.width), height: between(minimum.height, height, maximum.height) };
   }
 
+  /** A window opens with all of it on the screen, even where that is smaller than its least size. */
+  private placeOnScreen({ x, y, ...size }: Rect): Rect {
+    const area = this.owner.workArea();
+    const { minimum, maximum } = this.limits;
+    this.limits = { minimum: smaller(minimum, area), maximum };
+    const { width, height } = smaller(this.fit(size), area);
+    if (this.isCentred) return { ...this.centred({ width, height }), width, height };
+    const within = (from: number, start: number, end: number): number => Math.max(from, Math.min(start, end));
+    const [right, bottom] = [area.x + area.width - width, area.y + area.height - height];
+    return { x: within(area.x, x, right), y: within(area.y, y, bottom), width, height };
+  }
+
   private centred({ width, height }: Size): { x: number; y: number } {
     const area = this.owner.workArea();
     const middle = (from: number, space: number, size: number): number => from + Math.max(0, Math.round((space - size) / 2));
     return { x: middle(area.x, area.width, width), y: middle(area.y, area.height, height) };
   }
 }
+
+const smaller = (one: Size, other: Size): Size => ({
+  width: Math.min(one.width, other.width),
+  height: Math.min(one.height, other.height),
+});

@@ -90,7 +90,10 @@ export type WindowOptions = {
   readonly maximizable?: boolean;
   readonly fullscreenable?: boolean;
   readonly title?: string;
+  /** An SVG or PNG file; without it the program's own. */
   readonly icon?: string;
+  /** The window that has to wait while this one is there: this is a dialog of it. */
+  readonly owner?: AppWindow;
   readonly appId?: string;
   readonly background?: string;
   readonly partition?: string;

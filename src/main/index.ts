@@ -47,6 +47,7 @@ function openDesktop(): Promise<ChromiumDesktop> {
     versionCode: String(versionCode),
     display: launch.isHeadless ? undefined : process.env["DISPLAY"],
     debugPages: launch.debugPages,
+    icon: fileURLToPath(new URL("../pages/nimbra.svg", import.meta.url)),
     pagesFolder: fileURLToPath(new URL("../pages", import.meta.url)),
     localFolders: () => [],
     outsideSchemes: new Set(["http:", "https:", "mailto:", "halyx:"]),

@@ -23,6 +23,8 @@ export type BrowserOptions = {
   /** Opens a debugging port beside the pipe; every local program can then read the pages. */
   readonly debugPages: boolean;
   readonly windowClass: string;
+  /** Told before the process can open a window. */
+  readonly onSpawned: (pid: number) => void;
 };
 
 /**
@@ -73,6 +75,7 @@ export class BrowserProcess {
       },
       detached: true, // a process group of its own: Ctrl+C at the terminal reaches only the shell, which quits in order
     });
+    if (child.pid !== undefined) options.onSpawned(child.pid);
     const started = new Promise<never>((_resolve, reject) => {
       child.once("error", reject);
       child.once("exit", (code) => reject(new Error(`Chromium ended at its start with code ${code}`)));

@@ -3,9 +3,10 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { retryChannel } from "@/common/contract/crashedPage";
 import type { Target } from "@/desktop/chromium/devTools";
 import type { ChromiumPage } from "@/desktop/chromium/page";
-import { TestDesktop, testPage } from "@/desktop/chromium/testDesktop";
+import { TestDesktop, testPage } from "@/desktop/chromium/testDesktop.fixture";
 import type { AppWindow } from "@/desktop/types";
 
 /** Other tests share the machine: what takes milliseconds alone may take a second here. */
@@ -222,18 +223,30 @@ test("real files have a path, also folders and odd names; what a script makes ha
   expect(await window.page.run("paths")).toEqual([...files, ""]);
 });
 
-test("a page that has crashed loads again; when the whole browser is lost, its windows go and the next one starts it anew", async () => {
+test("a crashed page is loaded anew by itself, and after a second crash when the user wants it", async () => {
+  const window = await open();
+  const crash = async (): Promise<void> => void (await targetOf(window)).send("Page.crash").catch(() => {});
+  const shows = (address: string): Promise<void> =>
+    eventually(async () =>
+      expect(await window.page.run("document.readyState + typeof desktop + location")).toBe(`completeobject${address}`),
+    );
+  await window.page.run("window.isOld = true");
+  await crash();
+  await eventually(async () => expect(await window.page.run("window.isOld")).toBeUndefined());
+  await shows(testPage);
+  await crash();
+  await shows(testPage.replaceAll("test", "crashed"));
+  await window.page.run(`desktop.send("${retryChannel}")`);
+  await shows(testPage);
+});
+
+test("when the whole browser is lost, its windows go and the next one starts it anew", async () => {
   const window = await open();
   const crashed = vi.fn();
   window.page.on("crashed", crashed);
-  (await targetOf(window)).send("Page.crash").catch(() => {});
-  await eventually(() => expect(crashed).toHaveBeenCalledTimes(1));
-  await window.page.load(testPage);
-  expect(await window.page.run("typeof desktop")).toBe("object");
-
   const { process: browser } = await (window.page as ChromiumPage).opened;
   process.kill(browser.pid, "SIGKILL");
-  await eventually(() => expect(crashed).toHaveBeenCalledTimes(2));
+  await eventually(() => expect(crashed).toHaveBeenCalledTimes(1));
   expect(fixture.desktop.windows.all()).toEqual([]);
   expect(await (await open()).page.run("document.title")).toBe("test");
 });

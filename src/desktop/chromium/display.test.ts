@@ -1,102 +1,32 @@
-import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync } from "node:fs";
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { createClient, type XClient } from "x11";
-import type { ChromiumPage } from "@/desktop/chromium/page";
-import { TestDesktop, testPage } from "@/desktop/chromium/testDesktop";
-import type { AppWindow, Rect } from "@/desktop/types";
+import { TestDesktop, testPage } from "@/desktop/chromium/testDesktop.fixture";
+import { eventually, TestDisplay } from "@/desktop/testDisplay.fixture";
+import type { AppWindow, WindowOptions } from "@/desktop/types";
 
 /** A page with a title bar of its own: what only a window manager shows happens to it on a display that nobody sees. */
 const html = `<!doctype html><title>test</title><body style="margin: 0; height: 100vh">
-  <header style="app-region: drag; height: 40px">title <button style="app-region: no-drag">button</button></header><input>`;
+  <header style="app-region: drag; height: 40px">title
+    <button style="app-region: no-drag; position: fixed; top: 0; right: 0; width: 40px; height: 40px">close</button>
+  </header><input autofocus>`;
 
-const number = 100 + (process.pid % 10_000);
-const display = `:${number}`;
-/** Other tests share the machine: what takes milliseconds alone may take a second here. */
-const eventually = (check: () => void | Promise<void>): Promise<void> => vi.waitFor(check, { timeout: 10_000, interval: 20 });
-const programs: ChildProcess[] = [];
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
+vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 });
 
+let display: TestDisplay;
 let fixture: TestDesktop;
-let user: TestUser;
-
-/** Real keys and a real pointer: the browser and the window manager take them as the user's. */
-class TestUser {
-  private constructor(
-    private readonly client: XClient,
-    private readonly send: (type: number, detail: number, time: 0, window: 0, x: number, y: number) => void,
-  ) {}
-
-  static async connect(): Promise<TestUser> {
-    const { client } = await new Promise<{ client: XClient }>((resolve, reject) => {
-      createClient({ display }, (error, answer) => (error ? reject(error) : resolve(answer)));
-    });
-    type Extension = { FakeInput: TestUser["send"] };
-    const { FakeInput } = await new Promise<Extension>((resolve, reject) => {
-      const extended = client as unknown as {
-        require(name: string, reply: (error: Error | null, value: Extension) => void): void;
-      };
-      extended.require("xtest", (error, extension) => (error ? reject(error) : resolve(extension)));
-    });
-    return new TestUser(client, FakeInput);
-  }
-
-  async press(...codes: number[]): Promise<void> {
-    for (const code of codes) this.send(2, code, 0, 0, 0, 0);
-    await sleep(30);
-    for (const code of codes.reverse()) this.send(3, code, 0, 0, 0, 0);
-    await sleep(100); // as long as the browser would take to open something
-  }
-
-  /** Holds the button until `check` passes: the browser may be late to hand the pointer to the window manager. */
-  async drag(from: readonly [number, number], to: readonly [number, number], check: () => void): Promise<void> {
-    this.send(6, 0, 0, 0, ...from);
-    await sleep(50);
-    this.send(4, 1, 0, 0, 0, 0);
-    await eventually(async () => {
-      for (const part of [0.2, 0.6, 1]) {
-        await sleep(30);
-        this.send(6, 0, 0, 0, from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part);
-      }
-      await sleep(50);
-      check();
-    });
-    this.send(5, 1, 0, 0, 0, 0);
-  }
-
-  close(): void {
-    this.client.terminate();
-  }
-}
 
 beforeAll(async () => {
-  const start = (name: string, ...args: string[]): number =>
-    programs.push(spawn(name, args, { stdio: "ignore", env: { ...process.env, DISPLAY: display } }));
-  start("Xvfb", display, "-screen", "0", "1200x800x24", "-nolisten", "tcp");
-  await eventually(() => expect(existsSync(`/tmp/.X11-unix/X${number}`)).toBe(true));
-  const folder = await mkdtemp(join(tmpdir(), "nb-display-"));
-  start("openbox", "--startup", `touch ${folder}/ready`);
-  await eventually(() => expect(existsSync(`${folder}/ready`)).toBe(true));
-  await rm(folder, { recursive: true });
-  user = await TestUser.connect();
-  fixture = await TestDesktop.start(html, display);
+  display = await TestDisplay.start();
+  fixture = await TestDesktop.start(html, display.name);
 });
 
 afterAll(async () => {
   await fixture.close();
-  user.close();
-  for (const program of programs.reverse()) {
-    program.kill();
-    await new Promise((resolve) => program.once("exit", resolve));
-  }
+  await display.close();
   expect(fixture.faults).toEqual([]);
 });
 
-async function open(options: Partial<Rect> & { readonly minWidth?: number }): Promise<AppWindow> {
+async function open(options: WindowOptions): Promise<AppWindow> {
   const window = fixture.desktop.windows.create(options);
   await window.page.load(testPage);
   window.show();
@@ -148,13 +78,17 @@ test("a window without a frame is shown, hidden, minimised and maximised, and he
   other.destroy();
 });
 
-test("the page's title bar moves the window, its edges size it, and browser shortcuts do nothing", async () => {
+test("the page's title bar moves the window and its edges size it, whatever button lies under them", async () => {
   const window = await open({ x: 100, y: 100, width: 600, height: 400, minWidth: 500 });
-  await window.page.run("void addEventListener('mouseup', () => (window.isFree = true), true)");
+  await window.page.run(`(() => {
+    window.clicks = 0;
+    document.querySelector("button").onclick = () => clicks++;
+    addEventListener("mousemove", ({ buttons }) => (window.isFree = buttons === 0), true);
+  })()`);
   const drag = async (from: [number, number], to: [number, number], bounds: number[]): Promise<void> => {
     const check = (): void => expect(Object.values(window.bounds())).toEqual(bounds);
     await window.page.run("window.isFree = false");
-    await user.drag(from, to, check);
+    await display.drag(from, to, check);
     // A browser that lets go of the pointer late would let go of the next drag.
     await eventually(async () => expect(await window.page.run("isFree")).toBe(true));
     await eventually(check);
@@ -163,14 +97,22 @@ test("the page's title bar moves the window, its edges size it, and browser shor
   await drag([749, 549], [849, 449], [150, 150, 700, 300]);
   await drag([151, 300], [400, 300], [350, 150, 500, 300]); // no narrower than its least width
   await drag([600, 300], [650, 350], [350, 150, 500, 300]);
+  await drag([848, 151], [858, 141], [350, 140, 510, 310]);
+  expect(await window.page.run("clicks")).toBe(0);
+  await display.click([840, 160]);
+  await eventually(async () => expect(await window.page.run("clicks")).toBe(1));
+  window.destroy();
+});
 
-  const [control, n, t, w, f12, f5] = [37, 57, 28, 25, 96, 71];
+test("the browser's shortcuts and menus do nothing, and closing by key can be refused", async () => {
+  const window = await open({ x: 100, y: 100, width: 600, height: 400 });
+  const [control, shift, n, t, w, f12, f5, escape] = [37, 50, 57, 28, 25, 96, 71, 9];
   await window.page.run("window.isSame = true");
-  const { process: running } = await (window.page as ChromiumPage).opened;
-  const pages = async (): Promise<number> => (await running.browser.send("Target.getTargets")).targetInfos.length;
-  const before = await pages();
-  for (const keys of [[control, n], [control, t], [control, w], [f12], [f5]]) await user.press(...keys);
-  expect(await pages()).toBe(before);
+  const before = await display.windows();
+  for (const keys of [[control, n], [control, t], [control, w], [f12], [f5], [shift, escape]]) await display.press(...keys);
+  await display.click([400, 400], 3);
+  await sleep(500); // as long as the browser would take to open something
+  expect(await display.windows()).toEqual(before);
   expect(await window.page.run("window.isSame")).toBe(true);
 
   const refuse = window.on("close", (event) => {
@@ -178,12 +120,37 @@ test("the page's title bar moves the window, its edges size it, and browser shor
     window.hide();
   });
   const [alt, f4] = [64, 70];
-  await user.press(alt, f4);
+  await display.press(alt, f4);
   await eventually(() => expect(window.isVisible()).toBe(false));
   expect(window.isDestroyed()).toBe(false);
   refuse();
   window.show();
   await eventually(() => expect(window.isFocused()).toBe(true));
-  await user.press(alt, f4);
+  await display.press(alt, f4);
   await eventually(() => expect(window.isDestroyed()).toBe(true));
+});
+
+test("a dialog belongs to its window, and each has an icon in all sizes", async () => {
+  const owner = await open({ x: 100, y: 100, width: 600, height: 400 });
+  const dialog = await open({ x: 200, y: 200, width: 200, height: 100, owner });
+  const [transientFor, icon, width] = [68, "_NET_WM_ICON", 128];
+  const numbersOf = (window: AppWindow, property: number | string) => display.numbersOf(Number(window.nativeHandle()), property);
+  expect(await numbersOf(dialog, transientFor)).toEqual([Number(owner.nativeHandle())]);
+  await eventually(async () => expect((await numbersOf(owner, icon)).slice(0, 3)).toEqual([width, width, 0xff123456]));
+  await display.click([650, 450]);
+  await eventually(() => expect(dialog.isFocused()).toBe(true));
+  owner.destroy();
+  dialog.destroy();
+});
+
+test("on a scaled screen a window opens no larger than the screen, whatever its least size", async () => {
+  const scaled = await TestDisplay.start({ screen: "1200x900", dpi: 144 });
+  const other = await TestDesktop.start(html, scaled.name);
+  const window = other.desktop.windows.create({ width: 1080, height: 720, minWidth: 880, minHeight: 580 });
+  await window.page.load(testPage);
+  window.show();
+  await eventually(async () => expect(await window.page.run("[innerWidth, innerHeight]")).toEqual([800, 600]));
+  expect(window.bounds()).toEqual({ x: 0, y: 0, width: 800, height: 600 });
+  await other.close();
+  await scaled.close();
 });

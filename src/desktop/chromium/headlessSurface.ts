@@ -26,10 +26,6 @@ export class HeadlessSurface extends ModelSurface {
     this.page.setTitle(title);
   }
 
-  override setIcon(file: string): void {
-    this.page.setIcon(file);
-  }
-
   override close(): void {
     this.page.close();
   }

@@ -7,6 +7,7 @@ import type { PageFacts } from "@/common/contract/pageBridge";
 import { Registry } from "@/common/node/registry";
 import { DeviceIdUtils } from "@/common/DeviceIdUtils";
 import { platformBranch } from "@/common/platformBranch";
+import { IconPixels } from "@/desktop/chromium/iconPixels";
 import { ownOrigin } from "@/desktop/ownOrigin";
 import { preparePage } from "@/desktop/chromium/page";
 import { PageOpener } from "@/desktop/chromium/pageOpener";
@@ -19,6 +20,7 @@ import { DesktopPublished } from "@/desktop/desktopPublished";
 import { Application, type ApplicationOptions } from "@/desktop/system/application";
 import { DisplayClipboard, HeldClipboard } from "@/desktop/system/clipboard";
 import { CrashDumps } from "@/desktop/system/crashDumps";
+import { recoverCrashedPages } from "@/desktop/system/crashedPages";
 import { FeedUpdater } from "@/desktop/system/feedUpdater";
 import { LinuxShell } from "@/desktop/system/linuxShell";
 import { thisMachine } from "@/desktop/system/machine";
@@ -39,6 +41,8 @@ export type DesktopOptions = {
   readonly program?: string;
   /** Opens a debugging port for tests and for looking inside; every local program can then read the pages. */
   readonly debugPages: boolean;
+  /** Of all windows that have no other: an SVG or PNG file. */
+  readonly icon: string;
   /** The built pages. */
   readonly pagesFolder: string;
   /** Own pages may show the pictures below these folders. */
@@ -127,6 +131,8 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
   const windows = new ChromiumWindows({
     opener,
     display,
+    icon: options.icon,
+    icons: new IconPixels(reportFault),
     workArea: () => screens.primary().workArea,
     services: {
       channels,
@@ -158,6 +164,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     }
   };
 
+  recoverCrashedPages(windows.list, channels, `${ownOrigin}/crashed.html`);
   const address = `${ownOrigin}/systemDialog.html`;
   const dialogs = new PageDialogs(
     app,

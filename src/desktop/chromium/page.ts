@@ -1,4 +1,3 @@
-import { readFile } from "node:fs/promises";
 import type { Protocol } from "devtools-protocol";
 import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
@@ -44,7 +43,6 @@ export class ChromiumPage implements Page {
   private hasPainted = false;
   private devToolsId: string | undefined;
   private title: string | undefined;
-  private icon: string | undefined;
 
   constructor(
     readonly id: number,
@@ -146,12 +144,6 @@ export class ChromiumPage implements Page {
       void this.command((target) => target.run(`document.title = ${JSON.stringify(title)}`));
   }
 
-  /** Chromium makes the page's icon that of the window. */
-  setIcon(file: string): void {
-    this.icon = file;
-    if (this.state === "idle" && this.address !== "") void this.command((target) => this.placeIcon(target));
-  }
-
   resize({ x: left, y: top, width, height }: Rect): void {
     void this.command(async ({ info }, { browser }) => {
       const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId: info.targetId });
@@ -204,12 +196,6 @@ export class ChromiumPage implements Page {
       const { target, process } = await this.opened;
       await send(target, process);
     } catch {} // the page is gone, or its document has changed meanwhile
-  }
-
-  private async placeIcon(target: Target): Promise<void> {
-    if (this.icon === undefined) return;
-    const address = `data:image/png;base64,${await readFile(this.icon, "base64")}`;
-    await target.run(`document.head.append(Object.assign(document.createElement("link"), { rel: "icon", href: "${address}" }))`);
   }
 
   private documentBegun(): Promise<void> {
@@ -293,6 +279,7 @@ export class ChromiumPage implements Page {
       void this.command(() => target.send("Page.handleJavaScriptDialog", { accept: isLeaving }));
       if (!isLeaving) this.window.close(); // the user wants it: the shell decides, and closes it itself
     });
+    target.on("Inspector.targetReloadedAfterCrash", () => (this.isCrashed = false));
     target.on("Inspector.targetCrashed", () => {
       this.isCrashed = true;
       this.fail("the page has crashed");
@@ -324,7 +311,6 @@ export class ChromiumPage implements Page {
     // Pages that nobody has touched are closed without a question.
     void this.command(() => target.run("0", { userGesture: true }));
     if (this.title !== undefined) void this.command(() => target.run(`document.title ||= ${JSON.stringify(this.title)}`));
-    void this.command(() => this.placeIcon(target));
     this.events.emit("domReady");
   }
 

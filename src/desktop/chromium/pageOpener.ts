@@ -1,6 +1,7 @@
 import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
-import { defaultPartition } from "@/desktop/chromium/sessions";
+import type { WindowClaim } from "@/desktop/chromium/newWindows";
+import { defaultPartition, type StartProcess } from "@/desktop/chromium/sessions";
 import type { XDisplay } from "@/desktop/chromium/x11";
 
 /** An empty page in a hidden window of its own. */
@@ -11,7 +12,8 @@ export type OpenedPage = {
   readonly xWindow: number | undefined;
 };
 
-const limitMs = 15_000;
+/** A machine that has just started, and starts much else, may take long. */
+const limitMs = 60_000;
 const refillAfterMs = 300;
 const lentForMs = 2_000;
 /** Popups of the hidden first page have no browser controls; without an opener each has a renderer of its own. */
@@ -34,12 +36,12 @@ export class PageOpener {
     private readonly reportFault: (error: unknown) => void,
   ) {}
 
-  async startProcess(start: () => Promise<BrowserProcess>, partition: string): Promise<BrowserProcess> {
-    const first = await this.inTurn(async (xWindow) => {
-      const process = await start();
+  async startProcess(start: StartProcess, partition: string): Promise<BrowserProcess> {
+    const first = await this.inTurn(async (claim) => {
+      const process = await start((pid) => claim?.belongsTo(pid));
       process.onPage((page) => this.receive(process, page));
       if (this.display) this.display.scale = await process.anchor.run<number>("devicePixelRatio");
-      return { process, target: process.anchor, xWindow: await xWindow };
+      return { process, target: process.anchor, xWindow: await claim?.window };
     });
     if (partition === defaultPartition) this.lend(first);
     return first.process;
@@ -48,13 +50,12 @@ export class PageOpener {
   /** Only the default session keeps a spare page ready. */
   async open(partition: string = defaultPartition): Promise<OpenedPage> {
     const process = await this.processOf(partition);
-    if (partition !== defaultPartition) return this.make(process);
+    if (partition !== defaultPartition) return this.makeLater(process);
     const taken = this.spare;
     this.spare = undefined;
     clearTimeout(this.refilling);
     const spare = await taken;
-    // A lent first page is on its way to another address: what it should open meanwhile would be lost.
-    const page = spare && !spare.target.isDetached() ? spare : await process.lastingAnchor().then(() => this.make(process));
+    const page = spare && !spare.target.isDetached() ? spare : await this.makeLater(process);
     this.refilling = setTimeout(() => this.refill(process), refillAfterMs);
     return page;
   }
@@ -73,7 +74,7 @@ export class PageOpener {
     const replace = (): void => {
       if (isReplaced || this.isClosed) return;
       isReplaced = true;
-      void this.tryMake(process).then((page) => page && replaceAnchor(page.target));
+      void this.unlessEnding(process, this.make(process, target)).then((page) => page && replaceAnchor(page.target));
     };
     // Opening a window holds up the page that does it, so it has its own first look before.
     target.once("Page.frameNavigated", () => target.once("Page.loadEventFired", replace));
@@ -82,27 +83,33 @@ export class PageOpener {
 
   private refill(process: BrowserProcess): void {
     if (this.isClosed || process.isGone) return;
-    this.spare ??= this.tryMake(process);
+    this.spare ??= this.unlessEnding(process, this.makeLater(process));
   }
 
-  private async tryMake(process: BrowserProcess): Promise<OpenedPage | undefined> {
+  /** Nothing when the browser has ended meanwhile. */
+  private async unlessEnding(process: BrowserProcess, page: Promise<OpenedPage>): Promise<OpenedPage | undefined> {
     try {
-      return await this.make(process);
+      return await page;
     } catch (error) {
       if (!this.isClosed && !process.anchor.isDetached()) this.reportFault(error);
       return undefined;
     }
   }
 
-  private make(process: BrowserProcess): Promise<OpenedPage> {
-    return this.inTurn(async (xWindow) => {
-      const { anchor } = process;
+  /** A lent first page is on its way to another address, and may close: what it should open meanwhile would be lost. */
+  private async makeLater(process: BrowserProcess): Promise<OpenedPage> {
+    return this.make(process, await process.lastingAnchor());
+  }
+
+  private make(process: BrowserProcess, anchor: Target): Promise<OpenedPage> {
+    return this.inTurn(async (claim) => {
+      claim?.belongsTo(process.pid);
       const page = new Promise<Target>((resolve) => (this.awaited = { opener: anchor, take: resolve }));
       // In a world of its own, since a page's `window.open` asks the shell.
       const { executionContextId } = await anchor.send("Page.createIsolatedWorld", { frameId: anchor.info.targetId });
       // Without a gesture the popup is refused silently.
       await anchor.run(openPopup, { userGesture: true, contextId: executionContextId });
-      return { process, target: await page, xWindow: await xWindow };
+      return { process, target: await page, xWindow: await claim?.window };
     });
   }
 
@@ -117,7 +124,7 @@ export class PageOpener {
     }
   }
 
-  private inTurn<T>(open: (xWindow: Promise<number | undefined>) => Promise<T>): Promise<T> {
+  private inTurn<T>(open: (claim: WindowClaim | undefined) => Promise<T>): Promise<T> {
     const result = this.turn.then(async () => {
       const claim = this.display?.claimNext();
       let timer: NodeJS.Timeout | undefined;
@@ -125,7 +132,7 @@ export class PageOpener {
         timer = setTimeout(() => reject(new Error(`no browser window after ${limitMs} ms`)), limitMs);
       });
       try {
-        return await Promise.race([open(claim?.window ?? Promise.resolve(undefined)), late]);
+        return await Promise.race([open(claim), late]);
       } finally {
         clearTimeout(timer);
         claim?.drop();

@@ -65,7 +65,7 @@ function start(): ChromiumSessions {
     windowClass: "nimbra-test",
     debugPages: false,
     resolveHost: network.resolveHost,
-    startProcess: (begin) => begin(),
+    startProcess: (begin) => begin(() => {}),
     askSavePath: async (name) => join(folder, name),
     reportFault: (error) => faults.push(error),
   });

@@ -11,6 +11,9 @@ import { ServerTrust } from "@/desktop/chromium/serverTrust";
 import { ChromiumSession } from "@/desktop/chromium/session";
 import type { Sessions } from "@/desktop/types";
 
+/** `onSpawned` is called before the process can open a window. */
+export type StartProcess = (onSpawned: (pid: number) => void) => Promise<BrowserProcess>;
+
 export type SessionsOptions = {
   /** One profile folder a partition is kept below it. */
   readonly profilesFolder: string;
@@ -30,7 +33,7 @@ export type SessionsOptions = {
   readonly askSavePath: AskSavePath;
   readonly reportFault: (error: unknown) => void;
   /** Puts the start of a process in line with the opening of windows. */
-  readonly startProcess: (start: () => Promise<BrowserProcess>, partition: string) => Promise<BrowserProcess>;
+  readonly startProcess: (start: StartProcess, partition: string) => Promise<BrowserProcess>;
 };
 
 /** What own pages may do without asking the user; all else is refused. */
@@ -140,7 +143,8 @@ export class ChromiumSessions implements Sessions {
       const guard = { ...this.ownPages.guard, url: ownOrigin, httpOnly: true, sameSite: "Strict" } as const;
       await browser.send("Storage.setCookies", { cookies: [guard] });
     };
-    const start = (): Promise<BrowserProcess> => BrowserProcess.start(browserOptions, [prepare], prepareBrowser, reportFault);
+    const start: StartProcess = (onSpawned) =>
+      BrowserProcess.start({ ...browserOptions, onSpawned }, [prepare], prepareBrowser, reportFault);
     const process = await this.options.startProcess(start, partition);
     const login = process.lastingAnchor().then((anchor) => {
       session.pausedRequests.forget(anchor);

@@ -44,7 +44,7 @@ beforeAll(async () => {
     windowClass: "nimbra-test",
     debugPages: false,
     resolveHost: network.resolveHost,
-    startProcess: (begin) => begin(),
+    startProcess: (begin) => begin(() => {}),
     askSavePath: async () => undefined,
     reportFault: (error) => expect.unreachable(String(error)),
   });

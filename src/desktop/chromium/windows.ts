@@ -6,6 +6,7 @@ import { entryFile } from "@/common/entryFile";
 import type { Preparer } from "@/desktop/chromium/browserProcess";
 import { HeadlessSurface } from "@/desktop/chromium/headlessSurface";
 import { ownOrigin } from "@/desktop/ownOrigin";
+import type { IconPixels } from "@/desktop/chromium/iconPixels";
 import { ChromiumPage } from "@/desktop/chromium/page";
 import type { PageServices } from "@/desktop/chromium/pageLink";
 import type { OpenedPage, PageOpener } from "@/desktop/chromium/pageOpener";
@@ -21,6 +22,9 @@ export type WindowParts = {
   readonly opener: PageOpener;
   /** Nothing in headless runs. */
   readonly display: XDisplay | undefined;
+  /** The program's own. */
+  readonly icon: string;
+  readonly icons: IconPixels;
   readonly workArea: () => Rect;
   readonly services: Omit<PageServices, "windows">;
   readonly facts: Omit<PageFacts, "pageId">;
@@ -63,7 +67,7 @@ export class ChromiumWindows {
   }
 
   private build(id: number, options: WindowOptions): { page: ChromiumPage; surface: Surface } {
-    const { display, services, download, webViewIn } = this.parts;
+    const { display, icon, icons, services, download, webViewIn } = this.parts;
     const key = randomBytes(16).toString("base64url");
     const opened = this.open(id, key, options);
     const view = options.allowWebView ? webViewIn(options.partition, opened) : undefined;
@@ -72,7 +76,8 @@ export class ChromiumWindows {
     this.pages.set(key, page);
     page.on("destroyed", () => this.pages.delete(key));
     if (!display) return { page, surface: new HeadlessSurface(() => this.list, page) };
-    const surface = new XSurface(display, options.frame ?? false, page, opened);
+    const owner = [...this.surfaces].find(({ window }) => window === options.owner);
+    const surface = new XSurface(display, icons, page, { hasFrame: options.frame ?? false, owner }, icon, opened);
     this.surfaces.add(surface);
     page.on("destroyed", () => this.surfaces.delete(surface));
     return { page, surface };

@@ -1,7 +1,7 @@
-import { readFileSync } from "node:fs";
 import { createClient, eventMask, type XClient, type XEvent, type XScreen } from "x11";
 import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
+import { NewWindows, type WindowClaim } from "@/desktop/chromium/newWindows";
 import type { SizeLimits, WindowState } from "@/desktop/desktopWindow";
 import type { Rect } from "@/desktop/types";
 
@@ -9,6 +9,7 @@ const atomNames = [
   "_MOTIF_WM_HINTS",
   "_NET_ACTIVE_WINDOW",
   "_NET_SUPPORTING_WM_CHECK",
+  "_NET_WM_ICON",
   "_NET_WM_PID",
   "_NET_WM_STATE",
   "_NET_WM_STATE_ABOVE",
@@ -16,15 +17,34 @@ const atomNames = [
   "_NET_WM_STATE_HIDDEN",
   "_NET_WM_STATE_MAXIMIZED_HORZ",
   "_NET_WM_STATE_MAXIMIZED_VERT",
+  "_NET_WM_STATE_MODAL",
+  "_NET_WM_WINDOW_TYPE",
+  "_NET_WM_WINDOW_TYPE_DIALOG",
   "_NET_WORKAREA",
   "WM_CHANGE_STATE",
+  "WM_WINDOW_ROLE",
 ] as const;
 type AtomName = (typeof atomNames)[number];
 
 /** Numbers that every X server knows. */
-const predefined = { anyType: 0, ATOM: 4, WM_NORMAL_HINTS: 40, WM_SIZE_HINTS: 41 } as const;
+const predefined = {
+  anyType: 0,
+  ATOM: 4,
+  CARDINAL: 6,
+  WINDOW: 33,
+  WM_NORMAL_HINTS: 40,
+  WM_SIZE_HINTS: 41,
+  WM_TRANSIENT_FOR: 68,
+} as const;
 
 export type WantedStates = { readonly isMaximized: boolean; readonly isFullScreen: boolean; readonly isOnTop: boolean };
+
+export type WantedWindow = {
+  readonly bounds: Rect;
+  readonly states: WantedStates;
+  /** The window that has to wait while this one is there. */
+  readonly owner: number | undefined;
+};
 
 const settleMs = 15;
 const nobodyMs = 250;
@@ -43,11 +63,11 @@ export class XDisplay {
   /** Pixels of the screen to one of a page. All places and sizes outside of this class are those of pages. */
   scale = 1;
   private readonly events = new Events<XEvents>();
-  private readonly created = new Set<number>();
   private readonly changing = new Set<number>();
   /** Windows by the frames around them. A window manager may move the frame after its last word to the window. */
   private readonly framed = new Map<number, number>();
-  private readonly claims = new Set<{ take(window: number): void }>();
+  private readonly newWindows: NewWindows;
+  private readonly icons = new Map<number, Buffer>();
   private workAreaPixels: Rect;
   /** Without one nobody minimises, maximises or hands on the focus. It may come later than we. */
   private hasWindowManager = false;
@@ -58,6 +78,12 @@ export class XDisplay {
     private readonly atoms: Readonly<Record<AtomName, number>>,
   ) {
     this.workAreaPixels = { x: 0, y: 0, width: screen.pixel_width, height: screen.pixel_height };
+    this.newWindows = new NewWindows(
+      client,
+      screen.root,
+      (window, property) => readProperty(client, window, atoms[property]),
+      (window) => this.withdraw(window),
+    );
   }
 
   static async connect(display: string | undefined): Promise<XDisplay> {
@@ -91,36 +117,36 @@ export class XDisplay {
     return scaled(this.workAreaPixels, 1 / this.scale);
   }
 
-  /** The next window that a browser process of ours opens. It is hidden at once: before one sees it or it takes the focus. */
-  claimNext(): { readonly window: Promise<number>; drop(): void } {
-    const claim = { take: (_window: number): void => {} };
-    const window = new Promise<number>((resolve) => (claim.take = resolve));
-    this.claims.add(claim);
-    return { window, drop: () => void this.claims.delete(claim) };
+  /** The next page window of a browser process. It stays unseen until `show`. */
+  claimNext(): WindowClaim {
+    return this.newWindows.claimNext();
   }
 
-  /** Brings a window to the screen, or one that is there to the front, with the focus. */
-  show(window: number, states: WantedStates): void {
+  /** Brings a window to the screen, in front and with the focus. */
+  show(window: number, { bounds, states, owner }: WantedWindow): void {
+    this.newWindows.release(window);
+    this.place(window, bounds);
     // The window manager reads the property as it takes the window over, and has removed it when the window was hidden.
     const { _NET_WM_STATE_ABOVE: above, _NET_WM_STATE_FULLSCREEN: fullScreen } = this.atoms;
     const wanted = [
       ...(states.isOnTop ? [above] : []),
       ...(states.isFullScreen ? [fullScreen] : []),
       ...(states.isMaximized ? this.maximized : []),
+      ...(owner === undefined ? [] : [this.atoms._NET_WM_STATE_MODAL]),
     ];
     this.client.ChangeProperty(0, window, this.atoms._NET_WM_STATE, predefined.ATOM, 32, numbers(...wanted));
+    if (owner !== undefined) {
+      const { _NET_WM_WINDOW_TYPE: type, _NET_WM_WINDOW_TYPE_DIALOG: dialog } = this.atoms;
+      this.client.ChangeProperty(0, window, type, predefined.ATOM, 32, numbers(dialog));
+      this.client.ChangeProperty(0, window, predefined.WM_TRANSIENT_FOR, predefined.WINDOW, 32, numbers(owner));
+    }
     this.client.MapWindow(window);
     this.activate(window);
   }
 
   /** Out of taskbar and window list too; the page goes on. */
   hide(window: number): void {
-    this.client.UnmapWindow(window);
-    const unmapNotify = Buffer.alloc(32);
-    unmapNotify[0] = 18;
-    unmapNotify.writeUInt32LE(this.screen.root, 4);
-    unmapNotify.writeUInt32LE(window, 8);
-    this.sendToRoot(unmapNotify);
+    if (!this.newWindows.holds(window)) this.withdraw(window);
   }
 
   /** Restores a minimised window too. */
@@ -155,6 +181,12 @@ export class XDisplay {
     this.tell(window, "_NET_WM_STATE", Number(on), this.atoms._NET_WM_STATE_ABOVE, 0, 2);
   }
 
+  /** Stays when the browser puts the small one of the page in its place. */
+  setIcon(window: number, pixels: Buffer): void {
+    this.icons.set(window, pixels);
+    this.client.ChangeProperty(0, window, this.atoms._NET_WM_ICON, predefined.CARDINAL, 32, pixels);
+  }
+
   /** Without a frame the page draws its own title bar. */
   setFrame(window: number, on: boolean): void {
     const hints = this.atoms._MOTIF_WM_HINTS;
@@ -177,47 +209,45 @@ export class XDisplay {
     this.client.terminate();
   }
 
+  private withdraw(window: number): void {
+    this.client.UnmapWindow(window);
+    const unmapNotify = Buffer.alloc(32);
+    unmapNotify[0] = 18;
+    unmapNotify.writeUInt32LE(this.screen.root, 4);
+    unmapNotify.writeUInt32LE(window, 8);
+    this.sendToRoot(unmapNotify);
+  }
+
   private get maximized(): [number, number] {
     return [this.atoms._NET_WM_STATE_MAXIMIZED_VERT, this.atoms._NET_WM_STATE_MAXIMIZED_HORZ];
   }
 
   private receive(event: XEvent): void {
-    const { root } = this.screen;
-    if (event.name === "CreateNotify" && event.parent === root && !event.overrideRedirect) this.created.add(event.wid);
-    // The window manager takes it over by a frame around it; without one it is mapped as it is.
-    const isTaken =
-      event.name === "ReparentNotify" ? event.parent !== root : event.name === "MapNotify" && !this.hasWindowManager;
-    if (isTaken && this.created.delete(event.wid)) void this.claim(event.wid);
-    if (event.name === "ReparentNotify" && event.parent !== root) this.framed.set(event.parent!, event.wid);
-    if (event.name === "DestroyNotify") {
-      this.created.delete(event.wid);
-      this.framed.delete(event.wid);
-    }
+    this.newWindows.receive(event);
+    if (event.name === "ReparentNotify" && event.parent !== this.screen.root) this.framed.set(event.parent!, event.wid);
+    if (event.name === "DestroyNotify") for (const known of [this.framed, this.icons]) known.delete(event.wid);
     if (event.name === "ConfigureNotify") {
       const { wid1: changed = event.wid } = event;
       const window = this.framed.get(changed) ?? changed;
       this.afterwards(window, () => this.readState(window));
     }
-    if (event.name === "PropertyNotify") this.readProperty(event.wid, event.atom);
+    if (event.name === "PropertyNotify") this.noticeProperty(event.wid, event.atom);
   }
 
-  private async claim(window: number): Promise<void> {
-    if (this.claims.size === 0) return;
-    const [pid] = await this.read(window, this.atoms._NET_WM_PID);
-    const [claim] = this.claims;
-    if (!claim || pid === undefined || !isChildProcess(pid)) return;
-    this.claims.delete(claim);
-    this.hide(window);
-    this.client.ChangeWindowAttributes(window, { eventMask: eventMask.StructureNotify | eventMask.PropertyChange });
-    claim.take(window);
-  }
-
-  private readProperty(window: number, atom: number | undefined): void {
+  private noticeProperty(window: number, atom: number | undefined): void {
     if (window === this.screen.root) {
       if (atom === this.atoms._NET_ACTIVE_WINDOW) this.afterwards(window, () => this.readActive());
       if (atom === this.atoms._NET_WORKAREA) void this.readWorkArea();
       if (atom === this.atoms._NET_SUPPORTING_WM_CHECK) void this.readManager();
     } else if (atom === this.atoms._NET_WM_STATE) this.afterwards(window, () => this.readState(window));
+    else if (atom === this.atoms._NET_WM_ICON) void this.keepIcon(window);
+  }
+
+  private async keepIcon(window: number): Promise<void> {
+    const icon = this.icons.get(window);
+    if (!icon) return;
+    const [width] = await this.read(window, this.atoms._NET_WM_ICON);
+    if (width !== icon.readUInt32LE()) this.setIcon(window, icon);
   }
 
   private async readActive(isSecondLook = false): Promise<void> {
@@ -262,8 +292,9 @@ export class XDisplay {
     });
   }
 
-  private read(window: number, property: number): Promise<number[]> {
-    return readNumbers(this.client, window, property);
+  private async read(window: number, property: number): Promise<number[]> {
+    const data = await readProperty(this.client, window, property);
+    return Array.from({ length: data.length >> 2 }, (_, at) => data.readUInt32LE(4 * at));
   }
 
   /** A request to the window manager. */
@@ -287,7 +318,8 @@ function scaled({ x, y, width, height }: Rect, factor: number): Rect {
   return { x: round(x), y: round(y), width: round(width), height: round(height) };
 }
 
-function ask<T>(request: (reply: (error: Error | null | undefined, value: T) => boolean) => void): Promise<T> {
+/** What the server answers. */
+export function ask<T>(request: (reply: (error: Error | null | undefined, value: T) => boolean) => void): Promise<T> {
   return new Promise((resolve, reject) => {
     request((error, value) => {
       if (error) reject(error);
@@ -298,14 +330,14 @@ function ask<T>(request: (reply: (error: Error | null | undefined, value: T) => 
 }
 
 /** Empty when the window has no such property, or is gone. */
-async function readNumbers(client: XClient, window: number, property: number): Promise<number[]> {
+async function readProperty(client: XClient, window: number, property: number): Promise<Buffer> {
   try {
     const { data } = await ask<{ data: Buffer }>((reply) =>
       client.GetProperty(0, window, property, predefined.anyType, 0, 1_000, reply),
     );
-    return Array.from({ length: data.length >> 2 }, (_, at) => data.readUInt32LE(4 * at));
+    return data;
   } catch {
-    return [];
+    return Buffer.alloc(0);
   }
 }
 
@@ -313,14 +345,4 @@ function numbers(...values: number[]): Buffer {
   const buffer = Buffer.alloc(4 * values.length);
   values.forEach((value, at) => buffer.writeInt32LE(value | 0, 4 * at));
   return buffer;
-}
-
-/** Another program of the same kind may open windows at the same moment. */
-function isChildProcess(pid: number): boolean {
-  try {
-    const stat = readFileSync(`/proc/${pid}/stat`, "utf8");
-    return Number(stat.slice(stat.lastIndexOf(")") + 2).split(" ")[1]) === process.pid;
-  } catch {
-    return false;
-  }
 }

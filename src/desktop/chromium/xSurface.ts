@@ -1,5 +1,7 @@
 import { Cleanup } from "@/common/cleanup";
+import type { IconPixels } from "@/desktop/chromium/iconPixels";
 import type { ChromiumPage } from "@/desktop/chromium/page";
+import type { OpenedPage } from "@/desktop/chromium/pageOpener";
 import type { WantedStates, XDisplay } from "@/desktop/chromium/x11";
 import type { DesktopWindow, SizeLimits, Surface } from "@/desktop/desktopWindow";
 import type { Rect } from "@/desktop/types";
@@ -10,14 +12,15 @@ export class XSurface implements Surface {
   window!: DesktopWindow;
   private xWindow: number | undefined;
   private states: WantedStates = { isMaximized: false, isFullScreen: false, isOnTop: false };
-  private limits: SizeLimits | undefined;
   private isShown = false;
 
   constructor(
     private readonly display: XDisplay,
-    private readonly hasFrame: boolean,
+    private readonly icons: IconPixels,
     private readonly page: ChromiumPage,
-    opened: Promise<{ readonly xWindow: number | undefined }>,
+    private readonly options: { readonly hasFrame: boolean; readonly owner: XSurface | undefined },
+    private icon: string,
+    private readonly opened: Promise<OpenedPage>,
   ) {
     opened.then(
       ({ xWindow }) => xWindow !== undefined && this.adopt(xWindow),
@@ -40,8 +43,12 @@ export class XSurface implements Surface {
     this.isShown = true;
     if (this.xWindow === undefined) return;
     if (wasShown) return this.display.activate(this.xWindow);
-    this.display.place(this.xWindow, this.window.normalBounds());
-    this.display.show(this.xWindow, this.states);
+    const { owner } = this.options;
+    this.display.show(this.xWindow, {
+      bounds: this.window.normalBounds(),
+      states: this.states,
+      owner: owner?.isShown ? owner.xWindow : undefined,
+    });
   }
 
   hide(): void {
@@ -76,7 +83,6 @@ export class XSurface implements Surface {
   }
 
   setLimits(limits: SizeLimits): void {
-    this.limits = limits;
     if (this.xWindow !== undefined) this.display.setLimits(this.xWindow, limits);
   }
 
@@ -85,7 +91,8 @@ export class XSurface implements Surface {
   }
 
   setIcon(file: string): void {
-    this.page.setIcon(file);
+    this.icon = file;
+    void this.applyIcon();
   }
 
   close(): void {
@@ -101,10 +108,9 @@ export class XSurface implements Surface {
   private adopt(xWindow: number): void {
     if (this.window.isDestroyed()) return;
     this.xWindow = xWindow;
-    this.display.setFrame(xWindow, this.hasFrame);
-    if (this.limits) this.display.setLimits(xWindow, this.limits);
-    this.place(this.window.normalBounds());
-    this.window.centerAgain();
+    this.display.setFrame(xWindow, this.options.hasFrame);
+    void this.applyIcon();
+    this.window.placeAgain();
     const undo = this.display.on("changed", (changed, state) => {
       // Hidden, the window manager knows nothing of it: the states wait for the next time it is shown.
       if (changed !== xWindow || !this.isShown) return;
@@ -115,6 +121,13 @@ export class XSurface implements Surface {
     if (!this.isShown) return;
     this.isShown = false;
     this.show();
+  }
+
+  private async applyIcon(): Promise<void> {
+    const { icon, xWindow } = this;
+    if (xWindow === undefined) return;
+    const pixels = await this.icons.draw(icon, (await this.opened).process);
+    if (pixels && this.icon === icon && !this.window.isDestroyed()) this.display.setIcon(xWindow, pixels);
   }
 
   /** A hidden window takes its states along when it is shown. */

@@ -119,6 +119,7 @@ export class PageDialogs implements Dialogs {
       fullscreenable: false,
       title: question.title,
       appId: owner?.appId ?? "",
+      ...(owner ? { owner } : {}),
     });
     return new Promise((resolve) => {
       const answer = (given: DialogAnswer | undefined): void => {

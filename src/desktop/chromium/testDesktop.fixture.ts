@@ -6,7 +6,7 @@ import { ownOrigin } from "@/desktop/ownOrigin";
 
 export const testPage = `${ownOrigin}/test.html`;
 
-/** A whole desktop for tests, with one page of its own in a folder of its own. */
+/** A whole desktop for tests, with its files in a folder of its own. One page serves as all that it needs. */
 export class TestDesktop {
   readonly faults: unknown[] = [];
 
@@ -17,8 +17,14 @@ export class TestDesktop {
 
   static async start(html: string, display?: string): Promise<TestDesktop> {
     const folder = await mkdtemp(join(tmpdir(), "nb-desktop-"));
-    await mkdir(join(folder, "pages/test"), { recursive: true });
-    await writeFile(join(folder, "pages/test/test.html"), html);
+    for (const name of ["test", "crashed"]) {
+      await mkdir(join(folder, "pages", name), { recursive: true });
+      await writeFile(join(folder, "pages", name, `${name}.html`), html);
+    }
+    await writeFile(
+      join(folder, "icon.svg"),
+      '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1 1"><path fill="#123456" d="M0 0h1v1H0z"/></svg>',
+    );
     const name = "nimbra-test";
     const paths = {
       userData: join(folder, "profile"),
@@ -43,6 +49,7 @@ export class TestDesktop {
       versionCode: "7",
       display,
       debugPages: false,
+      icon: join(folder, "icon.svg"),
       pagesFolder: folder,
       localFolders: () => [],
       outsideSchemes: new Set(),
