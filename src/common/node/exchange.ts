@@ -57,6 +57,7 @@ export async function converse(outgoing: ClientRequest, talk: Omit<Request, "met
   const { body, timeoutMs, silenceMs, signal } = talk;
   const cleanup = new Cleanup();
   outgoing.once("close", () => cleanup.run());
+  outgoing.setNoDelay(true); // on the way to a proxy, the end of a request would wait for the receipt of its beginning
   return await new Promise((resolve, reject) => {
     let incoming: IncomingMessage | undefined;
     const stop = (error: Error): void => {
