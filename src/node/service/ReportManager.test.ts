@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ClientReport } from "@/common/wire/reports";
 import { ReportManager } from "@/node/service/ReportManager";
+import { HttpError } from "@/node/service/rest/HttpError";
 
 const pauses: Array<() => void> = [];
 vi.mock("node:timers/promises", () => ({ setTimeout: () => new Promise<void>((resolve) => pauses.push(resolve)) }));
@@ -23,7 +24,7 @@ beforeEach(() => {
     if (!state.isBroken) return { body: {} };
     // As the drive service's client does.
     reports.oss({ itemname: "network_request_error", JsonVal: JSON.stringify({ cgi: `/cgi-bin/${path}` }) });
-    throw new Error("broken");
+    throw new HttpError("no connection", { url: path, code: "ECONNREFUSED" });
   };
   reports = new ReportManager(
     { post },
@@ -60,7 +61,7 @@ test("what one member did is not sent as another's", async () => {
   expect(sent.map((batch) => batch.map(({ record }) => record))).toEqual([[{ sublogid: 2 }], [{ sublogid: 1 }, { sublogid: 3 }]]);
 });
 
-test("a report that fails is tried once more, then dropped, and does not report itself", async () => {
+test("a report that finds no server is tried once more, then dropped, and does not report itself", async () => {
   state.isBroken = true;
   reports.moniter({ sublogid: 1 });
   await goOn();

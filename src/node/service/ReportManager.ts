@@ -6,6 +6,7 @@ import { hideSecrets } from "@/common/logsink/hideSecrets";
 import { hideSecretsIn } from "@/common/logsink/hideSecretsIn";
 import { type ClientReport, clientReportPath } from "@/common/wire/reports";
 import type { RestClient } from "@/node/model/logic_model/endpoint";
+import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
 
 const collectMs = 5_000;
 const retryMs = 30_000;
@@ -78,10 +79,7 @@ export class ReportManager implements ServiceOf<"ReportManager"> {
     const batch = this.takeBatch();
     if (batch.length === 0) return false;
     try {
-      await this.post(batch).catch(async () => {
-        await delay(retryMs, undefined, { ref: false });
-        await this.post(batch);
-      });
+      await retryHttpRequest(() => this.post(batch), 2, retryMs);
     } catch (error) {
       this.log.warn(`${batch.length} reports are lost`, error);
     }
