@@ -23,6 +23,7 @@ try {
 } finally {
   await close();
 }
+console.log("pictures: dist/gallery");
 if (failures.length > 0) throw new AggregateError(failures, failures.map((error) => error.stack).join("\n"));
 
 /** Shows elements as if pointer or keyboard were at them. */
