@@ -26,7 +26,7 @@ const page = (address: string): string => `<!doctype html><script>
 export async function* measureEventDelay(): AsyncGenerator<Figure> {
   const cleanup = new Cleanup();
   const hub = new SseManager(cleanup);
-  const app = createHttpApp(new InvokeController({}, ""), new SseController(hub, () => "key"));
+  const app = createHttpApp(new InvokeController(() => undefined, ""), new SseController(hub, () => "key"));
   const server = app.listen(0, "127.0.0.1");
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;

@@ -51,7 +51,9 @@ test("after a sign-out the next member sees a drive of their own", async (contex
     .getByText(before?.[0]?.name ?? "", { exact: true })
     .first()
     .waitFor();
+  const closed = mainWindow.waitForEvent("close");
   invokeFrom(mainWindow, "LoginManager.loginOut").catch(() => {}); // its window closes before the answer is there
+  await closed;
   const signInPage = await pageNamed(browser, "login.html");
   expect(new URL(signInPage.url()).searchParams.get("from")).toBe("loginOut");
   await expect.poll(() => mainWindow.isClosed()).toBe(true); // or it would be taken for the next one

@@ -13,6 +13,7 @@ import { TestDesktop } from "@/desktop/chromium/testDesktop.fixture";
 import { createHttpApp } from "@/node/app";
 import { InvokeController } from "@/node/controller/invokeController";
 import { SseController } from "@/node/controller/sseController";
+import { createFindService } from "@/node/service/findService";
 import { SseManager } from "@/node/service/sse/SseManager";
 import { serviceOf, startForTest } from "./nimbra";
 
@@ -28,7 +29,11 @@ test("more windows than the browser has connections hear the service at the same
   const hub = new SseManager(cleanup);
   const getCorpList = (): object => ({ targetUser: null, targetCorpList: [], currentCorpId: "" });
   const services = { CorpManager: { getCorpList }, RoomManager: { getRoomListExceptTrashRoomForAuthResult: () => [] } };
-  const server = createHttpApp(new InvokeController(services, "7"), new SseController(hub, () => "k&y")).listen(0, "127.0.0.1");
+  const invokes = new InvokeController(
+    createFindService(services, () => ({})),
+    "7",
+  );
+  const server = createHttpApp(invokes, new SseController(hub, () => "k&y")).listen(0, "127.0.0.1");
   if (!server.listening) await once(server, "listening");
   cleanup.add(() => {
     server.close();

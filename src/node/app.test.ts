@@ -10,6 +10,7 @@ import { createHttpApp } from "@/node/app";
 import type { CallFields } from "@/node/controller/baseController";
 import { InvokeController } from "@/node/controller/invokeController";
 import { SseController } from "@/node/controller/sseController";
+import { createFindService } from "@/node/service/findService";
 import { SseManager } from "@/node/service/sse/SseManager";
 
 const authorization = "Bearer 77";
@@ -57,7 +58,11 @@ const members = [
 ];
 const table = new Map<string, CallRules>(members.map((member) => [`Sample.${member}`, {}]));
 table.set("Sample.zero", { secret: [0] });
-const controller = new InvokeController({ Sample: new Sample() }, "77", table);
+const controller = new InvokeController(
+  createFindService({ Sample: new Sample() }, () => ({})),
+  "77",
+  table,
+);
 const cleanup = new Cleanup();
 const hub = new SseManager(cleanup);
 const server = createHttpApp(controller, new SseController(hub, () => "s&key")).listen(0, "127.0.0.1");

@@ -19,7 +19,7 @@ import { launchTimes } from "@/node/lib/launchTimes";
 import { guardSingleInstance } from "@/node/lib/singleInstance";
 import { readStartUp } from "@/node/lib/startUp";
 import { createServices } from "@/node/service";
-import { callNeighbour } from "@/node/service/neighbours";
+import type { LateServer } from "@/node/service/unbuilt";
 
 const log = new Logger("node/server");
 const channel = new Channel(process);
@@ -34,7 +34,6 @@ async function serve(): Promise<void> {
 
   process.title = `${readAppName(process.execPath) ?? paths.name} Node`;
   guardSingleInstance(new Registry(paths.userData), cleanup, () => end(0));
-  callNeighbour("FsHooker.hook");
   timings.addSplit(` L2, Node ${process.version}, process ${process.pid}`);
 
   const sealer = new Sealer(paths.userData);
@@ -48,11 +47,14 @@ async function serve(): Promise<void> {
     getRenderRequestMap: () => invokes.getRenderRequestMap(),
   });
   // The HTTP library loads while they wait for store and shell.
-  const [{ services, sseManager, getSkey, lifeCycler }, { createHttpApp }] = await Promise.all([creating, import("@/node/app")]);
+  const [{ findService, sseManager, getSkey, lifeCycler, lateServers }, { createHttpApp }] = await Promise.all([
+    creating,
+    import("@/node/app"),
+  ]);
   process.on("exit", (code) => lifeCycler.onMainProcessExit(code));
   timings.addSplit("L1, services and last session");
 
-  const invokes: InvokeController = new InvokeController(services, token);
+  const invokes: InvokeController = new InvokeController(findService, token);
   const app = createHttpApp(invokes, new SseController(sseManager, getSkey));
   const server = createServer(app.callback());
   server.keepAliveTimeout = 0; // clients close idle connections: we might cut one that is just being used again
@@ -66,13 +68,12 @@ async function serve(): Promise<void> {
   timings.addSplit("L1, http server end");
   timings.dumpToLog();
   log.info(`当前服务器已经启动,请访问 http://127.0.0.1:${(server.address() as AddressInfo).port}`);
-  setTimeout(startLate, 1000);
+  setTimeout(() => startLate(lateServers), 1000);
 }
 
 /** What no window waits for. */
-function startLate(): void {
-  void callNeighbour("FileExplorerPluginServer.start");
-  void callNeighbour("P2PServer.start");
+function startLate(servers: readonly LateServer[]): void {
+  for (const server of servers) void server.start();
   log.info("lazy init and start FileExplorerPluginServer and P2PServer");
 }
 

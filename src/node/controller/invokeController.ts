@@ -7,6 +7,7 @@ import { InvokeError } from "@/common/invoke/Error";
 import { Logger } from "@/common/logsink";
 import { outsideText } from "@/common/logsink/outsideText";
 import { checkSession, sendJSON, type CallFields, type CallTiming } from "@/node/controller/baseController";
+import type { FindService } from "@/node/service/findService";
 
 type Answer = { readonly result: unknown; readonly timing?: CallTiming };
 
@@ -17,7 +18,7 @@ export class InvokeController {
   private readonly requests = new Map<string, number>();
 
   constructor(
-    private readonly services: Readonly<Record<string, object>>,
+    private readonly findService: FindService,
     private readonly token: string,
     private readonly table: ReadonlyMap<string, CallRules> = callTable,
   ) {}
@@ -87,17 +88,16 @@ export class InvokeController {
   /** Only what the call table names is reached: neither private fields nor inherited names. */
   private find(name: string): { readonly service: object; readonly member: unknown } {
     const [serviceName = "", memberName = ""] = name.split(".");
-    const service = Object.hasOwn(this.services, serviceName) ? this.services[serviceName] : undefined;
-    if (!service) {
-      const message = `Services['${serviceName}' is not registered, please check you code in 'src/node/service/index`;
-      throw new InvokeError(message, { code: ErrorCode.ModuleNameError });
-    }
-    const member = this.table.has(name) ? (service as Readonly<Record<string, unknown>>)[memberName] : undefined;
-    if (member === undefined || member === null) {
+    const isNamed = this.table.has(name);
+    const service = isNamed ? this.findService(serviceName, memberName) : undefined;
+    const member = (service as Readonly<Record<string, unknown>> | undefined)?.[memberName];
+    if (service && member !== undefined && member !== null) return { service, member };
+    if (service || (!isNamed && [...this.table.keys()].some((known) => known.startsWith(`${serviceName}.`)))) {
       const message = `'${memberName}' of '${serviceName}' can't be called, please check the call table`;
       throw new InvokeError(message, { code: ErrorCode.MethodNameError });
     }
-    return { service, member };
+    const message = `Services['${serviceName}' is not registered, please check you code in 'src/node/service/index`;
+    throw new InvokeError(message, { code: ErrorCode.ModuleNameError });
   }
 }
 

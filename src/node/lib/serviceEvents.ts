@@ -4,6 +4,14 @@ import { Events } from "@/common/events";
 export type ServiceEvents = {
   /** The drive server can be reached again, or no longer. */
   ONLINE_CHANGE: (onLine: boolean) => void;
+  /** A page has got a list of the member's spaces. */
+  SPACES_LISTED: (isFromStore: boolean) => void;
+  /** The drive server's certificate was not trusted. */
+  CERTIFICATE_ERROR: () => void;
+  /** The drive server has opened no session. */
+  SIGN_IN_FAILED: (errCode: string) => void;
+  /** The token of an earlier sign-in was to open a session, and could not. */
+  TOKEN_REFUSED: () => void;
 };
 
 export type EventCenter = Events<ServiceEvents>;

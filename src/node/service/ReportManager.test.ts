@@ -27,7 +27,7 @@ beforeEach(() => {
     throw new HttpError("no connection", { url: path, code: "ECONNREFUSED" });
   };
   reports = new ReportManager(
-    { post },
+    () => ({ post }),
     () => state.vid,
     () => state.isOffline,
   );

@@ -23,7 +23,8 @@ export class ReportManager implements ServiceOf<"ReportManager"> {
   private isSending = false;
 
   constructor(
-    private readonly rest: RestClient,
+    /** The client of whoever is signed in. */
+    private readonly getClient: () => RestClient,
     /** Who is signed in; empty for nobody. */
     private readonly getVid: () => string,
     private readonly isOffline: () => boolean,
@@ -76,18 +77,19 @@ export class ReportManager implements ServiceOf<"ReportManager"> {
 
   /** Whether there was anything to send. */
   private async sendBatch(): Promise<boolean> {
+    const client = this.getClient();
     const batch = this.takeBatch();
     if (batch.length === 0) return false;
     try {
-      await retryHttpRequest(() => this.post(batch), 2, retryMs);
+      await retryHttpRequest(() => this.post(client, batch), 2, retryMs);
     } catch (error) {
       this.log.warn(`${batch.length} reports are lost`, error);
     }
     return true;
   }
 
-  private async post(batch: readonly ClientReport[]): Promise<void> {
-    const reply = await this.rest.post(clientReportPath, { items: JSON.stringify(batch) });
+  private async post(client: RestClient, batch: readonly ClientReport[]): Promise<void> {
+    const reply = await client.post(clientReportPath, { items: JSON.stringify(batch) });
     if (!reply?.body) throw new Error("the session has run out");
   }
 }

@@ -99,8 +99,9 @@ export class FakeShell {
 export class ServiceRuns {
   readonly userData: string;
   readonly preference: Preference;
-  services!: Services;
   hosted!: Hosted;
+  /** Each function is looked up when it is called, as for pages. */
+  readonly services = new Proxy({}, { get: (_target, name) => this.reach(String(name)) }) as Services;
   private readonly sealer: Sealer;
   private cleanup = new Cleanup();
 
@@ -130,7 +131,20 @@ export class ServiceRuns {
       getRenderRequestMap: () => new Map(),
       preference: this.preference,
     });
-    return (this.services = this.hosted.services);
+    return this.services;
+  }
+
+  private reach(name: string): object {
+    return new Proxy(
+      {},
+      {
+        get: (_target, member) => {
+          const service = this.hosted.findService(name, String(member)) as Readonly<Record<string | symbol, unknown>>;
+          const value = service[member];
+          return typeof value === "function" ? value.bind(service) : value;
+        },
+      },
+    );
   }
 
   stop(): void {

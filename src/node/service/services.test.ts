@@ -4,6 +4,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest
 import { setLogSink } from "@/common/logsink";
 import { outOfSession } from "@/common/wire/session";
 import { SpaceType } from "@/common/wire/spaces";
+import { SignedOutError } from "@/node/service/login/SignedOutError";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
 import { issueServerCertificate } from "../../../standins/certificates";
 import type { Member } from "../../../standins/company/company";
@@ -66,6 +67,7 @@ test("the next start goes on with the session, without a new sign-in", async () 
 
 const noRestore: Array<{ name: string; change: () => unknown }> = [
   { name: "the host app is signed in to another company", change: () => (shell.corpId = "7") },
+  { name: "the host app has another member of the company", change: () => (shell.vid = colleague.vid) },
   { name: "the member has signed out", change: () => runs.services.LoginManager.loginOut() },
   { name: "the key of the stored secrets is lost", change: () => rmSync(join(runs.userData, "seal.key")) },
 ];
@@ -74,7 +76,7 @@ test.each(noRestore)("the next start asks for a sign-in when $name", async ({ ch
   await change();
   await runs.start();
   expect(shell.called).toContain("openLoginWindow");
-  expect((await runs.services.CorpManager.getCorpList(true)).targetUser).toBeNull();
+  expect(() => runs.services.CorpManager.getCorpList(true)).toThrow(SignedOutError);
 });
 
 test("a session that runs out under ten requests at once leaves ten right answers", async () => {

@@ -8,20 +8,18 @@ import {
   type Vorlix_ContactUsRsp,
   type Vorlix_GetTokenRsp,
 } from "@/node/model/logic_model/diskmng";
-import type { RestClient } from "@/node/model/logic_model/endpoint";
-import type { LoginAccount } from "@/node/service/login/LoginAccount";
+import type { SignIn } from "@/node/service/login/SignIn";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
 
 /** The ways to the company's administration and to the support. */
 export class AdminManger implements ServiceOf<"AdminManger"> {
   constructor(
-    private readonly rest: RestClient,
-    private readonly account: LoginAccount,
+    private readonly signIn: SignIn,
     private readonly shell: Pick<ShellManager, "openFile">,
   ) {}
 
   getToken({ corpid, vid }: CorpMember): Promise<Vorlix_GetTokenRsp> {
-    return diskmng.gettoken(this.rest, new Vorlix_GetTokenReq({ corp_id: String(corpid), vid }));
+    return diskmng.gettoken(this.signIn.rest, new Vorlix_GetTokenReq({ corp_id: String(corpid), vid }));
   }
 
   contactUs(): Promise<Vorlix_ContactUsRsp> {
@@ -38,7 +36,7 @@ export class AdminManger implements ServiceOf<"AdminManger"> {
   }
 
   private ask(func: number): Promise<Vorlix_ContactUsRsp> {
-    const { corpId: corp_id, vid } = this.account.session;
-    return diskmng.contactus(this.rest, new Vorlix_ContactUsReq({ corp_id, vid, func }));
+    const { rest, identity } = this.signIn;
+    return diskmng.contactus(rest, new Vorlix_ContactUsReq({ ...identity, func }));
   }
 }

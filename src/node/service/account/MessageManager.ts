@@ -11,23 +11,19 @@ import {
   type Vorlix_GetInfoRsp,
   type Vorlix_MsgListRsp,
 } from "@/node/model/logic_model/disk";
-import type { RestClient } from "@/node/model/logic_model/endpoint";
-import type { LoginAccount } from "@/node/service/login/LoginAccount";
+import type { SignIn } from "@/node/service/login/SignIn";
 
 /** What colleagues have done in the member's spaces, and who they are. */
 export class MessageManager implements ServiceOf<"MessageManager"> {
   private readonly log = new Logger("node/service/MessageManager");
-  /** Of each account since the process began, so that a space shows its messages at once on the next visit. */
-  private readonly lastLists = new WeakMap<object, Map<string, readonly SpaceMessage[]>>();
+  /** By space, so that it shows its messages at once on the next visit. */
+  private readonly lastLists = new Map<string, readonly SpaceMessage[]>();
 
-  constructor(
-    private readonly rest: RestClient,
-    private readonly account: LoginAccount,
-  ) {}
+  constructor(private readonly signIn: SignIn) {}
 
   async markReadAllMsg({ corpid, spaceid }: CorpSpace): Promise<void> {
     const ids = { corp_id: this.companyOf(corpid), room_id: String(spaceid) };
-    await disk.msgmgr(this.rest, new Vorlix_MsgMgrReq({ func: Vorlix_MsgMgrFunc.kMsgMarkReadAll, ...ids }));
+    await disk.msgmgr(this.signIn.rest, new Vorlix_MsgMgrReq({ func: Vorlix_MsgMgrFunc.kMsgMarkReadAll, ...ids }));
   }
 
   async getRedPoint(space: CorpSpace): Promise<number> {
@@ -35,25 +31,21 @@ export class MessageManager implements ServiceOf<"MessageManager"> {
   }
 
   async getMessageList(space: CorpSpace, isLocal: boolean): Promise<readonly SpaceMessage[]> {
-    const { user } = this.account;
-    const lists = this.lastLists.get(user) ?? new Map<string, readonly SpaceMessage[]>();
-    this.lastLists.set(user, lists);
     const spaceId = String(space.spaceid);
-    if (!isLocal) lists.set(spaceId, (await this.list(Vorlix_MsgListFunc.kGetMsgList, space)).msg_list);
-    return lists.get(spaceId) ?? [];
+    if (!isLocal) this.lastLists.set(spaceId, (await this.list(Vorlix_MsgListFunc.kGetMsgList, space)).msg_list);
+    return this.lastLists.get(spaceId) ?? [];
   }
 
   getUserIcon({ corpid, vid, vids }: CorpMember & { readonly vids: readonly string[] }): Promise<Vorlix_GetInfoRsp> {
-    const asker = { corpid: this.companyOf(corpid), vid: vid || this.account.session.vid };
-    return disk.getinfo(this.rest, new Vorlix_GetInfoReq({ func: Vorlix_GetInfoFunc.kGetProfile, ...asker, vids }));
+    const asker = { corpid: this.companyOf(corpid), vid: vid || this.signIn.vid };
+    return disk.getinfo(this.signIn.rest, new Vorlix_GetInfoReq({ func: Vorlix_GetInfoFunc.kGetProfile, ...asker, vids }));
   }
 
   async getVidKey(): Promise<string> {
-    const { corpId: corpid, vid } = this.account.session;
-    if (!corpid || !vid) return "";
+    const { corpId: corpid, vid } = this.signIn;
     try {
       const request = new Vorlix_GetInfoReq({ func: Vorlix_GetInfoFunc.kGetVidKey, corpid, vid });
-      return Buffer.from((await disk.getinfo(this.rest, request)).key).toString("base64");
+      return Buffer.from((await disk.getinfo(this.signIn.rest, request)).key).toString("base64");
     } catch (error) {
       this.log.error("getVidKey fail", error);
       return "";
@@ -62,10 +54,13 @@ export class MessageManager implements ServiceOf<"MessageManager"> {
 
   /** Pages send 0 for the current one. */
   private companyOf(corpid: string | number): string {
-    return corpid ? String(corpid) : this.account.session.corpId;
+    return corpid ? String(corpid) : this.signIn.corpId;
   }
 
   private list(func: number, { corpid, spaceid }: CorpSpace): Promise<Vorlix_MsgListRsp> {
-    return disk.msglist(this.rest, new Vorlix_MsgListReq({ func, corp_id: this.companyOf(corpid), room_ids: String(spaceid) }));
+    return disk.msglist(
+      this.signIn.rest,
+      new Vorlix_MsgListReq({ func, corp_id: this.companyOf(corpid), room_ids: String(spaceid) }),
+    );
   }
 }

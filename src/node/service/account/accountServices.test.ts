@@ -78,6 +78,6 @@ test("a notice that was closed does not come back", async () => {
 test("a chat room is opened by one link, whatever its id holds", () => {
   const opened: Array<readonly string[]> = [];
   const system = new ShellManager("linux", (tool, args) => opened.push([tool, ...args]));
-  new AdminManger({} as never, {} as never, system).openHalyxChatRoom('7 "; touch x');
+  new AdminManger({} as never, system).openHalyxChatRoom('7 "; touch x');
   expect(opened).toEqual([["xdg-open", "halyx://message?roomid=7%20%22%3B%20touch%20x"]]);
 });

@@ -9,14 +9,12 @@ import {
   type Vorlix_GetConfigRsp,
   type Vorlix_GetConfigRsp_PopUp,
 } from "@/node/model/logic_model/disk";
-import type { RestClient } from "@/node/model/logic_model/endpoint";
-import type { LoginAccount } from "@/node/service/login/LoginAccount";
+import type { SignIn } from "@/node/service/login/SignIn";
 
 /** How the company has set up the client, and the maker's notices to its members. */
 export class ConfigManager implements ServiceOf<"ConfigManager"> {
   constructor(
-    private readonly rest: RestClient,
-    private readonly account: LoginAccount,
+    private readonly signIn: SignIn,
     private readonly invokeShell: InvokeShell,
   ) {}
 
@@ -38,7 +36,7 @@ export class ConfigManager implements ServiceOf<"ConfigManager"> {
   }
 
   private ask(fields: Partial<Vorlix_GetConfigReq>): Promise<Vorlix_GetConfigRsp> {
-    const { vid, corpId: corp_id } = this.account.session;
-    return disk.getconfig(this.rest, new Vorlix_GetConfigReq({ ...fields, vid, corp_id }));
+    const { rest, identity } = this.signIn;
+    return disk.getconfig(rest, new Vorlix_GetConfigReq({ ...fields, ...identity }));
   }
 }

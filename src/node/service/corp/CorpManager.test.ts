@@ -50,7 +50,7 @@ test("the companies of the last list are there without the server, also after a 
 });
 
 test("a renamed company keeps its folder until somebody has renamed that too; another one of its name gets its own", async () => {
-  const companies = runs.services.CorpManager as CorpManager;
+  const companies = runs.services.CorpManager as unknown as CorpManager;
   const corpid = rig.world.company.id;
   list({ corpid, name: "云岭/科技" });
   expect(await names(false)).toEqual(["云岭/科技"]);

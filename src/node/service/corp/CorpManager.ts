@@ -3,50 +3,43 @@ import type { CorpList, CorpPermission } from "@/common/contract/corpManager";
 import { DebugHost } from "@/common/DebugHost";
 import { Logger } from "@/common/logsink";
 import type { Preference } from "@/common/node/Preference";
-import { Vorlix_HomeFunc } from "@/common/wire/account";
 import { Vorlix_FilehubFunc } from "@/common/wire/fileServices";
 import type { InvokeShell } from "@/node/lib/invoke";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { CorpItem, type CorpItemLocalFields } from "@/node/model/db_model/user_domain_model/CorpItem";
-import type { CorpItemController } from "@/node/model/db_model/user_domain_model/CorpItemController";
 import {
   disk,
   Vorlix_FilehubReq,
   Vorlix_GetCorpStatisticReq,
-  Vorlix_HomeReq,
   type Vorlix_CorpInfo,
   type Vorlix_FilehubRsp,
   type Vorlix_HomeRsp,
 } from "@/node/model/logic_model/disk";
-import type { RestClient } from "@/node/model/logic_model/endpoint";
+import { fetchBrief } from "@/node/service/corp/fetchBrief";
 import { readStatistic } from "@/node/service/corp/readStatistic";
 import { chooseFolderName } from "@/node/service/fs/chooseFolderName";
-import type { LoginAccount } from "@/node/service/login/LoginAccount";
-import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
+import type { SignIn } from "@/node/service/login/SignIn";
 
 /** Accounts and companies that have signed in on this machine. The stores' files are named by them. */
 type Seen = { readonly key: string; readonly uin: string; readonly corpId: string; readonly vid: string };
 
 type Needs = {
-  readonly rest: RestClient;
-  readonly account: LoginAccount;
-  readonly corps: CorpItemController;
+  readonly signIn: SignIn;
   readonly preference: Preference;
   readonly invokeShell: InvokeShell;
 };
 
 /** The companies in which the account is a member, and how it goes about them. What is known of them outlives the server. */
-export class CorpManager implements ServiceOf<"CorpManager"> {
+export class CorpManager implements Omit<ServiceOf<"CorpManager">, "getCorpListFromCGI"> {
   private readonly log = new Logger("node/service/CorpManager");
+  private readonly corps: UserTables["corps"];
   private isNameChanged = false;
 
-  constructor(private readonly needs: Needs) {}
-
-  async getCorpListFromCGI(corpid = ""): Promise<Vorlix_HomeRsp> {
-    return await this.fetchBrief({ corpid });
+  constructor(private readonly needs: Needs) {
+    this.corps = needs.signIn.tables.corps;
   }
 
   async getCorpList(isLocal: boolean): Promise<CorpList> {
-    const { account, corps } = this.needs;
     if (!isLocal) {
       try {
         return this.describe(await this.fetchCorpList());
@@ -54,13 +47,13 @@ export class CorpManager implements ServiceOf<"CorpManager"> {
         this.log.error("getCorpList network error:", error);
       }
     }
-    return this.describe(account.session.vlUin === "" ? [] : await corps.getAll());
+    return this.describe(await this.corps.getAll());
   }
 
   /** Writes the server's list into the account's store: with the companies that are new, without those that were left. */
   async saveAndUpdateCorpInfoList({ corp_list }: Pick<Vorlix_HomeRsp, "corp_list">): Promise<CorpItem[]> {
-    const { account, corps } = this.needs;
-    const { corpId } = account.session;
+    const { corps } = this;
+    const { corpId } = this.needs.signIn;
     const store = await corps.getSqliteHelper();
     return await store.runInTransaction(async () => {
       const known = new Map((await corps.getAll()).map((corp) => [corp.corpid, corp]));
@@ -95,7 +88,7 @@ export class CorpManager implements ServiceOf<"CorpManager"> {
   }
 
   async updateCorpPermissionInfo(corpId: string, permission?: CorpPermission): Promise<CorpItem> {
-    const { corps } = this.needs;
+    const { corps } = this;
     const corp = (await corps.getCorpByCorpId(corpId)) ?? new CorpItem();
     if (permission) {
       const { isAppOpen = false, enableCreateRoom = false, hasAppPermit = false } = permission;
@@ -107,7 +100,7 @@ export class CorpManager implements ServiceOf<"CorpManager"> {
   }
 
   async updateCorpLoginTime(corpId: string): Promise<CorpItem | undefined> {
-    const { corps } = this.needs;
+    const { corps } = this;
     const corp = await corps.getCorpByCorpId(corpId);
     if (!corp) {
       this.log.warn(`fail to find corpitem ${corpId}`);
@@ -123,10 +116,10 @@ export class CorpManager implements ServiceOf<"CorpManager"> {
   }
 
   async getCorpSetting(isLocal: boolean): Promise<CorpItem | Record<string, never> | undefined> {
-    const { account, corps, rest } = this.needs;
-    const { corpId, vid } = account.session;
+    const { corps } = this;
+    const { rest, corpId, identity } = this.needs.signIn;
     if (isLocal) return (await corps.getCorpByCorpId(corpId)) ?? {};
-    const reply = await disk.getcorpstatistic(rest, new Vorlix_GetCorpStatisticReq({ corp_id: corpId, vid }));
+    const reply = await disk.getcorpstatistic(rest, new Vorlix_GetCorpStatisticReq(identity));
     const corp = await corps.getCorpByCorpId(corpId);
     if (!corp) return undefined;
     const columns = readStatistic(reply);
@@ -135,8 +128,7 @@ export class CorpManager implements ServiceOf<"CorpManager"> {
   }
 
   async getLocalCorpInfoByCorpId(): Promise<CorpItem | undefined> {
-    const { account, corps } = this.needs;
-    return (await corps.getCorpByCorpId(account.session.corpId)) ?? undefined;
+    return (await this.corps.getCorpByCorpId(this.needs.signIn.corpId)) ?? undefined;
   }
 
   updateRecentTabViewType = (recentTabViewType: string) => this.updateCurrent({ recentTabViewType });
@@ -155,38 +147,32 @@ export class CorpManager implements ServiceOf<"CorpManager"> {
   }
 
   private askFilehub(func: number, expire_time: number): Promise<Vorlix_FilehubRsp> {
-    const { corpId: corp_id, vid } = this.needs.account.session;
-    return disk.filehub(this.needs.rest, new Vorlix_FilehubReq({ func, corp_id, vid, expire_time }));
+    const { rest, identity } = this.needs.signIn;
+    return disk.filehub(rest, new Vorlix_FilehubReq({ func, ...identity, expire_time }));
   }
 
   private updateCurrent(columns: Partial<CorpItemLocalFields>): Promise<void> {
-    return this.needs.corps.updateColumnsByCorpId(this.needs.account.session.corpId, columns);
+    return this.corps.updateColumnsByCorpId(this.needs.signIn.corpId, columns);
   }
 
   private describe(companies: readonly CorpItem[]): CorpList {
-    const { account } = this.needs;
+    const { signIn } = this.needs;
     return {
-      targetUser: account.session.vlUin === "" ? null : account.getUserInfo(),
+      targetUser: signIn.describeUser(),
       targetCorpList: companies.map((corpInfo) => ({ corpid: corpInfo.corpid, corpInfo })),
-      currentCorpId: account.session.corpId,
+      currentCorpId: signIn.corpId,
     };
   }
 
-  private async fetchBrief(who: { readonly corpid: string; readonly vid?: string }): Promise<Vorlix_HomeRsp> {
-    const request = new Vorlix_HomeReq({ func: Vorlix_HomeFunc.kGetBriefInfo, ...who });
-    return await retryHttpRequest(() => disk.home(this.needs.rest, request), 3, 300);
-  }
-
   private async fetchCorpList(): Promise<CorpItem[]> {
-    const { account, invokeShell } = this.needs;
-    const { user } = account;
-    const { vid, corpId: corpid } = account.session;
-    const reply = await this.fetchBrief({ vid, corpid });
+    const { signIn, invokeShell } = this.needs;
+    const { rest, vid, corpId: corpid } = signIn;
+    const reply = await fetchBrief(rest, { vid, corpid });
     const companies = await this.saveAndUpdateCorpInfoList(reply);
     if (reply.account) {
       const { uin, nickname, avatar } = reply.account;
       await this.rememberSeen({ key: `${uin}_${corpid}`, uin, corpId: corpid, vid });
-      if (account.user === user) await account.update({ nickname, avatar });
+      await signIn.updateProfile({ nickname, avatar });
     }
     if (DebugHost.getDebugConfigFlag()) void invokeShell("mainService.toggleTollan", []);
     return companies;

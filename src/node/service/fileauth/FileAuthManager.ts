@@ -10,10 +10,9 @@ import type {
 import { Logger } from "@/common/logsink";
 import { Vorlix_FileAuthFunc as Func } from "@/common/wire/fileServices";
 import { OperationCodes } from "@/common/wire/spaces";
-import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { disk, Vorlix_FileAuthReq, type Vorlix_FileAuthRsp } from "@/node/model/logic_model/disk";
 import { Vldiskfilecomm_ShareAuthInfo, Vldiskfilecomm_UserRoleInfo } from "@/node/model/logic_model/diskcomm";
-import type { MemberRequests } from "@/node/service/room/MemberRequests";
+import type { SignIn } from "@/node/service/login/SignIn";
 
 const idOf = ({ id, isNormalFile }: FileOrDocument) => (isNormalFile ? { file_id: id } : { doc_id: id });
 
@@ -21,10 +20,7 @@ const idOf = ({ id, isNormalFile }: FileOrDocument) => (isNormalFile ? { file_id
 export class FileAuthManager implements ServiceOf<"FileAuthManager"> {
   private readonly log = new Logger("node/service/FileAuthManager");
 
-  constructor(
-    private readonly requests: MemberRequests,
-    private readonly files: UserTables["files"],
-  ) {}
+  constructor(private readonly signIn: SignIn) {}
 
   async getFileAuth(of: FileOrDocument): Promise<FileAuth> {
     const { auth, can_modify_share_auth, can_get_share_url, from_external_corp } = await this.ask(Func.kGetFileAuth, idOf(of));
@@ -34,7 +30,7 @@ export class FileAuthManager implements ServiceOf<"FileAuthManager"> {
   async getFileRoleInfo(fileIds: readonly string[], { isLocal = false } = {}): Promise<readonly FileRole[]> {
     if (fileIds.length === 0) return [];
     if (isLocal) {
-      const rows = await this.files.getFileItemByRemoteFileIds(fileIds);
+      const rows = await this.signIn.tables.files.getFileItemByRemoteFileIds(fileIds);
       return rows.flatMap(({ file_id, role_info: role }) => (role ? { file_id, role_info_simple_json: role } : []));
     }
     const { role_list: roles } = await this.ask(Func.kGetFileRoleInfo, { file_ids: fileIds });
@@ -75,7 +71,8 @@ export class FileAuthManager implements ServiceOf<"FileAuthManager"> {
   }
 
   private ask(func: number, fields: Partial<Vorlix_FileAuthReq>): Promise<Vorlix_FileAuthRsp> {
-    return this.requests.ask((rest, identity) => disk.fileauth(rest, new Vorlix_FileAuthReq({ func, ...identity, ...fields })));
+    const { rest, identity } = this.signIn;
+    return disk.fileauth(rest, new Vorlix_FileAuthReq({ func, ...identity, ...fields }));
   }
 
   /** With each row, so that the next page has something to show at once. */
@@ -85,12 +82,12 @@ export class FileAuthManager implements ServiceOf<"FileAuthManager"> {
       { readonly share_auth?: Vldiskfilecomm_ShareAuthInfo; readonly role_info?: Vldiskfilecomm_UserRoleInfo }
     >,
   ): Promise<void> {
-    const rows = await this.files.getFileItemByRemoteFileIds([...rights.keys()]);
+    const rows = await this.signIn.tables.files.getFileItemByRemoteFileIds([...rights.keys()]);
     for (const row of rows) {
       const { share_auth, role_info } = rights.get(row.file_id) ?? {};
       if (share_auth) row.share_auth_raw_json = Vldiskfilecomm_ShareAuthInfo.bigIntSafeJsonStringify(share_auth);
       if (role_info) row.role_info_raw_json = Vldiskfilecomm_UserRoleInfo.bigIntSafeJsonStringify(role_info);
     }
-    await this.files.updateColumns(rows, ["share_auth_raw_json", "role_info_raw_json"]);
+    await this.signIn.tables.files.updateColumns(rows, ["share_auth_raw_json", "role_info_raw_json"]);
   }
 }

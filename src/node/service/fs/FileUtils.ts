@@ -6,8 +6,8 @@ import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { liesBelow } from "@/common/node/liesBelow";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
-import { callNeighbour } from "@/node/service/neighbours";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
+import type { DriveWhiteList } from "@/node/service/unbuilt";
 
 /** Lies hidden in every folder that the program makes, and is never synced. */
 export const markerName = ".Nimbra";
@@ -25,6 +25,7 @@ export class FileUtils {
   constructor(
     readonly getDriveRoot: () => string,
     private readonly shell: Pick<ShellManager, "hideFile">,
+    readonly whiteList: DriveWhiteList,
   ) {}
 
   /** Where a company, a space or a file lies; empty while its place is not known, or nobody is signed in. */
@@ -85,11 +86,11 @@ export class FileUtils {
 
   private async change(name: "rename" | "copy", from: string, to: string, act: () => Promise<void>): Promise<void> {
     const touched = name === "copy" ? [to] : [from, to];
-    callNeighbour("DriveWhiteListManager.addFileToWhiteList", ...touched);
+    this.whiteList.addFileToWhiteList(...touched);
     try {
       await act();
     } catch (error) {
-      callNeighbour("DriveWhiteListManager.deleteWhiteList", ...touched);
+      this.whiteList.deleteWhiteList(...touched);
       const { code, message } = error as NodeJS.ErrnoException;
       FaultlogHelper.captureMessage(`fs.${name} exception code = ${code} message = ${message} from ${from} to ${to}`);
       throw error;

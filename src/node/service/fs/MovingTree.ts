@@ -44,6 +44,8 @@ export class MovingTree {
   constructor(
     private readonly from: string,
     private readonly to: string,
+    /** Ends the copying. */
+    private readonly signal?: AbortSignal,
   ) {
     this.draft = `${to}.moving`;
   }
@@ -104,6 +106,7 @@ export class MovingTree {
     const walk = async (folder: string): Promise<void> => {
       const paths = (await readdir(join(this.from, folder))).map((name) => join(folder, name));
       for (const chunk of inChunks(paths, filesAtOnce)) {
+        this.signal?.throwIfAborted();
         const areFolders = await Promise.all(chunk.map(compare));
         for (const path of chunk.filter((_path, at) => areFolders[at])) await walk(path);
       }

@@ -4,8 +4,9 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import { PathUitls } from "@/node/service/fs/PathUitls";
+import { unbuilt } from "@/node/service/unbuilt";
 
-const paths = new PathUitls(new FileUtils(tmpdir, { hideFile: () => {} }));
+const paths = new PathUitls(new FileUtils(tmpdir, { hideFile: () => {} }, unbuilt.driveWhiteList));
 
 async function folderWith(...names: readonly string[]): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), "nb-paths-"));

@@ -9,6 +9,7 @@ import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelp
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import { FsChecksum } from "@/node/service/fs/FsChecksum";
 import { ProcessPool } from "@/node/service/shell/ProcessPool";
+import { unbuilt } from "@/node/service/unbuilt";
 
 let folder: string;
 let drive: string;
@@ -20,7 +21,7 @@ beforeEach(() => {
   drive = join(folder, "drive");
   mkdirSync(at("space"), { recursive: true });
   writeFileSync(at("space/a.txt"), "a");
-  files = new FileUtils(() => drive, { hideFile: () => {} });
+  files = new FileUtils(() => drive, { hideFile: () => {} }, unbuilt.driveWhiteList);
 });
 afterEach(() => {
   delete process.env["NB_PLATFORM_BRANCH"];

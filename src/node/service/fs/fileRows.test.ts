@@ -11,13 +11,14 @@ import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import type { Checksum } from "@/node/service/fs/FsChecksum";
 import { LocalCopies } from "@/node/service/fs/LocalCopies";
+import { unbuilt } from "@/node/service/unbuilt";
 
 let tables: TestTables;
 let disk: FileUtils;
 let builder: FileItemBuilder;
 beforeAll(async () => {
   tables = await openTestTables();
-  disk = new FileUtils(() => tables.member.driveRoot, { hideFile: () => {} });
+  disk = new FileUtils(() => tables.member.driveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList);
   builder = new FileItemBuilder(tables.member, tables);
 });
 afterAll(() => tables.close());

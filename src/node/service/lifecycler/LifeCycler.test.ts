@@ -8,17 +8,7 @@ import { User } from "@/node/model/db_model/public_domain_model/User";
 import { PathDamon } from "@/node/service/fs/PathDamon";
 import { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 
-const session = {
-  vlUin: "7",
-  nimbraUin: "7",
-  vlSid: "s",
-  vlSkey: "k",
-  vlDataTicket: "",
-  vlHxticket: "",
-  vlUinPwd: "",
-  corpId: "12",
-  vid: "22",
-};
+const session = { vlUin: "7", nimbraUin: "7", corpId: "12", vid: "22" };
 
 let folder: string;
 beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), "nb-life-"))));
@@ -29,27 +19,28 @@ const noUsers = new PathDamon({ getUserByUin: async () => undefined });
 test("each sign-in starts what belongs to the account, in order, and nothing of that fails it", async () => {
   const preference = new Preference(folder, new Sealer(folder));
   const started: string[] = [];
-  const lifeCycler = new LifeCycler(noUsers, preference, [
-    ({ vid }) => started.push(`first ${vid}`),
+  const lifeCycler = new LifeCycler(noUsers, preference);
+  const steps = [
+    () => started.push("first"),
     () => {
       started.push("second");
       throw new Error("does not start");
     },
     () => started.push("never"),
-  ]);
+  ];
   const waiting = lifeCycler.waitAppDidLoginPromise().then(() => started.push("seen by others"));
   expect(started).toEqual([]);
-  await lifeCycler.onAppDidLogin(session);
+  await lifeCycler.onAppDidLogin(session, steps);
   await waiting;
-  await lifeCycler.onAppDidLogin({ ...session, vid: "23" });
-  expect(started).toEqual(["first 22", "second", "seen by others", "first 23", "second"]);
+  await lifeCycler.onAppDidLogin({ ...session, vid: "23" }, steps);
+  expect(started).toEqual(["first", "second", "seen by others", "first", "second"]);
   expect(await preference.get("client_lastLoginInfoForLoginReport")).toBe('{"corpId":"12","vid":"23"}');
 });
 
 test("a drive folder is there before the session is stored, but not in place of a disk that is away, and is told from any other", async () => {
   const user = Object.assign(new User(), { vlUin: "7", rootDirectory: join(folder, "disk/NimbraLocal") });
   const users = { getUserByUin: async () => user };
-  const lifeCycler = new LifeCycler(new PathDamon(users), new Preference(folder, new Sealer(folder)), []);
+  const lifeCycler = new LifeCycler(new PathDamon(users), new Preference(folder, new Sealer(folder)));
   await lifeCycler.onLoginSuccessBeforeSaveCookie("7");
   expect(existsSync(join(folder, "disk"))).toBe(false); // not plugged in
   mkdirSync(join(folder, "disk"));

@@ -6,7 +6,9 @@ import type { Preference } from "@/common/node/Preference";
 import type { PathDamon } from "@/node/service/fs/PathDamon";
 
 /** Something that works for an account from its sign-in on. Nobody waits for it. */
-export type SignInStep = (session: SessionFields) => unknown;
+export type SignInStep = () => unknown;
+
+type Who = Pick<SessionFields, "vlUin" | "nimbraUin" | "corpId" | "vid">;
 
 const detail = `App detail: name[${name}] version[${version}]`;
 
@@ -19,8 +21,6 @@ export class LifeCycler implements ServiceOf<"LifeCycler"> {
   constructor(
     private readonly pathDamon: PathDamon,
     private readonly preference: Preference,
-    /** Run in this order after each sign-in and change of company. */
-    private readonly steps: readonly SignInStep[],
   ) {}
 
   /** The account's drive folder is there before anything asks for it. */
@@ -33,12 +33,12 @@ export class LifeCycler implements ServiceOf<"LifeCycler"> {
     }
   }
 
-  async onAppDidLogin(session: SessionFields): Promise<void> {
-    const { vlUin, vid, corpId, nimbraUin } = session;
+  /** After each sign-in and change of company. The steps begin in this order. */
+  async onAppDidLogin({ vlUin, vid, corpId, nimbraUin }: Who, steps: readonly SignInStep[]): Promise<void> {
     this.log.info("onAppDidLogin", { vlUin, vid, corpId, nimbraUin }, detail);
     this.markLogin();
     try {
-      for (const step of this.steps) void step(session);
+      for (const step of steps) void step();
     } catch (error) {
       this.log.error("onEnterMainWindow catched error ", error);
     }

@@ -3,16 +3,14 @@ import type { FileVersion, WindowGeometry } from "@/common/contract/windowManage
 import { Logger } from "@/common/logsink";
 import { Vorlix_DownloadFunc, Vorlix_ReturnType } from "@/common/wire/files";
 import { disk, Vorlix_DownloadReq, type Vorlix_DownloadItem } from "@/node/model/logic_model/disk";
-import type { RestClient } from "@/node/model/logic_model/endpoint";
-import type { LoginAccount } from "@/node/service/login/LoginAccount";
+import type { SignIn } from "@/node/service/login/SignIn";
 
 /** What the shell asks when it opens the main window or saves an older content of a file. */
 export class WindowManager implements ServiceOf<"windowManager"> {
   private readonly log = new Logger("node/service/WindowManager");
 
   constructor(
-    private readonly rest: RestClient,
-    private readonly account: LoginAccount,
+    private readonly signIn: SignIn,
     private readonly userSettings: { fetchMainWindowSizeAndPosition(): Promise<Partial<WindowGeometry>> },
   ) {}
 
@@ -27,7 +25,7 @@ export class WindowManager implements ServiceOf<"windowManager"> {
 
   async getHistoryDownloadItem(version: FileVersion): Promise<Vorlix_DownloadItem> {
     this.log.info("getHistoryDownloadItem ", version);
-    const { vid, corpId: corpid } = this.account.session;
+    const { rest, vid, corpId: corpid } = this.signIn;
     const request = new Vorlix_DownloadReq({
       vid,
       corpid,
@@ -36,6 +34,6 @@ export class WindowManager implements ServiceOf<"windowManager"> {
       return_type: Vorlix_ReturnType.kReturnJson,
       func: Vorlix_DownloadFunc.kNewDownload,
     });
-    return (await disk.download(this.rest, request)).item;
+    return (await disk.download(rest, request)).item;
   }
 }

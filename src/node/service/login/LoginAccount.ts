@@ -3,34 +3,54 @@ import type { ServiceOf } from "@/common/contract/calls";
 import { Logger } from "@/common/logsink";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { User, type UserController } from "@/node/model/db_model/public_domain_model/User";
+import { SignedOutError } from "@/node/service/login/SignedOutError";
 
+const tooLate = "another sign-in or sign-out has come first";
 const signedOut = { vlSid: "", vlSkey: "", vlDataTicket: "", vlHxticket: "", vlUinPwd: "", logined: false };
 
-export type AccountHooks = {
-  /** Somebody signs in, or is signed in again after a start. */
-  readonly onLoginSuccessBeforeSaveCookie: (vlUin: string) => unknown;
-  /** The session is complete, or it is now that of another company. */
-  readonly onAppDidLogin: (session: SessionFields) => void;
-  /** The account is no longer the one that is signed in: nothing of it may reach the next one. */
-  readonly onAccountEnd: () => Promise<unknown>;
+/** What goes on while somebody is signed in. */
+export type AccountWork = {
+  /** The session is complete. Called also when it has been renewed. */
+  readonly begin: (signal: AbortSignal) => Promise<void>;
+  /** It is over, or is now that of another company. The next one begins when this is done. */
+  readonly end: () => Promise<unknown>;
 };
+
+/** By name, so that no credential ever joins in. */
+export function describeUser(user: Readonly<User>): PublicUser {
+  const { vlUin, nimbraUin, lastTimeLoginCorpId, lastTimeLoginVid, isPersonalCorp } = user;
+  const { nickname, avatar, mobile, rootDirectory, loginTime } = user;
+  const ids = { vlUin, nimbraUin, lastTimeLoginCorpId, lastTimeLoginVid, isPersonalCorp };
+  return { ...ids, nickname, avatar, mobile, rootDirectory, loginTime };
+}
 
 /** The signed-in account: one for the process, the same in its row and in the shell, which both outlive this process. */
 export class LoginAccount implements ServiceOf<"loginAccount"> {
   private readonly log = new Logger("node/service/loginAccount");
   private current = new User();
-  private announced = "";
+  private tenure = new AbortController();
+  private work?: AccountWork;
   private lastTurn: Promise<void> = Promise.resolve();
 
   constructor(
     private readonly users: UserController,
     private readonly invokeShell: InvokeShell,
-    private readonly hooks: AccountHooks,
+    /** Somebody signs in, or is signed in again after a start. */
+    private readonly prepare: (vlUin: string) => unknown,
   ) {}
 
-  /** Another object after each sign-out and change of account, so that a late answer can tell whose it is. */
+  /** Before anybody signs in. */
+  setWork(work: AccountWork): void {
+    this.work = work;
+  }
+
   get user(): Readonly<User> {
     return this.current;
+  }
+
+  /** Aborted once somebody else or nobody is signed in, or the same member in another company. */
+  get signal(): AbortSignal {
+    return this.tenure.signal;
   }
 
   get session(): SessionFields {
@@ -39,12 +59,8 @@ export class LoginAccount implements ServiceOf<"loginAccount"> {
     return { vlUin, nimbraUin, vlSid, vlSkey, vlDataTicket, vlHxticket, vlUinPwd, corpId, vid };
   }
 
-  /** By name, so that no credential ever joins in. */
   getUserInfo(): PublicUser {
-    const { vlUin, nimbraUin, lastTimeLoginCorpId, lastTimeLoginVid, isPersonalCorp } = this.current;
-    const { nickname, avatar, mobile, rootDirectory, loginTime } = this.current;
-    const ids = { vlUin, nimbraUin, lastTimeLoginCorpId, lastTimeLoginVid, isPersonalCorp };
-    return { ...ids, nickname, avatar, mobile, rootDirectory, loginTime };
+    return describeUser(this.current);
   }
 
   getCorpInfo(): SignedInCorp {
@@ -54,16 +70,26 @@ export class LoginAccount implements ServiceOf<"loginAccount"> {
 
   /**
    * Merges what a sign-in or the server brings. Another account number starts from that account's own row, but for the company:
-   * it may be another one than last time, and the member may still have to choose it.
+   * it may be another one than last time, and the member may still have to choose it. With `asked`, the signal of when a sign-in
+   * began, it fails when somebody else has signed in or out since.
    */
-  async update(fields: Partial<UserRow>): Promise<void> {
+  async update(fields: Partial<UserRow>, asked?: AbortSignal): Promise<void> {
     const { vlUin = this.current.vlUin } = fields;
+    if (asked?.aborted && (vlUin !== this.current.vlUin || this.isElsewhere(fields))) throw new Error(tooLate);
     if (vlUin === "") return; // the late answer to a request of a session that has ended
     if (vlUin !== this.current.vlUin) await this.changeTo(vlUin);
     else if (Object.entries(fields).every(([name, value]) => this.current[name as keyof UserRow] === value)) return;
+    const ending = this.current.lastTimeLoginCorpId !== "" && this.isElsewhere(fields) && this.endWork();
     Object.assign(this.current, fields, { logined: true });
-    await this.keep(this.current);
-    this.announce();
+    await Promise.all([ending, this.keep(this.current)]);
+    const { vlSid, vlSkey, nimbraUin, corpId, vid } = this.session;
+    if (![vlSid, vlSkey, nimbraUin, corpId, vid].includes("")) await this.work?.begin(this.signal);
+  }
+
+  /** Whether they tell of another company, or another member of it. */
+  private isElsewhere(fields: Partial<UserRow>): boolean {
+    const { lastTimeLoginCorpId: corpId, lastTimeLoginVid: vid } = this.current;
+    return (fields.lastTimeLoginCorpId ?? corpId) !== corpId || (fields.lastTimeLoginVid ?? vid) !== vid;
   }
 
   /** Where the drive lies from now on. Fails when that can't be kept: then it lies where it was. */
@@ -78,24 +104,26 @@ export class LoginAccount implements ServiceOf<"loginAccount"> {
   /** Forgets the session at once: here, then in the row and in the shell, or the next start would take it up again. */
   async reset(): Promise<void> {
     const user = this.current;
-    const ending = this.replace(new User());
-    await Promise.all([ending, this.keep(Object.assign(user, signedOut))]);
+    this.current = new User();
+    await Promise.all([this.endWork(), this.keep(Object.assign(user, signedOut))]);
   }
 
   private async changeTo(vlUin: string): Promise<void> {
-    const before = this.current;
-    void this.hooks.onLoginSuccessBeforeSaveCookie(vlUin);
+    const { signal } = this;
+    void this.prepare(vlUin);
     const user = (await this.users.getUserByUin(vlUin)) ?? new User();
     Object.assign(user, { vlUin, lastTimeLoginCorpId: "", lastTimeLoginVid: "" });
-    if (this.current === before) await this.replace(user);
-    if (this.current.vlUin !== vlUin) throw new Error("another sign-in or sign-out has come first");
+    if (!signal.aborted) {
+      this.current = user;
+      await this.endWork();
+    }
+    if (this.current.vlUin !== vlUin) throw new Error(tooLate);
   }
 
-  private async replace(user: User): Promise<void> {
-    const hadAccount = this.current.vlUin !== "";
-    this.current = user;
-    this.announced = "";
-    if (hadAccount) await this.hooks.onAccountEnd();
+  private async endWork(): Promise<void> {
+    this.tenure.abort(new SignedOutError());
+    this.tenure = new AbortController();
+    await this.work?.end();
   }
 
   /** The session goes on when it can't be kept; then the next start signs in anew. */
@@ -114,13 +142,5 @@ export class LoginAccount implements ServiceOf<"loginAccount"> {
     const turn = this.lastTurn.then(change);
     this.lastTurn = turn.catch(() => {});
     return turn;
-  }
-
-  private announce(): void {
-    const { vlSid, vlUin, vlSkey, corpId, vid, nimbraUin } = this.session;
-    const who = [vlUin, corpId, vid].join();
-    if (who === this.announced || [vlSid, vlUin, vlSkey, corpId, vid, nimbraUin].includes("")) return;
-    this.announced = who;
-    this.hooks.onAppDidLogin(this.session);
   }
 }

@@ -3,11 +3,13 @@ import type { ServiceOf } from "@/common/contract/calls";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import type { Preference } from "@/common/node/Preference";
+import type { StandAlone } from "@/common/standAlone";
 import { TimingLogger } from "@/common/TimingLogger";
 import { defaultAvatarPath, Vorlix_HomeFunc } from "@/common/wire/account";
 import { Vorlix_ActiveFunc, Vorlix_SmsCodeType } from "@/common/wire/directory";
-import type { User } from "@/node/model/db_model/public_domain_model/User";
-import { disk, Vorlix_HomeReq, Vorlix_LogoutReq } from "@/node/model/logic_model/disk";
+import type { InvokeShell } from "@/node/lib/invoke";
+import type { User, UserController } from "@/node/model/db_model/public_domain_model/User";
+import { disk, Vorlix_HomeReq } from "@/node/model/logic_model/disk";
 import {
   diskmng,
   Vorlix_ActiveReq,
@@ -18,32 +20,36 @@ import {
   type Vorlix_SmsCodeRsp,
 } from "@/node/model/logic_model/diskmng";
 import type { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
-import { OtherMemberError, SignIn, type SignInCode, type SignInNeeds } from "@/node/service/login/SignIn";
-import { callNeighbour } from "@/node/service/neighbours";
+import type { LoginAccount } from "@/node/service/login/LoginAccount";
+import type { LoginReports } from "@/node/service/login/LoginReports";
+import type { SessionKeeper } from "@/node/service/login/SessionKeeper";
+import type { SessionOpener, SignInCode } from "@/node/service/login/SessionOpener";
+import { bindRequests } from "@/node/service/rest/bindRequests";
 import { readSessionCookies } from "@/node/service/rest/cookies";
-import { renewalFailed } from "@/node/service/rest/RestManager";
+import { renewalFailed, type RestManager } from "@/node/service/rest/RestManager";
 import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
 
-/** Nobody waits longer to be signed out because the server does not answer. */
-const logoutTimeoutMs = 5000;
-
-type Needs = SignInNeeds & {
+type Needs = {
+  readonly rest: Pick<RestManager, "post" | "getAdminServerConfigBashUrl">;
+  readonly account: LoginAccount;
+  readonly opener: SessionOpener;
+  readonly keeper: SessionKeeper;
+  readonly users: UserController;
+  readonly invokeShell: InvokeShell;
+  readonly standAlone: StandAlone;
+  readonly reports: LoginReports;
   readonly preference: Preference;
   readonly directoryStores: Pick<MapperConnectionHelper, "setContactTicket">;
-  readonly getServerAddress: () => Promise<string>;
 };
 
 /** Begins, renews and ends the session of the account, and answers what sign-in pages ask. */
 export class LoginManager implements ServiceOf<"LoginManager"> {
   private readonly log = new Logger("node/service/LoginManager");
-  private readonly signIn: SignIn;
-  private isLeaving = false;
 
   readonly reportLoginIDKey: ServiceOf<"LoginManager">["reportLoginIDKey"];
   readonly reportLoginInfoToLumiq: ServiceOf<"LoginManager">["reportLoginInfoToLumiq"];
 
   constructor(private readonly needs: Needs) {
-    this.signIn = new SignIn(needs);
     this.reportLoginIDKey = (...args) => needs.reports.reportLoginIDKey(...args);
     this.reportLoginInfoToLumiq = (...args) => needs.reports.reportLoginInfoToLumiq(...args);
   }
@@ -70,53 +76,26 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
   }
 
   followHalyxLogin(code: SignInCode, isRetried = false): Promise<SignInResult> {
-    return this.signIn.withCode(code, isRetried);
+    return this.needs.opener.withCode(this.needs.rest, code, isRetried);
   }
 
   loginByCorpId({ corpId, retryHttpRequest: isRetried = false }: { corpId: string; retryHttpRequest?: boolean }) {
-    return this.signIn.withSession(corpId, isRetried);
+    return this.needs.opener.withSession(this.needs.rest, corpId, isRetried);
   }
 
   async silentLogin(): Promise<""> {
-    const { account, invokeShell, standAlone, reports } = this.needs;
+    const { account, invokeShell, standAlone, reports, opener, rest } = this.needs;
     if (await invokeShell("mainService.hasInstanceLoginWindow", [], true)) {
       void reports.reportLoginIDKey({ sublogid: (await standAlone.checkIsStandalongLogin()) ? 24 : 6 });
       throw new Error("can not silentLogin, because in loginWindow");
     }
-    await this.signIn.withToken(account.user, false);
+    await opener.withToken(rest, account.user, false);
     return "";
   }
 
   async silentFollowHalyxLogin(): Promise<unknown> {
-    await this.renewSession();
+    await this.needs.keeper.renew(this.needs.rest);
     return renewalFailed;
-  }
-
-  /**
-   * Signs the member in again without asking: with a code of the host app, or with the token when there is no host app to
-   * follow. After a sign-out, or while a sign-in window is open, that is left to the window.
-   */
-  async renewSession(hasTokenFailed = false): Promise<boolean> {
-    const { account, invokeShell, standAlone } = this.needs;
-    const { user } = account;
-    const { lastTimeLoginVid: vid } = user;
-    if (!vid || this.isLeaving) return false;
-    try {
-      if (await invokeShell("mainService.hasInstanceLoginWindow", [], true)) return false;
-      if (await standAlone.checkIsStandalongLogin()) {
-        if (hasTokenFailed || !user.vlUinPwd) return false;
-        return isOpen(await this.signIn.withToken(user, false));
-      }
-      const { data } = await invokeShell("mainService.halyx_getVid", [{ timeout: 6000 }], true);
-      if (!data?.code || this.isLeaving || account.user !== user) return false; // signed out meanwhile
-      if (data.vid && String(data.vid) !== vid) throw new OtherMemberError("the host app has another member");
-      return isOpen(await this.signIn.withCode({ code: data.code, vcode: data.vcode ?? "" }, false, vid));
-    } catch (error) {
-      this.log.error("the session can not be renewed:", error);
-      if (error instanceof OtherMemberError && account.user === user)
-        await this.forceToLoginPage("loginOutBecauseOfConflictWithHalyx");
-      return false;
-    }
   }
 
   /** Failures are logged: the page finds out by its next request. */
@@ -135,11 +114,11 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
 
   async checkContactTicket(): Promise<boolean> {
     const { account, rest, directoryStores } = this.needs;
-    const { user } = account;
+    const { user, signal } = account;
+    const ofMember = bindRequests(rest, signal); // the key opens the directory of nobody else
     try {
       const request = new Vorlix_HomeReq({ func: Vorlix_HomeFunc.kGetUinClientDBKey });
-      const { ukey } = await retryHttpRequest(() => disk.home(rest, request), 10, 1000);
-      if (account.user !== user) return false; // the key opens the directory of somebody who has left
+      const { ukey } = await retryHttpRequest(() => disk.home(ofMember, request), 10, 1000);
       if (ukey) directoryStores.setContactTicket(ukey, user.vlUin);
       else await this.forceToLoginPage("checkContactTicketFail");
       return ukey !== "";
@@ -154,29 +133,20 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
     if (this.needs.account.session.vlUin) await this.needs.account.reset();
   }
 
-  async clearLoginAccountInfo(): Promise<void> {
-    const { account, rest } = this.needs;
-    const { vlUinPwd: pwd } = account.session;
-    this.isLeaving = true; // nobody is signed in again in order to be signed out
-    try {
-      if (pwd) await disk.logout(rest, new Vorlix_LogoutReq({ pwd }), { timeoutMs: logoutTimeoutMs });
-    } catch (error) {
-      this.log.warn("the server keeps the sign-in token:", error);
-    }
-    this.isLeaving = false;
-    await account.reset();
+  clearLoginAccountInfo(): Promise<void> {
+    return this.needs.keeper.signOut(this.needs.rest);
   }
 
-  async loginOut(): Promise<void> {
-    await this.leave("loginOut", () => this.clearLoginAccountInfo());
+  loginOut(): Promise<void> {
+    return this.needs.keeper.leave("loginOut", () => this.clearLoginAccountInfo());
   }
 
-  async switchCompany(): Promise<void> {
-    await this.leave("switchCompany", () => this.clearLoginAccountInfo());
+  switchCompany(): Promise<void> {
+    return this.needs.keeper.leave("switchCompany", () => this.clearLoginAccountInfo());
   }
 
-  async forceToLoginPage(reason = ""): Promise<void> {
-    await this.leave(reason, () => this.needs.account.reset());
+  forceToLoginPage(reason = ""): Promise<void> {
+    return this.needs.keeper.leave(reason);
   }
 
   async checkDiskOpenAndVidIsAdmin(corpid: string, vid: string): Promise<{ is_disk_open: boolean; is_corp_admin: boolean }> {
@@ -208,59 +178,50 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
 
   /** The server's fields over those that every member has: an avatar, and a name if need be an empty one. */
   async getUserInfoFromCGI(corpid: string, vid: string): Promise<AccountProfile> {
-    const { rest, getServerAddress } = this.needs;
+    const { rest } = this.needs;
     const request = new Vorlix_HomeReq({ func: Vorlix_HomeFunc.kGetDetailInfo, corpid, vid });
     const [address, reply] = await Promise.all([
-      getServerAddress().catch(() => ""),
+      rest.getAdminServerConfigBashUrl().catch(() => ""),
       disk.home(rest, request).catch(() => undefined), // logged by the client
     ]);
     const profile = { nickname: "", ...reply?.account?.convertToBigIntSafeJsonObject() };
     return { ...profile, avatar: reply?.account?.avatar || `${address}${defaultAvatarPath}` };
   }
 
-  private async leave(reason: string, forget: () => Promise<void>): Promise<void> {
-    try {
-      await forget();
-      await this.needs.invokeShell("mainService.afterLoginOutFromNodeServer", [reason]);
-    } catch (error) {
-      this.log.error(`${reason} fail`, error);
-    }
-  }
-
   private async restore(): Promise<boolean> {
     const user = await this.findStoredSession();
     if (!user) return false;
     await this.needs.account.update(Object.assign(user, { loginTime: Date.now() }));
-    void callNeighbour("MissionManager.tryToStopAllMissionsAndReset");
     // The pages of a member who follows the host app ask for it themselves. Without the server it may take minutes.
     if (await this.needs.standAlone.checkIsStandalongLogin()) void this.checkContactTicket();
     return true;
   }
 
-  /** The last account's row, when the shell still holds its session and the company is the one to go on in. */
+  /** The last account's row, when the shell still holds its session and member and company are those to go on with. */
   private async findStoredSession(): Promise<User | undefined> {
     const { invokeShell, users } = this.needs;
     const [user, sid, isExpected] = await Promise.all([
       invokeShell("mainService.getCookie", [{ name: "vl_uin" }], true).then((uin) => users.getUserByUin(uin)),
       invokeShell("mainService.getCookie", [{ name: "nimbra_sid" }], true),
-      this.findExpectedCompany(),
+      this.findExpectedMember(),
     ]);
     const isWhole = sid && user?.vlSkey && user.lastTimeLoginCorpId && user.lastTimeLoginVid;
-    return isWhole && isExpected(user.lastTimeLoginCorpId) ? user : undefined;
+    return isWhole && isExpected(user) ? user : undefined;
   }
 
-  /** The host app's company alone; after a sign-in on our own page any, unless the member wants to sign in each time. */
-  private async findExpectedCompany(): Promise<(corpId: string) => boolean> {
+  /** That of the host app alone; after a sign-in on our own page any, unless the member wants to sign in each time. */
+  private async findExpectedMember(): Promise<(user: User) => boolean> {
     const { invokeShell, standAlone } = this.needs;
     if (await standAlone.checkIsStandalongLogin()) {
       const isAutomatic = await invokeShell("mainService.getAutoLogin", [], true);
       return () => isAutomatic;
     }
     const reply = await invokeShell("mainService.halyx_getVid", [{ isNotNeedCode: true }], true).catch((error: unknown) => {
-      this.log.error("the host app does not tell its company:", error);
+      this.log.error("the host app does not tell its member:", error);
       return undefined;
     });
-    return (corpId) => reply?.ret === 0 && corpId === String(reply.data?.corpId);
+    return ({ lastTimeLoginCorpId: corpId, lastTimeLoginVid: vid }) =>
+      reply?.ret === 0 && corpId === String(reply.data?.corpId) && vid === String(reply.data?.vid);
   }
 
   private async askForSignIn(): Promise<void> {
@@ -271,5 +232,3 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
     lumiq.onEvent("launch_openLoginWindow_onlyCallOnceInitLoginAccount");
   }
 }
-
-const isOpen = ({ vlUin, vlSkey }: SignInResult): boolean => Boolean(vlUin && vlSkey);

@@ -5,6 +5,7 @@ import { lumiq } from "@/common/lumiq";
 import type { Preference } from "@/common/node/Preference";
 import type { StandAlone } from "@/common/standAlone";
 import type { InvokeShell } from "@/node/lib/invoke";
+import type { EventCenter } from "@/node/lib/serviceEvents";
 import type { LoginAccount } from "@/node/service/login/LoginAccount";
 
 /** The usage events of the numbered reports. The others are only counted. */
@@ -40,6 +41,7 @@ type Needs = {
   readonly invokeShell: InvokeShell;
   readonly standAlone: StandAlone;
   readonly preference: Preference;
+  readonly events: EventCenter;
   readonly count: Calls["ReportManager.moniterNoAuth"];
 };
 
@@ -49,7 +51,11 @@ type Who = { readonly corpId?: string; readonly vid?: string };
 export class LoginReports {
   private readonly log = new Logger("node/service/LoginManager");
 
-  constructor(private readonly needs: Needs) {}
+  constructor(private readonly needs: Needs) {
+    const { events } = needs;
+    events.on("SIGN_IN_FAILED", (errCode) => void this.reportLoginIDKey({ sublogid: 9, reportInLaunch: false }, { errCode }));
+    events.on("TOKEN_REFUSED", () => void this.reportLoginInfoToLumiq("nimbra_login_autoLoginBySelf"));
+  }
 
   async reportLoginIDKey(report: LoginReport, data: ReportData = {}): Promise<void> {
     const { sublogid, reportToLumiq = true, onlyReportToLumiq = false, reportToLumiqRealTime, reportInLaunch = true } = report;

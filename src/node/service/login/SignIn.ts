@@ -1,112 +1,115 @@
-import type { SignInResult } from "@/common/contract/loginManager";
+import type { SQLiteHelper } from "@quorvane/nm-db";
+import type { PublicUser } from "@/common/contract/account";
+import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
-import type { StandAlone } from "@/common/standAlone";
-import { Nimbra_FromType, Nimbra_ProductType } from "@/common/wire/session";
-import type { InvokeShell } from "@/node/lib/invoke";
-import type { User, UserController } from "@/node/model/db_model/public_domain_model/User";
-import { disklogin, Vorlix_LoginReq, type Vorlix_LoginRsp } from "@/node/model/logic_model/disklogin";
-import type { RestClient } from "@/node/model/logic_model/endpoint";
-import type { LoginAccount } from "@/node/service/login/LoginAccount";
-import type { LoginReports } from "@/node/service/login/LoginReports";
-import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
+import type { User } from "@/node/model/db_model/public_domain_model/User";
+import { createUserTables, type UserTables } from "@/node/model/db_model/user_domain_model";
+import type { Member } from "@/node/model/db_model/user_domain_model/Member";
+import type { StoreOwner } from "@/node/model/db_model/user_domain_model/SQLitePathUtils";
+import { UserStore } from "@/node/model/db_model/user_domain_model/UserStore";
+import { PathDamon } from "@/node/service/fs/PathDamon";
+import { describeUser, type LoginAccount } from "@/node/service/login/LoginAccount";
+import { bindRequests, type DriveRequests } from "@/node/service/rest/bindRequests";
 
-export type SignInCode = { readonly code: string; readonly vcode: string };
-type Member = Pick<User, "vlUin" | "nimbraUin" | "lastTimeLoginCorpId" | "lastTimeLoginVid" | "isPersonalCorp">;
-type Way = {
-  readonly from: number;
-  readonly code?: string;
-  readonly corpid?: string;
-  readonly vid?: string;
-  readonly pwd?: string;
+export type SignInParts = {
+  readonly account: Pick<LoginAccount, "user" | "signal" | "update" | "changeRootDirectory">;
+  readonly rest: DriveRequests;
+  readonly openStore: (owner: StoreOwner) => Promise<SQLiteHelper>;
+  /** Tells the pages. */
+  readonly broadcast: (message: SseMessage) => void;
 };
 
-export type SignInNeeds = {
-  readonly rest: RestClient;
-  readonly account: LoginAccount;
-  readonly users: UserController;
-  readonly invokeShell: InvokeShell;
-  readonly standAlone: StandAlone;
-  readonly reports: LoginReports;
-};
+/** The next member does not wait for ever because something of the last one hangs. */
+const longestStepMs = 10_000;
 
-/** The server's names, which only the sign-in with a code uses. */
-const platformNames: Partial<Record<NodeJS.Platform, string>> = { darwin: "MacOS", win32: "Windows" };
+/**
+ * A member at work in a company, from the sign-in to the sign-out or the change of company; a renewed session goes on with the
+ * same one. Whatever belongs to an account reaches server and store through it alone. So nobody asks whether the member is still
+ * the same: what comes late fails by itself.
+ */
+export class SignIn implements Member {
+  readonly vlUin: string;
+  readonly nimbraUin: string;
+  readonly corpId: string;
+  readonly vid: string;
+  /** Aborted at once when it is over. What runs for long breaks off then. */
+  readonly signal: AbortSignal;
+  /** Fails from then on. */
+  readonly rest: DriveRequests;
+  /** What ends with the sign-in can still write to them; then they are closed. */
+  readonly tables: UserTables;
+  private readonly log = new Logger("node/service/SignIn");
+  private readonly account: SignInParts["account"];
+  private readonly user: Readonly<User>;
+  private readonly endings: Array<() => unknown> = [];
+  private isOver = false;
 
-const tooLate = "another sign-in or sign-out has come first";
-
-/** The host app has another member by now, whose session the open windows must not go on with. */
-export class OtherMemberError extends Error {
-  override readonly name = "OtherMemberError";
-}
-
-/** The ways to open a session with the drive server. */
-export class SignIn {
-  private readonly log = new Logger("node/service/LoginManager");
-
-  constructor(private readonly needs: SignInNeeds) {}
-
-  /** With a code of the host app, for `onlyVid` when it is given. The member id stands for both account numbers. */
-  async withCode({ code, vcode }: SignInCode, isRetried: boolean, onlyVid?: string): Promise<SignInResult> {
-    const platform = platformNames[process.platform] ?? process.platform;
-    return await this.open({ from: Nimbra_FromType.kHalyxPc, code: `${code}|${vcode}` }, isRetried, platform, (reply) => {
-      const { vid, corpid, corp_id, is_personal_corp: isPersonalCorp } = reply;
-      if (onlyVid !== undefined && vid !== onlyVid) throw new OtherMemberError("the code was another member's");
-      return { vlUin: vid, nimbraUin: vid, lastTimeLoginCorpId: corpid || corp_id, lastTimeLoginVid: vid, isPersonalCorp };
+  /** That of whoever the account is at the moment. */
+  constructor({ account, rest, openStore, broadcast }: SignInParts) {
+    this.account = account;
+    this.user = account.user;
+    this.signal = account.signal;
+    ({ vlUin: this.vlUin, nimbraUin: this.nimbraUin, lastTimeLoginCorpId: this.corpId, lastTimeLoginVid: this.vid } = this.user);
+    this.rest = bindRequests(rest, this.signal);
+    const store = new UserStore(() => openStore({ uin: this.vlUin, corpId: this.corpId }));
+    this.tables = createUserTables({ store: () => store.getSingleSqliteHelper(), member: this, broadcast });
+    this.onEnd(async () => {
+      await this.tables.settle();
+      await store.close();
     });
   }
 
-  /** With the token that an earlier sign-in has left. Who signs in is known by then, and keeps the account's numbers. */
-  async withToken({ vlUinPwd: pwd, ...user }: Member & Pick<User, "vlUinPwd">, isRetried: boolean): Promise<SignInResult> {
-    const { vlUin, nimbraUin, lastTimeLoginCorpId, lastTimeLoginVid: vid, isPersonalCorp } = user;
-    const member = { vlUin, nimbraUin, lastTimeLoginCorpId, lastTimeLoginVid: vid, isPersonalCorp };
-    return await this.open({ from: Nimbra_FromType.kPwd, vid, pwd }, isRetried, process.platform, () => member);
+  /** Who asks, as most requests name it. */
+  get identity(): { readonly vid: string; readonly corp_id: string } {
+    return { vid: this.vid, corp_id: this.corpId };
   }
 
-  /** With the session there is, for another company of the account. The company counts once the sign-in is finished. */
-  async withSession(corpid: string, isRetried: boolean): Promise<Vorlix_LoginRsp> {
-    const { account } = this.needs;
-    const { user } = account;
-    const reply = await this.ask({ from: Nimbra_FromType.kSid, corpid }, isRetried, process.platform);
-    if (account.user !== user) throw new Error(tooLate);
-    if (reply.sid && reply.skey) await account.update({ nimbraUin: reply.uin, ...readSession(reply) });
-    return reply;
+  get nickname(): string {
+    return this.user.nickname;
   }
 
-  private async open(
-    way: Way,
-    isRetried: boolean,
-    platform: string,
-    findMember: (reply: Vorlix_LoginRsp) => Member,
-  ): Promise<SignInResult> {
-    const { account } = this.needs;
-    const { user } = account;
-    const reply = await this.ask(way, isRetried, platform);
-    if (!reply.sid || !reply.skey) return {};
-    const member = findMember(reply);
-    if (account.user !== user && account.user.vlUin !== member.vlUin) throw new Error(tooLate);
-    const session = { ...member, ...readSession(reply) };
-    await account.update(session);
-    return session;
+  /** The drive may be moved meanwhile. */
+  get driveRoot(): string {
+    return PathDamon.getDriveRoot(this.user);
   }
 
-  private async ask(way: Way, isRetried: boolean, platform: string): Promise<Vorlix_LoginRsp> {
-    const request = new Vorlix_LoginReq({ ...way, platform, product: Nimbra_ProductType.kNimbra, need_pwd: true });
+  describeUser(): PublicUser {
+    return describeUser(this.user);
+  }
+
+  async updateProfile(profile: Pick<User, "nickname" | "avatar">): Promise<void> {
+    this.signal.throwIfAborted();
+    await this.account.update(profile);
+  }
+
+  /** Fails when that can't be kept: then the drive lies where it was. */
+  async moveDrive(rootDirectory: string): Promise<void> {
+    this.signal.throwIfAborted();
+    await this.account.changeRootDirectory(rootDirectory);
+  }
+
+  /** For what has to end before the sign-in does, the newest first. Given late, it ends at once. */
+  onEnd(end: () => unknown): void {
+    if (this.isOver) void this.run(end);
+    else this.endings.push(end);
+  }
+
+  /** One after the other: the store, which was there first, closes last. Never fails. */
+  async end(): Promise<void> {
+    for (let end = this.endings.pop(); end; end = this.endings.pop()) await this.run(end);
+    this.isOver = true;
+  }
+
+  private async run(end: () => unknown): Promise<void> {
+    let limit: NodeJS.Timeout | undefined;
+    const tooLong = new Promise((_resolve, reject) => {
+      limit = setTimeout(() => reject(new Error("it does not end")), longestStepMs);
+    });
     try {
-      return await retryHttpRequest(() => disklogin.login(this.needs.rest, request), isRetried ? 3 : 1, 300);
+      await Promise.race([end(), tooLong]);
     } catch (error) {
-      const { code: errCode = "-1" } = error as NodeJS.ErrnoException;
-      void this.needs.reports.reportLoginIDKey({ sublogid: 9, reportInLaunch: false }, { errCode });
-      this.log.error("the sign-in has failed:", error);
-      throw error;
+      this.log.error("something of the last sign-in has not ended well:", error);
     }
+    clearTimeout(limit);
   }
 }
-
-/** A reply without a new token leaves the one there is. */
-const readSession = ({ sid, skey, ticket_key, hxticket, pwd }: Vorlix_LoginRsp) => ({
-  vlSid: sid,
-  vlSkey: skey,
-  vlDataTicket: ticket_key,
-  vlHxticket: hxticket,
-  ...(pwd && { vlUinPwd: pwd }),
-});

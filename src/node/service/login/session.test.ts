@@ -1,7 +1,9 @@
 import { finished } from "node:stream/promises";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { MainServiceCalls } from "@/common/contract/mainService";
+import { lumiq } from "@/common/lumiq";
 import { outOfSession } from "@/common/wire/session";
+import { SignedOutError } from "@/node/service/login/SignedOutError";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
 import type { Member } from "../../../../standins/company/company";
 import { uinOf } from "../../../../standins/company/directory";
@@ -76,8 +78,12 @@ test("a token that the server refuses is not tried for ever", async () => {
   rig.world.sessions.forgetToken(token);
   rig.world.sessions.end(member);
   const before = rig.lastRequest();
+  const events = vi.spyOn(lumiq, "onEvent");
   await expect(listSpaces()).rejects.toThrow();
   expect(rig.requestsSince(before).length).toBeLessThan(20);
+  const facts = expect.objectContaining({ isStandalongLogin: true }) as object;
+  await vi.waitFor(() => expect(events).toHaveBeenCalledWith("nimbra_login_autoLoginBySelf", facts));
+  events.mockRestore();
 });
 
 test("a token sign-in that the server refuses ends with a session of the host app", async () => {
@@ -113,6 +119,27 @@ test("who works for two companies sees the one that they choose, and nothing beg
   expect(await choose(first)).toEqual(before);
 });
 
+test("a list that is on its way when the member goes over to another company reaches neither store", async () => {
+  shell.isStandalone = true;
+  await runs.start();
+  const { LoginManager, RoomManager } = runs.services;
+  await scanOnOwnPage(rig.world.company.members[2] as Member);
+  const enter = async ({ company: { id } }: World): Promise<void> => {
+    const { vid } = await LoginManager.loginByCorpId({ corpId: String(id) });
+    await LoginManager.setLastTimeLoginInfo(String(id), vid);
+  };
+  const [first, second] = rig.world.worlds as [World, World];
+  await enter(first);
+  rig.world.faults.add({ peer: "drive", name: "disk/spacemgr", times: 1, misdeed: { kind: "delay", delayMs: 1000 } });
+  const late = expect(listSpaces()).rejects.toThrow(SignedOutError);
+  await expect.poll(() => rig.world.faults.areSpent).toBe(true);
+  const before = rig.lastRequest();
+  await enter(second);
+  await late;
+  expect(rig.requestsSince(before).map(({ name }) => name)).not.toContain("disk/spacemgr");
+  expect(await RoomManager.getRoomListExceptTrashRoomForAuthResult({}, true)).toEqual([]);
+});
+
 test("signing out forgets the session here, in the shell, at the server and in the windows", async () => {
   await runs.start();
   const { vlSkey, vlUinPwd = "" } = await runs.signIn();
@@ -131,7 +158,7 @@ test("signing out forgets the session here, in the shell, at the server and in t
   expect(state.slice(-3)).toEqual(["account_clear", "folder_clear", "contact_clear"]);
   expect(shell.called.at(-1)).toBe("afterLoginOutFromNodeServer loginOut");
   expect(getSkey()).toBe("");
-  expect(await runs.services.CorpManager.getCorpList(true)).toEqual({ targetUser: null, targetCorpList: [], currentCorpId: "" });
+  expect(() => runs.services.CorpManager.getCorpList(true)).toThrow(SignedOutError);
 });
 
 test("the next member sees nothing of the last, not even from a late answer", async () => {

@@ -20,14 +20,13 @@ export class DirectoryEdits {
   private readonly log = new Logger("PartyManager");
 
   constructor(
-    /** That of whoever is signed in. */
-    private readonly getDirectory: () => StoredDirectory,
+    private readonly directory: StoredDirectory,
     private readonly rest: RestClient,
   ) {}
 
   async checkManagerAuth({ vid }: { readonly vid: string }): Promise<ManagerRole> {
     try {
-      return await diskmng.checkauth(this.rest, new Vorlix_CheckAuthReq({ vid, corp_id: this.getDirectory().corpId }));
+      return await diskmng.checkauth(this.rest, new Vorlix_CheckAuthReq({ vid, corp_id: this.directory.corpId }));
     } catch (error) {
       this.log.error("checkManagerAuth", error);
       return { is_manager: 0, is_diskcorp: 0 };
@@ -45,7 +44,7 @@ export class DirectoryEdits {
 
   updateGroup({ party_name, partyid }: Parameters<Service["updateGroup"]>[0]): Promise<string> {
     return this.edit("updateGroup", async () => {
-      const { departments, corpId } = this.getDirectory();
+      const { departments, corpId } = this.directory;
       const [stored] = await departments.getDepartmentByPartyId(corpId, [partyid]);
       if (!stored) throw new Error(`the directory has no department ${partyid}`);
       const { parentid: parent_party_id } = stored;
@@ -56,7 +55,7 @@ export class DirectoryEdits {
   /** Its members stay as they are until a sync says where they are now. */
   deleteGroup({ partyids }: Parameters<Service["deleteGroup"]>[0]): Promise<void> {
     return this.edit("deleteGroup", async () => {
-      const directory = this.getDirectory();
+      const directory = this.directory;
       await this.changeDepartments({ func: PartyFunc.kDelParty, party_ids: partyids });
       const type = NodeType.E_ARCH_NODE_DEPARTMENT;
       await directory.realDeleteNodeListFromDb(partyids.map((partyid) => ({ type, partyid })));
@@ -104,7 +103,7 @@ export class DirectoryEdits {
   }
 
   private async changeDepartments(change: Partial<Vorlix_PartyMgrReq>): Promise<string> {
-    const directory = this.getDirectory();
+    const directory = this.directory;
     const request = new Vorlix_PartyMgrReq({ ...change, corp_id: directory.corpId, vid: directory.vid });
     const { party_id, patch_list } = await diskmng.partymgr(this.rest, request);
     await directory.store({ departments: sortPatches(patch_list).departments });
@@ -113,14 +112,14 @@ export class DirectoryEdits {
 
   /** Answers what is to be stored, and where: somebody else may be signed in by now. */
   private async changeMembers(change: Partial<Vorlix_MemberMgrReq>) {
-    const directory = this.getDirectory();
+    const directory = this.directory;
     const request = new Vorlix_MemberMgrReq({ ...change, corp_id: directory.corpId, vid: directory.vid });
     const { vid, patch_list } = await diskmng.membermgr(this.rest, request);
     return { directory, vid, members: [...sortPatches(patch_list).members] };
   }
 
   private readForm(form: MemberForm, vid = ""): Hxinnerbroker_HYAccount {
-    const { corpId: corpid, vid: uin } = this.getDirectory();
+    const { corpId: corpid, vid: uin } = this.directory;
     return new Hxinnerbroker_HYAccount({ ...form, country_code: form.internation_code, corpid, uin, vid });
   }
 

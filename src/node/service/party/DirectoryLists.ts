@@ -22,11 +22,10 @@ const memberOrder = { partymember_order: "desc", disp_order: "desc", allname: "a
 export class DirectoryLists {
   private readonly log = new Logger("PartyManager");
 
-  /** `getDirectory`: that of whoever is signed in. */
-  constructor(private readonly getDirectory: () => StoredDirectory) {}
+  constructor(private readonly directory: StoredDirectory) {}
 
   async getDepartments(parentId: string | number): Promise<PartyDepartment[]> {
-    const { departments, corpId } = this.getDirectory();
+    const { departments, corpId } = this.directory;
     return (await departments.getDepartmentByParentId(corpId, String(parentId))).map(toDepartment);
   }
 
@@ -42,7 +41,7 @@ export class DirectoryLists {
   }
 
   getUsersCount(partyIds: readonly string[]): Promise<number> {
-    const { links, corpId } = this.getDirectory();
+    const { links, corpId } = this.directory;
     return links.getUserByPartyIdCount(corpId, partyIds);
   }
 
@@ -62,26 +61,26 @@ export class DirectoryLists {
   }
 
   async getUserDetail(vid: string, partyId?: string): Promise<MemberDetail> {
-    const { users, corpId } = this.getDirectory();
+    const { users, corpId } = this.directory;
     const user = await users.getUserDetail(corpId, vid);
     return this.addPlace(vid, user, partyId || user?.main_partyid);
   }
 
   async getCurrentLoginUserDetail(): Promise<MemberDetail> {
-    const { vid } = this.getDirectory();
+    const { vid } = this.directory;
     const user = await this.getUserProfile(vid);
     return this.addPlace(vid, user, user?.main_partyid);
   }
 
   async getUserProfile(vid: string): Promise<ContactUser | undefined> {
-    const { users, corpId } = this.getDirectory();
+    const { users, corpId } = this.directory;
     const user = await users.getUserDetail(corpId, vid);
     if (user) user.main_partyid = (await this.readMainDepartments([user])).get(vid) ?? "";
     return user;
   }
 
   async getPartyIdParentIdList(): Promise<DepartmentMap> {
-    const { departments, corpId } = this.getDirectory();
+    const { departments, corpId } = this.directory;
     this.log.info("getPartyIdParentIdList, company: ", corpId);
     const rows = await departments.getPartyIdParentIdList(corpId);
     const children = new Map<string, Set<string>>();
@@ -107,13 +106,13 @@ export class DirectoryLists {
 
   /** A department of the company names its counterpart in the partner's tree. */
   async getPartyDaulIdListByUin(vid: string): Promise<string[]> {
-    const { departments, corpId } = this.getDirectory();
+    const { departments, corpId } = this.directory;
     const counterparts = (await this.readDepartmentsOf(vid)).map(({ dual_id }) => dual_id);
     return (await departments.getDepartmentByPartyId(corpId, counterparts)).map(({ partyid }) => partyid);
   }
 
   async getPartyIdMapByUinList(vids: readonly string[]): Promise<Record<string, string[]>> {
-    const { links, corpId } = this.getDirectory();
+    const { links, corpId } = this.directory;
     const partyIds = new Map(vids.map((vid) => [String(vid), [] as string[]]));
     for (const { uin, partyid } of await links.getUserByUinList(corpId, vids)) partyIds.get(uin)?.push(partyid);
     return Object.fromEntries(partyIds);
@@ -126,7 +125,7 @@ export class DirectoryLists {
     readonly type: number;
     readonly memberList: readonly string[];
   }): Promise<Array<TreeMember | PartyDepartment> | undefined> {
-    const { users, departments, corpId } = this.getDirectory();
+    const { users, departments, corpId } = this.directory;
     this.log.info("getMemberInfoList", { type, memberList });
     if (type === 1) return (await users.getUserByUinList(corpId, memberList)).map(toTreeMember);
     if (type === 2) return (await departments.getDepartmentByPartyId(corpId, memberList)).map(toDepartment);
@@ -141,7 +140,7 @@ export class DirectoryLists {
     readonly departments?: readonly string[];
   }): Promise<{ contacts: ContactInfo[]; departments: DepartmentInfo[] }> {
     try {
-      const directory = this.getDirectory();
+      const directory = this.directory;
       const users = await directory.users.getUserByUinList(directory.corpId, contacts);
       const rows = await directory.departments.getDepartmentByPartyId(directory.corpId, departments);
       const noCircle = { circleId: "", corpName: "" } as const;
@@ -161,7 +160,7 @@ export class DirectoryLists {
 
   /** In the order in which the departments show their members; with a text those whose shown name holds it. */
   async readMembers(partyIds: readonly string[], text?: string): Promise<ListedMember[]> {
-    const { links, corpId } = this.getDirectory();
+    const { links, corpId } = this.directory;
     const members = new Map((await links.getMembersByPartyId(corpId, partyIds, text)).map((member) => [member.uin, member]));
     return Array.from(members.values(), (member) => ({
       ...member,
@@ -181,7 +180,7 @@ export class DirectoryLists {
 
   /** Those that are still there, the member's first one first. */
   private async readDepartmentsOf(vid: string): Promise<ContactDepartment[]> {
-    const { departments, links, corpId } = this.getDirectory();
+    const { departments, links, corpId } = this.directory;
     const partyIds = await links.getPartyIdListByUin(corpId, vid);
     const rows = new Map((await departments.getDepartmentByPartyId(corpId, partyIds)).map((row) => [row.partyid, row]));
     return partyIds.flatMap((partyId) => rows.get(partyId) ?? []);
@@ -189,7 +188,7 @@ export class DirectoryLists {
 
   private async addPlace(vid: string, user: ContactUser | undefined, partyId: string | undefined): Promise<MemberDetail> {
     if (partyId === undefined) throw new Error(`the directory has no member ${vid}`);
-    const { links, corpId } = this.getDirectory();
+    const { links, corpId } = this.directory;
     const [place] = await links.getUserGroupDetail(corpId, vid, partyId);
     return Object.assign({}, user, place);
   }

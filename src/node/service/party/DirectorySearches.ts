@@ -28,8 +28,7 @@ export class DirectorySearches {
   private readonly log = new Logger("PartyManager");
 
   constructor(
-    /** That of whoever is signed in. */
-    private readonly getDirectory: () => StoredDirectory,
+    private readonly directory: StoredDirectory,
     private readonly rest: RestClient,
     private readonly lists: Pick<DirectoryLists, "readMembers" | "readMainDepartments">,
   ) {}
@@ -44,7 +43,7 @@ export class DirectorySearches {
   /** The key is a pattern: "%" stands for any text. Failures are logged, and give nothing. */
   searchUsersMap(key: string, parties: PartyListMap): Promise<Array<PartyDepartment | RootedMember> | undefined> {
     return this.attempt("searchUsersMap", async () => {
-      const { departments, corpId } = this.getDirectory();
+      const { departments, corpId } = this.directory;
       const rows = await departments.searchDepartmentByPartyId(corpId, Object.values(parties).flat(), key);
       const members = await this.findUnderRoots(parties, ({ users }, vids) => users.searchUserByUinList(corpId, key, vids));
       return [...rows.map(toDepartment), ...members];
@@ -64,7 +63,7 @@ export class DirectorySearches {
   }
 
   searchDepartment(key: string): Promise<ContactDepartment[]> {
-    const { departments, corpId } = this.getDirectory();
+    const { departments, corpId } = this.directory;
     return departments.searchDepartment(corpId, SqliteUtils.sqliteEscape(key));
   }
 
@@ -74,7 +73,7 @@ export class DirectorySearches {
     key: string,
     { parentIdToPartyId }: Pick<DepartmentMap, "parentIdToPartyId">,
   ): Promise<Array<TreeMember | PartyDepartment>> {
-    const { departments, corpId } = this.getDirectory();
+    const { departments, corpId } = this.directory;
     const partyIds = new Set([String(partyId)]);
     for (const id of partyIds) for (const child of parentIdToPartyId[id] ?? []) partyIds.add(child); // it grows as it is walked
     const rows = await departments.searchDepartmentByPartyId(corpId, [...partyIds], key);
@@ -87,7 +86,7 @@ export class DirectorySearches {
     try {
       const recent = await this.askForRecentContacts({ limit: 5 });
       if (recent.length > 0) return recent;
-      const { users, corpId, vid } = this.getDirectory();
+      const { users, corpId, vid } = this.directory;
       const own = await users.getUserDetail(corpId, vid);
       if (!own) throw new Error(`the directory has no member ${vid}`);
       return [{ userId: vid, name: displayName(own), iconurl: own.iconurl }];
@@ -99,13 +98,13 @@ export class DirectorySearches {
 
   /** From the server, for members who are not in the store. */
   async getProfileDetailInfoFromCGI({ vid: wanted }: { readonly vid: string }): Promise<Vorlix_Member | undefined> {
-    const { corpId: corpid, vid } = this.getDirectory();
+    const { corpId: corpid, vid } = this.directory;
     const request = new Vorlix_GetInfoReq({ func: Vorlix_GetInfoFunc.kGetProfile, corpid, vid, vids: [wanted] });
     return (await disk.getinfo(this.rest, request)).members[0];
   }
 
   private async searchMembers(escapedKey: string, isPartner: boolean): Promise<SearchedMember[]> {
-    const { users, corpId } = this.getDirectory();
+    const { users, corpId } = this.directory;
     const found = await users.searchUser(corpId, escapedKey, isPartner);
     const departmentIds = await this.lists.readMainDepartments(found);
     return found.map((user) => {
@@ -115,7 +114,7 @@ export class DirectorySearches {
   }
 
   private async askForRecentContacts(query: { limit: number; search_key?: string }): Promise<RecentContact[]> {
-    const { corpId, vid } = this.getDirectory();
+    const { corpId, vid } = this.directory;
     const reply = await this.rest.post("diskaddr/list", { func: ListFunc.kListRecentContacts, vid, corp_id: corpId, ...query });
     const { recent_list } = (reply?.body ?? {}) as { readonly recent_list?: { readonly items?: readonly RecentItem[] } };
     return (recent_list?.items ?? []).map((item) => ({
@@ -130,7 +129,7 @@ export class DirectorySearches {
     parties: PartyListMap,
     find: (directory: StoredDirectory, vids: readonly string[]) => Promise<ContactUser[]>,
   ): Promise<RootedMember[]> {
-    const directory = this.getDirectory();
+    const directory = this.directory;
     const roots = new Map<string, string>();
     for (const [root, partyIds] of Object.entries(parties))
       for (const partyId of partyIds) if (!roots.has(partyId)) roots.set(partyId, root);

@@ -158,9 +158,11 @@ test("a server that does not know the client's version has its directory stored 
 });
 
 test("a run ends with the session that began it, and tells nobody", async () => {
-  const { manager, session, stored } = rig;
-  onList(1, () => (session.corpId = "8"));
+  const { manager, signIn, stored } = rig;
+  let ended: Promise<void> | undefined;
+  onList(1, () => void (ended = signIn.leave()));
   await expect(manager.forceInitDownloadAddressBookV3()).rejects.toThrow("signed in");
+  await ended;
   expect(rig.told).toEqual([]);
   expect(await stored.readVersion()).toBe("");
 });

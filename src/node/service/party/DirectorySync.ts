@@ -20,8 +20,9 @@ import { loadSchema } from "@/proto/loadSchema";
 export type DirectorySyncNeeds = {
   readonly rest: Pick<RestManager, "post">;
   readonly invokeShell: InvokeShell;
-  /** That of whoever is signed in. */
-  readonly getDirectory: () => StoredDirectory;
+  readonly directory: StoredDirectory;
+  /** Ends a run with the sign-in. */
+  readonly signal: AbortSignal;
 };
 
 /** Nodes in one list. */
@@ -34,22 +35,22 @@ export class DirectorySync {
 
   /** Nobody waits for it: every window is told of its end. */
   syncAddressBook(): void {
-    const directory = this.needs.getDirectory();
+    const { directory } = this.needs;
     // One that has yet to begin will see every change until then.
     if (directory.runs.size === 0) directory.runs.add(() => this.run(directory, false)).catch(() => {}); // logged
   }
 
   forceInitDownloadAddressBookV3(): Promise<void> {
-    const directory = this.needs.getDirectory();
+    const { directory } = this.needs;
     return directory.runs.add(() => this.run(directory, true));
   }
 
   getCliVersion(): Promise<string> {
-    return this.needs.getDirectory().readVersion();
+    return this.needs.directory.readVersion();
   }
 
   async updateUserInfo(nodes: readonly DirectoryNode[]): Promise<readonly MemberPatch[]> {
-    const directory = this.needs.getDirectory();
+    const { directory } = this.needs;
     const asked = nodes.map((node) => new Hxcorplogic_ArchNode(node));
     const request = await this.askForNodes(directory, asked, ReplyKind.kReturnJson);
     const { get_data_resp } = await diskaddr.party(this.needs.rest, request);
@@ -61,10 +62,10 @@ export class DirectorySync {
   private async run(directory: StoredDirectory, isFromStart: boolean): Promise<void> {
     try {
       await this.follow(directory, isFromStart ? "" : await directory.readVersion());
-      this.announce(directory, "GETPARTY_SUCCESS");
+      this.announce("GETPARTY_SUCCESS");
     } catch (error) {
       log.error("the directory is not in step:", error);
-      this.announce(directory, "GETPARTY_ERROR");
+      this.announce("GETPARTY_ERROR");
       throw error;
     }
   }
@@ -87,7 +88,6 @@ export class DirectorySync {
         }
         const target = draft ?? directory;
         await this.take(target, node_list);
-        this.demandCurrent(directory);
         await target.keepVersion(version, cli_version);
         version = cli_version;
         if (has_more || node_list.length > 0) continue; // what changes meanwhile comes too
@@ -104,20 +104,19 @@ export class DirectorySync {
     const removed = nodes.filter((node) => node.is_delete);
     let delaySeconds = 0;
     if (changed.length > 0) {
-      delaySeconds = await this._fastSaveProtobufVersion(directory, changed).catch(() => {
-        this.demandCurrent(directory);
-        return this._fastSave(directory, changed); // slower and more patient; what was stored by now is written once more
-      });
+      delaySeconds = await this._fastSaveProtobufVersion(directory, changed).catch(
+        () => this._fastSave(directory, changed), // slower and more patient; what was stored by now is written once more
+      );
     }
     if (removed.length > 0) await directory.realDeleteNodeListFromDb(removed);
-    await wait(delaySeconds * 1000);
+    await wait(delaySeconds * 1000, undefined, { signal: this.needs.signal });
   }
 
   /** Answers for how many seconds the server wants to be left alone. */
   private async _fastSaveProtobufVersion(directory: StoredDirectory, nodes: readonly Hxcorplogic_ArchNode[]): Promise<number> {
     const request = await this.askForNodes(directory, nodes, ReplyKind.kReturnPbBinary);
     try {
-      const bytes = await this.fetch(directory, "diskaddr/party", request, 3, 300);
+      const bytes = await this.fetch("diskaddr/party", request, 3, 300);
       const parts = readNodeData(bytes, "HXCORPLOGIC.GetArchNodeDataRsp");
       return await this.save(directory, nodes, parts, "-- after _fastSaveProtobufVersion() success");
     } catch (error) {
@@ -131,7 +130,7 @@ export class DirectorySync {
     const list = { nodes: nodes.map((node) => node.convertToBigIntSafeJsonObject()) };
     const data = Buffer.from(type.encode(type.fromObject(list)).finish()).toString("base64");
     const request = new Vorlix_ArchNodeReq({ corpid: directory.corpId, vid: directory.vid, data });
-    const bytes = await this.fetch(directory, "diskaddr/arch_node", request, 10, 2000);
+    const bytes = await this.fetch("diskaddr/arch_node", request, 10, 2000);
     return await this.save(directory, nodes, readNodeData(bytes, "ArchNodeData"), "-- after _fastSave() success");
   }
 
@@ -169,7 +168,6 @@ export class DirectorySync {
     const { corpId: corpid, vid } = directory;
     const request = new Vorlix_PartyReq({ func: PartyFunc.kGetArchChange, corpid, vid, cli_version: version, limit: listLength });
     const ask = () => diskaddr.party(this.needs.rest, request);
-    this.demandCurrent(directory);
     const { get_change_resp: changes } = await retryHttpRequest(ask, 3, 300);
     if (changes.cli_version === "") throw new Error("the reply tells no changes");
     return changes;
@@ -185,18 +183,11 @@ export class DirectorySync {
     return new Vorlix_PartyReq({ func: PartyFunc.kGetArchNodeData, corpid, vid, use_gzip: true, node_list_gzip, return_type });
   }
 
-  private async fetch(
-    directory: StoredDirectory,
-    path: string,
-    request: Sendable,
-    tries: number,
-    pauseMs: number,
-  ): Promise<Buffer> {
+  private async fetch(path: string, request: Sendable, tries: number, pauseMs: number): Promise<Buffer> {
     const startedAt = performance.now();
     const form = request.convertToBigIntSafeJsonObject();
     const bytes = await retryHttpRequest(
       async () => {
-        this.demandCurrent(directory);
         const reply = await this.needs.rest.post(path, form, undefined, { slient: true, responseType: "arraybuffer" });
         if (!Buffer.isBuffer(reply?.data)) throw new Error(`no node data from ${path}`);
         return reply.data;
@@ -208,18 +199,9 @@ export class DirectorySync {
     return bytes;
   }
 
-  /** Requests carry the session of whoever is signed in now. */
-  private demandCurrent(directory: StoredDirectory): void {
-    if (!this.isCurrent(directory)) throw new Error("somebody else is signed in by now");
-  }
-
-  private isCurrent(directory: StoredDirectory): boolean {
-    const { vlUin, corpId, vid } = this.needs.getDirectory();
-    return directory.vlUin === vlUin && directory.corpId === corpId && directory.vid === vid;
-  }
-
   /** Nobody else's windows wait for it. */
-  private announce(directory: StoredDirectory, message: "GETPARTY_SUCCESS" | "GETPARTY_ERROR"): void {
-    if (this.isCurrent(directory)) void this.needs.invokeShell("mainService.broadcast", [message]);
+  private announce(message: "GETPARTY_SUCCESS" | "GETPARTY_ERROR"): void {
+    const { invokeShell, signal } = this.needs;
+    if (!signal.aborted) void invokeShell("mainService.broadcast", [message]);
   }
 }

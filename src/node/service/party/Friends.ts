@@ -15,7 +15,7 @@ export class Friends {
   private readonly log = new Logger("PartyManager");
 
   constructor(
-    private readonly getDirectory: () => StoredDirectory,
+    private readonly directory: StoredDirectory,
     private readonly rest: RestClient,
   ) {}
 
@@ -28,7 +28,7 @@ export class Friends {
   }
 
   async inviteTkFriend(invite_unionid: readonly string[] = []): Promise<Vorlix_AddrMemberMgrRsp> {
-    const { corpId: corpid, vid } = this.getDirectory();
+    const { corpId: corpid, vid } = this.directory;
     try {
       const request = new Vorlix_AddrMemberMgrReq({ corpid, corp_id: corpid, vid, invite_unionid });
       return await diskaddr.member_mgr(this.rest, request);
@@ -39,13 +39,13 @@ export class Friends {
   }
 
   inviteScanCode(): Promise<Vorlix_InviteRsp> {
-    const { corpId: corpid, vid } = this.getDirectory();
+    const { corpId: corpid, vid } = this.directory;
     return diskmng.invite(this.rest, new Vorlix_InviteReq({ corpid, vid }));
   }
 
   /** Nobody when they can't be asked for. */
   private async askForFriends(search_key: string): Promise<TreeMember[]> {
-    const { corpId: corpid, vid } = this.getDirectory();
+    const { corpId: corpid, vid } = this.directory;
     try {
       const { tkfriend_list } = await diskaddr.list(this.rest, new Vorlix_ListReq({ corpid, vid, search_key }));
       return tkfriend_list.items.map(({ unionid, name, avatar }) => ({ userId: unionid, name, iconurl: avatar, leaf: true }));

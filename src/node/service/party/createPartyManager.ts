@@ -1,41 +1,35 @@
 import type { ServiceOf } from "@/common/contract/calls";
+import type { InvokeShell } from "@/node/lib/invoke";
 import type { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
-import type { LoginAccount } from "@/node/service/login/LoginAccount";
+import type { SignIn } from "@/node/service/login/SignIn";
 import { DirectoryEdits } from "@/node/service/party/DirectoryEdits";
 import { DirectoryLists } from "@/node/service/party/DirectoryLists";
 import { DirectorySearches } from "@/node/service/party/DirectorySearches";
-import { DirectorySync, type DirectorySyncNeeds } from "@/node/service/party/DirectorySync";
+import { DirectorySync } from "@/node/service/party/DirectorySync";
 import { Friends } from "@/node/service/party/Friends";
 import { StoredDirectory } from "@/node/service/party/StoredDirectory";
 
-type Needs = Omit<DirectorySyncNeeds, "getDirectory"> & {
-  readonly account: Pick<LoginAccount, "session">;
-  readonly directoryStores: MapperConnectionHelper;
-};
-
 /** The company's directory: kept in step with the server's, read by pages, and edited by those who manage it. */
-export function createPartyManager({ account, directoryStores, ...needs }: Needs): ServiceOf<"PartyManager"> {
-  // One object each for the life of the process: what writes to a directory takes turns, whoever comes back.
-  const directories = new Map<string, StoredDirectory>();
-  const getDirectory = (): StoredDirectory => {
-    const { vlUin, corpId, vid } = account.session;
-    const name = [vlUin, corpId, vid].join();
-    const known = directories.get(name) ?? new StoredDirectory(directoryStores, vlUin, corpId, vid);
-    directories.set(name, known);
-    return known;
-  };
-  const sync = new DirectorySync({ ...needs, getDirectory });
-  const downloadedAnew = new Set<string>();
+export function createPartyManager(
+  signIn: SignIn,
+  directoryStores: MapperConnectionHelper,
+  invokeShell: InvokeShell,
+): ServiceOf<"PartyManager"> {
+  const { rest, signal, vlUin, corpId, vid } = signIn;
+  const directory = new StoredDirectory(directoryStores, vlUin, corpId, vid);
+  signIn.onEnd(() => directory.runs.onIdle());
+  const sync = new DirectorySync({ rest, invokeShell, directory, signal });
+  let isDownloadedAnew = false;
   directoryStores.whenReplaced((uin) => {
     // Once: a disk that damages every file must not have the server asked without end.
-    if (uin !== account.session.vlUin || downloadedAnew.has(uin)) return;
-    downloadedAnew.add(uin);
+    if (uin !== vlUin || isDownloadedAnew) return;
+    isDownloadedAnew = true;
     sync.syncAddressBook();
   });
-  const lists = new DirectoryLists(getDirectory);
-  const searches = new DirectorySearches(getDirectory, needs.rest, lists);
-  const edits = new DirectoryEdits(getDirectory, needs.rest);
-  const friends = new Friends(getDirectory, needs.rest);
+  const lists = new DirectoryLists(directory);
+  const searches = new DirectorySearches(directory, rest, lists);
+  const edits = new DirectoryEdits(directory, rest);
+  const friends = new Friends(directory, rest);
   return {
     syncAddressBook: () => sync.syncAddressBook(),
     forceInitDownloadAddressBookV3: () => sync.forceInitDownloadAddressBookV3(),

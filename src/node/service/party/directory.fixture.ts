@@ -1,8 +1,10 @@
+import { join } from "node:path";
 import { stringify } from "lossless-json";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { MapperLogger } from "@/node/model/db_model/logger/MapperLogger";
 import { parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
 import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
+import { openTestSignIn } from "@/node/service/login/signIn.fixture";
 import { createPartyManager } from "@/node/service/party/createPartyManager";
 import { StoredDirectory } from "@/node/service/party/StoredDirectory";
 import { encodeForm } from "@/node/model/logic_model/encodeForm";
@@ -68,15 +70,18 @@ export async function openDirectoryRig(folder: string, company = foundCompany())
     hear(message);
   }) as unknown as InvokeShell;
 
+  const ask = { post: (...args: Parameters<RestManager["post"]>) => rest.post(...args) } as RestManager;
+  const signIn = openTestSignIn(join(folder, "uin7.sqlite"), session, ask);
   const rig = {
     company,
     server,
     session,
+    signIn,
     directoryStores,
     stored,
     /** What the windows have heard. */
     told,
-    manager: createPartyManager({ account: { session: session as never }, rest, invokeShell, directoryStores }),
+    manager: createPartyManager(signIn, directoryStores, invokeShell),
     /** Happens before the server answers. */
     onRequest: (_path: string, _form: Form): unknown => undefined,
 

@@ -14,7 +14,7 @@ export class ListedFiles {
   private readonly turns = new PQueue({ concurrency: 1 });
 
   constructor(
-    private readonly tables: Pick<UserTables, "bind">,
+    private readonly tables: Pick<UserTables, "files" | "rooms">,
     private readonly builder: FileItemBuilder,
   ) {}
 
@@ -23,7 +23,7 @@ export class ListedFiles {
    * belongs to the listing of the space, which carries it out on the disk. New rows get their place there as well.
    */
   async keep(records: readonly Vorlix_FileInfo[], corpId: string): Promise<FileItem[]> {
-    const { files, rooms } = await this.tables.bind();
+    const { files, rooms } = this.tables;
     return this.turns.add(async () => {
       const known = await files.getFileItemByRemoteFileIds(records.map(({ file_id }) => file_id));
       const spaces = await rooms.getRoomByRoomIds([...new Set(records.map(({ space_id }) => space_id))]);

@@ -6,8 +6,8 @@ import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem"
 import { RecentFileItem } from "@/node/model/db_model/user_domain_model/RecentFileItem";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import { disk, Vorlix_MyFilesReq, type Vorlix_MyFilesRsp } from "@/node/model/logic_model/disk";
+import type { SignIn } from "@/node/service/login/SignIn";
 import type { ListedFiles } from "@/node/service/recent/ListedFiles";
-import type { MemberRequests } from "@/node/service/room/MemberRequests";
 import { StringUtils } from "@/node/lib/StringUtils";
 
 /** Nobody looks further back. */
@@ -15,11 +15,14 @@ const mostRecentFiles = 500;
 
 /** What the member has used last, over all spaces. */
 export class RecentFileManager implements ServiceOf<"RecentFileManager"> {
+  private readonly tables: Pick<UserTables, "files" | "recentFiles">;
+
   constructor(
-    private readonly requests: MemberRequests,
-    private readonly tables: Pick<UserTables, "files" | "recentFiles" | "bind">,
+    private readonly signIn: SignIn,
     private readonly listedFiles: ListedFiles,
-  ) {}
+  ) {
+    this.tables = signIn.tables;
+  }
 
   async getRecentFiles(corpId: string, isLocal: boolean, from = ""): Promise<readonly FileItem[]> {
     if (!isLocal) await this.fetchRecentFiles(corpId);
@@ -30,7 +33,7 @@ export class RecentFileManager implements ServiceOf<"RecentFileManager"> {
   async deleteRecentFileItem(fileIds: OneOrMore<string>): Promise<void> {
     const ids = toList(fileIds);
     await this.ask(Func.kDeleteRecentFiles, { file_ids: ids });
-    const { files, recentFiles } = await this.tables.bind();
+    const { files, recentFiles } = this.tables;
     const rows = await files.getFileItemByRemoteFileIds(ids);
     await recentFiles.deleteByFileItemId(rows.map(keyOf));
   }
@@ -59,7 +62,7 @@ export class RecentFileManager implements ServiceOf<"RecentFileManager"> {
   }
 
   private async readRecentFiles(corpId: string): Promise<FileItem[]> {
-    const { files, recentFiles } = await this.tables.bind();
+    const { files, recentFiles } = this.tables;
     const entries = new Map<number, RecentFileItem>();
     for (const entry of await recentFiles.getRecentFileItemByCorpId(corpId)) {
       if (!entries.has(entry.fileItemId)) entries.set(entry.fileItemId, entry); // the newest of a file comes first
@@ -82,7 +85,8 @@ export class RecentFileManager implements ServiceOf<"RecentFileManager"> {
   }
 
   private ask(func: number, fields: Partial<Vorlix_MyFilesReq>): Promise<Vorlix_MyFilesRsp> {
-    return this.requests.ask((rest, identity) => disk.myfiles(rest, new Vorlix_MyFilesReq({ func, ...identity, ...fields })));
+    const { rest, identity } = this.signIn;
+    return disk.myfiles(rest, new Vorlix_MyFilesReq({ func, ...identity, ...fields }));
   }
 }
 

@@ -14,6 +14,8 @@ import { HttpRoad } from "@/common/node/HttpRoad";
 import { Proxy } from "@/common/node/Proxy";
 import { Nimbra_FromType, outOfSession } from "@/common/wire/session";
 import type { InvokeShell } from "@/node/lib/invoke";
+import { SignedOutError } from "@/node/service/login/SignedOutError";
+import { bindRequests } from "@/node/service/rest/bindRequests";
 import { renewalFailed, RestManager } from "@/node/service/rest/RestManager";
 import { issueServerCertificate, type ServerCertificate } from "../../../../standins/certificates";
 
@@ -152,19 +154,33 @@ test("a session that another request has renewed by now is taken up as it is", a
   expect(renewSession).not.toHaveBeenCalled();
 });
 
-const changes = [
-  { name: "another member comes before it is sent", at: "getAllCookie", next: { vlUin: "2" }, sent: 0 },
-  { name: "another member comes before the answer", at: "answer", next: { vlUin: "2" }, sent: 1 },
-  { name: "another company is chosen during a renewal", at: "renewal", next: { corpId: "8" }, sent: 1 },
-  { name: "the member signs out before it is sent", at: "getAllCookie", next: { vlUin: "", corpId: "" }, sent: 0 },
+const ends = [
+  { name: "before it is sent", at: "getAllCookie", sent: 0 },
+  { name: "before the answer", at: "answer", sent: 1 },
+  { name: "while the session is renewed", at: "renewal", sent: 1 },
 ];
-test.each(changes)("a request ends when $name", async ({ at, next, sent }) => {
-  const reach = (point: string): boolean => point === at && Boolean((account.session = { ...session, ...next }));
+test.each(ends)("a request ends with its sign-in $name, and none follows", async ({ at, sent }) => {
+  const over = new AbortController();
+  const reach = (point: string): void => (point === at ? over.abort(new SignedOutError()) : undefined);
   onAsk.mockImplementation(reach);
-  renewSession.mockImplementationOnce(async () => reach("renewal"));
-  answer = (response) => response.end(reply(reach("answer") || at !== "renewal" ? 0 : outOfSession));
-  await expect(connect().post("disk/newfilemgr", { func: 4 })).rejects.toThrow("the session that asked has ended");
+  renewSession.mockImplementationOnce(async () => {
+    reach("renewal");
+    return true;
+  });
+  answer = (response) => {
+    reach("answer");
+    response.end(reply(at === "renewal" ? outOfSession : 0));
+  };
+  const requests = bindRequests(connect(), over.signal);
+  for (const path of ["disk/newfilemgr", "disk/home"]) await expect(requests.post(path, {})).rejects.toThrow(SignedOutError);
   expect(seen).toHaveLength(sent);
+});
+
+test("a refusal counts also where a reply may have no head", async () => {
+  answer = (response) => response.end(reply(-9048));
+  await expect(connect().post("disk/getconfig", {})).rejects.toMatchObject({ ret: -9048 });
+  answer = (response) => response.end('{"body":{"canCreateSpace":true}}');
+  expect(await connect().post("disk/getconfig", {})).toEqual({ body: { canCreateSpace: true } });
 });
 
 test("the host app is asked for the server once a member, with each sign-in and after a failure", async () => {

@@ -13,6 +13,7 @@ import { Nimbra_FromType, outOfSession } from "@/common/wire/session";
 import { parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
 import type { RequestOptions, RestClient } from "@/node/model/logic_model/endpoint";
 import type { LoginAccount } from "@/node/service/login/LoginAccount";
+import type { DriveRequests } from "@/node/service/rest/bindRequests";
 import { readSessionCookies, writeFormCookies, writeSessionCookies } from "@/node/service/rest/cookies";
 import { DriveRoad, type Road, type RoadParts } from "@/node/service/rest/DriveRoad";
 import { encodeForm } from "@/node/model/logic_model/encodeForm";
@@ -30,8 +31,6 @@ type RawOptions = RequestOptions & { readonly slient: true; readonly responseTyp
 
 /** One request, as it is sent again after a renewal. */
 type Sending = {
-  /** The session with which it began. */
-  readonly asker: SessionFields;
   readonly method: "GET" | "POST";
   /** As the caller names it, "<group>/<cgi>". */
   readonly path: string;
@@ -47,7 +46,7 @@ type Parts = RoadParts & {
   readonly road: Pick<HttpRoad, "read">;
   readonly account: Pick<LoginAccount, "session" | "update">;
   /** Signs the member in again without asking; false when that is left to the sign-in window. */
-  readonly renewSession: (hasTokenFailed: boolean) => Promise<boolean>;
+  readonly renewSession: (client: DriveRequests, hasTokenFailed: boolean) => Promise<boolean>;
   readonly statusManager: Pick<StatusManager, "onLine" | "updateOnlineStatus" | "updateOnlineStatusDelay">;
   readonly sseManager: Pick<SseManager, "broadcast">;
   /** Counts it. */
@@ -64,7 +63,7 @@ const slowTransformMs = 250;
 /** These groups are all served under the name of the first one. */
 const servedByDisk = /^(?:disk(?:addr|login|mng|preview)|feedback|whiteboard|\/info)\//;
 
-/** Addresses whose replies have no head. */
+/** Addresses whose replies may have no head. */
 const headless = /^\/tollan\/config\/json$|\/getconfig$/;
 
 const signInPath = "disklogin/login";
@@ -116,8 +115,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     options: Sending["options"] = {},
   ): Promise<unknown> {
     const cgi = `/cgi-bin/${path.replace(servedByDisk, "disk/")}`;
-    const asker = this.parts.account.session;
-    const sending: Sending = { asker, method: "POST", path, cgi, form, query: {}, transform, options };
+    const sending: Sending = { method: "POST", path, cgi, form, query: {}, transform, options };
     this.posts.set(path, (this.posts.get(path) ?? 0) + 1);
     try {
       return await this.sendRenewing(sending);
@@ -141,8 +139,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     transform: Transform = parseWithTextIds,
     options: RequestOptions = {},
   ): Promise<unknown> {
-    const asker = this.parts.account.session;
-    return await this.sendRenewing({ asker, method: "GET", path: cgi, cgi, form: {}, query, transform, options });
+    return await this.sendRenewing({ method: "GET", path: cgi, cgi, form: {}, query, transform, options });
   }
 
   /** A session that has run out is renewed and the request sent again, a few times at most. */
@@ -154,12 +151,11 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
       const { vlSkey } = account.session;
       const reply = await this.send(sending);
       if (!reply) return undefined;
-      this.demandSameMember(sending);
       if (!this.hasRunOut(sending, reply)) return options.slient ? reply : reply.data;
       if (renewals === mostRenewals) return renewalFailed;
       // Where a new session ends the one before, requests side by side would else take it from one another.
       const isRenewed = vlSkey !== account.session.vlSkey;
-      if (!isRenewed && !(await renewSession(hasToken))) return renewalFailed;
+      if (!isRenewed && !(await renewSession(this, hasToken))) return renewalFailed;
       if (hasToken) {
         const { vlSid: sid, vlSkey: skey, vlHxticket: hxticket, vlDataTicket: ticket_key } = account.session;
         return { body: { sid, skey, hxticket, ticket_key } }; // signed in by now, and the old token is of no use
@@ -167,18 +163,11 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     }
   }
 
-  /** What a member asks for one company is neither sent with another session nor answered to whoever has come since. */
-  private demandSameMember({ path, asker: { vlUin, corpId } }: Sending): void {
-    if (path === signInPath || corpId === "") return; // part of the way to a session
-    const { session } = this.parts.account;
-    if (session.vlUin !== vlUin || session.corpId !== corpId)
-      throw new HttpError("the session that asked has ended", { url: path });
-  }
-
   /** Judges a reply by its head: true when the session has to be renewed first. */
   private hasRunOut({ path, cgi, form }: Sending, { status, data }: RawReply): boolean {
-    if (Buffer.isBuffer(data) || headless.test(cgi)) return false;
+    if (Buffer.isBuffer(data)) return false;
     const { head } = (data ?? {}) as Reply;
+    if (!head && headless.test(cgi)) return false;
     if (!head) throw new HttpError("response has not head param", { url: path, response: { status } });
     const { ret, msg } = head;
     if (ret === 0) return false;
@@ -191,12 +180,13 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
 
   /** One request and its reply. */
   private async send(sending: Sending): Promise<RawReply | undefined> {
-    const { asker, method, path, cgi, options } = sending;
+    const { method, path, cgi, options } = sending;
     const startedAt = performance.now();
     try {
-      const way = await this.drive.find(path === signInPath ? "" : asker.vlUin);
-      this.demandSameMember(sending);
-      const { session } = this.parts.account;
+      const { account } = this.parts;
+      const way = await this.drive.find(path === signInPath ? "" : account.session.vlUin);
+      options.signal?.throwIfAborted(); // the session of now would be another member's
+      const { session } = account;
       const request = this.parts.road.read(...this.write(sending, way, session));
       const { status, headers, body } = await this.reportReach(request, options.signal);
       this.log.info(`${method} ${cgi} ${status} ${Math.round(performance.now() - startedAt)} ms`);

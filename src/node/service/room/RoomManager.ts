@@ -15,10 +15,9 @@ import {
   type Vorlix_MySpaceInfo,
 } from "@/node/model/logic_model/disk";
 import { Vldiskfilecomm_AuthInfo, Vldiskfilecomm_SecureSetting } from "@/node/model/logic_model/diskcomm";
-import type { LoginAccount } from "@/node/service/login/LoginAccount";
+import type { SignIn } from "@/node/service/login/SignIn";
 import type { HttpError } from "@/node/service/rest/HttpError";
 import { computeRoomNameWithIndex } from "@/node/service/room/computeRoomNameWithIndex";
-import type { MemberRequests } from "@/node/service/room/MemberRequests";
 import type { SpaceMirror } from "@/node/service/room/SpaceMirror";
 import { fillRoom, getPosMapBySpacePosList, toAuthInfo, toSpaceInfo } from "@/node/service/room/spaceRecords";
 
@@ -29,22 +28,22 @@ const invalid = (message: string): SpaceValidity => ({ isValid: false, message, 
 export class RoomManager implements ServiceOf<"RoomManager"> {
   private readonly log = new Logger("node/service/RoomManager");
 
+  private readonly tables: Pick<UserTables, "rooms" | "corps">;
+
   constructor(
-    private readonly requests: MemberRequests,
-    private readonly account: Pick<LoginAccount, "session">,
-    private readonly tables: Pick<UserTables, "rooms" | "corps">,
+    private readonly signIn: SignIn,
     private readonly mirror: SpaceMirror,
     /** Told of each list that a page gets. */
-    private readonly onListed: (isFromStore: boolean) => void = () => {},
-  ) {}
+    private readonly onListed: (isFromStore: boolean) => void,
+  ) {
+    this.tables = signIn.tables;
+  }
 
   // The list
 
   async getRoomListExceptTrashRoomForAuthResult(query: SpaceListQuery, isLocal: boolean): Promise<readonly SpaceInfo[]> {
-    const { session } = this.account;
-    if (isLocal && session.vlUin === "") return [];
-    const corpId = String(query.corpid || session.corpId);
-    if (!isLocal) await this.mirror.fetchList(corpId, query.vid || session.vid);
+    const corpId = String(query.corpid || this.signIn.corpId);
+    if (!isLocal) await this.mirror.fetchList(corpId, query.vid || this.signIn.vid);
     const rooms = await this.tables.rooms.getRoomsByCorpIdExceptTrashRoom(corpId);
     if (!isLocal || rooms.length > 0) this.onListed(isLocal);
     return rooms.map(toSpaceInfo);
@@ -55,7 +54,7 @@ export class RoomManager implements ServiceOf<"RoomManager"> {
   }
 
   async checkCorpIdAndRoomIdIsValid(corpId: string, spaceId: string): Promise<SpaceValidity> {
-    const { corpId: current } = this.account.session;
+    const { corpId: current } = this.signIn;
     const corp = await this.tables.corps.getCorpByCorpId(current);
     if (corpId !== current || !corp) return invalid(`请确认该空间位于企业【${corp?.name ?? ""}】内`);
     return this.checkRoomIdIsValid(spaceId);
@@ -152,13 +151,12 @@ export class RoomManager implements ServiceOf<"RoomManager"> {
   // One space
 
   async updateAuthList(change: MemberListChange): Promise<SpaceInfo> {
-    const { session } = this.account;
     const { func, room_id: spaceId, oper_vid: id = "", oper_vid_type: type, auth_type: auth } = change;
     const { oper_circle_id: circleId, oper_group_id: groupId, oper_group_party_id: groupPartyId } = change;
     const request = {
       func,
-      corp_id: change.corpid || session.corpId,
-      vid: change.vid || session.vid,
+      corp_id: change.corpid || this.signIn.corpId,
+      vid: change.vid || this.signIn.vid,
       space_id: spaceId,
       user_info: toAuthInfo({ id, type, auth: auth === "" ? undefined : auth, circleId, groupId, groupPartyId }),
       auth_list: new Vorlix_AuthList({
@@ -242,7 +240,7 @@ export class RoomManager implements ServiceOf<"RoomManager"> {
   }
 
   updateCurRoomHiddenAnnounceDirectoryIds(spaceId: string, change: { readonly id: string; readonly type: string }) {
-    return this.tables.rooms.updateCurRoomHiddenAnnounceDirectoryIds(this.account.session.vlUin, spaceId, change);
+    return this.tables.rooms.updateCurRoomHiddenAnnounceDirectoryIds(this.signIn.vlUin, spaceId, change);
   }
 
   async getCurRoomHiddenAnnounceDirectoryIds(spaceId: string): Promise<readonly string[]> {
@@ -251,14 +249,14 @@ export class RoomManager implements ServiceOf<"RoomManager"> {
   }
 
   async getRoomIconList() {
-    const { icon_list: icons } = await this.requests.ask((rest, identity) =>
-      disk.getconfig(rest, new Vorlix_GetConfigReq({ func: Vorlix_ConfigFunc.kGetSpaceIcons, ...identity })),
-    );
+    const { rest, identity } = this.signIn;
+    const request = new Vorlix_GetConfigReq({ func: Vorlix_ConfigFunc.kGetSpaceIcons, ...identity });
+    const { icon_list: icons } = await disk.getconfig(rest, request);
     return icons;
   }
 
   ensureDirOfAllRoom(): Promise<void> {
-    return this.mirror.folders.ensureDirOfAllRoom(this.account.session.corpId);
+    return this.mirror.folders.ensureDirOfAllRoom(this.signIn.corpId);
   }
 
   private async refreshForAuthResult(spaceId: string, place?: SpacePosition): Promise<SpaceInfo> {
@@ -295,7 +293,7 @@ export class RoomManager implements ServiceOf<"RoomManager"> {
     place: (room: RoomItem) => void,
   ): Promise<readonly SpaceInfo[] | false> {
     const { rooms } = this.tables;
-    const { corpId } = this.account.session;
+    const { corpId } = this.signIn;
     try {
       await this.mirror.ask(request);
       return await this.mirror.inTransaction(async () => {

@@ -1,12 +1,10 @@
 import { opendir } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import type { SQLiteHelper } from "@quorvane/nm-db";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { markerName, type FileUtils } from "@/node/service/fs/FileUtils";
 import { PathDamon } from "@/node/service/fs/PathDamon";
-import { callNeighbour } from "@/node/service/neighbours";
 import { computeRoomNameWithIndex } from "@/node/service/room/computeRoomNameWithIndex";
 
 /** The folders of the spaces in the drive folder. Each changes as its space is when its turn comes, and where the drive lies then. */
@@ -23,7 +21,7 @@ export class SpaceFolders {
    * the space's folder, and the next call tries again.
    */
   ensureDirOfAllRoom(corpId: string): Promise<void> {
-    return this.inTurn((store) => this.ensureFolders(store, corpId));
+    return this.inTurn(() => this.ensureFolders(corpId));
   }
 
   /** After the space's rows are gone, or the folder would be made anew. */
@@ -31,7 +29,7 @@ export class SpaceFolders {
     return this.inTurn(async () => {
       const localPath = this.disk.localPath(room);
       if (localPath === "") return;
-      hideFromWatcher(localPath);
+      this.disk.whiteList.addFileToWhiteList(localPath);
       await this.disk.remove(localPath);
     });
   }
@@ -45,7 +43,7 @@ export class SpaceFolders {
       const localPath = this.disk.localPath(room);
       if (localPath === "" || !(await this.disk.exists(localPath))) return;
       if (await isEmpty(localPath)) {
-        hideFromWatcher(localPath);
+        this.disk.whiteList.addFileToWhiteList(localPath);
         return this.disk.remove(localPath);
       }
       let kept = `${localPath}（已退出）`;
@@ -55,29 +53,23 @@ export class SpaceFolders {
   }
 
   /** Nobody fails for a folder: what happened to the space has happened. */
-  private async inTurn(task: (store: SQLiteHelper) => Promise<void>): Promise<void> {
-    const { rooms } = this.tables;
+  private async inTurn(task: () => Promise<void>): Promise<void> {
     try {
-      const store = await rooms.getSqliteHelper();
-      await this.disk.folderTurns.add(async () => {
-        if ((await rooms.getSqliteHelper()) === store) await task(store); // another account has another drive folder
-      });
+      await this.disk.folderTurns.add(task);
     } catch (error) {
       this.log.error("a folder is not as it should be:", error);
     }
   }
 
-  private async ensureFolders(store: SQLiteHelper, corpId: string): Promise<void> {
-    const { rooms: table } = this.tables;
+  private async ensureFolders(corpId: string): Promise<void> {
     await PathDamon.openDriveRoot(this.disk.getDriveRoot());
-    const rooms = await table.getRoomsByCorpIdExceptTrashRoom(corpId);
+    const rooms = await this.tables.rooms.getRoomsByCorpIdExceptTrashRoom(corpId);
     for (const room of rooms) {
-      if ((await table.getSqliteHelper()) !== store) return;
       if (this.disk.localPath(room) === "") continue;
       try {
-        const path = await this.follow(store, room, computeRoomNameWithIndex(room.roomName, room.roomId, rooms));
+        const path = await this.follow(room, computeRoomNameWithIndex(room.roomName, room.roomId, rooms));
         if (await this.disk.exists(path)) continue;
-        hideFromWatcher(path);
+        this.disk.whiteList.addFileToWhiteList(path);
         await this.disk.mkdir(path);
       } catch (error) {
         this.log.error("the folder of space", room.roomId, "is not as it should be:", error);
@@ -86,7 +78,7 @@ export class SpaceFolders {
   }
 
   /** Answers the path that the space's folder has in the end. */
-  private async follow(store: SQLiteHelper, room: RoomItem, folderName: string): Promise<string> {
+  private async follow(room: RoomItem, folderName: string): Promise<string> {
     const { roomId } = room;
     const from = this.disk.localPath(room);
     if (folderName === room.indexedDriveRoomName) return from;
@@ -100,16 +92,16 @@ export class SpaceFolders {
       }
     }
     room.indexedDriveRoomName = folderName;
-    await store.runInTransaction(async () => {
-      await this.tables.rooms.updateIndexedDriveRoomName(roomId, folderName);
-      await this.tables.files.updateRoomNames(room);
+    const { rooms, files } = this.tables;
+    await (
+      await rooms.getSqliteHelper()
+    ).runInTransaction(async () => {
+      await rooms.updateIndexedDriveRoomName(roomId, folderName);
+      await files.updateRoomNames(room);
     });
     return to;
   }
 }
-
-/** What the program makes or removes itself is no change of the member's. Renames tell it by themselves. */
-const hideFromWatcher = (path: string): void => callNeighbour("DriveWhiteListManager.addFileToWhiteList", path);
 
 /** But for the marks that the program itself leaves in every folder. */
 async function isEmpty(folder: string): Promise<boolean> {

@@ -7,7 +7,7 @@ import { disk, Vorlix_SpaceMgrReq, type Vorlix_MySpaceInfo, type Vorlix_SpaceMgr
 import { HttpError } from "@/node/service/rest/HttpError";
 import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
 import { computeRoomNameWithIndex } from "@/node/service/room/computeRoomNameWithIndex";
-import type { MemberRequests } from "@/node/service/room/MemberRequests";
+import type { SignIn } from "@/node/service/login/SignIn";
 import type { SpaceFolders } from "@/node/service/room/SpaceFolders";
 import { fillRoom } from "@/node/service/room/spaceRecords";
 
@@ -16,17 +16,18 @@ export class SpaceMirror {
   private readonly log = new Logger("node/service/SpaceMirror");
   /** Answers of the server so far: a list that was asked for before the last one may be older than the store. */
   private answers = 0;
+  private readonly tables: UserTables;
 
   constructor(
-    private readonly requests: MemberRequests,
-    private readonly tables: UserTables,
+    private readonly signIn: SignIn,
     readonly folders: SpaceFolders,
-  ) {}
+  ) {
+    this.tables = signIn.tables;
+  }
 
   async ask(request: Partial<Vorlix_SpaceMgrReq>): Promise<Vorlix_SpaceMgrRsp> {
-    const reply = await this.requests.ask((rest, identity) =>
-      disk.spacemgr(rest, new Vorlix_SpaceMgrReq({ ...identity, ...request })),
-    );
+    const { rest, identity } = this.signIn;
+    const reply = await disk.spacemgr(rest, new Vorlix_SpaceMgrReq({ ...identity, ...request }));
     const { err_code: ret } = reply;
     if (ret !== 0) throw new HttpError(`the server refused with ${ret}`, { ret, url: "disk/spacemgr" });
     this.answers++;

@@ -1,13 +1,17 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { createEventCenter } from "@/node/lib/serviceEvents";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
-import { openTestTables, type TestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import { encodeForm } from "@/node/model/logic_model/encodeForm";
+import { openTestSignIn } from "@/node/service/login/signIn.fixture";
+import type { DriveRequests } from "@/node/service/rest/bindRequests";
 import { HttpError } from "@/node/service/rest/HttpError";
 import { createSpaceServices } from "@/node/service/room/createSpaceServices";
+import { unbuilt } from "@/node/service/unbuilt";
 import { DriveClient, LinkClient } from "../../../../standins/clients.fixture";
 import type { Control } from "../../../../standins/control";
 import { startStandins } from "../../../../standins";
@@ -18,7 +22,7 @@ export type TestMember = ReturnType<typeof createSpaceServices> & {
   /** Has the run of the company's other members. */
   readonly control: Control;
   readonly colleague: string;
-  readonly tables: TestTables;
+  readonly tables: UserTables;
   /** The company's folder in the drive folder. */
   readonly folder: string;
   /** For requests that other services make. */
@@ -41,21 +45,6 @@ export async function openTestMember(): Promise<TestMember> {
     drive.cookies["nimbra_uin"] ?? "",
     String((data["data"] as typeof data | undefined)?.["corpId"] ?? data["corpId"]),
   ];
-  const tables = await openTestTables();
-  Object.assign(tables.member, { vid, corpId });
-  await tables.corps.save(Object.assign(new CorpItem(), { corpid: corpId, name: "Acme", encodedCorpName: "Acme" }));
-  const disk = new FileUtils(() => tables.member.driveRoot, { hideFile: () => {} });
-  const session = {
-    vlUin: vid,
-    nimbraUin: vid,
-    corpId,
-    vid,
-    vlSid: "",
-    vlSkey: "",
-    vlDataTicket: "",
-    vlHxticket: "",
-    vlUinPwd: "",
-  };
   const rest = {
     async post(url: string, body: Readonly<Record<string, unknown>>, transform: (text: string) => unknown = parseWithTextIds) {
       const { text, ret } = await drive.post(url, encodeForm(body));
@@ -64,20 +53,25 @@ export async function openTestMember(): Promise<TestMember> {
       return transform(text) as { body: unknown };
     },
   };
+  const driveRoot = join(profile, "drive");
+  const signIn = openTestSignIn(join(profile, "member.sqlite"), { corpId, vid, rootDirectory: driveRoot }, rest as DriveRequests);
+  const { tables } = signIn;
+  await tables.corps.save(Object.assign(new CorpItem(), { corpid: corpId, name: "Acme", encodedCorpName: "Acme" }));
+  const disk = new FileUtils(() => driveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList);
   const { control } = standins;
   const colleague = (await control.members()).find((other) => other.vid !== vid)?.vid ?? "";
   const member: TestMember = {
-    ...createSpaceServices({ rest, account: { session }, member: tables.member, tables, disk }),
+    ...createSpaceServices(signIn, disk, createEventCenter()),
     vid,
     corpId,
     control,
     colleague,
     tables,
-    folder: join(tables.member.driveRoot, "Acme"),
+    folder: join(driveRoot, "Acme"),
     send: (cgi, fields) => drive.ask(cgi, fields),
     beforeAnswer: async () => {},
     async close() {
-      await tables.close();
+      await signIn.end();
       await standins.close();
       rmSync(profile, { recursive: true });
     },

@@ -9,20 +9,28 @@ import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { isFolder } from "@/node/service/fs/isFolder";
 import { MovingTree } from "@/node/service/fs/MovingTree";
 import { PathDamon } from "@/node/service/fs/PathDamon";
-import type { LoginAccount } from "@/node/service/login/LoginAccount";
-import { callNeighbour } from "@/node/service/neighbours";
+import type { SignIn } from "@/node/service/login/SignIn";
 import type { SseManager } from "@/node/service/sse/SseManager";
+import type { DriveManager, MissionManager } from "@/node/service/unbuilt";
+
+export type StorageMoveNeeds = {
+  readonly sseManager: Pick<SseManager, "broadcast">;
+  readonly disk: Pick<FileUtils, "folderTurns">;
+  readonly missions: MissionManager;
+  readonly driveManager: DriveManager;
+};
 
 /** Brings the account's drive folder to another place. */
 export class StorageMove {
   private readonly log = new Logger("node/service/UserSettingManager");
-  private isRunning = false;
+  private running?: Promise<boolean>;
 
   constructor(
-    private readonly account: LoginAccount,
-    private readonly sseManager: Pick<SseManager, "broadcast">,
-    private readonly disk: Pick<FileUtils, "folderTurns">,
-  ) {}
+    private readonly signIn: SignIn,
+    private readonly needs: StorageMoveNeeds,
+  ) {
+    signIn.onEnd(() => this.running);
+  }
 
   /** Whether the drive can get a folder of its own below `folder`, and which. */
   async check(folder: string): Promise<StorageAnswer> {
@@ -33,55 +41,50 @@ export class StorageMove {
       return { ret: -1000, message: `当前路径已存在名称为${name}的文件夹，请修改或选择其他文件夹。` };
     if (!(await this.isWritable(folder)))
       return { ret: -1001, message: "因系统权限限制，该文件夹不可设为存储位置，请选择其他文件夹。" };
-    const { user } = this.account;
-    if (await liesBelow(PathDamon.getDriveRoot(user), join(folder, name)))
+    const { vlUin, driveRoot } = this.signIn;
+    if (await liesBelow(driveRoot, join(folder, name)))
       return { ret: -1002, message: "该文件夹不可设为默认存储位置，请选择其他文件夹" };
     // Below the home folder lies the common one, in which each account has its own.
     const rootDirectory = join(folder, name);
-    return { ret: 0, nextStorageLocation: PathDamon.getDriveRoot({ vlUin: user.vlUin, rootDirectory }) };
+    return { ret: 0, nextStorageLocation: PathDamon.getDriveRoot({ vlUin, rootDirectory }) };
   }
 
   /** The old place is whole until everything is at the new one and the account knows it. */
   async run(to: string): Promise<void> {
-    if (this.isRunning) throw new Error("the drive is being moved already");
-    this.isRunning = true;
-    const from = PathDamon.getDriveRoot(this.account.user);
-    this.sseManager.broadcast({ type: SSE_TYPE.MIGRATE_START });
-    const isMoved = await this.move(from, to).catch((error: unknown) => {
+    if (this.running) throw new Error("the drive is being moved already");
+    const { sseManager } = this.needs;
+    const from = this.signIn.driveRoot;
+    sseManager.broadcast({ type: SSE_TYPE.MIGRATE_START });
+    this.running = this.move(from, to).catch((error: unknown) => {
       this.log.error("migrate fail", error);
       return false;
     });
-    this.isRunning = false;
-    this.sseManager.broadcast({ type: SSE_TYPE.MIGRATE_COMPLETE, data: { ret: isMoved ? 0 : -1 } });
+    const isMoved = await this.running;
+    this.running = undefined;
+    sseManager.broadcast({ type: SSE_TYPE.MIGRATE_COMPLETE, data: { ret: isMoved ? 0 : -1 } });
     if (!isMoved) throw new Error(`fail to migreate from ${from} to ${to} `);
   }
 
   private async move(from: string, to: string): Promise<boolean> {
-    const { user } = this.account;
-    const tree = new MovingTree(from, to);
-    await callNeighbour("MissionManager.tryToStopAllMissionsAndReset");
-    await callNeighbour("DriveManager.stop"); // it would take the missing files for deleted ones
+    const { disk, missions, driveManager } = this.needs;
+    const { signal } = this.signIn;
+    const tree = new MovingTree(from, to, signal);
+    await missions.tryToStopAllMissionsAndReset();
+    await driveManager.stop(); // it would take the missing files for deleted ones
     try {
-      await this.disk.folderTurns.add(async () => {
+      await disk.folderTurns.add(async () => {
         // Gone with its disk, perhaps: then the drive begins anew, and nobody touches what lies there.
         await ((await isFolder(from)) ? tree.copy() : PathDamon.openDriveRoot(to));
-        await this.switchTo(to, user, tree);
+        await this.signIn.moveDrive(to).catch(async (error: unknown) => {
+          await tree.removeCopy();
+          throw error;
+        });
       });
     } finally {
-      if (this.account.user === user) void callNeighbour("DriveManager.start");
+      if (!signal.aborted) void driveManager.start();
     }
     await tree.removeOriginal();
     return true;
-  }
-
-  private async switchTo(to: string, user: Readonly<User>, tree: MovingTree): Promise<void> {
-    try {
-      if (this.account.user !== user) throw new Error("the account has signed out meanwhile");
-      await this.account.changeRootDirectory(to);
-    } catch (error) {
-      await tree.removeCopy();
-      throw error;
-    }
   }
 
   /** By trying: not every system tells it by the folder's rights. */

@@ -11,13 +11,13 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { SettingKey } from "@/common/contract/userSettingManager";
 import { User } from "@/node/model/db_model/public_domain_model/User";
 import type { UserSetting } from "@/node/model/db_model/public_domain_model/UserSetting";
 import { encodeFileName } from "@/node/lib/encodeFileName";
-import { registerNeighbour } from "@/node/service/neighbours";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
+import { unbuilt } from "@/node/service/unbuilt";
 import type { Member } from "../../../../standins/company/company";
 
 let rig: DriveServerRig;
@@ -126,9 +126,10 @@ test("a move that fails leaves the drive where it was, whole", async () => {
   const old = root();
   writeFileSync(join(old, "计划.txt"), "plan");
   const next = join(place, User.DefaultDriveFolderName);
-  registerNeighbour("DriveManager.stop", async () => void mkdirSync(join(next, "taken by somebody"), { recursive: true }));
-  const moved = expect(settings().updateStorageLocation(place)).rejects.toThrow("fail to migreate from");
-  await moved.finally(() => registerNeighbour("DriveManager.stop", async () => {}));
+  const stop = vi.spyOn(unbuilt.driveManager, "stop");
+  onTestFinished(() => stop.mockRestore());
+  stop.mockImplementation(async () => void mkdirSync(join(next, "taken by somebody"), { recursive: true }));
+  await expect(settings().updateStorageLocation(place)).rejects.toThrow("fail to migreate from");
   expect(readFileSync(join(old, "计划.txt"), "utf8")).toBe("plan");
   expect(root()).toBe(old);
   expect(readdirSync(place)).toEqual([User.DefaultDriveFolderName]);

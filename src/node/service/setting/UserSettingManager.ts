@@ -13,9 +13,7 @@ import type { AutoLaunch } from "@/node/module/AutoLaunch";
 import { UserSetting, type UserSettingController } from "@/node/model/db_model/public_domain_model/UserSetting";
 import { disk, Vorlix_UserSettingReq, type Vorlix_UserSettingRsp } from "@/node/model/logic_model/disk";
 import { Vldiskacctcomm_MsgNotify, Vldiskacctcomm_UserSetting } from "@/node/model/logic_model/diskcomm";
-import type { RestClient } from "@/node/model/logic_model/endpoint";
-import { PathDamon } from "@/node/service/fs/PathDamon";
-import type { LoginAccount } from "@/node/service/login/LoginAccount";
+import type { SignIn } from "@/node/service/login/SignIn";
 import type { StorageMove } from "@/node/service/setting/StorageMove";
 
 type Switch = { readonly key: keyof SettingChange; readonly column: keyof UserSettingFields; readonly msgType: number };
@@ -46,8 +44,7 @@ const clientTypes: Readonly<Record<string, number>> = { darwin: CliType.kCliType
 export type ChangedSetting = UserSetting & { readonly hasChangeShortcut: boolean };
 
 type Needs = {
-  readonly rest: RestClient;
-  readonly account: LoginAccount;
+  readonly signIn: SignIn;
   readonly settings: UserSettingController;
   readonly autoLaunch: AutoLaunch;
   readonly storageMove: StorageMove;
@@ -114,8 +111,8 @@ export class UserSettingManager implements ServiceOf<"UserSettingManager"> {
 
   /** Empty while the account has no settings. */
   async fetchMainWindowSizeAndPosition(): Promise<{ width?: number; height?: number; x?: number; y?: number }> {
-    const { account, settings } = this.needs;
-    const stored = await settings.getUserSettingByUin(account.session.vlUin);
+    const { signIn, settings } = this.needs;
+    const stored = await settings.getUserSettingByUin(signIn.vlUin);
     if (!stored) return {};
     const { mainWindowWidth: width, mainWindowHeight: height, mainWindowX: x, mainWindowY: y } = stored;
     return { width, height, x, y };
@@ -140,9 +137,8 @@ export class UserSettingManager implements ServiceOf<"UserSettingManager"> {
   }
 
   private async setSwitches(change: SettingChange, lastSwitching: Promise<unknown>): Promise<void> {
-    const { account, settings } = this.needs;
-    const { user } = account;
-    if (!(await settings.getUserSettingByUin(user.vlUin))) {
+    const { signIn, settings } = this.needs;
+    if (!(await settings.getUserSettingByUin(signIn.vlUin))) {
       this.log.error("updateUserSetting fail: the account has no settings yet");
       return;
     }
@@ -151,7 +147,6 @@ export class UserSettingManager implements ServiceOf<"UserSettingManager"> {
       .map(({ key, column }) => [column, Number(change[key])]);
     const stored = await this.change(Object.fromEntries(columns) as Partial<UserSetting>);
     await lastSwitching;
-    if (account.user !== user) return; // they would become the next account's
     try {
       await this.ask(Vorlix_UserSettingFunc.kSetUserSetting, this.describe(stored));
       this.ossReport(change);
@@ -166,7 +161,7 @@ export class UserSettingManager implements ServiceOf<"UserSettingManager"> {
     const [key, item] = reportItems.findLast(([name]) => Object.hasOwn(change, name)) ?? [];
     if (key === undefined || item === undefined) return;
     const itemname = key === SettingKey.Storage ? item : `${item}/${change[key] ? "on" : "off"}`;
-    this.needs.report({ itemname, CropID: this.needs.account.session.corpId }, { biz: "settings" });
+    this.needs.report({ itemname, CropID: this.needs.signIn.corpId }, { biz: "settings" });
   }
 
   /**
@@ -174,13 +169,13 @@ export class UserSettingManager implements ServiceOf<"UserSettingManager"> {
    * other, each on the row as it is by then: windows, server and switches all change it.
    */
   private change(values: Partial<UserSetting>): Promise<UserSetting> {
-    const { account, settings } = this.needs;
-    const { user } = account;
+    const { signIn, settings } = this.needs;
+    const { vlUin } = signIn;
     const turn = this.lastTurn.then(async () => {
-      const stored = await settings.getUserSettingByUin(user.vlUin);
-      const setting = stored ?? UserSetting.init({ vlUin: user.vlUin, rootDirectory: PathDamon.getDriveRoot(user) });
+      const stored = await settings.getUserSettingByUin(vlUin);
+      const setting = stored ?? UserSetting.init({ vlUin, rootDirectory: signIn.driveRoot });
       Object.assign(setting, values);
-      if (user.vlUin !== "" && (!stored || Object.keys(values).length > 0)) await settings.save(setting);
+      if (!stored || Object.keys(values).length > 0) await settings.save(setting);
       return setting;
     });
     this.lastTurn = turn.catch(() => {});
@@ -189,7 +184,7 @@ export class UserSettingManager implements ServiceOf<"UserSettingManager"> {
 
   private describe(stored: UserSetting): Vldiskacctcomm_UserSetting {
     return new Vldiskacctcomm_UserSetting({
-      storage_path: PathDamon.getDriveRoot(this.needs.account.user),
+      storage_path: this.needs.signIn.driveRoot,
       message_notify: notifySwitches.map(
         ({ column, msgType }) => new Vldiskacctcomm_MsgNotify({ msg_type: msgType, enable_notify: Boolean(stored[column]) }),
       ),
@@ -198,6 +193,6 @@ export class UserSettingManager implements ServiceOf<"UserSettingManager"> {
 
   private ask(func: number, setting?: Vldiskacctcomm_UserSetting): Promise<Vorlix_UserSettingRsp> {
     const cli = clientTypes[machineFacts().platform] ?? CliType.kCliTypeComm;
-    return disk.usersetting(this.needs.rest, new Vorlix_UserSettingReq({ func, cli, setting }));
+    return disk.usersetting(this.needs.signIn.rest, new Vorlix_UserSettingReq({ func, cli, setting }));
   }
 }

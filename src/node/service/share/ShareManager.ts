@@ -3,11 +3,11 @@ import type { LinkAuth } from "@/common/contract/rights";
 import type { SharedKind, SharedThing, ShareUrl } from "@/common/contract/shareManager";
 import { Vorlix_ShareFunc as Func } from "@/common/wire/fileServices";
 import { disk, Vorlix_ShareReq, type Vorlix_ShareRsp } from "@/node/model/logic_model/disk";
-import type { MemberRequests } from "@/node/service/room/MemberRequests";
+import type { SignIn } from "@/node/service/login/SignIn";
 
 /** Links to files and online documents. */
 export class ShareManager implements ServiceOf<"ShareManager"> {
-  constructor(private readonly requests: MemberRequests) {}
+  constructor(private readonly signIn: SignIn) {}
 
   async getDocInfoByShareCode(shareCode: string) {
     const { doc_url, doc_id, doc_title } = await this.ask(Func.kGetDocInfo, { share_code: shareCode });
@@ -44,6 +44,7 @@ export class ShareManager implements ServiceOf<"ShareManager"> {
   }
 
   private ask(func: number, fields: Partial<Vorlix_ShareReq>): Promise<Vorlix_ShareRsp> {
-    return this.requests.ask((rest, identity) => disk.share(rest, new Vorlix_ShareReq({ func, ...identity, ...fields })));
+    const { rest, identity } = this.signIn;
+    return disk.share(rest, new Vorlix_ShareReq({ func, ...identity, ...fields }));
   }
 }

@@ -1,11 +1,10 @@
 import { FILELIST_SORTTYPE as SortType } from "@/common/constants/fileItem";
 import type { ServiceOf } from "@/common/contract/calls";
 import { Vorlix_MyFilesFunc } from "@/common/wire/fileServices";
-import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { disk, Vorlix_MyFilesReq } from "@/node/model/logic_model/disk";
+import type { SignIn } from "@/node/service/login/SignIn";
 import type { ListedFiles } from "@/node/service/recent/ListedFiles";
-import type { MemberRequests } from "@/node/service/room/MemberRequests";
 
 /** The files that the member has starred, over all spaces. */
 export class StarFileListFetcher implements ServiceOf<"StarFileListFetcher"> {
@@ -17,8 +16,7 @@ export class StarFileListFetcher implements ServiceOf<"StarFileListFetcher"> {
   readonly getStartFileItemsOrderByOpenTime = this.inOrder(SortType.OPENTIME);
 
   constructor(
-    private readonly requests: MemberRequests,
-    private readonly files: UserTables["files"],
+    private readonly signIn: SignIn,
     private readonly listedFiles: ListedFiles,
   ) {}
 
@@ -29,16 +27,17 @@ export class StarFileListFetcher implements ServiceOf<"StarFileListFetcher"> {
   }
 
   private async fetchStarFiles(corpId: string): Promise<void> {
-    const { files } = await this.requests.ask((rest, identity) =>
-      disk.myfiles(rest, new Vorlix_MyFilesReq({ func: Vorlix_MyFilesFunc.kGetStarFiles, ...identity, corp_id: corpId })),
-    );
+    const { rest, identity } = this.signIn;
+    const request = new Vorlix_MyFilesReq({ func: Vorlix_MyFilesFunc.kGetStarFiles, ...identity, corp_id: corpId });
+    const { files } = await disk.myfiles(rest, request);
     const starred = new Set((await this.listedFiles.keep(files, corpId)).map(({ file_id }) => file_id));
     const others = (await this.getStartFileItemsOrderByModifyTime(corpId, false)).filter(({ file_id }) => !starred.has(file_id));
     for (const row of others) row.star = false;
-    await this.files.updateColumns(others, ["star"]);
+    await this.signIn.tables.files.updateColumns(others, ["star"]);
   }
 
   private inOrder(sortType: number) {
-    return (corpId: string, isAscending: boolean): Promise<FileItem[]> => this.files.listStarFiles(corpId, sortType, isAscending);
+    return (corpId: string, isAscending: boolean): Promise<FileItem[]> =>
+      this.signIn.tables.files.listStarFiles(corpId, sortType, isAscending);
   }
 }

@@ -2,7 +2,6 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { FILELIST_SORTTYPE, TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
 import { FileItem } from "./FileItem";
-import { RecentFileItem } from "./RecentFileItem";
 import { RoomItem } from "./RoomItem";
 import { fileItem, openTestTables, type TestTables } from "./tables.fixture";
 
@@ -178,43 +177,6 @@ test("a listed folder no longer counts as one to list", async () => {
   expect(idsOf(await tables.files.getUnFetchDirInsideCertainFolder("a", 10))).toEqual(["b"]);
   expect(idsOf(await tables.files.getNeedPreLoadDirsByRoomId("s", 1))).toEqual(["a1"]);
   expect((await tables.files.getFileItemById(folders[1]!.local_id!))?.hasFetched()).toBe(true);
-});
-
-// Another account or company is signed in meanwhile
-
-test("a row read before the change is not written over another one of the new store", async () => {
-  const item = fileItem("x");
-  await save(item);
-  tables.store = await tables.openStore("second");
-  await save(fileItem("y"));
-  await expect(tables.files.fastUpdateStatIno(item)).rejects.toThrow("another account");
-  await expect(tables.files.updateFileSyncFlag(item, 1)).rejects.toThrow("another account");
-  await expect(tables.files.deleteFileItem(item)).rejects.toThrow("another account");
-  await expect(save(item)).rejects.toThrow("another account");
-  await expect(tables.recentFiles.addRecentFileItems([RecentFileItem.setup("c", item)])).rejects.toThrow("another account");
-  expect(await idsLeft()).toEqual(["y"]);
-});
-
-test("no batch of a long list gets into the store of the next one", async () => {
-  const [first, second] = [tables.store, await tables.openStore("second")];
-  const items = Array.from({ length: 600 }, (_, n) => fileItem(`x${n}`));
-  const saving = tables.files.miniBatchSaveWithPriority(items, "s", 1);
-  tables.store = second;
-  await Promise.all([first.close(), expect(saving).rejects.toThrow("closed")]);
-  expect(await idsLeft()).toEqual([]);
-});
-
-test("a task of several steps stays with the store of its beginning", async () => {
-  const { files, recentFiles } = await tables.bind();
-  const [first, second] = [tables.store, await tables.openStore("second")];
-  await files.save(fileItem("x"), "test");
-  tables.store = second;
-  await save(fileItem("y"));
-  await files.updateUploadFilePath(1, "/x");
-  expect((await tables.files.getFileItemById(1))?.uploadFilePath).toBe("");
-  await first.close();
-  await expect(files.updateUploadFilePath(1, "/x")).rejects.toThrow("closed");
-  await expect(recentFiles.deleteByFileItemId(1)).rejects.toThrow("closed");
 });
 
 test("a batch that can't be stored whole fails its caller and leaves nothing", async () => {

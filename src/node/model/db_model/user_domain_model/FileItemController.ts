@@ -19,13 +19,14 @@ const { DownloadFail, UploadFail } = TransformSubState;
 
 /** So many rows that another save never waits long for its turn. */
 const rowsPerBatch = 500;
-/** The save asked for last goes first: a folder that the member opens does not wait for the rest of a large space. */
-const batches = new PQueue({ concurrency: 1 });
 
 type Stored = Pick<FileItem, "local_id">;
 
 /** The only way to the files of the store. Whoever writes states has them rolled up to folders, space and company. */
 export class FileItemController extends FileItemQueries {
+  /** The save asked for last goes first: a folder that the member opens does not wait for the rest of a large space. */
+  private readonly batches = new PQueue({ concurrency: 1 });
+
   constructor(
     store: () => Promise<SQLiteHelper>,
     member: Member,
@@ -44,12 +45,11 @@ export class FileItemController extends FileItemQueries {
   /** Saves many rows and lets other writes in between. `tag` names the caller in the log. */
   async miniBatchSaveWithPriority(rows: readonly FileItem[], tag: string, time: number): Promise<void> {
     this.log.debug("save in batches", tag, rows.length);
-    const store = await this.storeOf(rows); // that of the last batch too, whoever is signed in by then
     // Bound, or a batch would run in the transaction of the one before it.
     const saves = [...inChunks(rows, rowsPerBatch)].map((batch) =>
-      AsyncResource.bind(async () => this.rollUp(await this.insert(batch, store), batch)),
+      AsyncResource.bind(async () => this.rollUp(await this.insert(batch), batch)),
     );
-    await batches.addAll(saves, { priority: time });
+    await this.batches.addAll(saves, { priority: time });
   }
 
   // States
@@ -97,7 +97,7 @@ export class FileItemController extends FileItemQueries {
   async updateFileSyncFlag(folder: FileItem, flag: number): Promise<void> {
     this.log.info(`updateFileSyncFlag: start, father=${folder.relativePath}, flag=${flag}`);
     const condition = "local_id=? or (relativeIds>=? and relativeIds<?)";
-    await this.update({ syncFlag: flag }, condition, [folder.local_id, ...subtreeOf(folder)], [folder]);
+    await this.update({ syncFlag: flag }, condition, [folder.local_id, ...subtreeOf(folder)]);
   }
 
   // Some columns of given rows
@@ -177,7 +177,7 @@ export class FileItemController extends FileItemQueries {
   async deleteFileItem(rows: OneOrMore<FileItem>): Promise<void> {
     const list = toList(rows);
     if (list.length === 0) return;
-    const store = await this.storeOf(list);
+    const store = await this.getSqliteHelper();
     const hasOwnId = ({ file_id, isSaveAs }: FileItem): boolean => file_id !== "" && isSaveAs === 0;
     const entries = list.filter(hasOwnId);
     const others = list.filter((row) => !hasOwnId(row));

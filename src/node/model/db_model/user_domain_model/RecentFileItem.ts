@@ -1,5 +1,4 @@
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import { shareOrigin } from "@/node/model/db_model/user_domain_model/TableController";
 
 /** An entry of the list of recent files. */
 export class RecentFileItem {
@@ -14,8 +13,11 @@ export class RecentFileItem {
 
   static setup(corpId: string, row: FileItem): RecentFileItem {
     const { local_id = 0, oper_time, oper_type } = row;
-    const entry = new RecentFileItem();
-    shareOrigin(entry, row);
-    return Object.assign(entry, { corpId, fileItemId: local_id, modifyTime: Number(oper_time), operateType: oper_type });
+    return Object.assign(new RecentFileItem(), {
+      corpId,
+      fileItemId: local_id,
+      modifyTime: Number(oper_time),
+      operateType: oper_type,
+    });
   }
 }

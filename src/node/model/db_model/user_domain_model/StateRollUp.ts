@@ -33,7 +33,6 @@ export class StateRollUp {
   private waiting = new Map<unknown, Change>();
   private running?: Promise<void>;
 
-  /** `tables` are those of one store. */
   constructor(
     private readonly tables: Pick<UserTables, "files" | "rooms" | "corps">,
     private readonly broadcast: (message: SseMessage) => void,

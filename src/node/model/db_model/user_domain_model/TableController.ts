@@ -16,18 +16,8 @@ export const toList = <Value>(values: OneOrMore<Value>): readonly Value[] =>
 
 const marks = (values: readonly unknown[]): string => values.map(() => "?").join(",");
 
-/** The store that each row came from: another account's may hold a different row with the same key. */
-const origins = new WeakMap<object, SQLiteHelper>();
-
-/** The record holds a key of the row, so it belongs where the row does. */
-export function shareOrigin(record: object, row: object): void {
-  const store = origins.get(row);
-  if (store) origins.set(record, store);
-}
-
 /** What the tables of an account's store have in common. Conditions are our own text; every value is bound. */
 export class TableController<Row extends object> {
-  /** `store` gives the store of the account and company that are signed in at that moment. */
   constructor(
     private readonly store: () => Promise<SQLiteHelper>,
     protected readonly table: RowTable<Row>,
@@ -39,22 +29,17 @@ export class TableController<Row extends object> {
   }
 
   /** Answers the store that has the rows now. */
-  protected async insert(rows: OneOrMore<Row>, into?: SQLiteHelper): Promise<SQLiteHelper> {
-    const store = into ?? (await this.storeOf(toList(rows)));
+  protected async insert(rows: OneOrMore<Row>): Promise<SQLiteHelper> {
+    const store = await this.store();
     if (Array.isArray(rows)) await store.insertEntityList(this.table.name, rows);
     else await store.insertEntity(this.table.name, rows);
-    for (const row of toList(rows)) origins.set(row, store);
     return store;
   }
 
   /** `condition` may go on with an order and a limit. */
   protected async find(condition: string, params: Params = []): Promise<Row[]> {
     const store = await this.store();
-    return this.select(store, this.table.columns, condition, params, (values) => {
-      const row = this.table.toRow(values);
-      origins.set(row, store);
-      return row;
-    });
+    return this.select(store, this.table.columns, condition, params, (values) => this.table.toRow(values));
   }
 
   protected async findOne(condition: string, params: Params): Promise<Row | null> {
@@ -88,14 +73,9 @@ export class TableController<Row extends object> {
     return count;
   }
 
-  /** Writes the columns of the record to every row that meets the condition. `of` are the rows that the parameters tell of. */
-  protected async update(
-    values: Readonly<Record<string, unknown>>,
-    condition: string,
-    params: Params,
-    of: readonly object[] = [],
-  ): Promise<void> {
-    const store = await this.storeOf(of);
+  /** Writes the columns of the record to every row that meets the condition. */
+  protected async update(values: Readonly<Record<string, unknown>>, condition: string, params: Params): Promise<void> {
+    const store = await this.store();
     const columns = Object.keys(values).filter((column) => values[column] !== undefined);
     if (columns.length === 0) return;
     const sql = `update ${this.table.name} set ${this.settings(store, columns)} where ${condition}`;
@@ -107,7 +87,7 @@ export class TableController<Row extends object> {
     rows: readonly Given[],
     columnsOf: (row: Given) => readonly string[],
   ): Promise<SQLiteHelper> {
-    const store = await this.storeOf(rows);
+    const store = await this.store();
     const { name, key } = this.table;
     const groups = new Map<string, Params[]>();
     for (const row of rows) {
@@ -139,14 +119,6 @@ export class TableController<Row extends object> {
     for (const chunk of inChunks(values, idsPerStatement)) {
       await this.deleteWhere(`${condition} and ${column} in (${marks(chunk)})`, [...params, ...chunk]);
     }
-  }
-
-  /** The current store, when the rows are its own. */
-  protected async storeOf(rows: readonly object[]): Promise<SQLiteHelper> {
-    const store = await this.store();
-    const isForeign = rows.some((row) => (origins.get(row) ?? store) !== store);
-    if (isForeign) throw new Error(`these rows of ${this.table.name} belong to the store of another account or company`);
-    return store;
   }
 
   /** Each row travels as one text: eighty values cost the binding three times as much, and numbers stay what JSON can hold. */

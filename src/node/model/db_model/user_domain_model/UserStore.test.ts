@@ -4,38 +4,39 @@ import { join } from "node:path";
 import { SQLiteConnection, type SQLiteHelper } from "@quorvane/nm-db";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { entryFile } from "@/common/entryFile";
-import { SQLitePathUtils, type StoreOwner } from "@/node/model/db_model/user_domain_model/SQLitePathUtils";
+import { SQLitePathUtils } from "@/node/model/db_model/user_domain_model/SQLitePathUtils";
 import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
 import { UserStore } from "@/node/model/db_model/user_domain_model/UserStore";
 
 let folder: string;
 let seen: string[];
-let owner: StoreOwner;
-let userStore: UserStore;
+let userStore: UserStore | undefined;
 
 const seenRecords = async <Value>(): Promise<Value> => seen.map((key) => ({ key, uin: Number(key.split("_")[0]) })) as Value;
+const fileOf = (corpId: string): Promise<string> =>
+  new SQLitePathUtils(folder, { get: seenRecords }).getUserDBFilePath({ uin: "7", corpId });
 
-beforeEach(() => {
+/** As a sign-in to that company does, after the last one has ended. */
+async function enter(corpId: string): Promise<UserStore> {
+  await userStore?.close();
+  return (userStore = new UserStore(async () => new UserSQLiteOpenHelper(await fileOf(corpId), async () => {}).open()));
+}
+
+beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "user-store-"));
   seen = [];
-  owner = { uin: "7", corpId: "1" };
-  const paths = new SQLitePathUtils(folder, { get: seenRecords });
-  userStore = new UserStore(
-    () => owner,
-    async (of) => new UserSQLiteOpenHelper(await paths.getUserDBFilePath(of), async () => {}).open(),
-  );
+  await enter("1");
 });
 afterEach(async () => {
-  await userStore.close();
+  await userStore?.close();
+  userStore = undefined;
   rmSync(folder, { recursive: true });
 });
 
-const addFile = async (file_id: string, store?: SQLiteHelper) =>
-  (store ?? (await userStore.getSingleSqliteHelper())).insertEntity("File", { file_id });
-const files = async (store?: SQLiteHelper) =>
-  (await (store ?? (await userStore.getSingleSqliteHelper())).query("select file_id from File order by local_id")).map(
-    (row) => row["file_id"],
-  );
+const getStore = (): Promise<SQLiteHelper> => userStore!.getSingleSqliteHelper();
+const addFile = async (file_id: string) => (await getStore()).insertEntity("File", { file_id });
+const files = async () =>
+  (await (await getStore()).query("select file_id from File order by local_id")).map((row) => row["file_id"]);
 const stores = () => readdirSync(folder).filter((name) => !/-(wal|shm)$/.test(name));
 
 const firstTime = [
@@ -47,7 +48,7 @@ const firstTime = [
 test.each(firstTime)("the store of $name begins with the account's rows", async ({ keys, file, has }) => {
   await addFile("x");
   seen = keys;
-  owner = { uin: "7", corpId: "2" };
+  await enter("2");
   expect(await files()).toEqual(has);
   await addFile("y");
   expect(stores()).toEqual(file === "uin7.sqlite" ? [file] : ["uin7.sqlite", file]);
@@ -56,39 +57,41 @@ test.each(firstTime)("the store of $name begins with the account's rows", async 
 test("an account's file that can't be copied stays in use, and no half copy is left", async () => {
   writeFileSync(join(folder, "uin7.sqlite"), "no database".repeat(1000));
   seen = ["7_2"];
-  const paths = new SQLitePathUtils(folder, { get: seenRecords });
-  expect(await paths.getUserDBFilePath(owner)).toBe(join(folder, "uin7.sqlite"));
+  expect(await fileOf("1")).toBe(join(folder, "uin7.sqlite"));
   expect(stores()).toEqual(["uin7.sqlite"]);
 });
 
 test("what is left of a company's file that somebody removed does not get into the next one", async () => {
   await addFile("x");
   seen = ["7_1"];
-  owner = { uin: "7", corpId: "2" };
+  await enter("2");
   await addFile("y");
   const file = join(folder, "uin7_corpId2.sqlite");
   const log = readFileSync(`${file}-wal`);
-  await userStore.close();
+  await userStore?.close();
   rmSync(file);
   writeFileSync(`${file}-wal`, log);
+  await enter("2");
   expect(await files()).toEqual(["x"]);
 });
 
-test("each company keeps its rows; a late write fails, a running transaction ends where it began", async () => {
+test("each company keeps its rows: a running transaction ends first, a late write fails, and nothing opens the store again", async () => {
   seen = ["7_1", "7_2"];
-  const first = await userStore.getSingleSqliteHelper();
-  await first.runInTransaction(async () => {
-    await addFile("a1");
-    owner = { uin: "7", corpId: "2" };
-    await addFile("a2");
+  const first = userStore!;
+  const store = await getStore();
+  const writing = store.runInTransaction(async () => {
+    await store.insertEntity("File", { file_id: "a1" });
+    void enter("2");
+    await store.insertEntity("File", { file_id: "a2" });
   });
+  await writing;
+  await enter("2");
   await addFile("b");
-  await expect(addFile("late", first)).rejects.toThrow("closed");
+  await expect(store.insertEntity("File", { file_id: "late" })).rejects.toThrow("closed");
+  await expect(first.getSingleSqliteHelper()).rejects.toThrow("closed");
   expect(await files()).toEqual(["b"]);
-  owner = { uin: "7", corpId: "1" };
+  await enter("1");
   expect(await files()).toEqual(["a1", "a2"]);
-  owner = { uin: "", corpId: "" };
-  await expect(addFile("nobody's")).rejects.toThrow("nobody is signed in");
 });
 
 test("a store of an earlier version gets the columns that it lacks, and keeps its rows", async () => {
@@ -97,7 +100,7 @@ test("a store of an earlier version gets the columns that it lacks, and keeps it
   await old.run("create table File (local_id integer primary key not null, file_id text not null default(''))");
   await old.run("insert into File (file_id) values ('x')");
   await old.close();
-  const store = await userStore.getSingleSqliteHelper();
+  const store = await getStore();
   expect(await store.query("select file_id, orientation, relativePath from File")).toEqual([
     { file_id: "x", orientation: 1, relativePath: "" },
   ]);

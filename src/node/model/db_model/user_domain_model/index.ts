@@ -5,10 +5,9 @@ import { FileItemController } from "@/node/model/db_model/user_domain_model/File
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { RecentFileItemController } from "@/node/model/db_model/user_domain_model/RecentFileItemController";
 import { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
-import { StateRollUp, type Change } from "@/node/model/db_model/user_domain_model/StateRollUp";
+import { StateRollUp } from "@/node/model/db_model/user_domain_model/StateRollUp";
 
 export type UserTablesHost = {
-  /** The store of the account and company that are signed in at the moment of the call. */
   readonly store: () => Promise<SQLiteHelper>;
   readonly member: Member;
   /** Tells the pages. */
@@ -20,41 +19,17 @@ export type UserTables = {
   readonly rooms: RoomItemController;
   readonly corps: CorpItemController;
   readonly recentFiles: RecentFileItemController;
-  /**
-   * The same tables for a task of several steps. They stay those of whoever is signed in now: when somebody else is by the
-   * next step, it fails instead of writing into the other's store.
-   */
-  readonly bind: () => Promise<UserTables>;
+  /** Completes when the marks of folders, spaces and companies fit the files that were written before. */
+  readonly settle: () => Promise<void>;
 };
 
-/** The tables of the per-account store. Each call asks for the store of that moment. */
+/** The tables of one member's store. */
 export function createUserTables({ store, member, broadcast }: UserTablesHost): UserTables {
-  const rollUps = new WeakMap<SQLiteHelper, StateRollUp>();
-
-  function startRollUp(of: SQLiteHelper, changes: readonly Change[]): void {
-    const rollUp =
-      rollUps.get(of) ??
-      new StateRollUp(
-        createFor(async () => of),
-        broadcast,
-      );
-    rollUps.set(of, rollUp);
-    of.whenStored(() => void rollUp.start(changes));
-  }
-
-  function createFor(getStore: () => Promise<SQLiteHelper>): UserTables {
-    const rooms = new RoomItemController(getStore, member);
-    return {
-      rooms,
-      files: new FileItemController(getStore, member, rooms, startRollUp),
-      corps: new CorpItemController(getStore, member),
-      recentFiles: new RecentFileItemController(getStore),
-      async bind() {
-        const bound = await getStore();
-        return createFor(async () => bound);
-      },
-    };
-  }
-
-  return createFor(store);
+  const rooms = new RoomItemController(store, member);
+  const corps = new CorpItemController(store, member);
+  const files: FileItemController = new FileItemController(store, member, rooms, (of, changes) =>
+    of.whenStored(() => void rollUp.start(changes)),
+  );
+  const rollUp = new StateRollUp({ files, rooms, corps }, broadcast);
+  return { files, rooms, corps, recentFiles: new RecentFileItemController(store), settle: () => rollUp.start([]) };
 }

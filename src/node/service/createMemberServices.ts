@@ -1,0 +1,57 @@
+import { Vorlix_AdminLogType } from "@/common/wire/account";
+import type { ServiceHost } from "@/node/service";
+import { createAccountServices } from "@/node/service/account/createAccountServices";
+import type { Stores } from "@/node/service/createStores";
+import { FileUtils } from "@/node/service/fs/FileUtils";
+import type { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
+import type { SignIn } from "@/node/service/login/SignIn";
+import { createPartyManager } from "@/node/service/party/createPartyManager";
+import type { Reports } from "@/node/service/reporter/createReports";
+import { ReportAdminLogManager } from "@/node/service/reporter/ReportAdminLogManager";
+import type { Network } from "@/node/service/rest/createNetwork";
+import { createSpaceServices } from "@/node/service/room/createSpaceServices";
+import type { ShellManager } from "@/node/service/shell/ShellManager";
+import { unbuilt } from "@/node/service/unbuilt";
+
+type Parts = Pick<Network, "events" | "sseManager"> &
+  Pick<Stores, "userSettings" | "directoryStores"> & {
+    readonly lifeCycler: LifeCycler;
+    readonly reports: Reports;
+    readonly shell: ShellManager;
+  };
+
+export type MemberServices = ReturnType<typeof createMemberServices>;
+
+/** Builds anew for each sign-in what belongs to one. What has to end before its store closes says so by `signIn.onEnd`. */
+export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: Parts) {
+  const { events, sseManager, directoryStores, lifeCycler, reports, shell } = parts;
+  const { invokeShell } = host;
+  signIn.signal.addEventListener("abort", () => {
+    sseManager.endAll();
+    for (const mutation of ["account_clear", "folder_clear", "contact_clear"] as const)
+      void invokeShell("mainService.statesyncCommit", [mutation]);
+  });
+  signIn.onEnd(() => directoryStores.forgetContactTicket());
+
+  // Transfers and sync drive: one of each for a sign-in. They still have its tables while they stop.
+  const { missionManager: missions, driveManager, privateTrash, driveWhiteList } = unbuilt;
+  signIn.onEnd(() => missions.tryToStopAllMissionsAndReset());
+  signIn.onEnd(() => driveManager.stop());
+  const disk = new FileUtils(() => signIn.driveRoot, shell, driveWhiteList);
+  signIn.onEnd(() => disk.folderTurns.onIdle());
+
+  const services = {
+    ...createAccountServices(signIn, host, { ...parts, disk, missions, driveManager, report: reports.report }),
+    ...createSpaceServices(signIn, disk, events),
+    PartyManager: createPartyManager(signIn, directoryStores, invokeShell),
+    ReportAdminLogManager: new ReportAdminLogManager(signIn),
+  };
+  void lifeCycler.onAppDidLogin(signIn, [
+    () => missions.tryToStopAllMissionsAndReset(),
+    () => services.ReportAdminLogManager.reportAdminLog(Vorlix_AdminLogType.kAdminLogLogin),
+    () => driveManager.start(),
+    () => reports.followSignIn(signIn),
+    () => privateTrash.autoClean(),
+  ]);
+  return services;
+}

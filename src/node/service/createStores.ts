@@ -1,0 +1,36 @@
+import { join } from "node:path";
+import type { SQLiteHelper } from "@quorvane/nm-db";
+import { FatalErrorHelper } from "@/common/error/FatalErrorHelper";
+import { createMalformedErrorCheck } from "@/node/model/db_model/logger/checkNeedShowMalformedError";
+import { createMapperLogger } from "@/node/model/db_model/logger/MapperLogger";
+import { ProxySettingController } from "@/node/model/db_model/public_domain_model/ProxySetting";
+import { PublicSQLiteOpenHelper } from "@/node/model/db_model/public_domain_model/PublicSQLiteOpenHelper";
+import { UserController } from "@/node/model/db_model/public_domain_model/User";
+import { UserSettingController } from "@/node/model/db_model/public_domain_model/UserSetting";
+import { SQLitePathUtils, type StoreOwner } from "@/node/model/db_model/user_domain_model/SQLitePathUtils";
+import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
+import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
+import type { ServiceHost } from "@/node/service";
+import { PathDamon } from "@/node/service/fs/PathDamon";
+
+export type Stores = ReturnType<typeof createStores>;
+
+/** The public store, and the way to those of the accounts. */
+export function createStores({ paths, invokeShell, preference, sealer, cleanup }: ServiceHost) {
+  const folder = join(paths.userData, "sqlite3");
+  const reportDamage = createMalformedErrorCheck(invokeShell, new FatalErrorHelper(preference));
+  const publicStore = new PublicSQLiteOpenHelper(join(folder, "public.sqlite"), reportDamage).open();
+  const directoryStores = new MapperConnectionHelper(folder, createMapperLogger);
+  cleanup.add(() => void directoryStores.forgetContactTicket());
+  cleanup.add(() => void publicStore.then((store) => store.close()).catch(() => {})); // told to those who asked for it
+  const userPaths = new SQLitePathUtils(folder, preference);
+  return {
+    publicStore,
+    users: new UserController(publicStore, sealer, (user) => PathDamon.getDriveRoot(user)),
+    userSettings: new UserSettingController(publicStore),
+    proxySettings: new ProxySettingController(publicStore, sealer),
+    openUserStore: async (owner: StoreOwner): Promise<SQLiteHelper> =>
+      new UserSQLiteOpenHelper(await userPaths.getUserDBFilePath(owner), reportDamage).open(),
+    directoryStores,
+  };
+}

@@ -1,0 +1,24 @@
+import { HttpRoad } from "@/common/node/HttpRoad";
+import { Proxy } from "@/common/node/Proxy";
+import { StandAlone } from "@/common/standAlone";
+import { createEventCenter } from "@/node/lib/serviceEvents";
+import type { ServiceHost } from "@/node/service";
+import type { Stores } from "@/node/service/createStores";
+import { SseManager } from "@/node/service/sse/SseManager";
+import { StatusManager } from "@/node/service/status/StatusManager";
+
+export type Network = ReturnType<typeof createNetwork>;
+
+/** The roads to the servers, to the pages and between the services. */
+export function createNetwork({ invokeShell, cleanup }: ServiceHost, { proxySettings }: Pick<Stores, "proxySettings">) {
+  const events = createEventCenter();
+  const proxy = new Proxy(async () => (await proxySettings.getOne()) ?? {});
+  return {
+    events,
+    sseManager: new SseManager(cleanup),
+    statusManager: new StatusManager(invokeShell, events),
+    standAlone: new StandAlone(() => invokeShell("mainService.checkIsStandalongLogin", [], true)),
+    proxy,
+    road: new HttpRoad(proxy),
+  };
+}
