@@ -8,7 +8,7 @@ import { Registry } from "@/common/node/registry";
 import { DeviceIdUtils } from "@/common/DeviceIdUtils";
 import { platformBranch } from "@/common/platformBranch";
 import { IconPixels } from "@/desktop/chromium/iconPixels";
-import { ownOrigin } from "@/desktop/ownOrigin";
+import { ownOrigin } from "@/common/ownOrigin";
 import { preparePage } from "@/desktop/chromium/page";
 import { PageOpener } from "@/desktop/chromium/pageOpener";
 import type { HostResolver } from "@/desktop/chromium/route";

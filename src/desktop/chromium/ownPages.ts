@@ -7,7 +7,7 @@ import { pipeline } from "node:stream/promises";
 import { text } from "node:stream/consumers";
 import { liesBelow } from "@/common/node/liesBelow";
 import { closeAtOnce, listenOnLoopback } from "@/desktop/chromium/loopbackServer";
-import { ownOrigin } from "@/desktop/ownOrigin";
+import { ownOrigin } from "@/common/ownOrigin";
 import type { SessionRequest, SessionResponse } from "@/desktop/types";
 
 const ownHost = new URL(ownOrigin).host;

@@ -4,7 +4,7 @@ import { Events } from "@/common/events";
 import type { ProcessUse } from "@/common/process/memoryUsage";
 import type { BrowserProcess, Preparer } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
-import { ownOrigin } from "@/desktop/ownOrigin";
+import { ownOrigin } from "@/common/ownOrigin";
 import { PageLink, type PageServices } from "@/desktop/chromium/pageLink";
 import type { OpenedPage } from "@/desktop/chromium/pageOpener";
 import { readPageUse } from "@/desktop/chromium/pageUse";

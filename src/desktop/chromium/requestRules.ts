@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import type { Undo } from "@/common/cleanup";
 import type { Target } from "@/desktop/chromium/devTools";
-import { ownOrigin } from "@/desktop/ownOrigin";
+import { ownOrigin } from "@/common/ownOrigin";
 import type { PausedRequest, PauseRule } from "@/desktop/chromium/pausedRequests";
 import type { PageAnswer, PageRequest, Session } from "@/desktop/types";
 

@@ -6,7 +6,7 @@ import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
-import { ownOrigin } from "@/desktop/ownOrigin";
+import { ownOrigin } from "@/common/ownOrigin";
 import { ChromiumSessions } from "@/desktop/chromium/sessions";
 import { proxyLogin, TestNetwork } from "../../../standins/testNetwork";
 import type { DownloadState } from "@/desktop/types";

@@ -4,7 +4,7 @@ import { BrowserProcess, type Preparer } from "@/desktop/chromium/browserProcess
 import type { Target } from "@/desktop/chromium/devTools";
 import type { AskSavePath } from "@/desktop/chromium/downloads";
 import { type BlockingCall, OwnPages } from "@/desktop/chromium/ownPages";
-import { ownOrigin } from "@/desktop/ownOrigin";
+import { ownOrigin } from "@/common/ownOrigin";
 import { loginAddress, Relay } from "@/desktop/chromium/relay";
 import { type HostResolver, Route } from "@/desktop/chromium/route";
 import { ServerTrust } from "@/desktop/chromium/serverTrust";

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { entryFile } from "@/common/entryFile";
 import type { Target } from "@/desktop/chromium/devTools";
-import { ownOrigin } from "@/desktop/ownOrigin";
+import { ownOrigin } from "@/common/ownOrigin";
 import { ChromiumSessions } from "@/desktop/chromium/sessions";
 import { TestNetwork } from "../../../standins/testNetwork";
 import type { ChromiumWebView } from "@/desktop/chromium/webView";

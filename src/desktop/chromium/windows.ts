@@ -5,7 +5,7 @@ import type { PageFacts } from "@/common/contract/pageBridge";
 import { entryFile } from "@/common/entryFile";
 import type { Preparer } from "@/desktop/chromium/browserProcess";
 import { HeadlessSurface } from "@/desktop/chromium/headlessSurface";
-import { ownOrigin } from "@/desktop/ownOrigin";
+import { ownOrigin } from "@/common/ownOrigin";
 import type { IconPixels } from "@/desktop/chromium/iconPixels";
 import { ChromiumPage } from "@/desktop/chromium/page";
 import type { PageServices } from "@/desktop/chromium/pageLink";

@@ -1,6 +1,6 @@
 import { tmpdir } from "node:os";
 import type { PageFacts } from "@/common/contract/pageBridge";
-import { ownOrigin } from "@/desktop/ownOrigin";
+import { ownOrigin } from "@/common/ownOrigin";
 import { DesktopChannels } from "@/desktop/desktopChannels";
 import { DesktopWindows } from "@/desktop/desktopWindows";
 import { MemoryBridge, MemoryPublished } from "@/desktop/memory/messages";

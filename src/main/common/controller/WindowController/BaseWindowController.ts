@@ -1,6 +1,6 @@
 import type { WindowMessages } from "@/common/constants/windowMessages";
 import { Logger } from "@/common/logsink";
-import { ownOrigin } from "@/desktop/ownOrigin";
+import { ownOrigin } from "@/common/ownOrigin";
 import type { AppWindow, Desktop, WindowEvents, WindowOptions } from "@/desktop/types";
 
 export const faceId = { drive: "com.quorvane.nimbra" } as const;
