@@ -40,7 +40,6 @@ export type UIFileItem = {
   readonly creatorName: string;
   readonly updateVid: string;
   readonly updateName: string;
-  readonly operatorVid: string;
   /** A `Vldiskfilecomm_OpType`, and when. */
   readonly operateType: number;
   readonly operateTime: number;

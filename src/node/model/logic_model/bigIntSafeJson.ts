@@ -1,10 +1,8 @@
 import { isInteger, parse, stringify } from "lossless-json";
+import { quoteLongValues } from "@/common/exactIntegers";
 
 /** An integer literal that a number may round: from 17 digits on, or 16 that begin with 9. In a text it does no harm. */
 const longInteger = /(?:^|[:,[\s])-?(?:\d{17}|9\d{15})/;
-
-/** The same as the value of a key. A quotation mark after a letter, digit or "_" can only close a text. */
-const longValue = /(\w":)(-?(?:\d{17,}|9\d{15}))(?=[,}\]])/g;
 
 /** JSON as usual, except that an integer beyond a number's precision becomes a BigInt instead of a rounded number. */
 export const bigIntSafeJsonParse = (json: string): unknown =>
@@ -15,7 +13,7 @@ export const bigIntSafeJsonParse = (json: string): unknown =>
  * thousands of files takes a third of the time, since the platform's own reader does the work wherever it can.
  */
 export function parseWithTextIds(json: string): unknown {
-  const quoted = json.replace(longValue, '$1"$2"');
+  const quoted = quoteLongValues(json);
   return longInteger.test(quoted) ? parseExactly(json, String) : JSON.parse(quoted);
 }
 

@@ -1,0 +1,141 @@
+import { computed } from "vue";
+import type { RoleInfo } from "@/common/contract/rights";
+import type { SpaceItem } from "@/common/contract/spaceItem";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { AuthType } from "@/renderer/DriveConstants";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+import { formatSpace } from "@/renderer/spaces/formatSpace";
+import { useStore } from "@/renderer/useStore";
+
+/** `isLocal`, the usual: what is known already; else the server's word. */
+type From = { readonly isLocal?: boolean };
+/** Without an id the space on view. */
+type SpaceQuery = From & { readonly spaceId?: string };
+type FileQuery = From & { readonly fileId: string };
+type Identified = Pick<UIFileItem, "id">;
+type Role = RoleInfo | Record<string, never>;
+
+const logger = new Logger("src/renderer/components/auth/BaseAuthControlMixin");
+const idsOf = (files: readonly Identified[]): readonly string[] => files.map(({ id }) => id);
+const isFolderId = (id: string): boolean => /^.+_d.+$/i.test(id);
+const allows = (operations: readonly number[] | undefined, operation: number): boolean =>
+  operations?.includes(operation) ?? false;
+
+/** What the member may do, by the operations that the server's role records name. What can't be read grants nothing. */
+export function useFileAuth() {
+  const { Api } = usePlatform();
+  const store = useStore();
+  const curSpaceAllowOperations = computed(() => store.getters.folder_curSpace.roleInfo?.allow_operations ?? []);
+
+  async function getSpaceInfo(isLocal = true, spaceId = ""): Promise<Partial<SpaceItem>> {
+    const { spaceList, curSpaceId } = store.state.folder;
+    const wantedId = spaceId || curSpaceId;
+    const known = spaceList.find(({ id }) => id === wantedId);
+    try {
+      const answer = isLocal ? undefined : await Api.updateRoomInfoByRoomId(wantedId);
+      if (!answer) return known ?? {};
+      const space = formatSpace(answer, known);
+      store.commit("folder_updateSpaceList", { action: "updateSpace", params: { spaceId: wantedId, space } });
+      return space;
+    } catch (error) {
+      logger.error("getSpaceInfo err:", error);
+      return known ?? {};
+    }
+  }
+
+  /** The store knows the rights of an item only after the server was asked for them once: what it lacks is asked for. */
+  async function readRoles(fileIds: readonly string[], isLocal = true): Promise<ReadonlyMap<string, RoleInfo>> {
+    const roles = new Map<string, RoleInfo>();
+    const ask = async (ids: readonly string[], from: Required<From>): Promise<void> => {
+      for (const { file_id, role_info_simple_json } of (await Api.getFileRoleInfo(ids, from)) ?? [])
+        roles.set(file_id, role_info_simple_json);
+    };
+    if (isLocal && fileIds.length > 0) await ask(fileIds, { isLocal: true });
+    const unknown = fileIds.filter((id) => !roles.has(id));
+    if (unknown.length === 0) return roles;
+    try {
+      await ask(unknown, { isLocal: false });
+    } catch (error) {
+      logger.warn("the stored rights of files count", error);
+      if (!isLocal) await ask(fileIds, { isLocal: true });
+      if (roles.size === 0) throw error;
+    }
+    return roles;
+  }
+
+  /** By the files' ids. Files that are closed to the member are not in it. */
+  const mxAuth_getFileOperatorMapRoleInfoByFileList = (
+    files: readonly Identified[],
+    { isLocal }: From = {},
+  ): Promise<ReadonlyMap<string, RoleInfo>> =>
+    readRoles(idsOf(files), isLocal).catch((error: unknown) => {
+      logger.error("mxAuth_getFileOperatorRoleInfo err:", error);
+      return new Map<string, RoleInfo>();
+    });
+
+  const mxAuth_getFileOperatorRoleInfo = async ({ fileId, ...from }: FileQuery): Promise<Role> =>
+    (await mxAuth_getFileOperatorMapRoleInfoByFileList([{ id: fileId }], from)).get(fileId) ?? {};
+
+  const mxAuth_getFileOperatorAllowOperation = async (query: FileQuery): Promise<readonly number[]> =>
+    (await mxAuth_getFileOperatorRoleInfo(query)).allow_operations ?? [];
+
+  const mxAuth_getSpaceOperatorRoleInfo = async ({ isLocal, spaceId }: SpaceQuery = {}): Promise<Role> =>
+    (await getSpaceInfo(isLocal, spaceId)).roleInfo ?? {};
+
+  const mxAuth_getSpaceOperatorAllowOperation = async (query?: SpaceQuery): Promise<readonly number[]> =>
+    (await mxAuth_getSpaceOperatorRoleInfo(query)).allow_operations ?? [];
+
+  const mxAuth_getSpaceOperatorAuth = async (query?: SpaceQuery): Promise<number> =>
+    (await mxAuth_getSpaceOperatorRoleInfo(query)).role?.auth ?? AuthType.kDefaultAuth;
+
+  /** Of a folder, or of the space itself when the id is a space's. */
+  const mxAuth_getDirectoryAllowOperation = async ({
+    directoryId,
+    isLocal,
+  }: From & { readonly directoryId: string }): Promise<readonly number[]> =>
+    isFolderId(directoryId)
+      ? mxAuth_getFileOperatorAllowOperation({ fileId: directoryId, isLocal })
+      : mxAuth_getSpaceOperatorAllowOperation({ spaceId: directoryId });
+
+  return {
+    curSpaceAllowOperations,
+    getSpaceInfo,
+    mxAuth_hasAuthToActionByAllowOperation: allows,
+    mxAuth_curSpaceAuthToAction: (operation: number) => allows(curSpaceAllowOperations.value, operation),
+    mxAuth_hasSpaceAuthToAction: async (operation: number, query?: SpaceQuery) =>
+      allows(await mxAuth_getSpaceOperatorAllowOperation(query), operation),
+    mxAuth_getSpaceOperatorAllowOperation,
+    mxAuth_getSpaceOperatorRoleInfo,
+    mxAuth_getSpaceOperatorAuth,
+    mxAuth_isSpaceManager: async (query?: SpaceQuery) => (await mxAuth_getSpaceOperatorAuth(query)) === AuthType.kManage,
+
+    mxAuth_getFileOperatorRoleInfo,
+    mxAuth_getFileOperatorRoleInfoByFile: ({ id }: Identified, from?: From) =>
+      mxAuth_getFileOperatorRoleInfo({ fileId: id, ...from }),
+    mxAuth_getFileOperatorAllowOperation,
+    mxAuth_hasFileAuthToAction: async (operation: number, query: FileQuery) =>
+      allows(await mxAuth_getFileOperatorAllowOperation(query), operation),
+    mxAuth_hasFileAuthToActionByFile: async (operation: number, { id }: Identified, from?: From) =>
+      allows(await mxAuth_getFileOperatorAllowOperation({ fileId: id, ...from }), operation),
+    mxAuth_getFileOperatorMapRoleInfoByFileList,
+    /** A file whose rights are not known does not stand in the way: the server decides. */
+    mxAuth_hasFileAuthToActionByFileList: async (
+      operation: number,
+      files: readonly Identified[],
+      { isLocal }: From = {},
+    ): Promise<boolean> => {
+      try {
+        const roles = await readRoles(idsOf(files), isLocal);
+        return [...roles.values()].every(({ allow_operations }) => allows(allow_operations, operation));
+      } catch (error) {
+        logger.error("mxAuth_hasFileAuthToActionByFileList err:", error);
+        return false;
+      }
+    },
+
+    mxAuth_getDirectoryAllowOperation,
+    mxAuth_hasDirectoryAuthToAction: async (operation: number, query: From & { readonly directoryId: string }) =>
+      allows(await mxAuth_getDirectoryAllowOperation(query), operation),
+  };
+}
