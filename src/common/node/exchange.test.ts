@@ -15,10 +15,6 @@ async function serve(answer: (request: IncomingMessage, response: ServerResponse
 
 const mebibyte = Buffer.alloc(1024 * 1024, 7);
 
-async function* manyMebibytes(): AsyncGenerator<Buffer> {
-  for (;;) yield mebibyte;
-}
-
 test("a redirection is an answer like others", async () => {
   const address = await serve((_request, response) =>
     response.writeHead(302, { location: "/elsewhere", "x-own": "1" }).end("gone"),
@@ -107,12 +103,25 @@ test("what fails while it is read fails the request", async () => {
   await expect(exchange(await serve(silent), request)).rejects.toThrow("the disk is gone");
 });
 
-test("a refusal in the middle of an upload is heard", async () => {
+test("a refusal in the middle of an upload is heard, and ends it", async () => {
+  let isOver = false;
+  async function* endlessMebibytes(): AsyncGenerator<Buffer> {
+    try {
+      for (;;) yield mebibyte;
+    } finally {
+      isOver = true;
+    }
+  }
   const address = await serve((_request, response) => response.writeHead(403).end("no room"));
-  const stopping = new AbortController();
-  const answer = await exchange(address, { method: "POST", body: manyMebibytes(), signal: stopping.signal });
-  expect(answer.status).toBe(403);
-  stopping.abort();
+  const answer = await exchange(address, { method: "POST", body: endlessMebibytes() });
+  expect([answer.status, (await readWhole(answer)).toString()]).toEqual([403, "no room"]);
+  await expect.poll(() => isOver).toBe(true);
+});
+
+test("a request leaves from the address that it is given", async () => {
+  const address = await serve((request, response) => response.end(request.socket.remoteAddress));
+  const answer = await exchange(address, {}, { localAddress: "127.0.0.2" });
+  expect((await readWhole(answer)).toString()).toBe("127.0.0.2");
 });
 
 const packed = gzipSync(mebibyte);

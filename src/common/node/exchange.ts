@@ -46,10 +46,10 @@ export const packings = "gzip, deflate, br";
 const mostBytesRead = 256 * 1024 * 1024;
 
 /** One request, until its answer begins. Redirections are answers like others. */
-export function exchange(address: string | URL, { method, headers, ...talk }: Request, way: Way = {}): Promise<Answer> {
+export async function exchange(address: string | URL, { method, headers, ...talk }: Request, way: Way = {}): Promise<Answer> {
   const url = new URL(address);
   const open = url.protocol === "https:" ? requestSecure : requestPlain;
-  return converse(open(url, { ...way, method, headers }), talk);
+  return await converse(open(url, { ...way, method, headers }), talk);
 }
 
 /** The same with a request that was opened elsewhere and has sent nothing yet. */
@@ -77,6 +77,7 @@ export async function converse(outgoing: ClientRequest, talk: Omit<Request, "met
       const source = Readable.from(body, { objectMode: false });
       cleanup.add(() => source.destroy());
       source.on("error", stop).pipe(outgoing); // a pipeline would throw away the answer that refuses the rest
+      outgoing.once("response", (response) => response.once("end", () => outgoing.writableFinished || outgoing.destroy()));
     }
   });
 }
