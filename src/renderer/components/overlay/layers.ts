@@ -7,41 +7,48 @@ import { useWidgetHost } from "@/renderer/components/widgetHost";
 /** By the name of the key. A function that answers false leaves the key to whatever has the focus. */
 export type LayerKeys = Readonly<Record<string, (event: KeyboardEvent) => boolean | void>>;
 
+/**
+ * A dialog takes the focus, and the tab key stays inside it. A mask only lies over the page. Both leave the window's own
+ * buttons free, and a menu covers them.
+ */
+export type LayerKind = "dialog" | "mask" | "menu";
+
 type Layer = {
   readonly zIndex: ShallowRef<number>;
   readonly element: () => HTMLElement | null;
-  readonly isModal: boolean;
+  readonly kind: LayerKind;
   readonly keys: LayerKeys;
   /** What had the focus before, and gets it back. */
   before: Element | null;
 };
 
-/** The window's own buttons, at 9000, lie above every mask and below every menu. */
-const lowest = { dialog: 1000, menu: 10_000 };
+/** The window's own buttons are at 9000. */
+const lowest: Readonly<Record<LayerKind, number>> = { dialog: 1000, mask: 1000, menu: 10_000 };
 
 /** All that lies above this page, the last one opened on top. */
 const pile: Layer[] = [];
+const hasDialog = (): boolean => pile.some(({ kind }) => kind === "dialog");
 let giveShortcutsBack: Undo | undefined;
 
 /**
  * For a component that exists only while it is on view: puts it on top of all others, and answers its `z-index`.
- * Only the topmost layer hears keys. One that is modal takes the focus, and the tab key stays inside it.
+ * Only the topmost layer hears keys.
  */
 export function useLayer(
   element: () => HTMLElement | null,
-  { isModal = false, keys = {} }: { readonly isModal?: boolean; readonly keys?: LayerKeys },
+  { kind, keys = {} }: { readonly kind: LayerKind; readonly keys?: LayerKeys },
 ): ShallowRef<number> {
   const { holdShortcuts } = useWidgetHost();
-  const layer: Layer = { zIndex: shallowRef(0), element, isModal, keys, before: document.activeElement };
+  const layer: Layer = { zIndex: shallowRef(0), element, kind, keys, before: document.activeElement };
   if (pile.length === 0) window.addEventListener("keydown", hearKey, true);
-  if (isModal && !pile.some((other) => other.isModal)) giveShortcutsBack = holdShortcuts();
+  if (kind === "dialog" && !hasDialog()) giveShortcutsBack = holdShortcuts();
   pile.push(layer);
 
   onMounted(() => {
     // Only now: the menu that has opened a dialog is gone by this time.
     const below = pile[pile.indexOf(layer) - 1]?.zIndex.value ?? 0;
-    layer.zIndex.value = Math.max(below + 1, isModal ? lowest.dialog : lowest.menu);
-    if (isModal) takeFocus(element());
+    layer.zIndex.value = Math.max(below + 1, lowest[kind]);
+    if (kind === "dialog") takeFocus(element());
   });
   onBeforeUnmount(() => remove(layer));
   return layer.zIndex;
@@ -62,7 +69,7 @@ function remove(layer: Layer): void {
   for (const other of pile) if (element?.contains(other.before)) other.before = layer.before;
 
   if (pile.length === 0) window.removeEventListener("keydown", hearKey, true);
-  if (!pile.some((other) => other.isModal)) {
+  if (!hasDialog()) {
     giveShortcutsBack?.();
     giveShortcutsBack = undefined;
   }
@@ -77,7 +84,7 @@ function hearKey(event: KeyboardEvent): void {
   if (act && act(event) !== false) {
     event.preventDefault();
     event.stopPropagation();
-  } else if (!top.isModal) {
+  } else if (top.kind !== "dialog") {
     if (!isTextField(event.target)) event.stopPropagation();
   } else if (event.key === "Tab") {
     const next = tabStopAfter(document.activeElement, top.element(), event.shiftKey);

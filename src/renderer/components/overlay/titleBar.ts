@@ -10,6 +10,8 @@ function isTitleBar(element: Element | null | undefined): boolean {
 /** A mask covers the title bar that the page draws itself: pressed there, it still moves the window. */
 export function pressThrough({ clientX, clientY, currentTarget: mask }: PointerEvent): void {
   if (!(mask instanceof HTMLElement)) return;
-  const below = document.elementsFromPoint(clientX, clientY).find((element) => !element.classList.contains("nb_mask"));
+  const below = document
+    .elementsFromPoint(clientX, clientY)
+    .find((element) => element !== mask && !element.classList.contains("nb_mask"));
   mask.style.setProperty("app-region", isTitleBar(below) ? "drag" : "no-drag");
 }
