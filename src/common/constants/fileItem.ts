@@ -60,4 +60,17 @@ export const SyncFlag = { Sync: 1, NotSync: 2 } as const;
 export const FILELIST_SORTTYPE = { NAME: 1, SIZE: 2, MTIME: 3, UPDATER: 4, OPENTIME: 5, CREATETIME: 6 } as const;
 
 /** Events on the stream to the pages. */
-export const MSG_FILE = { DIRECTORY_UPDATE: "MSG_FILE_DIRECTORY_UPDATE" } as const;
+export const MSG_FILE = {
+  FILE_ADD: "MSG_FILE_FILE_ADD",
+  FILE_UPDATE: "MSG_FILE_FILE_UPDATE",
+  FILE_DELETE: "MSG_FILE_FILE_DELETE",
+  DIRECTORY_ADD: "MSG_FILE_DIRECTORY_ADD",
+  DIRECTORY_UPDATE: "MSG_FILE_DIRECTORY_UPDATE",
+} as const;
+
+/** The same for the preview window, which steps through a folder's files. */
+export const PREVIEW_FILE = {
+  FILE_ADD: "PREVIEW_FILE_FILE_ADD",
+  FILE_UPDATE: "PREVIEW_FILE_FILE_UPDATE",
+  FILE_DELETE: "PREVIEW_FILE_FILE_DELETE",
+} as const;

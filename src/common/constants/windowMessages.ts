@@ -1,4 +1,7 @@
+import type { MissionRecord } from "@/common/contract/missionManager";
+
 type None = () => void;
+type Missions = (missions: readonly MissionRecord[]) => void;
 
 /** What a member sees change because a colleague, or the member elsewhere, has done something. */
 export type Notice = {
@@ -12,6 +15,11 @@ export type Notice = {
 };
 
 type NoticeDetail = Readonly<Record<string, unknown>>;
+
+/** One of two files that came of an edit on both sides. */
+export type ConflictFile = Readonly<
+  Record<"file_id" | "store_id" | "father_id" | "space_id" | "name" | "update_vid" | "update_name", string>
+>;
 
 /**
  * What windows hear, by channel: from the shell, from the local service through "mainService.broadcast", and from one another.
@@ -58,6 +66,24 @@ export type WindowMessages = {
   nimbra_updateDragMoveFileInfos: (files: string) => void;
   /** Copied or moved into another space. */
   file_reloadFilelist: (fileId: string) => void;
+
+  // ---- transfers
+  MissionManagerAdd: Missions;
+  MissionManagerDelete: Missions;
+  /** They wait for their turn. */
+  MissionManagerPend: Missions;
+  MissionManagerStart: Missions;
+  /** Paused. */
+  MissionManagerStop: Missions;
+  MissionManagerCancel: Missions;
+  /** How far their content has been read before it is sent. */
+  MissionManagerSigning: Missions;
+  MissionManagerSyncing: Missions;
+  /** The files are in their place. */
+  MissionManagerComplete: Missions;
+  MissionManagerError: Missions;
+  /** An edit of the member's was kept beside a colleague's: the colleague's file, the member's, and the upload if there was one. */
+  MissionManagerConflict: (other: ConflictFile, own: ConflictFile, mission?: MissionRecord) => void;
 
   // ---- what the main window is asked to do
   /** The settings are wanted. */

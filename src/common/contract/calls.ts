@@ -4,7 +4,15 @@ import * as services from "@/common/contract/services";
 type Table = typeof services;
 
 /** Pages call them already, but they are not built yet: until then such a call fails with -5001. */
-type Unbuilt = "FileListFetcher" | "SearchFileListFetcher";
+type Unbuilt =
+  | "FileListFetcher"
+  | "FileLocalManager"
+  | "FileManager"
+  | "FileOperationManager"
+  | "FileOperator"
+  | "MissionManager"
+  | "MoveCompat"
+  | "SearchFileListFetcher";
 
 export type ServiceName = Exclude<keyof Table, Unbuilt>;
 

@@ -1,34 +1,93 @@
 import { Call, impatient } from "@/common/contract/call";
+import type { PathSegment } from "@/common/contract/fileManager";
 import type { FileRow } from "@/common/contract/fileRow";
 
-/** A folder as the file browser shows it. */
-export type FolderListing = {
-  /** The space is listed page by page. */
-  readonly pageRequest: boolean;
+/** Rows of one folder in the order that was asked for. */
+export type FolderRows = {
   readonly roomId: string;
   readonly dirId: string;
   readonly fileList: readonly FileRow[];
-  readonly recentFileList: readonly FileRow[];
-  /** The folders above it, the topmost first. */
-  readonly parentSegments: readonly FileRow[];
 };
 
+/** A folder as the file browser shows it. */
+export type FolderListing = FolderRows & {
+  /** The space is listed page by page. */
+  readonly pageRequest: boolean;
+  readonly recentFileList: readonly FileRow[];
+  /** The way to it, the space first. */
+  readonly parentSegments: readonly PathSegment[];
+  /** 0, or why the server's list could not be had: the rows are then those of an earlier visit. */
+  readonly ret: number;
+};
+
+/** 1 name, 2 size, 3 modification time, 4 who changed it, 5 opening time, 6 creation time: `FILELIST_SORTTYPE`. */
+type Order = [sortType?: number, isAscending?: boolean];
+/** A `pageSize` of 0 is the whole folder. */
+type Page = [offset?: number, pageSize?: number];
+
+/**
+ * Folders of spaces. The space's own id stands for its top. `isLocal`: what is stored already; else after the server.
+ * `isActiveFetchList`: a member waits for it. Nothing is answered without ids.
+ */
 export const FileListFetcher = {
-  /**
-   * `isLocal`: what is stored already; else after the server. `sortType`: 1 name, 2 size, 3 modification time, 4 who changed it,
-   * 5 opening time, 6 creation time. A `pageSize` of 0 is the whole folder. Nothing without ids.
-   */
   listFileInDirByOrderType: new Call<
     (
       spaceId: string,
       folderId: string,
       isLocal: boolean,
-      offset: number,
-      pageSize: number,
-      sortType: number,
-      isAscending: boolean,
-      onlyFolders?: boolean,
-      isActiveFetchList?: boolean,
+      ...rest: [...Page, ...Order, onlyFolders?: boolean, isActiveFetchList?: boolean]
     ) => Promise<FolderListing | undefined>
   >(impatient),
+  /** The same from the store alone. Another function, so that it never ends a call that waits for the server. */
+  listFileInDirByOrderTypeInLocalDB: new Call<
+    (spaceId: string, folderId: string, ...rest: [...Page, ...Order]) => Promise<FolderListing | undefined>
+  >(),
+  /** For pickers, beside the listing of the page behind them. */
+  listFileForPopUpSelection: new Call<
+    (spaceId: string, folderId: string, isLocal: boolean, ...rest: [...Page, ...Order]) => Promise<FolderListing | undefined>
+  >(),
+  /** The first `loadedSize` rows, or as many more as it takes to hold the file named. */
+  listFileInDirByOrderTypeAfterFileChange: new Call<
+    (
+      spaceId: string,
+      folderId: string,
+      isLocal: boolean,
+      ...rest: [...Order, loadedSize?: number, fileId?: string, isActiveFetchList?: boolean]
+    ) => Promise<FolderRows | undefined>
+  >(),
+  /** What the preview window steps through. */
+  listFileInDirByOrderTypeAndFilterType: new Call<
+    (spaceId: string, folderId: string, ...rest: [...Page, ...Order, onlyFiles?: boolean]) => Promise<FolderRows | undefined>
+  >(),
+  listFileRemoteIdByParentIdAndCondition: new Call<(folderId: string, ...order: Order) => Promise<readonly string[]>>(),
+  /** Brings the stored list of a folder up to date. The company is the member's, whatever is named. With `isLocal` only the rows. */
+  listFilesInDir: new Call<
+    (
+      corpId: string,
+      spaceId: string,
+      folderId: string,
+      isLocal?: boolean,
+      unused?: boolean,
+      ...rest: [...Page, isActiveFetchList?: boolean]
+    ) => Promise<(FolderRows & { readonly totalCount?: number }) | undefined>
+  >(),
+  /** Those that are gone, or lie below the folder. */
+  checkFilesRemovedInDir: new Call<(fileIds: readonly string[], folderId: string) => Promise<readonly string[]>>(),
+  /** The server's records of what lies in the company's trash. */
+  getTrashList: new Call<() => Promise<readonly object[]>>(),
+  updateFileInfoFromServer: new Call<(fileId: string) => Promise<FileRow | null>>(),
+  /** Keeps nothing of it. */
+  fetchFileInfoFromServer: new Call<(fileId: string) => Promise<FileRow>>(),
+};
+
+type SortedFolder = (folderId: string, isAscending: boolean) => Promise<readonly FileRow[]>;
+
+/** A whole folder as it is stored. */
+export const FileLocalManager = {
+  listFilesByParentIdOrderByFileName: new Call<SortedFolder>(),
+  listFilesByParentIdOrderByFileSize: new Call<SortedFolder>(),
+  listFilesByParentIdOrderByModifyTime: new Call<SortedFolder>(),
+  listFilesByParentIdOrderByCreateTime: new Call<SortedFolder>(),
+  listFilesByParentIdOrderByCreaterName: new Call<SortedFolder>(),
+  listFilesByParentIdOrderByOpenTime: new Call<SortedFolder>(),
 };

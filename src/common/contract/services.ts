@@ -11,9 +11,13 @@ export {
 export { ConfigManager } from "@/common/contract/configManager";
 export { CorpManager } from "@/common/contract/corpManager";
 export { FileAuthManager } from "@/common/contract/fileAuthManager";
-export { FileListFetcher } from "@/common/contract/fileListFetcher";
+export { FileListFetcher, FileLocalManager } from "@/common/contract/fileListFetcher";
+export { FileManager, MoveCompat } from "@/common/contract/fileManager";
+export { FileOperationManager } from "@/common/contract/fileOperationManager";
+export { FileOperator } from "@/common/contract/fileOperator";
 export { LifeCycler } from "@/common/contract/lifeCycler";
 export { LoginManager } from "@/common/contract/loginManager";
+export { MissionManager } from "@/common/contract/missionManager";
 export { NimbraPipeIpc } from "@/common/contract/nimbraPipeIpc";
 export { RecentFileManager, StarFileListFetcher } from "@/common/contract/ownLists";
 export { PartyManager } from "@/common/contract/partyManager";

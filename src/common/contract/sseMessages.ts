@@ -1,4 +1,6 @@
 import type { SSE_TYPE } from "@/common/constants/SSE_TYPE";
+import type { OperationRecord } from "@/common/contract/fileOperationManager";
+import type { FileRow } from "@/common/contract/fileRow";
 
 type Names = typeof SSE_TYPE;
 
@@ -19,8 +21,19 @@ export type SseEvents = {
 } & {
   [Type in Names["FILE_COPY_ERROR" | "FILE_MOVE_ERROR"]]: { readonly err: object; readonly fileIdList: readonly string[] };
 } & {
-  /** Rows of the per-account store whose states have changed. */
-  readonly MSG_FILE_DIRECTORY_UPDATE: readonly object[];
+  readonly MSG_FILE_FILE_ADD: readonly FileRow[];
+  readonly MSG_FILE_FILE_UPDATE: readonly FileRow[];
+  /** The server's ids. */
+  readonly MSG_FILE_FILE_DELETE: readonly string[];
+  readonly MSG_FILE_DIRECTORY_ADD: { readonly fileItems: readonly FileRow[]; readonly isCreateByUpload: boolean };
+  /** Folders whose states have changed. */
+  readonly MSG_FILE_DIRECTORY_UPDATE: readonly FileRow[];
+} & {
+  readonly [Type in "PREVIEW_FILE_FILE_ADD" | "PREVIEW_FILE_FILE_UPDATE" | "PREVIEW_FILE_FILE_DELETE"]: readonly FileRow[];
+} & {
+  readonly [Type in "MSG_OPERATION_ADD" | "MSG_OPERATION_UPDATE"]: OperationRecord;
+} & {
+  readonly MSG_OPERATION_DELETE: OperationRecord["id"];
 };
 
 export type SseMessage = {

@@ -35,6 +35,8 @@ export class CorpItemLocalFields extends CorpItemRemoteFields {
   extendSpaceListStatus = true;
   /** Its folder in the drive folder. */
   encodedCorpName = "";
+  /** Of the drive folder that the rows tell of. With another one, what is known of local copies begins anew. */
+  driveMark = "";
   acctType = 0;
   isVip = false;
   restCapacityAll = "";

@@ -91,8 +91,16 @@ export class FileItemLocalFields extends FileItemRemoteFields {
   relativePath = "";
   /** The ids of the same chain. */
   relativeIds = "";
-  /** When the local file was last seen equal to the server's: its time in milliseconds. */
+  /**
+   * What the copy on this machine was when it and the server's file were last equal: where it lies below the space's folder, its time
+   * in milliseconds, size, digest and version on the server. An empty `diskPath` means that there is no copy here; `baseStoreId`
+   * outlives the copy.
+   */
+  diskPath = "";
   localBaseMTime = "";
+  baseSize = "";
+  baseMD5 = "";
+  baseStoreId = "";
   uploadDomain = "";
   uploadFileKey = "";
   uploadFileId = "";
@@ -100,6 +108,10 @@ export class FileItemLocalFields extends FileItemRemoteFields {
   uploadSHA = "";
   uploadFilePath = "";
   uploadSize = "";
+  /** State of the local file when its upload began, as JSON text. */
+  uploadSource = "";
+  /** The version that the member has chosen to replace by this upload. */
+  replacedStoreId = "";
   transmitTime = 0;
   transmitErrorCode = 0;
   isSaveAs = 0;

@@ -1,0 +1,35 @@
+/** What windows hear of transfers. Each name is a channel of `WindowMessages`, but for those that stay inside the local service. */
+export const MSG_MISSION = {
+  ADD: "MissionManagerAdd",
+  DELETE: "MissionManagerDelete",
+  PEND: "MissionManagerPend",
+  START: "MissionManagerStart",
+  STOP: "MissionManagerStop",
+  CANCEL: "MissionManagerCancel",
+  SIGNING: "MissionManagerSigning",
+  SYNCING: "MissionManagerSyncing",
+  COMPLETE: "MissionManagerComplete",
+  ERROR: "MissionManagerError",
+  CONFLICT: "MissionManagerConflict",
+
+  // Inside the local service.
+  SAVEAS_FILE_COUNT: "MissionManagerSaveAsExist",
+  SAVEAS_ALREADY_EXIST_COUNT: "MissionManager_SAVEAS_ALREADY_EXIST_COUNT",
+  SYNCED: "MissionManagerSynced",
+  FILE_MOVED: "MissionFileMoved",
+} as const;
+
+/** A long operation on files. */
+export const OPERATE_TYPE = { UPLOAD: 1, COPY: 2, MOVE: 3, DELETE: 4, CUT: 5, DOWNLOAD: 6 } as const;
+export const OPERATION_STATUS = { PENDING: 0, PREPARE: 1, ACTION: 2, UPDATE: 3, SUCCESS: 4, FAIL: 5 } as const;
+
+/** Events on the stream to the pages. */
+export const MSG_OPERATION = {
+  ADD: "MSG_OPERATION_ADD",
+  UPDATE: "MSG_OPERATION_UPDATE",
+  DELETE: "MSG_OPERATION_DELETE",
+} as const;
+
+/** Limits of what a member sends up at once. */
+export const UPLOAD_MAX_FILE_SIZE = 10_737_418_240;
+export const UPLOAD_MAX_FILE_COUNT = 2000;

@@ -1,0 +1,48 @@
+import { Call, lasting } from "@/common/contract/call";
+
+/** A long operation as its card shows it. */
+export type OperationRecord = {
+  readonly id: number;
+  /** An `OPERATE_TYPE`. */
+  readonly operateType: number;
+  readonly operateTitle: string;
+  /** An `OPERATION_STATUS`. */
+  readonly fileStatus: number;
+  /** 1 a folder, 2 a file: that of the name shown. */
+  readonly fileType: number;
+  readonly fileName: string;
+  readonly fileCount: number;
+  /** The name, and how many more there are. */
+  readonly fileTitle: string;
+  /** Large enough for a card of its own. Uploads and downloads always have one. */
+  readonly showProgress?: boolean;
+  /** Of uploads and downloads: the share that is done, as text between "0.00" and "1.00". */
+  readonly percent?: string;
+};
+
+type Onto = [fileIds: readonly string[], corpId: string, folderId: string, spaceId: string];
+
+/** Operations that go on while the member does something else. Files are named by the server's ids but where it says otherwise. */
+export const FileOperationManager = {
+  upload: new Call<(paths: readonly string[], spaceId: string, folderId: string, source: string) => Promise<void>>(lasting),
+  /** Uploads that have a row already, by its key. */
+  uploadByFileItemIds: new Call<(ids: readonly number[], source: string) => Promise<void>>(lasting),
+  download: new Call<(fileIds: readonly string[], folderPath: string) => Promise<void>>(lasting),
+  // These answer when all is done, and fail with it.
+  copy: new Call<(...onto: Onto) => Promise<{ readonly copy_fail_files?: readonly object[] }>>(lasting),
+  move: new Call<(...onto: Onto) => Promise<void>>(lasting),
+  /** By the keys of the rows. */
+  delete: new Call<(ids: readonly number[], corpId: string) => Promise<void>>(lasting),
+  // What has the same name in the target folder is replaced.
+  copyReplace: new Call<(...onto: Onto) => Promise<void>>(lasting),
+  cutReplace: new Call<(...onto: Onto) => Promise<void>>(lasting),
+
+  /** For a page that starts late. */
+  getTasks: new Call<() => Promise<readonly OperationRecord[]>>(),
+  /** Of an upload or download: what is finished stays. */
+  cancel: new Call<(id: number) => Promise<void>>(lasting),
+  /** What has failed of an upload. */
+  retry: new Call<(id: number) => Promise<void>>(lasting),
+  /** Takes the card away. */
+  remove: new Call<(id: number) => Promise<void>>(lasting),
+};

@@ -1,0 +1,123 @@
+import { TransformState, TransformSubState } from "@/common/constants/fileItem";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+
+const { DownloadPending, Downloading, DownloadFail, DownloadSuccess, UploadPending, UploadSigning, Uploading, UploadSuccess } =
+  TransformSubState;
+
+/**
+ * One file on its way up or down. Manager, engines and listener share the object and change it in place. It holds the key of the
+ * content: windows and logs get a `MissionRecord`.
+ */
+export class MissionItem {
+  readonly fileItemId: number;
+  fileItemRemoteId: string;
+  storeId: string;
+  roomId: string;
+  parentId: string;
+  name: string;
+  /** Of the plain content, in bytes. */
+  size: number;
+  mtime: number;
+  versionState: number;
+
+  // Digests of the plain content. A download has only the one that the server gives.
+  md5: string;
+  sha: string;
+  fileInfoMD5: string;
+  /** Sixteen bytes as Base64 text; empty when the content lies in the clear. */
+  fileInfoEncryKey: string;
+  /** Bytes as stored; 0 while not known. */
+  transferSize: number;
+
+  transformState: number;
+  transformSubState: number;
+  /** Plain bytes that are through. A transfer goes on from there. */
+  syncByteCount: number;
+  /** The engine's latest count; becomes `syncByteCount` with the next message to the pages. */
+  currentSyncByteCount = 0;
+  signingProgress = 0;
+  speed = 0;
+  transmitTime: number;
+  transmitErrorCode: number;
+
+  downloadTmpPath = "";
+  uploadFilePath: string;
+  // The upload as the server has registered it.
+  uploadDomain: string;
+  uploadFileKey: string;
+  uploadFileId: string;
+  /** The file that the server made of the upload. */
+  newFileInfo: Vorlix_FileInfo | undefined;
+  /** The colleague's file, when both have changed it. */
+  conflictFileInfo: Vorlix_FileInfo | undefined;
+  /** A new version of a file that the server has. */
+  isOverrideUpload: boolean;
+  /** The version that it was made from. */
+  overideUploadStoreId: string;
+  batchUpload = false;
+  isClientUpload = false;
+
+  autoOpenAfterDownload = false;
+  autoQuickLookAfterDownload = false;
+  isSaveAsMission: boolean;
+  isOutOfDateDownload = false;
+  cargonDownload = false;
+  isP2PDownload = false;
+  isP2PDownloading = false;
+  /** Its row is not written any more: whoever deleted the mission has done so. */
+  isDeleteWithoutSave = false;
+
+  constructor(row: FileItem) {
+    this.fileItemId = row.local_id!;
+    this.fileItemRemoteId = row.file_id;
+    this.storeId = row.store_id;
+    this.roomId = row.space_id;
+    this.parentId = row.father_id;
+    this.name = row.name;
+    this.size = Number(row.size);
+    this.mtime = row.mtime;
+    this.versionState = row.versionState;
+    this.md5 = row.uploadMD5;
+    this.sha = row.uploadSHA;
+    this.fileInfoMD5 = row.md5;
+    this.fileInfoEncryKey = row.encry_key;
+    this.transferSize = row.encry_key === "" ? Number(row.size) : row.encry_size;
+    this.transformState = row.transformState;
+    this.transformSubState = row.transformSubState;
+    this.syncByteCount = row.syncByteCount;
+    this.transmitTime = row.transmitTime;
+    this.transmitErrorCode = row.transmitErrorCode;
+    this.uploadFilePath = row.uploadFilePath;
+    this.uploadDomain = row.uploadDomain;
+    this.uploadFileKey = row.uploadFileKey;
+    this.uploadFileId = row.uploadFileId;
+    this.isOverrideUpload = row.file_id !== "";
+    this.overideUploadStoreId = row.replacedStoreId || row.baseStoreId;
+    this.isSaveAsMission = row.isSaveAs === 1;
+  }
+
+  isDownload(): boolean {
+    return this.transformState === TransformState.Downloading;
+  }
+
+  isDownloadingMission(): boolean {
+    return this.transformSubState === DownloadPending || this.transformSubState === Downloading;
+  }
+
+  isUploadingMission(): boolean {
+    return ([UploadPending, UploadSigning, Uploading] as number[]).includes(this.transformSubState);
+  }
+
+  isDownloadFail(): boolean {
+    return this.transformSubState === DownloadFail;
+  }
+
+  isDownloadSuccess(): boolean {
+    return this.transformSubState === DownloadSuccess;
+  }
+
+  isUploadSuccess(): boolean {
+    return this.transformSubState === UploadSuccess;
+  }
+}
