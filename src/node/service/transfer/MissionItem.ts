@@ -41,8 +41,11 @@ export class MissionItem {
   transmitTime: number;
   transmitErrorCode: number;
 
+  /** What has come so far lies there, as stored. */
   downloadTmpPath = "";
   uploadFilePath: string;
+  /** State of the local file when it was read; empty when an earlier run of the program has read it. */
+  uploadSource = "";
   // The upload as the server has registered it.
   uploadDomain: string;
   uploadFileKey: string;
@@ -95,6 +98,11 @@ export class MissionItem {
     this.isOverrideUpload = row.file_id !== "";
     this.overideUploadStoreId = row.replacedStoreId || row.baseStoreId;
     this.isSaveAsMission = row.isSaveAs === 1;
+  }
+
+  /** Where a download leaves the plain content when it is complete. */
+  get finishedPath(): string {
+    return `${this.downloadTmpPath}.plain`;
   }
 
   isDownload(): boolean {

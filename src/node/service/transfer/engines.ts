@@ -1,0 +1,115 @@
+import type { Events } from "@/common/events";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
+
+// What the mission manager needs of those who move the bytes. A failure's `errorCode` is one of `MissionErrorCode`.
+
+export type TransferFailure = Error & {
+  readonly errorCode?: number;
+  /** The drive server's answer, when that was the reason. */
+  readonly cgiErrorCode?: number;
+};
+
+export type DownloadEvents = {
+  /** It has its turn. */
+  Start: (mission: MissionItem) => void;
+  /** So many plain bytes are there. */
+  Download: (mission: MissionItem, byteCount: number) => void;
+  /** The plain content lies complete at the mission's `finishedPath`, written through to the disk. */
+  Complete: (mission: MissionItem) => void;
+  Error: (mission: MissionItem, error: TransferFailure) => void;
+};
+
+/** Takes missions in sub-state DownloadPending. Its files are `downloadTmpPath` and names that begin with it. */
+export type DownloadEngine = Pick<Events<DownloadEvents>, "on"> & {
+  /** Goes on where an earlier attempt has ended. A mission that has just been cancelled may be added again at once. */
+  add(mission: MissionItem): void;
+  /** Pauses it: no event follows. Completes when nothing of the run touches its files any more. */
+  cancel(mission: MissionItem): Promise<void>;
+};
+
+/** A file that is to go up. */
+export type NewUpload = {
+  readonly id: number;
+  readonly path: string;
+  readonly size: number;
+  /** Sixteen bytes as Base64 text. The content is enciphered with it. */
+  readonly contentKey: string;
+  readonly raw: MissionItem;
+};
+
+/** An upload that was registered before, with what was noted of it then. */
+export type EarlierUpload = NewUpload & {
+  readonly name: string;
+  readonly sha: string;
+  readonly md5: string;
+  /** The file's state when its digests were computed; empty after a restart: then they are computed anew, and must be equal. */
+  readonly source: string;
+  readonly uploadDomain: string;
+  /** The server's, not that of the content. */
+  readonly fileKey: string;
+  readonly fileId: string;
+  readonly uploadedSize: number;
+};
+
+/** A file in the block uploader's hands. */
+export type UploadedFile = {
+  readonly id: number;
+  readonly name: string;
+  /** Plain bytes, as found on the disk. */
+  readonly size: number;
+  readonly encry_size: number;
+  readonly sha: string;
+  readonly md5: string;
+  /** `SourceState` as JSON text. */
+  readonly source: string;
+  /** Per cent of the file that has been read before it is sent. */
+  readonly signPercent: number;
+  readonly uploadedSize: number;
+  /** The store id. */
+  readonly fileId: string;
+  readonly raw: MissionItem;
+};
+
+/** Read before the first byte. The same after the last one: then the server has the file as it was. */
+export type SourceState = {
+  /** Bytes. */
+  readonly size: number;
+  /** As `Stats.inode` makes it. */
+  readonly statIno: string;
+  /** Milliseconds with their fractions. */
+  readonly mtimeMs: number;
+  readonly ctimeMs: number;
+};
+
+export type Registration = {
+  readonly domain: string;
+  readonly fileKey: string;
+  readonly fileId: string;
+  /** The server has this content under this key already: no block is sent. */
+  readonly isExist: boolean;
+};
+
+export type BlockUploadEvents = {
+  fileAdd: (file: UploadedFile) => void;
+  fileSign: (file: UploadedFile, percent: number) => void;
+  fileUpload: (percent: number, file: UploadedFile) => void;
+  /** Storage has it all, and the file is still the one that was read. */
+  fileComplete: (file: UploadedFile) => void;
+  fileError: (file: UploadedFile, error: TransferFailure) => void;
+};
+
+export type BlockUploader = Pick<Events<BlockUploadEvents>, "on"> & {
+  /** Set by the owner. Called when a file's digests are known, and again when it has to begin anew. */
+  createFile: (file: UploadedFile) => Promise<Registration>;
+  add(files: readonly NewUpload[]): void;
+  /** Begins anew, by `createFile`, when the file has changed since or storage takes the registration no more. */
+  resumeUpload(file: EarlierUpload): void;
+  /** Pauses it: no event follows. Fails when it does not hold the file. */
+  cancel(id: number): void;
+};
+
+/** Downloads large files from colleagues' machines. What it can't get is the other engine's. */
+export type PeerEngine = Pick<Events<DownloadEvents & { Prepare: (mission: MissionItem) => void }>, "on"> & {
+  createDownloadTaskWithMissionItem(mission: MissionItem): void;
+  suspendDownloadWithMissionItem(mission: MissionItem): Promise<void>;
+};
