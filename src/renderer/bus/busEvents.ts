@@ -1,5 +1,47 @@
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import type { FolderTarget } from "@/renderer/files/folder/FolderView";
+
+type None = () => void;
+type NoticeDetail = Readonly<Record<string, unknown>>;
+
 /** What the components of a page tell one another, by name. The name begins with the area that listens. */
 export type BusEvents = {
   /** The pointer has left the context menu of that id. */
   mouseleave: (menuId: string) => void;
+
+  // ---- left bar
+  leftbar_updateNoticeSpaceChange: (change: {
+    readonly action: "add" | "delete" | "rename" | "setTop" | "unSetTop";
+    readonly roomId: string;
+    readonly info: NoticeDetail;
+  }) => void;
+  leftbar_updateNoticeAuthChange: (change: { readonly roomId: string; readonly info: NoticeDetail }) => void;
+  leftbar_syncAddressBook: None;
+  leftbar_showDownloadHalyx: None;
+  /** The company has changed what its members may use. */
+  leftbar_authFlagChange: (detail: NoticeDetail) => void;
+  leftbar_getCorpSetting: None;
+  leftbar_clickSpaceFormAdpterEvent: (entry: "recentSpace" | "personalSpace") => void;
+  leftbar_createSpaceFormAdpterEvent: (query: Readonly<Record<string, string>>) => void;
+
+  // ---- page of a space
+  /** The entry that is open was clicked. */
+  leftbar_clickRouterLink: (spaceId: string) => void;
+  /** The keyboard goes on from the left bar to the files. */
+  leftbar_focusFirstItemWhenLeftKeyClick: None;
+  file_updateSpaceName: (space: { readonly roomId: string }) => void;
+  /** Something of the folder on view is new; the file, when one is named, is brought into view. */
+  file_reloadFilelist: (fileId?: string) => void;
+  file_selectAndScolltoFilePos: (fileId: string) => void;
+  file_fileOperationClick: (key: string, files: readonly UIFileItem[]) => void;
+  file_saveAsOperation: (files: readonly UIFileItem[]) => void;
+  /** The members of the space on view are wanted. */
+  file_showSpaceAuthDialog: None;
+  fileOperation_showFileAuthDialog: (files: readonly UIFileItem[]) => void;
+  fileOperation_createShareLink: (fileId: string) => void;
+  /** A file is being opened: its icon shows it. */
+  openAnimal: (file: UIFileItem) => void;
+
+  // ---- window
+  jumpToFilePos: (place: FolderTarget) => void;
 };

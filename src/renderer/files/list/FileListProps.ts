@@ -1,0 +1,55 @@
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+
+export type FileListViewType = "list" | "grid";
+
+/** Which columns a list has; the name is always there. */
+export type FileListColumns = Partial<
+  Readonly<Record<"status" | "modifyTime" | "modifyUser" | "expireTime" | "openTime" | "owner" | "updator" | "size", boolean>>
+>;
+
+export type FileListProps = {
+  /** Known by their `fileItemId`. A changed row is a new object in a new list. */
+  readonly list: readonly UIFileItem[];
+  /** What is listed. The list comes back to where the member has left it. */
+  readonly listId: string;
+  readonly viewType?: FileListViewType;
+  readonly fileListshowRowMap?: FileListColumns;
+  /** A key of the sort orders, and "up" or "down". */
+  readonly sortKey?: string;
+  readonly sortType?: string;
+  readonly sortDisabled?: boolean;
+  /** Results of a search: what was looked for is marked, and each row says where it lies. */
+  readonly searchFlag?: boolean;
+  readonly searchKey?: string;
+  readonly hasMore?: boolean;
+  readonly isDraggable?: boolean;
+  /** By `fileItemId`: the folder that would take what is dragged, and the row whose name stands in the slot "rename". */
+  readonly dropTargetId?: number;
+  readonly renamingId?: number;
+};
+
+export type FileListEvents = {
+  /** Less than a page is left below the screen. */
+  nearEnd: [];
+};
+
+/** Lengths in pixels, from the upper left corner of all rows. */
+export type RowPlace = { readonly x: number; readonly y: number; readonly width: number; readonly height: number };
+
+/** What a list offers to its page. */
+export type FileListHandle = {
+  /** The element that scrolls. */
+  readonly element: HTMLElement | null;
+  readonly getSrcollAreaData: () => {
+    readonly viewType: FileListViewType;
+    readonly isGrid: boolean;
+    readonly columns: number;
+  };
+  /** The file under the pointer or finger of an event. */
+  readonly fileAt: (event: Event) => UIFileItem | undefined;
+  /** Also of rows that are not drawn. */
+  readonly placeOf: (index: number) => RowPlace;
+  readonly scrollToFile: (fileItemId: number) => void;
+  /** How many rows reach from the first one to the last on the screen. */
+  readonly countToScreenEnd: () => number;
+};

@@ -1,0 +1,180 @@
+import { inject, provide, type InjectionKey } from "vue";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import type { EnterOptions, FolderTarget } from "@/renderer/files/folder/FolderView";
+
+type Files = readonly UIFileItem[];
+type Later = Promise<void>;
+
+/** Whose folder an upload goes to; the names are those of the request. */
+export type CommonParams = Readonly<Record<"vid" | "corpid" | "father_id" | "space_id", string>>;
+
+export type DataSource = {
+  readonly roomId: string;
+  /** The folder on view, or a mark for a view that is no folder. */
+  readonly folderId: string;
+  readonly allowOperationsInCurDirectory: readonly number[];
+  readonly fileList: Files;
+};
+
+export type PasteRequest = {
+  /** The server's ids. */
+  readonly id: readonly string[];
+  /** Their records, for the question about taken names. */
+  readonly file?: Files;
+  readonly dest_id: string;
+  readonly spaceId: string;
+};
+
+/** What a page that shows files offers to all that it holds. */
+export type PageContext = {
+  readonly getCommonParams: () => CommonParams;
+  readonly getDataSource: () => DataSource;
+  readonly getFileListContentEl: () => HTMLElement | null;
+  readonly getFileListContentBoundingRect: () => DOMRect | undefined;
+
+  // ---- going elsewhere
+  readonly viewDirectory: (target: FolderTarget, options?: EnterOptions) => Later;
+  readonly viewDirectoryAndPushHistory: (target: FolderTarget, options?: EnterOptions) => Later;
+  readonly jumpToFilePos: (file: UIFileItem) => void;
+  /** From the results of a search. */
+  readonly jumpToFolderPos: (folder: UIFileItem) => void;
+  /** The page ends its search; the second one leaves the page of results. */
+  readonly searchClear: () => void;
+  readonly globalSearchClear: () => void;
+  /** Reads the folder again, after the server; the file is brought into view. */
+  readonly reloadFilelist: (fileId?: string) => Later;
+
+  // ---- selection
+  readonly selectSingleFile: (file: UIFileItem) => void;
+  readonly selectFilesSimple: (files: Files) => void;
+  /** With `shift` all from the last one that was chosen. */
+  readonly toggleSelect: (file: UIFileItem, options?: { readonly shift?: boolean; readonly isGrid?: boolean }) => void;
+  readonly toggleSelectAll: () => Later;
+  readonly resetSelectdFileList: () => void;
+  readonly checkFileIsSelected: (file: UIFileItem) => boolean;
+  readonly checkHasFileSelected: () => boolean;
+  readonly checkHasFileAllSelected: () => boolean;
+  /** In the order in which they were chosen. */
+  readonly getSelectedFileList: () => Files;
+  /** The server's ids: files on their way up have none yet. */
+  readonly getSelectedFileIds: () => readonly string[];
+
+  // ---- what the member asks for
+  /** Any operation by its key, as menus name it. */
+  readonly fileOperationClick: (key: string, files: Files) => void;
+  readonly showRightContextMenu: (event: MouseEvent, file: UIFileItem) => void;
+  readonly hideRightContextMenu: () => void;
+  readonly sort: (sortKey: string) => Later;
+  readonly open: (files: Files) => Later;
+  readonly preview: (file: UIFileItem) => Later;
+  readonly quickLook: (file: UIFileItem) => Later;
+  readonly saveas: (file: UIFileItem) => void;
+  readonly showRenameInput: (file: UIFileItem) => void;
+  readonly showCreateFolderInput: () => void;
+  readonly createDirectory: (folder: Readonly<Record<"name" | "spaceId" | "directoryId", string>>) => Later;
+  readonly star: (change: { readonly id: string; readonly star: boolean }) => Later;
+  readonly link: (change: { readonly id: string; readonly flag: boolean }) => void;
+  readonly copy: () => Later;
+  readonly paste: () => Later;
+  readonly pasteOrMoveFile: (request: PasteRequest, isCopy?: boolean, skipConflictDialog?: boolean) => Later;
+  readonly openMixinOperation: (files: Files, fromRecent?: boolean, previewCallback?: () => void) => Later;
+  readonly copyMixinOperation: (files: Files) => Later;
+  readonly cutMixinOperation: (files: Files) => Later;
+  readonly pasteMixinOperation: (skipConflictDialog?: boolean) => Later;
+  readonly modifyMixinOperation: (change: Readonly<Record<"id" | "new_name", string>>) => Later;
+  readonly deleteMixinOperation: (files: Files, sync?: boolean) => Later;
+  readonly copyLinkMixinOperation: (file: UIFileItem, kind: "normalFile" | "newLettrio" | "oldLettrio" | "pollaro") => Later;
+  readonly forwardHalyxMixinOperation: (files: Files) => Later;
+  /** Another program holds one of them: the member has been told. */
+  readonly checkFileLockedMixinOperation: (ids: string | readonly string[]) => Promise<boolean>;
+  readonly closeFileAuthDialog: () => void;
+  readonly deleteRecentRecord: (ids: readonly string[]) => Later;
+
+  // ---- transfers
+  readonly startDownload: (file: UIFileItem) => Later;
+  readonly cancelUploadOrDownload: (files: UIFileItem | Files) => Later;
+  /** The member chooses files, or a folder, of this machine. */
+  readonly handleShowOpenDialog: (kind?: "directory") => Promise<readonly string[]>;
+  readonly handleFileUpload: (paths: readonly string[], params?: Partial<CommonParams>) => Later;
+
+  // ---- drags
+  readonly setDragFromInside: (isFromInside: boolean) => void;
+  readonly isDragFromInside: () => boolean;
+};
+
+const nothing = (): void => {};
+const nothingLater = async (): Later => {};
+const no = (): boolean => false;
+const none = (): readonly [] => [];
+
+/** For what a page doesn't offer. */
+const doNothing: PageContext = {
+  getCommonParams: () => ({ vid: "", corpid: "", father_id: "", space_id: "" }),
+  getDataSource: () => ({ roomId: "", folderId: "", allowOperationsInCurDirectory: [], fileList: [] }),
+  getFileListContentEl: () => null,
+  getFileListContentBoundingRect: () => undefined,
+  viewDirectory: nothingLater,
+  viewDirectoryAndPushHistory: nothingLater,
+  jumpToFilePos: nothing,
+  jumpToFolderPos: nothing,
+  searchClear: nothing,
+  globalSearchClear: nothing,
+  reloadFilelist: nothingLater,
+  selectSingleFile: nothing,
+  selectFilesSimple: nothing,
+  toggleSelect: nothing,
+  toggleSelectAll: nothingLater,
+  resetSelectdFileList: nothing,
+  checkFileIsSelected: no,
+  checkHasFileSelected: no,
+  checkHasFileAllSelected: no,
+  getSelectedFileList: none,
+  getSelectedFileIds: none,
+  fileOperationClick: nothing,
+  showRightContextMenu: nothing,
+  hideRightContextMenu: nothing,
+  sort: nothingLater,
+  open: nothingLater,
+  preview: nothingLater,
+  quickLook: nothingLater,
+  saveas: nothing,
+  showRenameInput: nothing,
+  showCreateFolderInput: nothing,
+  createDirectory: nothingLater,
+  star: nothingLater,
+  link: nothing,
+  copy: nothingLater,
+  paste: nothingLater,
+  pasteOrMoveFile: nothingLater,
+  openMixinOperation: nothingLater,
+  copyMixinOperation: nothingLater,
+  cutMixinOperation: nothingLater,
+  pasteMixinOperation: nothingLater,
+  modifyMixinOperation: nothingLater,
+  deleteMixinOperation: nothingLater,
+  copyLinkMixinOperation: nothingLater,
+  forwardHalyxMixinOperation: nothingLater,
+  checkFileLockedMixinOperation: async () => false,
+  closeFileAuthDialog: nothing,
+  deleteRecentRecord: nothingLater,
+  startDownload: nothingLater,
+  cancelUploadOrDownload: nothingLater,
+  handleShowOpenDialog: async () => [],
+  handleFileUpload: nothingLater,
+  setDragFromInside: nothing,
+  isDragFromInside: no,
+};
+
+export const pageContextKey: InjectionKey<PageContext> = Symbol("pageContext");
+
+export const usePageContext = (): PageContext => inject(pageContextKey, doNothing);
+
+/**
+ * For a page that shows files. Its parts `offer` their members one after the other and are given `page` for those of
+ * the others: look a member up when it is called, not before.
+ */
+export function providePageContext(): { page: PageContext; offer: (members: Partial<PageContext>) => void } {
+  const page = { ...doNothing };
+  provide(pageContextKey, page);
+  return { page, offer: (members) => void Object.assign(page, members) };
+}
