@@ -1,4 +1,5 @@
 import type { Undo } from "@/common/cleanup";
+import type { WebView } from "@/common/contract/pageBridge";
 import type { ProcessUse } from "@/common/process/memoryUsage";
 
 /**
@@ -99,7 +100,11 @@ export type WindowOptions = {
   readonly partition?: string;
   /** A file that runs before the page's own scripts, with the bridge's message functions as its constant `desktop`. */
   readonly startScript?: string;
-  readonly allowWebView?: boolean;
+  /**
+   * The session of the page's web views, such as "persist:webviewsession"; without it the page has none. The page lives there
+   * too, whatever `partition` says: a browser keeps a page and its frames in one session.
+   */
+  readonly webViewPartition?: string;
 };
 
 export type WindowEvents = {
@@ -201,31 +206,8 @@ export interface Page {
   /** Nothing happens when the page is gone. */
   send(channel: string, ...args: unknown[]): void;
   on<E extends keyof PageEvents>(name: E, handler: PageEvents[E]): Undo;
-  /** The web view that the page holds, when it was created with `allowWebView`. */
-  webView(): WebView | undefined;
-}
-
-export type WebViewEvents = {
-  startLoading: () => void;
-  domReady: () => void;
-  finishLoad: () => void;
-  failLoad: (reason: string) => void;
-  navigated: (url: string) => void;
-  newWindow: (url: string) => void;
-  console: (text: string) => void;
-  hostMessage: (message: unknown) => void;
-};
-
-/** An outside page inside a rectangle of an own page. It gets no bridge. */
-export interface WebView {
-  load(url: string, options?: { readonly userAgent?: string }): Promise<void>;
-  reload(): void;
-  url(): string;
-  run<T>(code: string): Promise<T>;
-  insertCss(css: string): Promise<void>;
-  send(message: unknown): void;
-  cookies(): Promise<readonly Cookie[]>;
-  on<E extends keyof WebViewEvents>(name: E, handler: WebViewEvents[E]): Undo;
+  /** The one in the page's frame of that name, when the window was created with `webViewPartition`. Pages have the same. */
+  webView(frameName: string): WebView | undefined;
 }
 
 // ---- messages

@@ -40,6 +40,34 @@ export interface WindowRef {
   isFullScreen(): boolean;
 }
 
+export type WebViewEvents = {
+  startLoading: () => void;
+  domReady: () => void;
+  finishLoad: () => void;
+  failLoad: (reason: string) => void;
+  navigated: (url: string) => void;
+  /** The shown page wants a new window; it gets none by itself. */
+  newWindow: (url: string) => void;
+  console: (text: string) => void;
+  /** What the shown page has given to its function `sendToHost`. */
+  hostMessage: (text: string) => void;
+};
+
+/** An outside page in a frame of an own page. It gets no bridge. */
+export interface WebView {
+  /** Ends when the frame shows something, be it an error page: `failLoad` tells. */
+  load(url: string, options?: { readonly userAgent?: string }): Promise<void>;
+  reload(): Promise<void>;
+  /** Runs a script in the shown page. */
+  run<T>(code: string): Promise<T>;
+  insertCss(css: string): Promise<void>;
+  /** Arrives in the shown page as the event "message" of its window. */
+  send(message: unknown): Promise<void>;
+  /** All of its session. */
+  cookies(): Promise<ReadonlyArray<{ readonly name: string; readonly value: string; readonly domain?: string }>>;
+  on<E extends keyof WebViewEvents>(name: E, listener: WebViewEvents[E]): Undo;
+}
+
 export type BridgeListener = (event: object, ...args: never[]) => void;
 
 /** The road from an own page to the shell: `window.desktop`, in place before the page's first script. */
@@ -56,6 +84,8 @@ export interface PageBridge {
   getGlobal(name: string): unknown;
   /** Blocks. The own window has the page's id. */
   windowById(id: number): WindowRef | undefined;
+  /** The web view in this page's frame of that name. Only windows that the shell opens with a session for them have any. */
+  webView(frameName: string): WebView;
   /** Where dropped, pasted or chosen files lie on the disk; "" for a file that a script has made. */
   filePaths(files: readonly object[]): Promise<readonly string[]>;
 }

@@ -2,7 +2,7 @@ import type { Protocol } from "devtools-protocol";
 import { cookieFor } from "@/desktop/chromium/cookies";
 import type { Target } from "@/desktop/chromium/devTools";
 import type { PausedRequest, PauseRule } from "@/desktop/chromium/pausedRequests";
-import type { ChromiumWebView } from "@/desktop/chromium/webView";
+import type { ChromiumWebView, WebViews } from "@/desktop/chromium/webView";
 
 type RefusedCookies = readonly Protocol.Network.BlockedSetCookieWithReason[];
 
@@ -14,20 +14,20 @@ const droppedHeaders = new Set(["x-frame-options", "content-length", "content-en
  * ours is third party, so that it refuses cookies with a SameSite mark. Here the page is what the user has opened.
  */
 export class FramedPages implements PauseRule {
-  private readonly views = new WeakMap<Target, ChromiumWebView>();
-  /** The pages that hold a view, through which a frame's first load goes, and all frames in them. */
+  private readonly views = new WeakMap<Target, WebViews>();
+  /** The pages that hold views, through which a frame's first load goes, and all frames in them. */
   private readonly refused = new WeakMap<Target, Map<string, RefusedCookies>>();
 
   /** Before the page loads. */
-  async hold(page: Target, view: ChromiumWebView): Promise<void> {
-    this.views.set(page, view);
+  async hold(page: Target, views: WebViews): Promise<void> {
+    this.views.set(page, views);
     await Promise.all(this.watchCookies(page));
   }
 
   prepare(target: Target): Array<Promise<unknown>> {
     const { parent } = target;
     if (target.info.type !== "iframe" || !parent || !this.refused.has(parent)) return [];
-    return [...this.watchCookies(target), ...(this.views.get(parent)?.follow(target) ?? [])];
+    return [...this.watchCookies(target), ...(this.viewIn(target)?.follow(target) ?? [])];
   }
 
   patterns(target: Target): readonly Protocol.Fetch.RequestPattern[] {
@@ -66,9 +66,13 @@ export class FramedPages implements PauseRule {
 
   /** Frames that the shown page itself holds are its own affair. */
   private isShownPage(target: Target, { resourceType, frameId }: PausedRequest): boolean {
-    const isFrameOfPage = this.views.has(target) && frameId !== target.info.targetId;
-    const isView = target.parent !== undefined && this.views.has(target.parent) && frameId === target.info.targetId;
-    return resourceType === "Document" && (isFrameOfPage || isView);
+    const isFirstPage = this.views.get(target)?.inFrame(frameId) !== undefined;
+    const isLaterPage = frameId === target.info.targetId && this.viewIn(target) !== undefined;
+    return resourceType === "Document" && (isFirstPage || isLaterPage);
+  }
+
+  private viewIn({ parent, info }: Target): ChromiumWebView | undefined {
+    return parent && this.views.get(parent)?.inFrame(info.targetId);
   }
 }
 

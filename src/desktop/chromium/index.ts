@@ -143,7 +143,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     },
     facts: pageFacts(options),
     download: (partition, url) => sessions.named(partition ?? defaultPartition).download(url),
-    webViewIn: (partition, opened) => sessions.named(partition ?? defaultPartition).webViewIn(opened),
+    webViewsIn: (partition, opened) => sessions.named(partition).webViewsIn(opened),
   });
   sessions.addPreparer(preparePage);
   sessions.addPreparer(windows.prepareFrame);

@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import type { Undo } from "@/common/cleanup";
+import type { WebView } from "@/common/contract/pageBridge";
 import { Events } from "@/common/events";
 import type { ProcessUse } from "@/common/process/memoryUsage";
 import type { BrowserProcess, Preparer } from "@/desktop/chromium/browserProcess";
@@ -8,8 +9,9 @@ import { ownOrigin } from "@/common/ownOrigin";
 import { PageLink, type PageServices } from "@/desktop/chromium/pageLink";
 import type { OpenedPage } from "@/desktop/chromium/pageOpener";
 import { readPageUse } from "@/desktop/chromium/pageUse";
+import type { WebViews } from "@/desktop/chromium/webView";
 import type { DesktopWindow } from "@/desktop/desktopWindow";
-import type { Page, PageEvents, Rect, WebView } from "@/desktop/types";
+import type { Page, PageEvents, Rect } from "@/desktop/types";
 
 /** Sent to every page before it runs. `toShell` is a page's only way to us. */
 export const preparePage: Preparer = (target) =>
@@ -49,7 +51,7 @@ export class ChromiumPage implements Page {
     readonly opened: Promise<OpenedPage>,
     services: PageServices,
     private readonly startDownload: (url: string) => void,
-    private readonly view: WebView | undefined,
+    private readonly webViews: WebViews | undefined,
   ) {
     this.link = new PageLink(this, services);
     opened.then(
@@ -134,8 +136,8 @@ export class ChromiumPage implements Page {
     this.link.send(channel, args);
   }
 
-  webView(): WebView | undefined {
-    return this.view;
+  webView(frameName: string): WebView | undefined {
+    return this.webViews?.named(frameName);
   }
 
   setTitle(title: string): void {

@@ -7,6 +7,7 @@ import type { DesktopChannels } from "@/desktop/desktopChannels";
 import type { DesktopPublished, PublishedEntry } from "@/desktop/desktopPublished";
 import { DesktopWindow } from "@/desktop/desktopWindow";
 import type { DesktopWindows } from "@/desktop/desktopWindows";
+import { callWebView } from "@/desktop/page/webViewReference";
 import { fromText, type Kept, toText } from "@/desktop/page/jsonText";
 import type { BlockingAnswer, BlockingCall, DocumentStart, PageMessage, Target, WindowFacts } from "@/desktop/page/messages";
 import type { KeyPress } from "@/desktop/system/accelerators";
@@ -168,6 +169,7 @@ export class PageLink {
     }
     if (!isOwnPage) throw new Error("only own pages can call the shell");
     if ("path" in target) return published.call(target.path, target.member, target.args);
+    if ("webView" in target) return callWebView(this.page.webView(target.webView), target.member, target.args);
     const window = windows.byId(target.windowId);
     return window && callWindow(window, target.member, target.args);
   }

@@ -9,7 +9,7 @@ import { FramedPages } from "@/desktop/chromium/framedPages";
 import { PausedRequests } from "@/desktop/chromium/pausedRequests";
 import { AnsweredRequests, ChangedHeaders } from "@/desktop/chromium/requestRules";
 import type { Route } from "@/desktop/chromium/route";
-import { ChromiumWebView } from "@/desktop/chromium/webView";
+import { WebViews } from "@/desktop/chromium/webView";
 import type { Download, Session, SessionRequest, SessionResponse } from "@/desktop/types";
 
 export type SessionParts = {
@@ -117,13 +117,13 @@ export class ChromiumSession implements Session {
     void this.downloads.start(url).catch(this.parts.reportFault);
   }
 
-  /** The view in a frame of the page. Asked for before the page loads. */
-  webViewIn(opened: Promise<{ readonly target: Target }>): ChromiumWebView {
-    const view = new ChromiumWebView(opened, this.cookies);
+  /** The views in frames of the page. Asked for before the page loads. */
+  webViewsIn(opened: Promise<{ readonly target: Target }>): WebViews {
+    const views = new WebViews(opened, this.cookies);
     opened
-      .then(({ target }) => Promise.all([this.framedPages.hold(target, view), this.pausedRequests.update(target)]))
+      .then(({ target }) => Promise.all([this.framedPages.hold(target, views), this.pausedRequests.update(target)]))
       .catch(() => {}); // the page is gone
-    return view;
+    return views;
   }
 
   private nameBrowser(target: Target): Array<Promise<unknown>> {

@@ -14,6 +14,7 @@ let network: TestNetwork;
 let folder: string;
 let sessions: ChromiumSessions;
 let view: ChromiumWebView;
+let beside: ChromiumWebView;
 let holder: Target;
 
 beforeAll(async () => {
@@ -32,7 +33,10 @@ beforeAll(async () => {
   });
   folder = await mkdtemp(join(tmpdir(), "nb-view-"));
   await mkdir(join(folder, "pages/holder"), { recursive: true });
-  await writeFile(join(folder, "pages/holder/holder.html"), '<!doctype html><iframe name="webview"></iframe>');
+  await writeFile(
+    join(folder, "pages/holder/holder.html"),
+    '<!doctype html><iframe name="webview"></iframe><iframe name="beside"></iframe>',
+  );
   await writeFile(join(folder, "ca.pem"), network.certificate.authority);
   sessions = new ChromiumSessions({
     profilesFolder: join(folder, "profiles"),
@@ -57,7 +61,8 @@ beforeAll(async () => {
   );
   const process = await sessions.process(partition);
   const opened = new Promise<{ target: Target }>((resolve) => process.onPage((target) => resolve({ target })));
-  view = sessions.named(partition).webViewIn(opened);
+  const views = sessions.named(partition).webViewsIn(opened);
+  [view, beside] = [views.named("webview"), views.named("beside")];
   await process.anchor.run("void window.open('about:blank', '_blank', 'popup,noopener')", { userGesture: true });
   holder = (await opened).target;
   await holder.send("Page.navigate", { url: `${ownOrigin}/holder.html` });
@@ -93,7 +98,7 @@ test("signs in on a page that forbids frames, and keeps all of its cookies", asy
 test("gives the shown page one way to speak, and leaves its new windows to the shell", async () => {
   await view.load("https://sign.test/");
   const message = next("hostMessage");
-  view.send({ text: "</script> 中" });
+  void view.send({ text: "</script> 中" });
   expect(await message).toBe('{"text":"</script> 中"}');
   const asked = next("newWindow");
   await view.run("document.querySelector('a').click()");
@@ -101,6 +106,11 @@ test("gives the shown page one way to speak, and leaves its new windows to the s
   expect(await view.run("[typeof desktop, typeof toView, typeof toShell]")).toEqual(["undefined", "undefined", "undefined"]);
   await view.run("void (top.location = 'https://sign.test/')").catch(() => {});
   expect(await holder.run("location.origin")).toBe(ownOrigin);
+});
+
+test("shows several pages side by side", async () => {
+  await Promise.all([view.load("https://sign.test/left"), beside.load("https://sign.test/right")]);
+  expect(await Promise.all([view, beside].map((one) => one.run("location.pathname")))).toEqual(["/left", "/right"]);
 });
 
 test("tells when nothing can be shown", async () => {

@@ -1,24 +1,45 @@
 import type { Protocol } from "devtools-protocol";
 import type { Undo } from "@/common/cleanup";
+import type { WebView, WebViewEvents } from "@/common/contract/pageBridge";
 import { Events } from "@/common/events";
 import type { Target } from "@/desktop/chromium/devTools";
-import type { Cookie, Cookies, WebView, WebViewEvents } from "@/desktop/types";
-
-/** The frame that an own page holds for its web view. */
-const frameName = "webview";
+import type { Cookie, Cookies } from "@/desktop/types";
 
 /** Keeps the shown page from replacing ours. */
 const sandbox = "allow-scripts allow-same-origin allow-forms allow-downloads";
 
-/** An outside page in a frame of one of our own. To the browser the frame is a target from its first outside page on. */
+/** The outside pages in frames of one of our own. */
+export class WebViews {
+  private readonly views = new Map<string, ChromiumWebView>();
+
+  constructor(
+    private readonly holder: Promise<{ readonly target: Target }>,
+    private readonly sessionCookies: Cookies,
+  ) {}
+
+  named(frameName: string): ChromiumWebView {
+    const view = this.views.get(frameName) ?? new ChromiumWebView(frameName, this.holder, this.sessionCookies);
+    this.views.set(frameName, view);
+    return view;
+  }
+
+  /** Frames that no view has loaded a page into are the own page's affair. */
+  inFrame(frameId: string): ChromiumWebView | undefined {
+    return [...this.views.values()].find((view) => view.frameId === frameId);
+  }
+}
+
+/** To the browser the frame is a target from its first outside page on. */
 export class ChromiumWebView implements WebView {
+  /** The same from page to page. */
+  frameId: string | undefined;
   private readonly events = new Events<WebViewEvents>();
   private frame: Target | undefined;
   private userAgent: string | undefined;
-  private address = "";
   private hasFailed = false;
 
   constructor(
+    private readonly frameName: string,
     private readonly holder: Promise<{ readonly target: Target }>,
     private readonly sessionCookies: Cookies,
   ) {}
@@ -27,27 +48,29 @@ export class ChromiumWebView implements WebView {
     return this.events.on(name, handler);
   }
 
-  /** Ends when the frame shows something, be it an error page: `failLoad` tells. */
   async load(url: string, { userAgent }: { readonly userAgent?: string } = {}): Promise<void> {
     const { target: page } = await this.holder;
     this.userAgent = userAgent ?? this.userAgent;
     // The frame's first request goes out in the name of the page that holds it.
     await Promise.all([...this.nameBrowser(page), ...(this.frame ? this.nameBrowser(this.frame) : [])]);
-    await page.run(`new Promise((resolve, reject) => {
-      const frame = document.querySelector("iframe[name=${frameName}]");
-      if (!frame) return reject(new Error("the page has no frame for its web view"));
-      frame.sandbox = "${sandbox}";
-      frame.onload = () => resolve();
-      frame.src = ${JSON.stringify(url)};
-    })`);
+    const { result: element } = await page.send("Runtime.evaluate", {
+      expression: `[...document.querySelectorAll("iframe")].find(({ name }) => name === ${JSON.stringify(this.frameName)})`,
+    });
+    if (element.objectId === undefined) throw new Error(`the page has no frame "${this.frameName}"`);
+    const { objectId } = element;
+    this.frameId = (await page.send("DOM.describeNode", { objectId })).node.frameId;
+    await page.send("Runtime.callFunctionOn", {
+      objectId,
+      functionDeclaration: `function (sandbox, src) {
+        return new Promise((resolve) => Object.assign(this, { sandbox, onload: () => resolve(), src }));
+      }`,
+      arguments: [{ value: sandbox }, { value: url }],
+      awaitPromise: true,
+    });
   }
 
-  reload(): void {
-    this.run("location.reload()").catch(() => {}); // nothing is shown, or already something else
-  }
-
-  url(): string {
-    return this.address;
+  async reload(): Promise<void> {
+    await this.run("location.reload()");
   }
 
   async run<T>(code: string): Promise<T> {
@@ -60,9 +83,8 @@ export class ChromiumWebView implements WebView {
     await this.run(`void document.head.append(${style})`);
   }
 
-  send(message: unknown): void {
-    const event = `new MessageEvent("message", { data: ${JSON.stringify(message)} })`;
-    this.run(`void window.dispatchEvent(${event})`).catch(() => {}); // nobody is there to hear it
+  async send(message: unknown): Promise<void> {
+    await this.run(`void window.dispatchEvent(new MessageEvent("message", { data: ${JSON.stringify(message)} }))`);
   }
 
   cookies(): Promise<readonly Cookie[]> {
@@ -105,9 +127,8 @@ export class ChromiumWebView implements WebView {
 
   private navigated({ url, urlFragment = "", unreachableUrl }: Protocol.Page.Frame): void {
     this.hasFailed = unreachableUrl !== undefined;
-    this.address = unreachableUrl ?? url + urlFragment;
-    if (this.hasFailed) this.events.emit("failLoad", `can't reach ${this.address}`);
-    else this.events.emit("navigated", this.address);
+    if (this.hasFailed) this.events.emit("failLoad", `can't reach ${unreachableUrl}`);
+    else this.events.emit("navigated", url + urlFragment);
   }
 
   private receive(payload: string): void {

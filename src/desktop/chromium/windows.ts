@@ -10,13 +10,14 @@ import type { IconPixels } from "@/desktop/chromium/iconPixels";
 import { ChromiumPage } from "@/desktop/chromium/page";
 import type { PageServices } from "@/desktop/chromium/pageLink";
 import type { OpenedPage, PageOpener } from "@/desktop/chromium/pageOpener";
+import type { WebViews } from "@/desktop/chromium/webView";
 import type { XDisplay } from "@/desktop/chromium/x11";
 import { XSurface } from "@/desktop/chromium/xSurface";
 import type { PublishedEntry } from "@/desktop/desktopPublished";
 import type { Surface } from "@/desktop/desktopWindow";
 import { DesktopWindows } from "@/desktop/desktopWindows";
 import type { PageStart } from "@/desktop/page/messages";
-import type { Rect, WebView, WindowOptions } from "@/desktop/types";
+import type { Rect, WindowOptions } from "@/desktop/types";
 
 export type WindowParts = {
   readonly opener: PageOpener;
@@ -29,7 +30,7 @@ export type WindowParts = {
   readonly services: Omit<PageServices, "windows">;
   readonly facts: Omit<PageFacts, "pageId">;
   readonly download: (partition: string | undefined, url: string) => void;
-  readonly webViewIn: (partition: string | undefined, opened: Promise<OpenedPage>) => WebView;
+  readonly webViewsIn: (partition: string, opened: Promise<OpenedPage>) => WebViews;
 };
 
 /** Opens the windows that the shell asks for, and finds them again when a page or the display speaks of them. */
@@ -67,12 +68,12 @@ export class ChromiumWindows {
   }
 
   private build(id: number, options: WindowOptions): { page: ChromiumPage; surface: Surface } {
-    const { display, icon, icons, services, download, webViewIn } = this.parts;
+    const { display, icon, icons, services, download, webViewsIn } = this.parts;
     const key = randomBytes(16).toString("base64url");
     const opened = this.open(id, key, options);
-    const view = options.allowWebView ? webViewIn(options.partition, opened) : undefined;
+    const views = options.webViewPartition === undefined ? undefined : webViewsIn(options.webViewPartition, opened);
     const startDownload = (url: string): void => download(options.partition, url);
-    const page = new ChromiumPage(id, opened, { ...services, windows: this.list }, startDownload, view);
+    const page = new ChromiumPage(id, opened, { ...services, windows: this.list }, startDownload, views);
     this.pages.set(key, page);
     page.on("destroyed", () => this.pages.delete(key));
     if (!display) return { page, surface: new HeadlessSurface(() => this.list, page) };
@@ -85,7 +86,8 @@ export class ChromiumWindows {
 
   private async open(id: number, key: string, options: WindowOptions): Promise<OpenedPage> {
     const { opener, facts } = this.parts;
-    const { partition, startScript, frame = false } = options;
+    const { startScript, frame = false } = options;
+    const partition = options.webViewPartition ?? options.partition;
     const [page, ownScript] = await Promise.all([opener.open(partition), startScript ? readFile(startScript, "utf8") : ""]);
     if (options.background)
       void page.target.send("Emulation.setDefaultBackgroundColorOverride", { color: rgba(options.background) });

@@ -167,9 +167,9 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}) {
   const pages = new Map<number, MemoryPage>();
   const surfaces = new Map<number, ModelSurface>();
   const windows: DesktopWindows = new DesktopWindows(
-    (id, { partition, allowWebView }) => {
+    (id, { partition, webViewPartition }) => {
       const session = partition === undefined ? sessions.default : sessions.named(partition);
-      const page: MemoryPage = new MemoryPage(id, allowWebView ?? false, {
+      const page: MemoryPage = new MemoryPage(id, webViewPartition !== undefined, {
         turns,
         script: options.pages ?? {},
         openBridge: (url) => {

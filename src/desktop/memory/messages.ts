@@ -1,5 +1,5 @@
 import type { Undo } from "@/common/cleanup";
-import type { BridgeListener, OwnWindowState, PageBridge, PageFacts, WindowRef } from "@/common/contract/pageBridge";
+import type { BridgeListener, OwnWindowState, PageBridge, PageFacts, WebView, WindowRef } from "@/common/contract/pageBridge";
 import { Events } from "@/common/events";
 import { fromErrorRecord, toErrorRecord } from "@/common/ipc/errorRecord";
 import { PageDocument } from "@/desktop/pageDocument";
@@ -103,6 +103,12 @@ export class MemoryBridge implements PageBridge {
     return window && this.reference(window);
   }
 
+  webView(frameName: string): WebView {
+    const view = this.from.page.webView(frameName);
+    if (!view) throw new Error("this window was opened without a session for web views");
+    return view;
+  }
+
   /** A file made by a script lies nowhere; tests hand over objects with a `path`. */
   async filePaths(files: readonly object[]): Promise<readonly string[]> {
     return files.map((file) => ("path" in file ? String(file.path) : ""));
@@ -152,7 +158,7 @@ export class MemoryBridge implements PageBridge {
   private perform(target: Target, isBlocking: boolean): unknown {
     const { channels, published } = this.shell;
     if ("path" in target) return published.call(target.path, target.member, target.args);
-    if ("windowId" in target) throw new Error("a test has the window itself");
+    if ("windowId" in target || "webView" in target) throw new Error("a test has the window and its web views themselves");
     const { channel, args } = target;
     return isBlocking ? channels.askSync(this.from, channel, args) : channels.ask(this.from, channel, args);
   }

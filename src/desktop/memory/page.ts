@@ -4,7 +4,8 @@ import type { ProcessUse } from "@/common/process/memoryUsage";
 import type { PublishedEntry } from "@/desktop/desktopPublished";
 import { copy, type MemoryBridge } from "@/desktop/memory/messages";
 import type { Turns } from "@/desktop/memory/turns";
-import type { Cookie, Page, PageEvents, WebView, WebViewEvents } from "@/desktop/types";
+import type { WebView, WebViewEvents } from "@/common/contract/pageBridge";
+import type { Cookie, Page, PageEvents } from "@/desktop/types";
 
 /** What pages do, told by the test. */
 export type PageScript = {
@@ -35,7 +36,7 @@ export class MemoryPage implements Page {
   readonly inserted: string[] = [];
   hasDevTools = false;
   private readonly events = new Events<PageEvents>();
-  private readonly view: MemoryWebView | undefined;
+  private readonly views = new Map<string, MemoryWebView>();
   private document: MemoryBridge | undefined;
   private loading = false;
   private hasPainted = false;
@@ -43,11 +44,9 @@ export class MemoryPage implements Page {
 
   constructor(
     readonly id: number,
-    allowWebView: boolean,
+    private readonly allowsWebViews: boolean,
     private readonly surroundings: PageSurroundings,
-  ) {
-    this.view = allowWebView ? new MemoryWebView(surroundings) : undefined;
-  }
+  ) {}
 
   /** What `window.desktop` is in the document now shown. */
   get bridge(): MemoryBridge {
@@ -145,8 +144,11 @@ export class MemoryPage implements Page {
     this.document?.tellPublished(entry);
   }
 
-  webView(): MemoryWebView | undefined {
-    return this.view;
+  webView(frameName: string): MemoryWebView | undefined {
+    if (!this.allowsWebViews) return undefined;
+    const view = this.views.get(frameName) ?? new MemoryWebView(this.surroundings);
+    this.views.set(frameName, view);
+    return view;
   }
 
   /** For the window, when it closes. */
@@ -184,13 +186,9 @@ export class MemoryWebView implements WebView {
     await this.surroundings.turns.settledUpTo();
   }
 
-  reload(): void {
+  async reload(): Promise<void> {
     const last = this.loads.at(-1);
-    if (last) void this.load(last.url, last);
-  }
-
-  url(): string {
-    return this.loads.at(-1)?.url ?? "";
+    if (last) await this.load(last.url, last);
   }
 
   async run<T>(code: string): Promise<T> {
@@ -201,7 +199,7 @@ export class MemoryWebView implements WebView {
     this.styles.push(css);
   }
 
-  send(message: unknown): void {
+  async send(message: unknown): Promise<void> {
     this.sent.push(copy(message));
   }
 

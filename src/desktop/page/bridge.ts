@@ -1,10 +1,11 @@
-import type { PageBridge, WindowRef } from "@/common/contract/pageBridge";
+import type { PageBridge, WebView, WindowRef } from "@/common/contract/pageBridge";
 import { refuseBrowserHabits, reportKeys } from "@/desktop/page/browserHabits";
 import { askBeforeClosing, askForNewWindows } from "@/desktop/page/leaving";
 import type { PageStart, WindowFacts } from "@/desktop/page/messages";
 import { reportTitle } from "@/desktop/page/pageTitle";
 import { PublishedGlobals } from "@/desktop/page/publishedGlobals";
 import { ShellLink } from "@/desktop/page/shellLink";
+import { referToWebView } from "@/desktop/page/webViewReference";
 import { connectView } from "@/desktop/page/viewFrame";
 import { announceVisibility } from "@/desktop/page/visibility";
 import { drawFrame } from "@/desktop/page/windowFrame";
@@ -77,6 +78,7 @@ function ownBridge(
   globals: PublishedGlobals,
   ownWindow: () => WindowFacts,
 ): PageBridge {
+  const webViews = new Map<string, WebView>();
   const files = new Map<number, readonly object[]>();
   const takeFiles = (id: number): readonly object[] | undefined => {
     const taken = files.get(id);
@@ -92,6 +94,11 @@ function ownBridge(
     },
     sendSync: (channel, ...args) => link.block({ channel, args }),
     getGlobal: (name) => globals.read(name),
+    webView(frameName) {
+      const view = webViews.get(frameName) ?? referToWebView((member, args) => link.ask({ webView: frameName, member, args }));
+      webViews.set(frameName, view);
+      return view;
+    },
     windowById: (id) => link.block({ windowId: id, member: "self", args: [] }) as WindowRef | undefined,
     filePaths: (chosen) =>
       link.open((id) => {

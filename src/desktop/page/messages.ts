@@ -31,7 +31,8 @@ export type WindowFacts = OwnWindowState & { readonly canResize: boolean };
 export type Target =
   | { readonly channel: string; readonly args: readonly unknown[] }
   | { readonly path: string; readonly member: string; readonly args: readonly unknown[] }
-  | { readonly windowId: number; readonly member: string; readonly args: readonly unknown[] };
+  | { readonly windowId: number; readonly member: string; readonly args: readonly unknown[] }
+  | { readonly webView: string; readonly member: string; readonly args: readonly unknown[] };
 
 /** The part of the window that the user has got hold of: its title bar, or edges such as "n" and "se". */
 export type Grip = "title" | "n" | "e" | "s" | "w" | "ne" | "se" | "sw" | "nw";

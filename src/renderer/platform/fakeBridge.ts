@@ -73,6 +73,9 @@ export function createFakeBridge({ facts, ownWindow, modules = {}, globals = {} 
     sendSync: (channel, ...args) => void sent.push([channel, ...args]),
     getGlobal: (name) => published[name],
     windowById: () => undefined,
+    webView: () => {
+      throw new Error("a fake page has no web view");
+    },
     filePaths: async () => [],
     emit: (channel, ...args) => listeners.get(channel)?.forEach((listener) => listener({}, ...(args as never[]))),
     sent,
