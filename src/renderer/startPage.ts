@@ -5,6 +5,7 @@ import { MsgType } from "@/common/ipc/MsgType";
 import { lumiq, reportByService } from "@/common/lumiq";
 import { PageStore } from "@/common/store/PageStore";
 import { busKey, createBus } from "@/renderer/bus/bus";
+import { overlaysOf } from "@/renderer/components/overlay/overlays";
 import { widgetHostKey } from "@/renderer/components/widgetHost";
 import { createI18n, i18nKey } from "@/renderer/i18n/i18n";
 import { catchPageErrors } from "@/renderer/platform/badJS";
@@ -23,7 +24,10 @@ export function startPage(root: Component): Page {
   catchPageErrors();
   moniter.pageSpeed();
 
-  const platform = createPlatform(bridge);
+  const platform = createPlatform(bridge, {
+    isOnline: () => store.state.status.onLine,
+    toast: (message) => void overlaysOf(app).messages.toast({ type: "error", message }),
+  });
   const { invokeForbidCancelWhenRouteChange: invoke } = platform.invoke;
   lumiq.setReport(reportByService((record, options) => invoke("ReportManager.oss", record, options).catch(() => {}))); // logged by the client
   const store = new PageStore(bridge, platform.getGlobal("getStatesyncStore"));

@@ -15,6 +15,7 @@ export type Notice = {
 };
 
 type NoticeDetail = Readonly<Record<string, unknown>>;
+type Route = { readonly name: string; readonly query?: Readonly<Record<string, unknown>> };
 
 /** One of two files that came of an edit on both sides. */
 export type ConflictFile = Readonly<
@@ -47,9 +48,17 @@ export type WindowMessages = {
   /** To the inner browser: the outside page that it shows. */
   MSG_WINDOW_BROWSER_LOAD_URL: (page: { readonly url: string; readonly urlOptions: { readonly userAgent?: string } }) => void;
 
+  /** The same: a link of the program's own inside that page. */
+  MSG_WINDOW_HANDLE_URL_ADPTER: (url: unknown) => void;
+
   // ---- changes on the server
   receiveNoticeInfo: (spaceId: string, newCount: number, notice: Notice, isSilent: boolean) => void;
   receiveNotifyCenterNoticeInfo: (notice: Notice) => void;
+  /** Of online documents. */
+  receiveLettrioNoticeInfo: (notice: Notice) => void;
+  docPathInDriveChange: (detail: NoticeDetail) => void;
+  /** The pinned documents have changed. */
+  refreshHomeTopFile: (detail: NoticeDetail) => void;
   receiveRecentNoticeInfo: (detail: NoticeDetail) => void;
   receiveAuthFlagChange: (detail: NoticeDetail) => void;
   changeDocDefaultPathHandler: (notice: Notice) => void;
@@ -60,6 +69,12 @@ export type WindowMessages = {
   GETPARTY_ERROR: None;
 
   // ---- files
+  /** The content of a file on view has changed. */
+  "1": (file: unknown) => void;
+  /** The member's list of recent files has changed. */
+  RecentFileItemUpdate: (detail: unknown) => void;
+  /** To the preview window, from the window that it was opened from. */
+  MainOrDrive_NoticeTo_Preview: (notice: unknown) => void;
   /** The local path of a file that a program of the system has just been given. */
   MSG_FILE_OPEN: (path: string) => void;
   /** JSON text of the files being dragged or copied, or "". */
@@ -93,6 +108,19 @@ export type WindowMessages = {
   showErrorMessageFromMainProcess: (title: string, message: string) => void;
   create_lettrio: None;
   open_lettrio_list_page: None;
+  open_lettrio: (document: unknown) => void;
+
+  // ---- what other windows are asked to do
+  /** To the sign-in window: the command that a link of the system has brought. */
+  schema_change: (command: unknown) => void;
+  /** To the blank window: the address to go to. */
+  open_schema_url: (url: string) => void;
+  MSG_WINDOW_LETTRIO_SHOW: None;
+  MSG_WINDOW_LETTRIO_ENTERFULLSCREEN: None;
+  MSG_WINDOW_LETTRIO_LEAVEFULLSCREEN: None;
+  /** To the main window of the documents: what to show. */
+  redirectRouter: (route: Route) => void;
+  showFormWindow: (route: Route) => void;
 
   // ---- updates
   hotUpdate: (update: { readonly version: string; readonly updatePageUrl: string }) => void;

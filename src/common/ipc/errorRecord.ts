@@ -4,12 +4,14 @@ export type ErrorRecord = {
   readonly name?: string;
   readonly ret?: number;
   readonly code?: number | string;
+  /** The member has changed their mind: nothing has failed. */
+  readonly __CANCEL__?: boolean;
 };
 
 export function toErrorRecord(error: unknown): ErrorRecord {
   if (typeof error !== "object" || error === null) return { message: String(error) };
-  const { message, name, ret, code } = error as Partial<ErrorRecord>;
-  return { message: String(message ?? "unknown failure"), name, ret, code };
+  const { message, name, ret, code, __CANCEL__ } = error as Partial<ErrorRecord>;
+  return { message: String(message ?? "unknown failure"), name, ret, code, __CANCEL__ };
 }
 
 /** The error again, with its `ret`; any other value is what the other side failed with, and stays as it is. */

@@ -1,23 +1,79 @@
 import type { WindowMessages } from "@/common/constants/windowMessages";
 import type { BridgeListener, PageBridge } from "@/common/contract/pageBridge";
 
+type Channel = keyof WindowMessages;
+
 /** "on" adds the handler, "off" removes that same handler. */
-export type Subscribe = (mode: "on" | "off", handler: BridgeListener) => void;
+export type Subscribe<Name extends Channel = Channel> = (
+  mode: "on" | "off",
+  handler: (event: object, ...args: Parameters<WindowMessages[Name]>) => void,
+) => void;
 export type EventsCenter = ReturnType<typeof createEventsCenter>;
 
 /** What the shell tells pages, by name, so that no page spells a channel. */
 export function createEventsCenter(bridge: PageBridge) {
   const channel =
-    (name: keyof WindowMessages): Subscribe =>
+    <Name extends Channel>(name: Name): Subscribe<Name> =>
     (mode, handler) => {
-      if (mode === "on") bridge.on(name, handler);
-      else bridge.off(name, handler);
+      if (mode === "on") bridge.on(name, handler as BridgeListener);
+      else bridge.off(name, handler as BridgeListener);
     };
   return {
+    // ---- transfers
+    missionAdded: channel("MissionManagerAdd"),
+    missionDelete: channel("MissionManagerDelete"),
+    missionSigning: channel("MissionManagerSigning"),
+    missionPend: channel("MissionManagerPend"),
+    missionStart: channel("MissionManagerStart"),
+    missionStop: channel("MissionManagerStop"),
+    missionCancel: channel("MissionManagerCancel"),
+    missionComplete: channel("MissionManagerComplete"),
+    missionError: channel("MissionManagerError"),
+    /** Bytes have moved. */
+    missionTransformChanged: channel("MissionManagerSyncing"),
+    missionConflict: channel("MissionManagerConflict"),
+
+    // ---- files and notices
+    fileChange: channel("1"),
+    fileOpen: channel("MSG_FILE_OPEN"),
+    recentFilesChanged: channel("RecentFileItemUpdate"),
+    previewReceiveNotice: channel("MainOrDrive_NoticeTo_Preview"),
+    receiveNotice: channel("receiveNoticeInfo"),
+    lettrioNotice: channel("receiveLettrioNoticeInfo"),
+    notifyCenterNotice: channel("receiveNotifyCenterNoticeInfo"),
+    docPathInDriveChange: channel("docPathInDriveChange"),
+    refreshHomeTopFile: channel("refreshHomeTopFile"),
+    refreshSpaceListIncrement: channel("refreshSpaceListIncrement"),
+    getPartySuccess: channel("GETPARTY_SUCCESS"),
+    getPartyError: channel("GETPARTY_ERROR"),
+
+    // ---- the program
     nodeSvrRestart: channel("node_svr_restart"),
+    appDidLogin: channel("didLogin"),
+    halyxAppOnlineChange: channel("HalyxAppOnlineChange"),
+    hotUpdate: channel("hotUpdate"),
+    showSetting: channel("MSG_MENU_SETTING"),
+
+    // ---- commands that came by an address
+    schemaCreateLettrio: channel("create_lettrio"),
+    schemaOpenLettrioListPage: channel("open_lettrio_list_page"),
+    schemaOpenLettrio: channel("open_lettrio"),
+    schemaChange: channel("schema_change"),
+    schemaOpen: channel("open_schema_url"),
+
+    // ---- windows
+    nimbraWindowShow: channel("MSG_WINDOW_NIMBRA_SHOW"),
+    nimbraWindowFocus: channel("MSG_WINDOW_NIMBRA_FOCUS"),
     maximize: channel("MSG_WINDOW_NIMBRA_MAXIMIZE"),
     unmaximize: channel("MSG_WINDOW_NIMBRA_UNMAXIMIZE"),
     enterFullScreen: channel("MSG_WINDOW_NIMBRA_ENTERFULLSCREEN"),
     leaveFullScreen: channel("MSG_WINDOW_NIMBRA_LEAVEFULLSCREEN"),
+    lettrioWindowShow: channel("MSG_WINDOW_LETTRIO_SHOW"),
+    lettrioWindowEnterFullScreen: channel("MSG_WINDOW_LETTRIO_ENTERFULLSCREEN"),
+    lettrioWindowLeaveFullScreen: channel("MSG_WINDOW_LETTRIO_LEAVEFULLSCREEN"),
+    redirectRouter: channel("redirectRouter"),
+    showFormWindow: channel("showFormWindow"),
+    browserLoadUrl: channel("MSG_WINDOW_BROWSER_LOAD_URL"),
+    windowUrlAdpter: channel("MSG_WINDOW_HANDLE_URL_ADPTER"),
   };
 }

@@ -14,6 +14,11 @@ export function createLogic(bridge: PageBridge, getGlobal: GetGlobal) {
     closeWindow: (): Promise<void> => shell().CommonWindowController.invoke("closeWindow"),
     maxWindow: (): Promise<void> => shell().CommonWindowController.invoke("maxWindow"),
     minWindow: (): Promise<void> => shell().CommonWindowController.invoke("minWindow"),
+    /** At once, as the shell has it. */
+    getCorpInfo: (): { readonly corpid: string; readonly vid: string } => {
+      const { corpId, vid } = shell().loginAccount;
+      return { corpid: corpId, vid };
+    },
     getVlSkey: (): string => shell().loginAccount.vlSkey,
     halyx_getHalyxLangConfig: (): Promise<Language> => shell().appConnectionManager.halyx_getHalyxLangConfig(),
   };

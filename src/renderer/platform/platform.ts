@@ -1,15 +1,18 @@
 import { inject, onScopeDispose, type InjectionKey } from "vue";
-import type { BridgeListener, PageBridge } from "@/common/contract/pageBridge";
+import type { WindowMessages } from "@/common/constants/windowMessages";
+import type { PageBridge } from "@/common/contract/pageBridge";
 import { createInvoke, type InvokeClient } from "@/common/invoke";
 import { MsgType } from "@/common/ipc/MsgType";
 import { Logger } from "@/common/logsink";
 import { StandAlone } from "@/common/standAlone";
 import { createApi, type Api } from "@/renderer/platform/Api";
+import type { CallHost } from "@/renderer/platform/api/frame";
 import { createEventsCenter, type EventsCenter, type Subscribe } from "@/renderer/platform/EventsCenter";
 import { createGetGlobal, type GetGlobal } from "@/renderer/platform/getGlobal";
 import { createLogic, type Logic } from "@/renderer/platform/Logic";
 import { postFromPage } from "@/renderer/platform/postFromPage";
 import { Sse } from "@/renderer/platform/Sse";
+import { createTransmitter, type Transmitter } from "@/renderer/platform/Transmitter";
 
 declare global {
   interface Window {
@@ -23,13 +26,14 @@ export type Platform = {
   readonly Api: Api;
   readonly EventsCenter: EventsCenter;
   readonly Logic: Logic;
+  readonly Transmitter: Transmitter;
   readonly getGlobal: GetGlobal;
   readonly invoke: InvokeClient;
   readonly Sse: Sse;
   readonly standAlone: StandAlone;
 };
 
-export function createPlatform(bridge: PageBridge): Platform {
+export function createPlatform(bridge: PageBridge, host: CallHost): Platform {
   const getGlobal = createGetGlobal(bridge);
   const EventsCenter = createEventsCenter(bridge);
   const Logic = createLogic(bridge, getGlobal);
@@ -49,7 +53,16 @@ export function createPlatform(bridge: PageBridge): Platform {
     new Logger("standalone").info(`rendererIsStandAlone= ${isStandalone}`);
     return isStandalone;
   });
-  return { Api: createApi(invoke), EventsCenter, Logic, getGlobal, invoke, Sse: new Sse(getSseUrl, onRestart), standAlone };
+  return {
+    Api: createApi(invoke, host),
+    EventsCenter,
+    Logic,
+    Transmitter: createTransmitter({ bridge, invoke, getGlobal, Logic }),
+    getGlobal,
+    invoke,
+    Sse: new Sse(getSseUrl, onRestart),
+    standAlone,
+  };
 }
 
 export const platformKey: InjectionKey<Platform> = Symbol("platform");
@@ -61,7 +74,10 @@ export function usePlatform(): Platform {
 }
 
 /** Hears the shell for as long as the component lives. */
-export function useShellEvent(subscribe: Subscribe, handler: BridgeListener): void {
+export function useShellEvent<Name extends keyof WindowMessages>(
+  subscribe: Subscribe<Name>,
+  handler: Parameters<Subscribe<Name>>[1],
+): void {
   subscribe("on", handler);
   onScopeDispose(() => subscribe("off", handler));
 }

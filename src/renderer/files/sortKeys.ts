@@ -1,0 +1,27 @@
+import { FILELIST_SORTTYPE } from "@/common/constants/fileItem";
+
+// How pages name the order of a file list, and what they send for it.
+export const SORT_TYPES = { ASCENDING: "up", DESCENDING: "down" } as const;
+export type SortType = (typeof SORT_TYPES)[keyof typeof SORT_TYPES];
+export const SORT_TYPES_KV: Readonly<Record<SortType, boolean>> = { up: true, down: false };
+
+export const SORT_KEYS = {
+  NAME: "FileName",
+  MODIFYTIME: "ModifyTime",
+  CREATETIME: "CreateTime",
+  SIZE: "FileSize",
+  TYPE: "type",
+  CREATORNAME: "CreaterName",
+  OPENTIME: "open_time",
+} as const;
+export type SortKey = (typeof SORT_KEYS)[keyof typeof SORT_KEYS];
+
+/** The service knows no order by type. */
+export const SORT_KEYS_KV = {
+  FileName: FILELIST_SORTTYPE.NAME,
+  FileSize: FILELIST_SORTTYPE.SIZE,
+  ModifyTime: FILELIST_SORTTYPE.MTIME,
+  CreaterName: FILELIST_SORTTYPE.UPDATER,
+  open_time: FILELIST_SORTTYPE.OPENTIME,
+  CreateTime: FILELIST_SORTTYPE.CREATETIME,
+} as const satisfies Partial<Record<SortKey, number>>;

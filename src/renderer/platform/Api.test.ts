@@ -1,0 +1,65 @@
+import { expect, test } from "vitest";
+import { openTestPage } from "@/renderer/testPage";
+
+const page = (service: (method: string, args: readonly unknown[]) => unknown) =>
+  openTestPage({ render: () => null }, { service });
+const toasts = (): readonly string[] =>
+  [...document.querySelectorAll("[role=status],[role=alert]")].map((note) => note.textContent ?? "");
+
+test("a member hears of a failure that has a text of its own, and the caller gets it too", async () => {
+  const { platform, store } = await page((method) => {
+    throw method.endsWith("createDirectory") ? -9003 : -1;
+  });
+  const { Api } = platform;
+  const folder = { name: "a", corpId: "1", spaceId: "s", id: "d" };
+  await expect(Api.getConfig()).rejects.toMatchObject({ code: -1 });
+  store.commit("status_update", { onLine: false });
+  await expect(Api.createDirectory(folder)).rejects.toMatchObject({ code: -9003 });
+  expect(toasts().join("")).toBe("");
+  store.commit("status_update", { onLine: true });
+  await expect(Api.createDirectory(folder)).rejects.toMatchObject({ code: -9003 });
+  expect(toasts().join("")).toContain("操作失败，企业容量已满");
+});
+
+test("opening another folder ends the listing of the one before, which asks nothing more", async () => {
+  const asked: unknown[] = [];
+  const { platform } = await page(async (_method, [, folder, isLocal]) => {
+    asked.push([folder, isLocal]);
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    return { dirId: folder };
+  });
+  const heard: unknown[] = [];
+  const list = (fatherId: string) =>
+    platform.Api.listFileInDirByOrderType(
+      { spaceId: "s", fatherId },
+      (answer, isLocal) => void heard.push([answer?.dirId, isLocal]),
+    );
+  const [first, second] = await Promise.all([list("a"), list("b")]);
+  expect([first, second?.dirId]).toEqual([undefined, "b"]);
+  expect(heard).toEqual([
+    ["b", true],
+    ["b", undefined],
+  ]);
+  expect(asked).toEqual([
+    ["a", true],
+    ["b", true],
+    ["b", false],
+  ]);
+});
+
+test("records become arguments in their order", async () => {
+  const calls: unknown[] = [];
+  const { platform } = await page((method, args) => void calls.push([method, ...args]));
+  const { Api } = platform;
+  calls.length = 0;
+  await Api.copyFile({ id: ["f"], corpId: "1", destId: "d", spaceId: "s" });
+  await Api.deleteDirectoryOrFile({ fileItemIds: [4], corpId: "1" });
+  await Api.deleteDirectoryOrFile({ fileItemIds: [4], corpId: "1", sync: true });
+  await Api.sort({ parentId: "d", sortKey: "open_time", sortType: "down" });
+  expect(calls).toEqual([
+    ["FileOperationManager.copy", ["f"], "1", "d", "s"],
+    ["FileOperationManager.delete", [4], "1"],
+    ["FileOperator.delete", [4], "1"],
+    ["FileLocalManager.listFilesByParentIdOrderByOpenTime", "d", false],
+  ]);
+});

@@ -1,0 +1,40 @@
+import { expect, test } from "vitest";
+import { VersionState } from "@/common/constants/fileItem";
+import { openTestPage } from "@/renderer/testPage";
+
+const file = (fileItemId: number, versionState: number = VersionState.Not_Synced_Download, type = 2) => ({
+  id: `f${fileItemId}`,
+  fileItemId,
+  type,
+  versionState,
+});
+const upToDate = file(9, VersionState.Synced_UpToDate);
+const [one, two, folder] = [file(1), file(2), file(3, VersionState.Not_Synced_Download, 1)];
+
+const cases = [
+  { name: "what is up to date is left alone", target: upToDate, want: [] },
+  { name: "a folder", target: folder, want: ["downloadDir 3"] },
+  { name: "each file of a list", target: [one, two], want: ["add 1", "add 2", "start 1", "start 2"] },
+  { name: "copies into a folder", target: [one, upToDate], savePath: "/to", want: ["download f1,f9 /to"] },
+  { name: "a copy of what is here", target: [upToDate], savePath: "/to", want: ["saveAs f9 /to", "recordOperation f9 9"] },
+  { name: "a member who chooses no folder", target: [one], savePath: "", want: [] },
+];
+test.each(cases)("download: $name", async ({ target, savePath, want }) => {
+  const calls: string[] = [];
+  const { platform } = await openTestPage(
+    { render: () => null },
+    {
+      shell: { modules: { windowManager: { showSaveDialog: async () => (savePath ? [savePath] : []) } } },
+      service: (method, [first, second]) => {
+        const name = method.split(".")[1] ?? "";
+        if (name !== "oss")
+          calls.push([name, first, ...(typeof second === "object" || second === "Client" ? [] : [second])].join(" "));
+        return name === "add" ? [first] : undefined;
+      },
+    },
+  );
+  calls.length = 0;
+  await platform.Transmitter.download(target, { userSelectSavePath: savePath !== undefined });
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(calls).toEqual(want);
+});

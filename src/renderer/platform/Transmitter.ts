@@ -1,0 +1,213 @@
+import { VersionState } from "@/common/constants/fileItem";
+import { pageChannels } from "@/common/constants/pageChannels";
+import type { Calls } from "@/common/contract/calls";
+import type { PageBridge } from "@/common/contract/pageBridge";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import type { InvokeClient } from "@/common/invoke";
+import { isDirType } from "@/renderer/files/entryTypes";
+import type { GetGlobal } from "@/renderer/platform/getGlobal";
+import { Logger } from "@/renderer/platform/Logger";
+import type { Logic } from "@/renderer/platform/Logic";
+
+export type Transmitter = ReturnType<typeof createTransmitter>;
+
+export type ChosenFile = { readonly path: string; readonly size?: number };
+type Kind = "file" | "directory" | "all";
+type Transferred = Pick<UIFileItem, "fileItemId">;
+type Downloaded = Pick<UIFileItem, "id" | "fileItemId" | "type" | "versionState">;
+
+export type DownloadOptions = {
+  readonly openAfterDownload?: boolean;
+  readonly quickLookAfterDownload?: boolean;
+  /** From the server alone, never from a colleague's machine. */
+  readonly cargonDownload?: boolean;
+  /** Asks where to put a copy, outside the drive's own folder. */
+  readonly userSelectSavePath?: boolean;
+};
+
+/** Who asks for a transfer. */
+const source = "Client";
+/** A save-as counts as a download in the list of recent files. */
+const downloadOperation = 9;
+
+const logger = new Logger("renderer/platform/shell/Transmitter");
+
+const isCancelled = (error: unknown): boolean => Boolean((error as { readonly __CANCEL__?: boolean } | undefined)?.__CANCEL__);
+
+/** A member who changes their mind is no error. */
+function logFailure(action: string, error: unknown): void {
+  if (isCancelled(error)) logger.info(`user cancel ${action} action`);
+  else logger.error(`${action} error`, error);
+}
+
+const isList = <Item>(target: Item | readonly Item[]): target is readonly Item[] => Array.isArray(target);
+const asList = <Item>(target: Item | readonly Item[]): readonly Item[] => (isList(target) ? target : [target]);
+
+function keyOf({ fileItemId }: Transferred): number {
+  if (fileItemId === undefined) throw new Error("a file without fileItemId has no transfer");
+  return fileItemId;
+}
+
+const isUpToDate = ({ versionState }: Downloaded): boolean => versionState === VersionState.Synced_UpToDate;
+
+type Road = {
+  readonly bridge: PageBridge;
+  readonly invoke: InvokeClient;
+  readonly getGlobal: GetGlobal;
+  readonly Logic: Logic;
+};
+
+/** What pages do with transfers. */
+export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
+  const shell = () => getGlobal("mainProcessModule");
+
+  /** Nobody waits for the end; a failure shows at the file. */
+  const begin = (call: Promise<unknown>): void => void call.catch((error: unknown) => logFailure("download", error));
+
+  async function askSavePath(): Promise<string | undefined> {
+    try {
+      return (await shell().windowManager.showSaveDialog())[0];
+    } catch (error) {
+      logFailure("download", error);
+      return undefined;
+    }
+  }
+
+  function saveAs({ id }: Downloaded, savePath: string): void {
+    logger.info("MissionManager.saveAs savePath = ", savePath);
+    begin(invoke("MissionManager.saveAs", id, savePath));
+    begin(invoke("RecentFileManager.recordOperation", id, downloadOperation));
+  }
+
+  async function saveCopies(files: readonly Downloaded[]): Promise<void> {
+    const savePath = await askSavePath();
+    const [first] = files;
+    if (!savePath || !first) return;
+    if (files.length === 1 && isUpToDate(first)) return saveAs(first, savePath);
+    const ids = files.map(({ id }) => id);
+    logger.info("FileOperationManager.download savePath = ", savePath, ids);
+    await invoke("FileOperationManager.download", ids, savePath);
+  }
+
+  /** Brings the copy on this machine up to date, or makes one in a place of the member's choice. */
+  async function downloadOne(file: Downloaded, options: DownloadOptions): Promise<void> {
+    if (isUpToDate(file) && !options.userSelectSavePath) return;
+    const { openAfterDownload = false, quickLookAfterDownload, cargonDownload = false } = options;
+    const missionOptions = { syncType: 0, openAfterDownload, quickLookAfterDownload };
+    reportDownload();
+    try {
+      if (options.userSelectSavePath) return await saveCopies([file]);
+      const fileItemId = keyOf(file);
+      if (isDirType(file.type)) {
+        begin(invoke("MissionManager.downloadDir", fileItemId, missionOptions, source));
+        return;
+      }
+      const ids = await invoke("MissionManager.add", fileItemId, { ...missionOptions, cargonDownload }, source);
+      if (ids) begin(invoke("MissionManager.start", ids, source));
+    } catch (error) {
+      logFailure("download", error);
+    }
+  }
+
+  const reportDownload = (): void => {
+    const record = { itemname: "add_download_button", CropID: Logic.getCorpInfo().corpid };
+    invoke("ReportManager.oss", record, { biz: "file" }).catch(() => {}); // logged by the client
+  };
+
+  return {
+    /** Fails with the mark `__CANCEL__` when the member chooses nothing. */
+    showOpenDialog: async (
+      kind: Kind,
+      multiSelect = true,
+      withSize = false,
+      onMainWindow = true,
+    ): Promise<readonly ChosenFile[]> => {
+      logger.info("showOpenDialog onMainWindow", onMainWindow);
+      const answer = await bridge.invoke(pageChannels.MSG_TRANSMIT_OPEN_DIALOG, kind, multiSelect, withSize, onMainWindow);
+      return answer as readonly ChosenFile[];
+    },
+
+    /** The same over a window of the documents, which not every build has. */
+    async showLettrioAppOpenDialog(
+      kind: Kind,
+      multiSelect = true,
+      withSize = false,
+      further: readonly unknown[] = [],
+    ): Promise<readonly ChosenFile[]> {
+      try {
+        const answer = await shell().LettrioWindowController?.showOpenDialog(kind, multiSelect, withSize, further);
+        return answer ? (JSON.parse(answer) as readonly ChosenFile[]) : [];
+      } catch (error) {
+        logFailure("showOpenDialog", error);
+        throw error;
+      }
+    },
+
+    checkUploadFilesIsOverlimit: (paths: readonly string[]) => invoke("FileManager.checkUploadFilesIsOverlimit", paths),
+
+    /** By way of the folder on this machine. */
+    async newUploadByPath(paths: readonly string[], { father_id }: { readonly father_id: string }): Promise<void> {
+      if (paths.length > 0) await invoke("FileManager.moveFileByFilePaths", paths, father_id);
+      else logger.info("newUploadByPath filePaths is Empty");
+    },
+
+    async uploadByPath(
+      paths: readonly string[],
+      { space_id, father_id }: Readonly<Record<"space_id" | "father_id", string>>,
+    ): Promise<void> {
+      if (paths.length === 0) {
+        logger.info("uploadByPath filePaths is Empty");
+        return;
+      }
+      try {
+        await invoke("FileOperationManager.upload", paths, space_id, father_id, source);
+      } catch (error) {
+        logFailure("uploadByPath", error);
+        throw error;
+      }
+    },
+
+    /** Uploads that have a row already, by its key. */
+    async uploadById(fileItemIds: readonly number[]): Promise<void> {
+      if (fileItemIds.length === 0) return;
+      try {
+        await invoke("FileOperationManager.uploadByFileItemIds", fileItemIds, source);
+        logger.info("FileOperationManager uploadByFileItemIds finished");
+      } catch (error) {
+        logFailure("uploadById", error);
+      }
+    },
+
+    /**
+     * Files whose copy is up to date are left alone, but for a copy in a place of the member's choice. Only copies of several
+     * files fail with their error; all else shows at the file.
+     */
+    async download(target: Downloaded | readonly Downloaded[], options: DownloadOptions = {}): Promise<void> {
+      if (isList(target) && options.userSelectSavePath) await saveCopies(target);
+      else await Promise.all(asList(target).map((file) => downloadOne(file, options)));
+    },
+
+    async pause(target: Transferred | readonly Transferred[]): Promise<void> {
+      await Promise.all(asList(target).map((file) => invoke("MissionManager.stop", keyOf(file))));
+    },
+    async resume(target: Transferred | readonly Transferred[]): Promise<void> {
+      await Promise.all(asList(target).map((file) => invoke("MissionManager.start", keyOf(file), source)));
+    },
+    getSyncFileItems: () => invoke("MissionManager.getMissions"),
+    deleteSyncFileItem: (target: Transferred | readonly Transferred[]) => invoke("MissionManager.del", asList(target).map(keyOf)),
+    cancelFileItem: (target: Transferred | readonly Transferred[]) => invoke("MissionManager.cancel", asList(target).map(keyOf)),
+    updateUploadMission: (...changes: Parameters<Calls["FileManager.updateUploadMission"]>) =>
+      invoke("FileManager.updateUploadMission", ...changes),
+    stopSyncFileItem: (target: Transferred | readonly Transferred[]) =>
+      invoke("FileManager.stopSyncFileItem", asList(target).map(keyOf)),
+
+    /** Whether another program holds one of them. Only Windows locks files. */
+    ensureHasFileLocked: async (files: ReadonlyArray<Pick<UIFileItem, "id">>): Promise<boolean | undefined> =>
+      Logic.isWindows()
+        ? invoke(
+            "MoveCompat.checkFileItemListLocked",
+            files.map(({ id }) => id),
+          )
+        : undefined,
+  };
+}

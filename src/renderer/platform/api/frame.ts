@@ -1,0 +1,48 @@
+import { ErrorCode } from "@/common/error/errorMsgConfig";
+import { getErrorMsg } from "@/common/error/getErrorMsg";
+import { Logger } from "@/renderer/platform/Logger";
+import { moniter } from "@/renderer/platform/moniter";
+
+/** What the calls of a page need of it: whether to speak of failures, and how. */
+export type CallHost = {
+  readonly isOnline: () => boolean;
+  /** A text of the code's; the host says it in the member's language. */
+  readonly toast: (text: string) => void;
+};
+
+export type Members = Readonly<Record<string, (...args: never[]) => Promise<unknown>>>;
+
+const systemFailure = "系统失败，请稍候重试";
+/** Their pages have something to show without an answer. */
+const quiet: readonly string[] = ["getMemberInfoList", "getRecentFiles", "getFileRoleInfo"];
+
+const logger = new Logger("renderer/platform/shell/Api");
+
+/** Measures every call, and tells the member of a failure that has a text of its own. The caller gets the error as well. */
+export function frame<Framed extends Members>(members: Framed, host: CallHost): Framed {
+  const framed = Object.entries(members).map(([name, member]) => [
+    name,
+    async (...args: never[]) => {
+      const timer = moniter.assertTime(`api.${name}`);
+      try {
+        return await member(...args);
+      } catch (error) {
+        logger.error("--- error ---:", error);
+        tell(name, error, host);
+        throw error;
+      } finally {
+        timer.timeEnd();
+      }
+    },
+  ]);
+  return Object.fromEntries(framed) as Framed;
+}
+
+function tell(name: string, error: unknown, { isOnline, toast }: CallHost): void {
+  const { code } = (error ?? {}) as { readonly code?: number };
+  // After a sign-out the sign-in window says what has happened; every call that was under way would repeat it.
+  if (quiet.includes(name) || code === ErrorCode.SignedOut || !isOnline()) return;
+  const text = getErrorMsg({ errCode: code, defaultDesc: systemFailure });
+  logger.error("aop error methodName:", name, "errorMsg:", text);
+  if (text !== systemFailure) toast(text);
+}
