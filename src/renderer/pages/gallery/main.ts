@@ -1,3 +1,4 @@
+import { loadFileIcons } from "@/renderer/fileIcons/fileIcons";
 import Gallery from "@/renderer/pages/gallery/Gallery.vue";
 import { answers } from "@/renderer/pages/gallery/answers";
 import { createFakeBridge } from "@/renderer/platform/fakeBridge";
@@ -11,4 +12,5 @@ Object.assign(window, {
   desktop: createFakeBridge({ modules: { appConnectionManager: { halyx_getHalyxLangConfig } } }),
   fetch: answerInvoke((method, args) => answers[method]?.(...args)),
 });
+loadFileIcons();
 startPage(Gallery).app.mount("#app");
