@@ -12,3 +12,9 @@ export function storedSizeOf(sizeBytes: number): number {
   const last = rest === 0 ? 0 : (Math.floor(rest / cipherBlockBytes) + 1) * cipherBlockBytes;
   return Math.floor(sizeBytes / plainPieceBytes) * storedPieceBytes + last;
 }
+
+/** How much of the plain file lies in its first so many stored bytes. */
+export function plainSizeOf(storedBytes: number): number {
+  const rest = Math.min(storedBytes % storedPieceBytes, plainPieceBytes);
+  return Math.floor(storedBytes / storedPieceBytes) * plainPieceBytes + rest;
+}

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { AdminServerAddress } from "@/common/contract/restManager";
 import { createEventCenter } from "@/node/lib/serviceEvents";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
@@ -8,6 +9,7 @@ import { parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import { encodeForm } from "@/node/model/logic_model/encodeForm";
 import { openTestSignIn } from "@/node/service/login/signIn.fixture";
+import type { SignIn } from "@/node/service/login/SignIn";
 import type { DriveRequests } from "@/node/service/rest/bindRequests";
 import { HttpError } from "@/node/service/rest/HttpError";
 import { createSpaceServices } from "@/node/service/room/createSpaceServices";
@@ -22,7 +24,10 @@ export type TestMember = ReturnType<typeof createSpaceServices> & {
   /** Has the run of the company's other members. */
   readonly control: Control;
   readonly colleague: string;
+  readonly signIn: SignIn;
   readonly tables: UserTables;
+  /** The drive server. */
+  readonly server: AdminServerAddress;
   /** The company's folder in the drive folder. */
   readonly folder: string;
   /** For requests that other services make. */
@@ -59,6 +64,7 @@ export async function openTestMember(): Promise<TestMember> {
   await tables.corps.save(Object.assign(new CorpItem(), { corpid: corpId, name: "Acme", encodedCorpName: "Acme" }));
   const disk = new FileUtils(() => driveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList);
   const { control } = standins;
+  const { nimbra_admin_address: host, nimbra_admin_port: port, cacert_path: cacertPath } = drive.server;
   const colleague = (await control.members()).find((other) => other.vid !== vid)?.vid ?? "";
   const member: TestMember = {
     ...createSpaceServices(signIn, disk, createEventCenter()),
@@ -66,7 +72,9 @@ export async function openTestMember(): Promise<TestMember> {
     corpId,
     control,
     colleague,
+    signIn,
     tables,
+    server: { url: `https://${host}:${port}`, host, cacertPath },
     folder: join(driveRoot, "Acme"),
     send: (cgi, fields) => drive.ask(cgi, fields),
     beforeAnswer: async () => {},

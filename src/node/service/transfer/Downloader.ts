@@ -1,0 +1,213 @@
+import { rm, stat } from "node:fs/promises";
+import { DownloadError } from "@/common/constants/MissionErrorCode";
+import { TransformSubState } from "@/common/constants/fileItem";
+import { Events } from "@/common/events";
+import { Logger } from "@/common/logsink";
+import type { HttpRoad } from "@/common/node/HttpRoad";
+import { plainSizeOf, storedSizeOf } from "@/common/wire/storedFile";
+import type { CompanyCipher } from "@/node/service/transfer/CompanyCipher";
+import type { AddressRequest } from "@/node/service/transfer/download/AddressRequest";
+import { BlockStream } from "@/node/service/transfer/download/BlockStream";
+import { ContentOpener, type OpenTask, SpoiledContent } from "@/node/service/transfer/download/ContentOpener";
+import { FrontFile } from "@/node/service/transfer/download/FrontFile";
+import { StoredContent } from "@/node/service/transfer/download/StoredContent";
+import { DownloaderError } from "@/node/service/transfer/DownloaderError";
+import type { DownloadEngine, DownloadEvents } from "@/node/service/transfer/engines";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
+
+export type DownloaderParts = {
+  readonly road: Pick<HttpRoad, "open">;
+  readonly addresses: Pick<AddressRequest, "send">;
+  readonly cipher: Pick<CompanyCipher, "ofDownloads">;
+  /** Makes the folder that the temp paths lie in. */
+  readonly ensureDownloadTempDir: () => Promise<unknown>;
+};
+
+const maxCurrentDownloadCount = 5;
+const progressMs = 500;
+const cancelled = new Error("Cancel by user");
+
+/** One attempt at a download. */
+class Run {
+  /** Ends it. The first reason counts. */
+  readonly stop = new AbortController();
+  ended: Promise<void> = Promise.resolve();
+  stream: BlockStream | undefined;
+  reportedBytes = -1;
+
+  constructor(readonly mission: MissionItem) {}
+}
+
+/** Downloads from the company's storage. */
+export class Downloader extends Events<DownloadEvents> implements DownloadEngine {
+  private readonly log = new Logger("node/service/Downloader");
+  private readonly opener = new ContentOpener();
+  /** Both by the key of the file's row; those that wait in the order they came. */
+  private readonly waiting = new Map<number, MissionItem>();
+  private readonly runs = new Map<number, Run>();
+  private progressTimer: NodeJS.Timeout | undefined;
+
+  constructor(private readonly parts: DownloaderParts) {
+    super();
+  }
+
+  add(mission: MissionItem): void {
+    if (!mission.isDownload() || mission.transformSubState !== TransformSubState.DownloadPending)
+      return this.log.warn("You should add mission before starting it", mission.fileItemId);
+    const isRunning = this.runs.get(mission.fileItemId)?.stop.signal.aborted === false;
+    if (!isRunning) this.waiting.set(mission.fileItemId, mission);
+    return this.startNext();
+  }
+
+  async cancel({ fileItemId }: MissionItem): Promise<void> {
+    this.waiting.delete(fileItemId);
+    const run = this.runs.get(fileItemId);
+    run?.stop.abort(cancelled);
+    await run?.ended;
+  }
+
+  private startNext(): void {
+    for (const [id, mission] of this.waiting) {
+      if (this.runs.size >= maxCurrentDownloadCount) break;
+      if (this.runs.has(id)) continue; // the run before has not let go of the files yet
+      this.waiting.delete(id);
+      const run = new Run(mission);
+      this.runs.set(id, run);
+      run.ended = this.carryOut(run);
+    }
+    if (this.runs.size > 0) this.progressTimer ??= setInterval(() => this.reportProgress(), progressMs).unref();
+    else {
+      clearInterval(this.progressTimer);
+      this.progressTimer = undefined;
+    }
+  }
+
+  private async carryOut(run: Run): Promise<void> {
+    const { mission, stop } = run;
+    let failure: unknown;
+    try {
+      await Promise.resolve(); // whoever adds missions tells of that first
+      if (!stop.signal.aborted) this.emit("Start", mission);
+      await this.download(run);
+    } catch (error) {
+      failure = error;
+    }
+    this.runs.delete(mission.fileItemId);
+    try {
+      if (stop.signal.reason === cancelled) this.log.info("receive cancel error", mission.fileItemId);
+      else if (failure) this.emit("Error", mission, this.describe(mission, failure));
+      else this.emit("Complete", mission);
+    } catch (error) {
+      this.log.error("the end of a download was not taken well:", error);
+    }
+    this.startNext();
+  }
+
+  private describe({ fileItemId, name }: MissionItem, failure: unknown): DownloaderError {
+    this.log.error("download error", { fileItemId, name }, failure);
+    if (failure instanceof DownloaderError) return failure;
+    return new DownloaderError("ERROR_UNKNOWN", DownloadError.DOWNLOAD_UNKNOWN_ERROR);
+  }
+
+  private async download(run: Run): Promise<void> {
+    const { mission, stop } = run;
+    const { parts } = this;
+    await parts.ensureDownloadTempDir().catch((error: Error) => {
+      throw new DownloaderError(error.message, DownloadError.DOWNLOAD_TEMP_PATH_ENSURE_ERROR);
+    });
+    if (await this.isFinished(run)) return;
+    const askAddress = () => parts.addresses.send(mission, stop.signal);
+    const content = new StoredContent(parts.road, await askAddress(), askAddress, stop.signal);
+    mission.transferSize = await findStoredSize(mission, content);
+    const file = await FrontFile.open(mission.downloadTmpPath, mission.transferSize);
+    try {
+      await this.fetch(run, content, file);
+    } catch (error) {
+      if (error instanceof SpoiledContent) await rm(mission.downloadTmpPath, { force: true });
+      throw error;
+    } finally {
+      await file.close();
+    }
+  }
+
+  /** Fetches, deciphers and checks side by side. */
+  private async fetch(run: Run, content: StoredContent, file: FrontFile): Promise<void> {
+    const { mission, stop } = run;
+    const cipher = mission.fileInfoEncryKey === "" ? "aes" : await this.parts.cipher.ofDownloads();
+    const opening = this.open(run, { ...taskOf(mission), cipher }, file.length);
+    run.stream = new BlockStream(content, file, mission.transferSize, stop, opening.follow);
+    this.reportProgress();
+    opening.finished.catch((error: unknown) => stop.abort(error)); // a wrong key shows long before the end
+    await Promise.allSettled([run.stream.run(), opening.finished]);
+    stop.signal.throwIfAborted();
+  }
+
+  /** The program may have ended before a complete download was put in its place. */
+  private async isFinished(run: Run): Promise<boolean> {
+    const { finishedPath, size } = run.mission;
+    const found = await stat(finishedPath).catch(() => undefined);
+    if (!found) return false;
+    if (found.size === size) {
+      const task = { ...taskOf(run.mission), key: "", storedPath: finishedPath, storedBytes: size };
+      const isRight = await this.open(run, task, size).finished.then(
+        () => true,
+        () => false,
+      );
+      run.stop.signal.throwIfAborted();
+      if (isRight) return true;
+    }
+    await rm(finishedPath);
+    return false;
+  }
+
+  private open({ stop }: Run, task: OpenTask, front: number): ReturnType<ContentOpener["begin"]> {
+    const opening = this.opener.begin(task, front);
+    stop.signal.addEventListener("abort", opening.stop, { once: true });
+    return opening;
+  }
+
+  private reportProgress(): void {
+    for (const run of this.runs.values()) {
+      if (!run.stream) continue;
+      const { mission, stream } = run;
+      const isEnciphered = mission.fileInfoEncryKey !== "";
+      const bytes = isEnciphered ? Math.min(plainSizeOf(stream.receivedBytes), mission.size) : stream.receivedBytes;
+      if (bytes === run.reportedBytes) continue;
+      run.reportedBytes = bytes;
+      this.emit("Download", mission, bytes);
+    }
+  }
+}
+
+function taskOf(mission: MissionItem): OpenTask {
+  const {
+    downloadTmpPath: storedPath,
+    finishedPath,
+    size: sizeBytes,
+    fileInfoMD5,
+    fileInfoEncryKey: key,
+    transferSize,
+  } = mission;
+  const isKnown = fileInfoMD5 !== "" && !fileInfoMD5.endsWith("00000");
+  return {
+    storedPath,
+    storedBytes: transferSize,
+    draftPath: `${storedPath}.decrypt`,
+    finishedPath,
+    sizeBytes,
+    md5: isKnown ? fileInfoMD5.toLowerCase() : "",
+    key,
+    cipher: "aes",
+  };
+}
+
+/** Old records of enciphered files don't have it. */
+async function findStoredSize(mission: MissionItem, content: StoredContent): Promise<number> {
+  const { size, transferSize, fileInfoEncryKey: key } = mission;
+  if (key === "" || size === 0) return size;
+  if (transferSize > 0) return transferSize;
+  const total = await content.askLength();
+  if (total !== storedSizeOf(size))
+    throw new DownloaderError(`storage holds ${total} bytes`, DownloadError.GET_FILE_SIZE_SIZE_ILLEGAL);
+  return total;
+}

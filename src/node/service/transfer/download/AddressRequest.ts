@@ -1,0 +1,68 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { DownloadError, NimbraCGIError } from "@/common/constants/MissionErrorCode";
+import type { AdminServerAddress } from "@/common/contract/restManager";
+import { Logger } from "@/common/logsink";
+import { storageOrigin } from "@/common/packageFacts";
+import { Vorlix_DownloadFunc, Vorlix_ReturnType } from "@/common/wire/files";
+import { disk, Vorlix_DownloadReq } from "@/node/model/logic_model/disk";
+import type { SignIn } from "@/node/service/login/SignIn";
+import type { ContentAddress } from "@/node/service/transfer/download/StoredContent";
+import { DownloaderError } from "@/node/service/transfer/DownloaderError";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
+
+/** What becomes of rows whose file the server refuses. All take the server's file id. */
+export type RefusedFiles = Readonly<
+  Record<"handleFileNotPermission" | "handleFileNotFound" | "handleDirIsOutOfDate", (fileId: string) => Promise<void>>
+>;
+
+type Refusal = { readonly message: string; readonly handle?: keyof RefusedFiles };
+
+const refusals = new Map<number, Refusal>([
+  [NimbraCGIError.NOT_PERMISSION, { message: "ERROR_NO_PERMISSION", handle: "handleFileNotPermission" }],
+  [NimbraCGIError.FILE_NOT_FOUND, { message: "ERROR_FILE_DELETED", handle: "handleFileNotFound" }],
+  [NimbraCGIError.FILE_EXPIRED, { message: "ERROR_FILE_EXPIRED", handle: "handleDirIsOutOfDate" }],
+  [NimbraCGIError.FILE_SPAM, { message: "ERROR_SPAM" }],
+]);
+
+const attempts = 3;
+const pauseMs = 300;
+
+/** Asks the drive server where a content is. */
+export class AddressRequest {
+  private readonly log = new Logger("node/service/Downloader");
+
+  constructor(
+    private readonly signIn: Pick<SignIn, "vid" | "corpId" | "rest">,
+    private readonly getServer: () => Promise<AdminServerAddress>,
+    private readonly refused: RefusedFiles,
+  ) {}
+
+  async send({ storeId, fileItemRemoteId: fileId }: MissionItem, signal: AbortSignal): Promise<ContentAddress> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await this.ask(storeId, fileId, signal);
+      } catch (error) {
+        signal.throwIfAborted();
+        const { ret, message } = error as { ret?: number; message: string };
+        this.log.error("no download address:", { storeId, fileId, ret, message });
+        const refusal = refusals.get(ret ?? 0);
+        if (refusal?.handle) await this.refused[refusal.handle](fileId);
+        if (refusal || attempt === attempts)
+          throw new DownloaderError(refusal?.message ?? "ERROR_GET_URL", DownloadError.GET_URL_FAIL, ret);
+        await delay(pauseMs, undefined, { signal });
+      }
+    }
+  }
+
+  private async ask(store_id: string, file_id: string, signal: AbortSignal): Promise<ContentAddress> {
+    const { vid, corpId: corpid, rest } = this.signIn;
+    const kind = { func: Vorlix_DownloadFunc.kNewDownload, return_type: Vorlix_ReturnType.kReturnJson };
+    const request = new Vorlix_DownloadReq({ ...kind, vid, corpid, store_id, file_id });
+    const [{ item }, server] = await Promise.all([disk.download(rest, request, { signal }), this.getServer()]);
+    return {
+      url: item.url.replace(storageOrigin, server.url),
+      cookie: `${item.cookie_name}=${item.cookie_value}`,
+      authorityFile: server.cacertPath,
+    };
+  }
+}

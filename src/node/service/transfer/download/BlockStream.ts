@@ -1,0 +1,117 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { Logger } from "@/common/logsink";
+import type { FrontFile } from "@/node/service/transfer/download/FrontFile";
+import type { StoredContent } from "@/node/service/transfer/download/StoredContent";
+
+const blockBytes = 4 * 1024 ** 2;
+const sideBySide = 4;
+const attempts = 3;
+const pauseMs = 1000;
+/** Data comes in pieces of 16 KiB, which would cost as much to write as to fetch. */
+const writeBytes = 1024 ** 2;
+
+type Block = {
+  readonly start: number;
+  readonly bytes: Buffer;
+  received: number;
+  readonly onWritten: () => void;
+};
+
+/**
+ * Fetches the rest of a content, several blocks side by side, and appends it in order. The first block is written while it comes, the
+ * ones behind it wait in memory: a download that breaks off loses little.
+ */
+export class BlockStream {
+  private readonly log = new Logger("node/service/Downloader");
+  /** In order: the first one lies at the front of the file. */
+  private readonly blocks: Block[] = [];
+  private next: number;
+  private wakeWriter = (): void => {};
+
+  constructor(
+    private readonly content: Pick<StoredContent, "read">,
+    private readonly file: Pick<FrontFile, "length" | "append">,
+    private readonly totalBytes: number,
+    /** Ends everything. The first reason counts, from whichever side. */
+    private readonly stop: AbortController,
+    private readonly onGrown: (length: number) => void,
+  ) {
+    this.next = file.length;
+  }
+
+  /** With what waits in memory. */
+  get receivedBytes(): number {
+    return this.blocks.reduce((sum, { received }) => sum + received, this.blocks[0]?.start ?? this.file.length);
+  }
+
+  /** However it ends, what has come without a gap is in the file, and nobody writes to it any more. */
+  async run(): Promise<void> {
+    const { signal } = this.stop;
+    signal.addEventListener("abort", () => this.wakeWriter(), { once: true });
+    const tasks = [this.write(), ...Array.from({ length: sideBySide }, () => this.fetchBlocks())];
+    await Promise.all(tasks.map((task) => task.catch((error: unknown) => this.stop.abort(error))));
+    signal.throwIfAborted();
+  }
+
+  private async fetchBlocks(): Promise<void> {
+    const room = Buffer.allocUnsafeSlow(Math.min(blockBytes, this.totalBytes - this.next));
+    while (this.next < this.totalBytes && !this.stop.signal.aborted) {
+      const bytes = room.subarray(0, this.totalBytes - this.next);
+      const written = new Promise<void>((onWritten) => this.blocks.push({ start: this.next, bytes, received: 0, onWritten }));
+      this.next += bytes.length;
+      await this.fetch(this.blocks.at(-1) as Block);
+      await written;
+    }
+  }
+
+  /** A further attempt goes on where the last one has ended. */
+  private async fetch(block: Block): Promise<void> {
+    const { start, bytes } = block;
+    for (let attempt = 1; block.received < bytes.length; attempt++) {
+      try {
+        await this.content.read(start + block.received, start + bytes.length, this.totalBytes, (part) => {
+          part.copy(bytes, block.received);
+          block.received += part.length;
+          if (block === this.blocks[0]) this.wakeWriter();
+        });
+      } catch (error) {
+        if (this.stop.signal.aborted || attempt === attempts) throw error;
+        this.log.warn("downloader now start retry", { start, received: block.received, reason: (error as Error).message });
+        await delay(pauseMs, undefined, { signal: this.stop.signal });
+      }
+    }
+  }
+
+  private async write(): Promise<void> {
+    try {
+      while (this.file.length < this.totalBytes) {
+        const ready = this.takeReady();
+        if (ready.length > 0) await this.append(ready);
+        else if (this.stop.signal.aborted) return;
+        else await new Promise<void>((done) => (this.wakeWriter = done));
+      }
+    } finally {
+      for (const { onWritten } of this.blocks) onWritten(); // nobody waits for ever
+    }
+  }
+
+  /** What is worth a write: so much, or the last of a block, or all there is when it ends. */
+  private takeReady(): Buffer {
+    const [block] = this.blocks;
+    if (!block) return Buffer.alloc(0);
+    const { start, bytes, received } = block;
+    const ready = bytes.subarray(this.file.length - start, received);
+    const isDue = ready.length >= writeBytes || received === bytes.length || this.stop.signal.aborted;
+    return isDue ? ready : Buffer.alloc(0);
+  }
+
+  private async append(ready: Buffer): Promise<void> {
+    await this.file.append(ready);
+    const [{ start, bytes, onWritten }] = this.blocks as [Block];
+    if (this.file.length === start + bytes.length) {
+      this.blocks.shift();
+      onWritten();
+    }
+    this.onGrown(this.file.length);
+  }
+}
