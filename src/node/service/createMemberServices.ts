@@ -2,6 +2,7 @@ import { Vorlix_AdminLogType } from "@/common/wire/account";
 import type { ServiceHost } from "@/node/service";
 import { createAccountServices } from "@/node/service/account/createAccountServices";
 import type { Stores } from "@/node/service/createStores";
+import { createFileServices } from "@/node/service/filelist/createFileServices";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import type { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import type { SignIn } from "@/node/service/login/SignIn";
@@ -35,6 +36,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
 
   // Transfers and sync drive: one of each for a sign-in. They still have its tables while they stop.
   const { missionManager: missions, driveManager, privateTrash, driveWhiteList } = unbuilt;
+  const { pathBuilder: paths, downStreamSynchronizer: downStream } = unbuilt;
   signIn.onEnd(() => missions.tryToStopAllMissionsAndReset());
   signIn.onEnd(() => driveManager.stop());
   const disk = new FileUtils(() => signIn.driveRoot, shell, driveWhiteList);
@@ -43,6 +45,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
   const services = {
     ...createAccountServices(signIn, host, { ...parts, disk, missions, driveManager, report: reports.report }),
     ...createSpaceServices(signIn, disk, events),
+    ...createFileServices(signIn, { paths, missions, downStream }),
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),
     ReportAdminLogManager: new ReportAdminLogManager(signIn),
   };

@@ -1,3 +1,6 @@
+import type { MissionOptions } from "@/common/contract/missionManager";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+
 /** Watches the member's drive folder. It belongs to a sign-in, and stops before the store closes. */
 export type DriveManager = {
   /**
@@ -14,7 +17,36 @@ export type DriveManager = {
 export type MissionManager = {
   /** Ends them all; their rows show them as failed. Called also at the beginning: a program that was killed has left some. */
   readonly tryToStopAllMissionsAndReset: () => Promise<void>;
+  /** The file of a transfer, by the key of its row, has another name now. */
+  readonly updateMissionName: (fileItemId: number, name: string) => void;
+  readonly downloadDir: (folderId: number, options: MissionOptions, label: string) => Promise<void>;
 };
+
+/** Keeps the place of rows in step with the folders that they lie in. It writes to the store alone, also in a transaction. */
+export type PathBuilder = {
+  /** Everything below a space or folder. */
+  readonly buildForDir: (id: string) => Promise<void>;
+  /** These rows, and what lies below them. */
+  readonly buildPathForFileItems: (rows: readonly FileItem[]) => Promise<void>;
+  /** Makes the folders that are missing on the disk. */
+  readonly mkdirAndUpdateInode: (rows: readonly FileItem[]) => Promise<void>;
+};
+
+/**
+ * Lets the drive folder follow the server. It works from the rows, as after a restart; the ids only tell where to look. Nobody waits
+ * for it, so it puts its work in order itself, marks the space for the watcher while it writes, and never fails.
+ */
+export type DownStreamSynchronizer = {
+  /**
+   * The server's records of these entries have been stored. Rows with `file_status` 2 are left for those that still have something on
+   * the disk: it removes them with that.
+   */
+  readonly syncRoom: (spaceId: string, fileIds: readonly string[]) => Promise<void>;
+  readonly syncByRoomIdAndDirId: (spaceId: string, folderId: string) => Promise<void>;
+};
+
+/** Finds out what has become of copies that are not where they were. */
+export type DriveComparison = { readonly compareSoon: (rows: readonly FileItem[]) => void };
 
 /** Where the member's deleted files go first. */
 export type PrivateTrash = {
@@ -34,7 +66,18 @@ export type LateServer = { readonly start: () => Promise<void> };
 /** They stand in for features that are still to be built. Whoever builds one hands it in where its line is used, and removes it here. */
 export const unbuilt = {
   driveManager: { start: async () => {}, stop: async () => {} } satisfies DriveManager,
-  missionManager: { tryToStopAllMissionsAndReset: async () => {} } satisfies MissionManager,
+  missionManager: {
+    tryToStopAllMissionsAndReset: async () => {},
+    updateMissionName: () => {},
+    downloadDir: async () => {},
+  } satisfies MissionManager,
+  pathBuilder: {
+    buildForDir: async () => {},
+    buildPathForFileItems: async () => {},
+    mkdirAndUpdateInode: async () => {},
+  } satisfies PathBuilder,
+  downStreamSynchronizer: { syncRoom: async () => {}, syncByRoomIdAndDirId: async () => {} } satisfies DownStreamSynchronizer,
+  driveComparison: { compareSoon: () => {} } satisfies DriveComparison,
   privateTrash: { autoClean: async () => {} } satisfies PrivateTrash,
   driveWhiteList: { addFileToWhiteList: () => {}, deleteWhiteList: () => {} } satisfies DriveWhiteList,
   fileExplorerPluginServer: { start: async () => {} } satisfies LateServer,

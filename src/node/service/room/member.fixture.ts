@@ -6,6 +6,7 @@ import { createEventCenter } from "@/node/lib/serviceEvents";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
+import { createFileServices } from "@/node/service/filelist/createFileServices";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import { encodeForm } from "@/node/model/logic_model/encodeForm";
 import { openTestSignIn } from "@/node/service/login/signIn.fixture";
@@ -18,7 +19,9 @@ import { DriveClient, LinkClient } from "../../../../standins/clients.fixture";
 import type { Control } from "../../../../standins/control";
 import { startStandins } from "../../../../standins";
 
-export type TestMember = ReturnType<typeof createSpaceServices> & {
+type Services = ReturnType<typeof createSpaceServices> & ReturnType<typeof createFileServices>;
+
+export type TestMember = Services & {
   readonly vid: string;
   readonly corpId: string;
   /** Has the run of the company's other members. */
@@ -68,6 +71,11 @@ export async function openTestMember(): Promise<TestMember> {
   const colleague = (await control.members()).find((other) => other.vid !== vid)?.vid ?? "";
   const member: TestMember = {
     ...createSpaceServices(signIn, disk, createEventCenter()),
+    ...createFileServices(signIn, {
+      paths: unbuilt.pathBuilder,
+      missions: unbuilt.missionManager,
+      downStream: unbuilt.downStreamSynchronizer,
+    }),
     vid,
     corpId,
     control,

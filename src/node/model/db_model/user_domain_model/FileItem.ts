@@ -142,6 +142,9 @@ const syncing: ReadonlySet<number> = new Set([
 /** The `file_type` of a file that is being uploaded and has no id on the server yet. */
 export const uploadPlaceholderType = -100;
 
+/** The server writes zeros at the end of a digest that it has not computed. */
+export const isKnownDigest = (md5: string): boolean => md5 !== "" && !md5.endsWith("00000");
+
 /** One file, folder, online document, upload placeholder or save-as copy. Pages get its own fields as a plain record. */
 export class FileItem extends FileItemLocalFields {
   static readonly TransformState = TransformState;
@@ -257,8 +260,11 @@ export class FileItem extends FileItemLocalFields {
     return father_id !== this.father_id || space_id !== this.space_id;
   }
 
-  hasRemoteContentChange({ size, md5 }: Pick<Vorlix_FileInfo, "size" | "md5">): boolean {
-    return size !== this.size || md5.toLowerCase() !== this.md5.toLowerCase();
+  /** Whether the server's content is another one than that of the copy here when both were last equal. */
+  hasRemoteContentChange({ store_id, size, md5 }: Pick<Vorlix_FileInfo, "store_id" | "size" | "md5">): boolean {
+    if (store_id === this.baseStoreId) return false;
+    const isSameDigest = isKnownDigest(md5) && md5.toLowerCase() === this.baseMD5.toLowerCase();
+    return !isSameDigest || size !== this.baseSize;
   }
 
   /** Where the member's rights are not known the server decides, at the download. */

@@ -79,13 +79,14 @@ test("a local path finds its row, one outside of the drive folder nothing", asyn
   }
 });
 
-test("the way to a folder starts at the top of the space; a space is its own way; an unbuilt path is told", async () => {
+test("the way to a folder starts with the space and is told only when it is whole", async () => {
   await tables.rooms.save(Object.assign(new RoomItem(), { space_id: "s", name: "Plans" }));
-  await save(fileItem("a/", { name: "2026/27" }), fileItem("a/b/"), fileItem("new/", { relativeIds: "", relativePath: "" }));
+  const ring = [fileItem("r1/", { father_id: "r2" }), fileItem("r2/", { father_id: "r1" })];
+  await save(fileItem("a/", { name: "2026/27" }), fileItem("a/b/"), fileItem("gone/lost/"), ...ring);
   const segment = (folderid: string, name = folderid): object => ({ topId: "s", name, folderid });
-  expect(await tables.files.getAllParentSegments("b")).toEqual([segment("a", "2026/27"), segment("b")]);
+  expect(await tables.files.getAllParentSegments("b")).toEqual([segment("s", "Plans"), segment("a", "2026/27"), segment("b")]);
   expect(await tables.files.getAllParentSegments("s")).toEqual([segment("s", "Plans")]);
-  expect(await tables.files.getAllParentSegments("new")).toBeNull();
+  for (const id of ["lost", "r1"]) expect(await tables.files.getAllParentSegments(id)).toBeNull();
   expect(await tables.files.getAllParentSegments("unknown")).toEqual([]);
 });
 

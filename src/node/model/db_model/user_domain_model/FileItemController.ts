@@ -5,13 +5,13 @@ import type { Params, SQLiteHelper } from "@quorvane/nm-db";
 import { TransformSubState } from "@/common/constants/fileItem";
 import { inChunks } from "@/common/utils/inChunks";
 import { FileItemRemoteFields, type FileColumn, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import { FileItemQueries, subtreeOf } from "@/node/model/db_model/user_domain_model/FileItemQueries";
+import { FileItemQueries, inSubtree, subtreeOf } from "@/node/model/db_model/user_domain_model/FileItemQueries";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { changeAt, type Change } from "@/node/model/db_model/user_domain_model/StateRollUp";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
-import { isInTransfer } from "@/node/model/db_model/user_domain_model/tables";
+import { isInTransfer, isShown } from "@/node/model/db_model/user_domain_model/tables";
 import { encodeFileName } from "@/node/lib/encodeFileName";
 import { StringUtils } from "@/node/lib/StringUtils";
 
@@ -98,6 +98,18 @@ export class FileItemController extends FileItemQueries {
     this.log.info(`updateFileSyncFlag: start, father=${folder.relativePath}, flag=${flag}`);
     const condition = "local_id=? or (relativeIds>=? and relativeIds<?)";
     await this.update({ syncFlag: flag }, condition, [folder.local_id, ...subtreeOf(folder)]);
+  }
+
+  /** What has been added below these folders takes over the member's choice for them. */
+  async passOnSyncFlag(folderIds: Iterable<string>): Promise<void> {
+    const chosen = await this.findIn("file_id", [...folderIds], `${isShown} and syncFlag<>0`);
+    for (const { file_id, syncFlag } of chosen) {
+      this.log.info(`fillSyncFlag: father=${file_id}, flag=${syncFlag}`);
+      const below = `with recursive folder(file_id) as (
+        select ? union select File.file_id from folder join File on father_id=folder.file_id where file_type=1 and syncFlag=0 and ${isShown}
+      ) select local_id from folder join File on father_id=folder.file_id where syncFlag=0 and ${isShown}`;
+      await this.update({ syncFlag }, `local_id in (${below})`, [file_id]);
+    }
   }
 
   // Some columns of given rows
@@ -195,6 +207,22 @@ export class FileItemController extends FileItemQueries {
       await remove("relativeIds>=? and relativeIds<?", entries.map(subtreeOf));
     });
     this.rollUp(store, list.map(changeAt));
+  }
+
+  /**
+   * Removes the rows of what the server has deleted, with everything below. Those of entries that still have something on the disk stay
+   * until that has been seen to.
+   */
+  async forgetDeleted(rows: readonly FileItem[]): Promise<void> {
+    if (rows.length === 0) return;
+    const isNotHere = "isSaveAs=0 and file_id<>'' and diskPath='' and statIno=''";
+    const store = await this.getSqliteHelper();
+    await store.runTogether(async () => {
+      const ids = rows.map(({ local_id }) => [local_id]);
+      await store.runForEach(`delete from File where local_id=? and ${isNotHere}`, ids);
+      await store.runForEach(`delete from File where ${inSubtree} and ${isNotHere}`, rows.map(subtreeOf));
+    });
+    this.rollUp(store, rows.map(changeAt));
   }
 
   async deleteByRoomId(spaceId: string): Promise<void> {

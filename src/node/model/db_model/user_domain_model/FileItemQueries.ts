@@ -18,6 +18,7 @@ import {
   hasTransfer,
   isFileRow,
   isInTransfer,
+  isKept,
   isLive,
   isNeverListed,
   isOutOfStep,
@@ -32,6 +33,9 @@ const { DownloadFail, Idle, UploadFail } = TransformSubState;
 
 /** One step of the way to a folder, as pages show it. */
 export type PathSegment = { readonly topId: string; readonly name: string; readonly folderid: string };
+
+/** Which part of an ordered list is wanted. A `pageSize` of 0 is all of it. */
+export type ListPart = { readonly offset?: number; readonly pageSize?: number; readonly only?: "folders" | "files" };
 
 /** What lies anywhere below a folder. */
 export type Subtree = {
@@ -71,7 +75,7 @@ export const generateRelativeRange = (relativeIds: string): string => (relativeI
 
 const afterSeparator = String.fromCharCode(FileItem.RelativeIdSep.charCodeAt(0) + 1);
 
-const inSubtree = "relativeIds>=? and relativeIds<?";
+export const inSubtree = "relativeIds>=? and relativeIds<?";
 
 /**
  * The range of an entry and all below it; an empty one for entries without a subtree of their own. A placeholder without an id
@@ -163,9 +167,40 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(`father_id=? and ${isShown} ${plainOrder}`, [parentId]);
   }
 
+  listFoldersByParentId(parentId: string): Promise<FileItem[]> {
+    return this.find(`father_id=? and ${isShown} and file_type=${kEntryDir}`, [parentId]);
+  }
+
+  /** Folders that the member keeps on this machine and that lack something, without those below another one. */
+  async getIncompleteKeptFolders(spaceId: string): Promise<FileItem[]> {
+    const condition = `space_id=? and ${isKept} and ${isShown} and file_type=${kEntryDir} and versionState<>? ${shallowestFirst}`;
+    const folders = await this.find(condition, [spaceId, VersionState.Synced_UpToDate]);
+    const ids = new Set(folders.map(({ file_id }) => file_id));
+    return folders.filter(({ allParentIds }) => !allParentIds.slice(0, -1).some((id) => ids.has(id)));
+  }
+
   listFileByParentIdAndPageOffset(spaceId: string, parentId: string, offset: number, pageSize: number): Promise<FileItem[]> {
     const condition = `father_id=? and +space_id=? and ${isShown} ${plainOrder} limit ? offset ?`;
     return this.find(condition, [parentId, spaceId, pageSize, offset]);
+  }
+
+  /** Equal entries come in the order of the store, so that pages of a list fit together. */
+  listFileByParentIdInOrder(
+    parentId: string,
+    sortType: number,
+    isAscending: boolean,
+    { offset = 0, pageSize = 0, only }: ListPart = {},
+  ): Promise<FileItem[]> {
+    const kind = only ? ` and file_type=${only === "files" ? kEntryFile : kEntryDir}` : "";
+    const order = `${inOrder(sortType, isAscending)}, local_id`;
+    const condition = `father_id=? and ${isShown}${kind} ${order}`;
+    if (pageSize <= 0) return this.find(condition, [parentId]);
+    // The page is found in the index; only its own rows are read.
+    return this.find(`local_id in (select local_id from File where ${condition} limit ? offset ?) ${order}`, [
+      parentId,
+      pageSize,
+      Math.max(offset, 0),
+    ]);
   }
 
   getCountOfFilesByDirId(spaceId: string, parentId: string): Promise<number> {
@@ -351,21 +386,21 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.count("corpName=''", []);
   }
 
-  /** The way from the top of the space to a folder. Null while the folder's path is not known. */
+  /** The way to a folder, its space first. Null while a folder above it is not known. */
   async getAllParentSegments(id: string): Promise<PathSegment[] | null> {
-    const item = await this.getFileItemByRemoteFileId(id);
-    if (!item) {
-      const room = await this.rooms.getRoomByRoomId(id);
-      return room ? [{ topId: room.space_id, name: room.name, folderid: room.space_id }] : [];
+    const above = new Map((await this.getAllParentToRoomRoot([id])).map((folder) => [folder.file_id, folder]));
+    const spaceId = above.get(id)?.space_id ?? id;
+    const segments: PathSegment[] = [];
+    let next = id;
+    // Each is taken once: two folders that changed places may lie in each other until the rest of a list has come.
+    for (let folder = above.get(next); folder; folder = above.get(next)) {
+      segments.unshift({ topId: spaceId, name: folder.name, folderid: next });
+      above.delete(next);
+      next = folder.father_id;
     }
-    if (item.relativeIds === "") return null;
-    const { allParentIds: ids, allParentNames: names } = item;
-    if (ids.length !== names.length) this.log.error(`getAllParentSegments error length ${ids.length} != ${names.length}`);
-    // The path has the names as the disk can hold them; pages show the real ones.
-    const shown = new Map((await this.getFileItemByRemoteFileIds(ids)).map(({ file_id, name }) => [file_id, name]));
-    return ids
-      .slice(0, names.length)
-      .map((folderid, n) => ({ topId: item.space_id, name: shown.get(folderid) ?? names[n] ?? "", folderid }));
+    if (next !== spaceId) return null;
+    const room = await this.rooms.getRoomByRoomId(spaceId);
+    return room ? [{ topId: spaceId, name: room.name, folderid: spaceId }, ...segments] : segments;
   }
 
   /** The entries that place online documents in the drive: one list for one document, a record of lists for several. */

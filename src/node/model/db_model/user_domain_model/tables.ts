@@ -23,6 +23,8 @@ export const isNeverListed = `${isLive} and file_type=1 and listChildEver=0`;
 /** Running, finished or failed. */
 export const hasTransfer = "transformState<>1";
 export const isStarred = "star=1";
+/** The member has chosen to have it on this machine. */
+export const isKept = "syncFlag=1";
 
 /**
  * All that the orders of a file list need. They stand in the index, so that a long folder is read from there alone: its rows
@@ -53,6 +55,7 @@ const indexTexts = [
   `File_outOfStep_space on File(space_id) where ${isOutOfStep}`,
   `File_neverListed on File(relativeIds) where ${isNeverListed}`,
   `File_inTransfer on File(relativeIds) where ${isInTransfer}`,
+  `File_kept on File(space_id) where ${isKept}`,
   `File_starred on File(corpId) where ${isStarred}`,
   `File_hasTransfer on File(corpId) where ${hasTransfer}`,
   "Room_space_id on Room(space_id)",

@@ -1,0 +1,165 @@
+import { VersionAction, VersionState } from "@/common/constants/fileItem";
+import { Logger } from "@/common/logsink";
+import { inChunks } from "@/common/utils/inChunks";
+import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
+import { FileItem, FileItemRemoteFields, type FileColumn } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import type { FileItemTaskQueue } from "@/node/service/filelist/FileItemTaskQueue";
+import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
+import type { SignIn } from "@/node/service/login/SignIn";
+import type { DownStreamSynchronizer, MissionManager, PathBuilder } from "@/node/service/unbuilt";
+
+const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;
+
+/** Other writers get their turn after so many. */
+const recordsPerTransaction = 500;
+
+/** What a listing writes of a row: nothing that this machine knows better. */
+const listedColumns: readonly FileColumn[] = [
+  ...FileItemRemoteFields.getAllFields(),
+  "newSortedFilename",
+  "corpId",
+  "corpName",
+  "roomName",
+  "indexedDriveRoomName",
+];
+
+const isStorable = (value: unknown): boolean => ["string", "number", "boolean"].includes(typeof value) && !Number.isNaN(value);
+
+export type FileInfoSaverParts = {
+  readonly builder: FileItemBuilder;
+  readonly queues: FileItemTaskQueue;
+  readonly paths: Pick<PathBuilder, "buildPathForFileItems">;
+  readonly missions: Pick<MissionManager, "updateMissionName">;
+  readonly downStream: Pick<DownStreamSynchronizer, "syncRoom">;
+};
+
+/** What a list of records does to the rows. */
+class Changes {
+  readonly added = new Map<string, FileItem>();
+  readonly changed = new Set<FileItem>();
+  readonly renamed = new Set<FileItem>();
+  /** Their place has to be worked out. */
+  readonly moved = new Set<FileItem>();
+  readonly deleted = new Set<FileItem>();
+}
+
+/**
+ * Takes the server's records over into the rows of files. What they mean for the copies on this machine is left for the synchroniser
+ * to see in the rows, so that a restart finds the same work.
+ */
+export class FileInfoSaver {
+  private readonly log = new Logger("node/service/FileInfoSaver");
+
+  constructor(
+    private readonly signIn: Pick<SignIn, "tables" | "corpId">,
+    private readonly parts: FileInfoSaverParts,
+  ) {}
+
+  /** As below, in the turn of the space. */
+  saveUpdateFileInfoListInQueue(
+    records: readonly Vorlix_FileInfo[],
+    spaceId: string,
+    hasPlaces?: boolean,
+  ): Promise<readonly FileItem[]> {
+    const { queues } = this.parts;
+    const save = () => this.saveUpdateFileInfoList(records, spaceId, hasPlaces);
+    return queues.getQueue(spaceId).add(save, { priority: queues.nextPriority() });
+  }
+
+  /**
+   * For callers whose turn it is. Fails when the store does: then the records have to be asked for again. Answers the folders that
+   * were deleted. Without `hasPlaces` the caller has the places of all rows worked out afterwards.
+   */
+  async saveUpdateFileInfoList(
+    records: readonly Vorlix_FileInfo[],
+    spaceId: string,
+    hasPlaces = true,
+  ): Promise<readonly FileItem[]> {
+    const store = await this.signIn.tables.files.getSqliteHelper();
+    const deletedFolders: FileItem[] = [];
+    const changedIds: string[] = [];
+    for (const part of inChunks(records, recordsPerTransaction)) {
+      const { changed, renamed, deleted } = await store.runTogether(() => this.save(part, spaceId, hasPlaces));
+      for (const { local_id = 0, name } of renamed) this.parts.missions.updateMissionName(local_id, name);
+      for (const { file_id } of changed) changedIds.push(file_id);
+      for (const row of deleted) if (row.isDirectory()) deletedFolders.push(row);
+    }
+    if (changedIds.length > 0) void this.parts.downStream.syncRoom(spaceId, changedIds);
+    return deletedFolders;
+  }
+
+  private async save(records: readonly Vorlix_FileInfo[], spaceId: string, hasPlaces: boolean): Promise<Changes> {
+    const { files } = this.signIn.tables;
+    const changes = await this.compare(records, spaceId);
+    const [added, changed] = [[...changes.added.values()], [...changes.changed]];
+    if (added.length > 0) await files.save(added, "FileInfoSaver");
+    await files.updateColumns(changed, listedColumns);
+    await files.fastUpdateFileItemState(changed);
+    const misplaced = [...added, ...changes.moved];
+    if (hasPlaces && misplaced.length > 0) await this.parts.paths.buildPathForFileItems(misplaced);
+    await files.passOnSyncFlag(new Set(added.map(({ father_id }) => father_id)));
+    // Last: what has moved out of a deleted folder lies below it until then.
+    await files.forgetDeleted([...changes.deleted]);
+    return changes;
+  }
+
+  private async compare(records: readonly Vorlix_FileInfo[], spaceId: string): Promise<Changes> {
+    const { files, rooms } = this.signIn.tables;
+    const room = await rooms.getRoomByRoomId(spaceId);
+    const known = await files.getFileItemByRemoteFileIds(records.map(({ file_id }) => file_id));
+    const rows = new Map(known.map((row) => [row.file_id, row]));
+    const changes = new Changes();
+    for (const record of records) {
+      const row = rows.get(record.file_id);
+      try {
+        if (row) {
+          if (!isOutdated(record, row, spaceId)) await this.update(row, record, room, changes);
+        } else if (record.file_status !== kObjectDeleted) {
+          const added = Object.assign(new FileItem(), { corpId: this.signIn.corpId });
+          await this.fill(added, record, room);
+          rows.set(added.file_id, added);
+          changes.added.set(added.file_id, added);
+        }
+      } catch (error) {
+        this.log.error("a record can't be used and is left out", record.file_id, error);
+      }
+    }
+    return changes;
+  }
+
+  private async update(row: FileItem, record: Vorlix_FileInfo, room: RoomItem | null, changes: Changes): Promise<void> {
+    const before = listedColumns.map((column) => row[column]);
+    const isRenamed = row.hasRemoteRename(record);
+    const isMoved = isRenamed || row.hasRemoteMove(record) || row.file_status === kObjectDeleted || row.relativePath === "";
+    const hasNewContent = row.diskPath !== "" && row.isFile() && row.hasRemoteContentChange(record);
+    await this.fill(row, record, room);
+    if (isRenamed) changes.renamed.add(row);
+    if (row.file_status === kObjectDeleted) changes.deleted.add(row);
+    else if (isMoved) changes.moved.add(row);
+    // An edit that still has to go up stays one. That both sides have changed shows in the row.
+    if (hasNewContent && row.versionState === VersionState.Synced_UpToDate)
+      row.performVersionAction(VersionAction.UpToDate_trigger_OutOfDate);
+    if (hasNewContent || listedColumns.some((column, n) => row[column] !== before[n])) changes.changed.add(row);
+  }
+
+  private async fill(row: FileItem, record: Vorlix_FileInfo, room: RoomItem | null): Promise<void> {
+    const { file_id: id, father_id: parentId } = record;
+    if (id === "" || parentId === "" || id === parentId || id.includes(FileItem.RelativeIdSep))
+      throw new Error("it has no place");
+    row.fillValueFromMemoryModel(record);
+    await this.parts.builder.fillRedundantFieldsWithRoomInfo(row, room, record);
+    const wrong = listedColumns.find((column) => !isStorable(row[column]));
+    if (wrong) throw new TypeError(`${wrong} can't be stored`);
+  }
+}
+
+/**
+ * Answers may be saved in another order than the server gave them. And what has left a space for another one is deleted only in the
+ * list of the first.
+ */
+function isOutdated({ seq_id: next, file_status: status }: Vorlix_FileInfo, row: FileItem, spaceId: string): boolean {
+  if (row.space_id !== spaceId) return status === kObjectDeleted;
+  return /^\d+$/.test(next) && /^\d+$/.test(row.seq_id) && BigInt(next) < BigInt(row.seq_id);
+}

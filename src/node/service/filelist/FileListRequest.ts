@@ -1,0 +1,253 @@
+import { Logger } from "@/common/logsink";
+import { lumiq } from "@/common/lumiq";
+import { TimingLogger } from "@/common/TimingLogger";
+import { Vldiskfilecomm_ObjectStatus, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
+import { DriveResult } from "@/common/wire/results";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import { disk, Vorlix_NewFileMgrReq, type Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
+import { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import { encodeKnownIds } from "@/node/service/filelist/encodeKnownIds";
+import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
+import { readPages } from "@/node/service/filelist/readPages";
+import type { SignIn } from "@/node/service/login/SignIn";
+import type { HttpError } from "@/node/service/rest/HttpError";
+import type { PathBuilder } from "@/node/service/unbuilt";
+
+/** The most records that a page may have. */
+const dirPageLimit = 3000;
+const spacePageLimit = 3000;
+
+/** Folders below one another are listed in groups of this size. */
+const foldersAtOnce = 10;
+
+/** Who wants a folder listed, for the log. */
+export type FetchType = "normal" | "normalFetch" | "preFetch" | "downloadFetch";
+
+/** The server has answered, and would answer the same again. */
+const isRefusal = (error: unknown): boolean => (error as HttpError).ret !== undefined;
+const isGone = (error: unknown): boolean => (error as HttpError).ret === DriveResult.noSuchFile;
+
+/** As the server would have told it. */
+const deletedRecord = ({
+  file_id,
+  space_id,
+  father_id,
+  name,
+  file_type,
+  store_id,
+  size,
+  md5,
+  seq_id,
+}: FileItem): Vorlix_FileInfo => {
+  const file_status = Vldiskfilecomm_ObjectStatus.kObjectDeleted;
+  return new Vorlix_FileInfo({ file_id, space_id, father_id, name, file_type, store_id, size, md5, seq_id, file_status });
+};
+
+/**
+ * Brings the rows of files up to date with the server's lists: ordinary spaces as a whole, big ones folder by folder. How far a list
+ * was read is stored after its rows, so what was cut off is asked for again.
+ */
+export class FileListRequest {
+  private readonly log = new Logger("node/service/FileListRequest");
+  private readonly tables: Pick<UserTables, "files" | "rooms">;
+  /** The server refuses to list them: whoever lists all that was never listed would begin with them for ever. */
+  private readonly refused = new Set<string>();
+
+  constructor(
+    private readonly signIn: Pick<SignIn, "tables" | "rest" | "identity">,
+    private readonly saver: FileInfoSaver,
+    private readonly paths: Pick<PathBuilder, "buildForDir">,
+  ) {
+    this.tables = signIn.tables;
+  }
+
+  /** With `refetch` also what was listed before. */
+  async fetch(spaceId: string, folderId: string, refetch = false): Promise<void> {
+    const { pageRequest } = await this.getRoom(spaceId);
+    await (pageRequest ? this.fetchDir(spaceId, folderId, "normal", refetch) : this.fetchSpace(spaceId, folderId, refetch));
+  }
+
+  async fetchSpace(spaceId: string, folderId: string, refetch = false, isActiveFetchList = false): Promise<void> {
+    const timer = new TimingLogger("Space-fetchFiles");
+    const { fetchSeq } = await this.getRoom(spaceId);
+    const firstSeq = fetchSeq || ((await this.tables.files.hasUploadedFile(spaceId)) ? 1 : 0);
+    const deletedFolders: FileItem[] = [];
+    const readFrom = (seq: number): Promise<number> => {
+      const isIncremental = seq > 0;
+      return readPages(seq, {
+        ask: (sent) =>
+          this.ask({
+            func: Func.kGetFileListWithSpace,
+            space_id: spaceId,
+            father_id: folderId,
+            seq: sent,
+            limit: spacePageLimit,
+            bg_call: !isActiveFetchList,
+          }),
+        save: async ({ files }) => {
+          const startedAt = performance.now();
+          deletedFolders.push(...(await this.save(files, spaceId, isIncremental)));
+          if (!isIncremental)
+            lumiq.onEvent("sqlite_speed_insert", { usedTime: performance.now() - startedAt, fileCount: files.length });
+        },
+        isLast: (page, sent) => page.files.length === 0 || page.seq === sent,
+        timer,
+      });
+    };
+    let seq = await readFrom(firstSeq);
+    // Only a list from where the last one ended tells of deletions, and only one from the start has everything.
+    if (refetch && firstSeq > 0) seq = await readFrom(0);
+    const isFull = firstSeq === 0 || refetch;
+    if (isFull) await this.paths.buildForDir(spaceId);
+    await this.settleDeleted(deletedFolders, spaceId);
+    const room = await this.noteListed(spaceId, { fetchSeq: seq });
+    const costedTime = timer.dumpToLog();
+    lumiq.onEvent(`flielist_fetch_space_${isFull ? "fullUpdate" : "incrementalUpdate"}`, {
+      costedTime,
+      spaceId,
+      fileCount: room.roomFileCount(),
+    });
+  }
+
+  async fetchDir(spaceId: string, folderId: string, fetchType: FetchType, refetch = false): Promise<void> {
+    try {
+      await this.readDir(spaceId, folderId, fetchType, refetch);
+      this.refused.delete(folderId);
+    } catch (error) {
+      if (isRefusal(error)) this.refused.add(folderId);
+      if (isGone(error) && folderId !== spaceId) await this.listAbove(spaceId, folderId);
+      throw error;
+    }
+  }
+
+  /** In a space that is listed folder by folder: every folder below this one that was never listed. By the key of its row. */
+  async fetchDirRecursively(localId: number): Promise<void> {
+    const { files } = this.tables;
+    const folder = await files.getFileItemById(localId);
+    if (!folder) return this.log.error("fetchDirRecursively: can not find fileItem by the giving id!");
+    if (!folder.isDirectory() || !(await this.getRoom(folder.space_id)).pageRequest) return;
+    const list = async ({ file_id }: FileItem): Promise<void> => {
+      try {
+        await this.fetchDir(folder.space_id, file_id, "downloadFetch");
+      } catch (error) {
+        if (!isRefusal(error)) throw error; // what the member may not see is left out
+      }
+    };
+    if (!folder.hasFetched()) await list(folder);
+    for (;;) {
+      const found = await files.getUnFetchDirInsideCertainFolder(folder.relativeIds, foldersAtOnce + this.refused.size);
+      const next = found.filter(({ file_id }) => !this.refused.has(file_id)).slice(0, foldersAtOnce);
+      if (next.length === 0) return;
+      await Promise.all(next.map(list));
+    }
+  }
+
+  /** The next folder of the space that was never listed. */
+  async findUnlistedDir(spaceId: string): Promise<FileItem | undefined> {
+    const found = await this.tables.files.getNeedPreLoadDirsByRoomId(spaceId, 1 + this.refused.size);
+    return found.find(({ file_id }) => !this.refused.has(file_id));
+  }
+
+  /** Fails with `DriveResult.noSuchFile` when it is not there for the member. */
+  async fetchFileInfo(fileId: string): Promise<Vorlix_FileInfo | undefined> {
+    return (await this.ask({ func: Func.kGetFileInfo, file_id: fileId })).file;
+  }
+
+  private async readDir(spaceId: string, folderId: string, fetchType: FetchType, refetch: boolean): Promise<void> {
+    const timer = new TimingLogger(`Page-fetchFiles type[${fetchType}]`);
+    const { files } = this.tables;
+    const isTop = folderId === spaceId;
+    const listed = isTop ? await this.getRoom(spaceId) : await files.getFileItemByRemoteFileId(folderId);
+    if (!listed) this.log.warn(`fail to find parentFileItem, it's a inner dir, spaceId = ${spaceId} fatherId = ${folderId}`);
+    const firstSeq = listed?.dirReqSequence ?? 0;
+    const deletedFolders: FileItem[] = [];
+    const readFrom = (seq: number): Promise<number> =>
+      readPages(seq, {
+        ask: async (sent) =>
+          this.ask({
+            func: Func.kGetFileListWithDir,
+            space_id: spaceId,
+            father_id: folderId,
+            seq: sent,
+            limit: dirPageLimit,
+            incremental: await encodeKnownIds(await files.listFileRemoteIdByParentId(folderId)),
+          }),
+        save: async (page) => {
+          deletedFolders.push(...(await this.save([...page.files, ...page.self_files], spaceId)));
+        },
+        isLast: (page, sent) => page.seq === sent && page.files.length === 0,
+        timer,
+      });
+    let seq = await readFrom(firstSeq);
+    if (refetch && firstSeq > 0) seq = await readFrom(0);
+    await this.settleDeleted(deletedFolders, spaceId);
+    if (isTop) await this.noteListed(spaceId, { dirReqSequence: seq });
+    else {
+      const folder = await files.getFileItemByRemoteFileId(folderId);
+      if (folder) await files.fastUpdateDirRequestSeq(Object.assign(folder, { dirReqSequence: seq }));
+    }
+    const costedTime = timer.dumpToLog();
+    const fileCount = (await this.getRoom(spaceId)).roomFileCount();
+    const kind = seq === 0 ? "fullUpdate" : "incrementalUpdate";
+    lumiq.onEvent(`flielist_fetch_dir_${kind}`, { costedTime, spaceId, fileCount });
+  }
+
+  /** A folder that is gone can't be asked what has become of its files: the list that it stood in tells. */
+  private async listAbove(spaceId: string, folderId: string): Promise<void> {
+    const gone = new Set<string>();
+    for (let id = folderId; id !== spaceId;) {
+      gone.add(id);
+      const parentId = (await this.tables.files.getEverExistFileItemByRemoteFileId(id))?.father_id ?? spaceId;
+      id = gone.has(parentId) ? spaceId : parentId;
+      try {
+        return await this.readDir(spaceId, id, "normal", false);
+      } catch (error) {
+        if (!isGone(error)) return this.log.warn("the folder above can't be listed either", id, error);
+      }
+    }
+  }
+
+  private async save(records: readonly Vorlix_FileInfo[], spaceId: string, hasPlaces = true): Promise<readonly FileItem[]> {
+    return records.length > 0 ? this.saver.saveUpdateFileInfoListInQueue(records, spaceId, hasPlaces) : [];
+  }
+
+  /**
+   * What still lies below a deleted folder, because it has something on the disk and was in no list: the server knows whether it went
+   * with the folder or lies elsewhere now.
+   */
+  private async settleDeleted(folders: readonly FileItem[], spaceId: string): Promise<void> {
+    const records: Vorlix_FileInfo[] = [];
+    for (const folder of folders) {
+      for (const row of await this.tables.files.getAllChildrenUnderCertainFolder(folder)) {
+        try {
+          const record = await this.fetchFileInfo(row.file_id);
+          if (record) records.push(record);
+        } catch (error) {
+          if (!isGone(error)) throw error;
+          records.push(deletedRecord(row));
+        }
+      }
+    }
+    await this.save(records, spaceId);
+  }
+
+  private async noteListed(spaceId: string, seq: Partial<Pick<RoomItem, "fetchSeq" | "dirReqSequence">>): Promise<RoomItem> {
+    const isEmptyRoom = Object.values(seq)[0] === 0;
+    const room = Object.assign(await this.getRoom(spaceId), { ...seq, isEmptyRoom, hasFetched: true });
+    await this.tables.rooms.updateSeqIdAndEmptyFlag(room);
+    return room;
+  }
+
+  private async getRoom(spaceId: string): Promise<RoomItem> {
+    const room = await this.tables.rooms.getRoomByRoomId(spaceId);
+    if (!room) throw new Error(`there is no space ${spaceId}`);
+    return room;
+  }
+
+  private ask(fields: Partial<Vorlix_NewFileMgrReq>): Promise<Vorlix_NewFileMgrRsp> {
+    const { rest, identity } = this.signIn;
+    return disk.newfilemgr(rest, new Vorlix_NewFileMgrReq({ ...identity, ...fields }));
+  }
+}

@@ -1,0 +1,29 @@
+import { UniquePromiseFactory } from "@/common/debounce/UniquePromiseFactory";
+
+/** Requests for lists that several callers may want at the same time. */
+export class SharedFetches {
+  private readonly fetches = new UniquePromiseFactory();
+  private readonly running = new Set<string>();
+
+  get isBusy(): boolean {
+    return this.running.size > 0;
+  }
+
+  /** Waits for the list that is on its way, if there is one. */
+  async join(key: string, fetch: () => Promise<void>): Promise<void> {
+    await this.fetches.uniqueAwait(key, async () => {
+      this.running.add(key);
+      try {
+        await fetch();
+      } finally {
+        this.running.delete(key);
+      }
+    });
+  }
+
+  /** For who knows of a change: a list that is on its way may lack it, so another one follows. */
+  async renew(key: string, fetch: () => Promise<void>): Promise<void> {
+    if (this.running.has(key)) await this.join(key, fetch).catch(() => {});
+    await this.join(key, fetch);
+  }
+}

@@ -1,0 +1,34 @@
+import { Logger } from "@/common/logsink";
+import type { TimingLogger } from "@/common/TimingLogger";
+import type { Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
+
+const log = new Logger("node/service/FileListRequest");
+
+/** So many times the same page may fail, one after the other. */
+const attempts = 3;
+
+export type PageReader = {
+  readonly ask: (seq: number) => Promise<Vorlix_NewFileMgrRsp>;
+  /** When it fails, the page is asked for again. */
+  readonly save: (page: Vorlix_NewFileMgrRsp) => Promise<void>;
+  readonly isLast: (page: Vorlix_NewFileMgrRsp, sentSeq: number) => boolean;
+  readonly timer: TimingLogger;
+};
+
+/** Reads a list from `seq` to its end and answers where the next listing goes on. */
+export async function readPages(seq: number, { ask, save, isLast, timer }: PageReader): Promise<number> {
+  for (let failures = 0, sent = seq; ;) {
+    try {
+      const page = await ask(sent);
+      timer.addSplit(`cgi page detail, reqSequence[${sent}], respSequence[${page.seq}] respCount = ${page.files.length}`);
+      await save(page);
+      if (isLast(page, sent)) return page.seq;
+      [failures, sent] = [0, page.seq];
+    } catch (error) {
+      log.error("_fetchFiles error ", error);
+      if (++failures < attempts) continue;
+      timer.dumpToLog();
+      throw error;
+    }
+  }
+}
