@@ -13,7 +13,7 @@ import { setLogSink } from "@/common/logsink";
 import { HttpRoad } from "@/common/node/HttpRoad";
 import { Proxy } from "@/common/node/Proxy";
 import { createInvokeShell } from "@/node/lib/invoke";
-import { bigIntSafeJsonStringify } from "@/node/model/logic_model/bigIntSafeJson";
+import { bigIntSafeJsonStringify } from "@/common/bigIntSafeJson";
 import { disk, Vorlix_HomeReq, Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
 import { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import { encodeForm } from "@/node/model/logic_model/encodeForm";

@@ -86,6 +86,10 @@ export interface Control {
   growFiles(spaceId: string, count: number): Promise<void>;
   changeSettings(change: Partial<CompanySettings>): Promise<void>;
   addPopUp(popUp: PopUp): Promise<void>;
+  /** Any notice, to the clients on which the member listens; answers how many. `misbehave` knows "online/socket_check" and "online/socket_keep". */
+  sendNotice(vid: string, notice: object): Promise<number>;
+  /** Ends the sockets on which members hear of changes, or lets them live on without a word. */
+  breakNotices(how: "cut" | "silence"): Promise<void>;
   /** The Halyx of this profile. */
   halyx(): Promise<HalyxSettings>;
   /** Halyx says nothing of a change by itself: after another `vid`, send "halyx_didLogin". */
@@ -129,6 +133,8 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   growFiles: true,
   changeSettings: true,
   addPopUp: true,
+  sendNotice: true,
+  breakNotices: true,
   halyx: true,
   changeHalyx: true,
   sendFromHalyx: true,

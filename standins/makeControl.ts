@@ -14,7 +14,7 @@ import { worldOf, type World } from "./world";
 
 /** The control of one profile: the company and its servers are everybody's, Halyx is the profile's own. */
 export function makeControl(world: World, halyx: Halyx): Control {
-  const { company, directory, spaces, files, access, sessions, journal, faults, storage } = world;
+  const { company, directory, spaces, files, access, sessions, journal, faults, storage, notices } = world;
   const memberOf = (vid: string): Member => {
     const member = /^\d+$/.test(vid) ? worldOf(world, BigInt(vid))?.company.member(BigInt(vid)) : undefined;
     if (!member) throw new Error(`no member ${vid}`);
@@ -112,6 +112,8 @@ export function makeControl(world: World, halyx: Halyx): Control {
       company.settings = { ...company.settings, ...change };
     },
     addPopUp: async (popUp) => void company.popUps.push(popUp),
+    sendNotice: async (vid, notice) => notices.send(memberOf(vid), notice),
+    breakNotices: async (how) => notices.break(how),
     halyx: async () => halyx.settings,
     changeHalyx: async (change) => {
       if (change.vid) memberOf(change.vid);

@@ -6,8 +6,10 @@ import type { Company, Member } from "./company/company";
 import { DirectoryChanges } from "./company/directoryChanges";
 import { FileChanges } from "./company/fileChanges";
 import { growCompany, growSecondCompany } from "./company/growCompany";
+import { followNews } from "./company/news";
 import { SpaceChanges } from "./company/spaceChanges";
 import { Filehub } from "./drive/filehub";
+import { NoticeSockets } from "./drive/noticeSockets";
 import { Sessions } from "./drive/sessions";
 import type { OwnSettings } from "./drive/settings";
 import { Templates } from "./drive/templates";
@@ -51,6 +53,7 @@ export type World = CompanyParts &
     readonly codes: SignInCodes;
     readonly journal: Journal;
     readonly faults: Faults;
+    readonly notices: NoticeSockets;
     /** Where the drive server answers: what the links in its replies begin with. */
     origin: string;
     /** One for each company on the same servers, all with the same sessions. The sample's own comes first. */
@@ -91,16 +94,21 @@ export function growMemory(seed: string): Memory {
 /** Contents of files lie in that folder. */
 export function openWorld({ companies, storage, ...shared }: Memory, storageFolder: string): World {
   const [journal, faults] = [new Journal(), new Faults()];
+  const notices = new NoticeSockets(shared.sessions, journal, faults);
   const common = {
     ...shared,
     storage: new Storage(storageFolder, storage, journal, faults),
     codes: new SignInCodes(),
     journal,
     faults,
+    notices,
     origin: "",
   };
   const worlds: World[] = [];
-  for (const parts of companies) worlds.push({ ...parts, ...common, worlds });
+  for (const parts of companies) {
+    worlds.push({ ...parts, ...common, worlds });
+    followNews(parts.company, (news) => notices.tell(parts.company, news));
+  }
   return worlds[0] as World;
 }
 

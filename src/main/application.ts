@@ -8,6 +8,7 @@ import { callMainService, createMainService } from "@/main/common/controller/mai
 import { showFatalError } from "@/main/common/controller/showFatalError";
 import { listenToHalyx } from "@/main/common/module/halyxMessages";
 import { listenToPages, publishToPages } from "@/main/pageRoads";
+import { startNotices } from "@/main/common/module/Notices/startNotices";
 import { startReports } from "@/main/shellReports";
 import { assembleShell, type Shell, type ShellHost } from "@/main/shell";
 
@@ -33,6 +34,7 @@ export async function startApplication(host: ShellHost): Promise<void> {
   listenToPages(shell);
   listenToHalyx(shell);
   listenToApp(shell, service);
+  startNotices(shell);
   followLaunch(shell, host.onMainWindowShown);
 
   await Promise.all([serviceStart, shell.account.restore(), desktop.app.whenReady()]);

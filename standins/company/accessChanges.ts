@@ -1,8 +1,10 @@
 import { Vldiskfilecomm_OpType as OpType } from "@/common/wire/files";
+import { NoticeType } from "@/common/wire/notices";
 import { DriveResult } from "@/common/wire/results";
 import { OperationCodes as codes, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import type { Company } from "./company";
 import type { Member } from "./directory";
+import { tell } from "./news";
 import { Refusal } from "./refusal";
 import { isStronger, type Grant } from "./rights";
 import { nowS, treeOf, type Access, type Entry } from "./space";
@@ -46,10 +48,14 @@ export class AccessChanges {
     const kept = extra
       .filter((grant) => !conflicts.includes(grant))
       .map((grant) => ({ ...grant, by: earlier(grant)?.by ?? by.vid }));
+    const couldSee = new Set(this.company.members.filter((member) => this.company.rightIn(entry, member) !== AuthType.kNoAuth));
     entry.access = { mtime: Math.max(mtime + 1, nowS()), ...(limits && { limits }), extra: kept, link };
     // Who gains or loses the entry does so with all that lies in it.
     if (isLimitChanged || !isAlike(kept, before.extra)) for (const below of treeOf(entry)) below.space.touch(below);
     entry.space.note(OpType.kOpModifyAuth, by.vid, entry);
+    const file = { id: entry.id, father_id: entry.place.id, file_name: entry.facts.name, type: entry.facts.kind };
+    const reaches = (member: Member): boolean => couldSee.has(member) || this.company.rightIn(entry, member) !== AuthType.kNoAuth;
+    tell(this.company, { type: NoticeType.fileUpdated, by: by.vid, place: entry, reaches, file });
     return conflicts;
   }
 

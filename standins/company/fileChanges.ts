@@ -1,16 +1,29 @@
 import { Vldiskfilecomm_EntryType as EntryType, Vldiskfilecomm_OpType as OpType } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
-import { OperationCodes as codes, SpaceType } from "@/common/wire/spaces";
+import { NoticeType } from "@/common/wire/notices";
+import { OperationCodes as codes, SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import type { Company } from "./company";
 import type { Member } from "./directory";
 import { documentIdOf, entryId, factsOf, storeIdOf } from "./entryFacts";
 import { freeName, longestName, splitName } from "./names";
+import { tell } from "./news";
 import { Refusal } from "./refusal";
 import { nowS, Space, treeOf, type Deletion, type Entry, type Place, type Version } from "./space";
 
 export type Target = { readonly spaceId: string; readonly folderId: string };
 
 const isDocument = (kind: number): boolean => kind !== EntryType.kEntryDir && kind !== EntryType.kEntryFile;
+
+const noticeTypes: Readonly<Record<number, number>> = {
+  [OpType.kOpUpload]: NoticeType.fileUploaded,
+  [OpType.kOpCreate]: NoticeType.fileUploaded,
+  [OpType.kOpCopy]: NoticeType.fileCopied,
+  [OpType.kOpLink]: NoticeType.fileCopied,
+  [OpType.kOpMove]: NoticeType.fileMoved,
+  [OpType.kOpRename]: NoticeType.fileRenamed,
+  [OpType.kOpDelete]: NoticeType.fileDeleted,
+  [OpType.kOpRestore]: NoticeType.fileRestored,
+};
 
 /** What members do with files: one way for every request, which asks for their rights first. */
 export class FileChanges {
@@ -21,7 +34,7 @@ export class FileChanges {
     const id = this.company.newId();
     const facts = factsOf(freeNameIn(place, name), kind, by.vid, nowS(), isDocument(kind) ? documentIdOf(kind, id) : "");
     const entry = this.add(place, { ...facts, sizeBytes, storeId: kind === EntryType.kEntryFile ? storeIdOf(id) : "" }, id);
-    entry.space.note(kind === EntryType.kEntryFile ? OpType.kOpUpload : OpType.kOpCreate, by.vid, entry);
+    this.note(kind === EntryType.kEntryFile ? OpType.kOpUpload : OpType.kOpCreate, by, entry);
     if (facts.docId) this.list(by, SpaceType.spaceDocCreate, entry);
     return entry;
   }
@@ -45,19 +58,20 @@ export class FileChanges {
   link(by: Member, entry: Entry, { spaceId, folderId }: Target): Entry {
     const place = this.company.placeFor(by, spaceId, folderId, codes.kOperation_SpaceCreateObj);
     const added = this.add(place, { ...entry.facts, name: freeNameIn(place, entry.facts.name) });
-    added.space.note(OpType.kOpLink, by.vid, added);
+    this.note(OpType.kOpLink, by, added);
     return added;
   }
 
   rename(by: Member, id: string, name: string): Entry {
     const entry = this.company.entryFor(by, id, codes.kOperation_SpaceObjRename);
     const free = freeNameIn(entry.place, name, entry);
+    const names = { file_name: entry.facts.name, new_name: free };
     const holders = entry.facts.docId ? this.company.holdersOf(entry.facts.docId) : [entry];
     for (const holder of holders) {
       holder.facts.name = free;
       holder.space.touch(holder);
     }
-    this.change(OpType.kOpRename, by, entry);
+    this.change(OpType.kOpRename, by, entry, names);
     return entry;
   }
 
@@ -71,10 +85,12 @@ export class FileChanges {
     }
     return entries.map((entry) => {
       if (replaces) this.clear(by, place, entry);
+      const from = { ori_father_id: entry.place.id };
       const name = freeNameIn(place, entry.facts.name, entry);
       const moved = entry.space === spaceOf(place) ? this.relocate(entry, place) : this.transplant(by, entry, place);
       moved.facts.name = name;
-      moved.space.note(OpType.kOpMove, by.vid, moved);
+      this.note(OpType.kOpMove, by, moved, moved === entry ? from : {});
+      if (moved !== entry) this.tell(OpType.kOpMove, by, entry, from);
       return moved;
     });
   }
@@ -96,7 +112,7 @@ export class FileChanges {
       if (replaces) this.clear(by, place, entry);
       return copyInto(place, entry, freeNameIn(place, entry.facts.name)) ?? [];
     });
-    for (const copy of copies) copy.space.note(OpType.kOpCopy, by.vid, copy);
+    for (const copy of copies) this.note(OpType.kOpCopy, by, copy);
     return { copies, failed };
   }
 
@@ -135,7 +151,7 @@ export class FileChanges {
       delete below.deletion;
       below.space.touch(below);
     }
-    entry.space.note(OpType.kOpRestore, by.vid, entry);
+    this.note(OpType.kOpRestore, by, entry);
     return entry;
   }
 
@@ -167,7 +183,7 @@ export class FileChanges {
   private addFile(by: Member, place: Place, name: string, { storeId, sizeBytes }: Version): Entry {
     const facts = factsOf(freeNameIn(place, name), EntryType.kEntryFile, by.vid, nowS());
     const entry = this.add(place, { ...facts, storeId, sizeBytes });
-    entry.space.note(OpType.kOpUpload, by.vid, entry);
+    this.note(OpType.kOpUpload, by, entry);
     return entry;
   }
 
@@ -176,10 +192,26 @@ export class FileChanges {
     return space.add(entryId(space, facts.kind === EntryType.kEntryDir, id), place, facts);
   }
 
-  private change(kind: number, by: Member, entry: Entry): void {
+  private change(kind: number, by: Member, entry: Entry, more?: object): void {
     entry.facts.editor = by.vid;
     entry.facts.changedAtS = nowS();
+    this.note(kind, by, entry, more);
+  }
+
+  private note(kind: number, by: Member, entry: Entry, more?: object): void {
     entry.space.note(kind, by.vid, entry);
+    this.tell(kind, by, entry, more);
+  }
+
+  private tell(kind: number, { vid }: Member, entry: Entry, more: object = {}): void {
+    const { id, place, facts } = entry;
+    tell(this.company, {
+      type: noticeTypes[kind] ?? NoticeType.fileUpdated,
+      by: vid,
+      place: entry,
+      reaches: (member) => this.company.rightIn(entry, member) !== AuthType.kNoAuth,
+      file: { id, father_id: place.id, file_name: facts.name, type: facts.kind, ...more },
+    });
   }
 
   private demandAllBelow(by: Member, entry: Entry, operation: number): void {
@@ -196,7 +228,7 @@ export class FileChanges {
       below.space.touch(below);
     }
     entry.space.bin.add(entry);
-    entry.space.note(OpType.kOpDelete, by.vid, entry);
+    this.note(OpType.kOpDelete, by, entry);
   }
 
   private clear(by: Member, place: Place, entry: Entry): void {

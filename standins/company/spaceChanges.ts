@@ -1,8 +1,10 @@
 import type { SecureSetting } from "@/common/contract/rights";
+import { NoticeType } from "@/common/wire/notices";
 import { DriveResult } from "@/common/wire/results";
 import { OperationCodes as codes, SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import type { Company } from "./company";
 import type { Member } from "./directory";
+import { tell } from "./news";
 import { Refusal } from "./refusal";
 import { isStronger, type Grant } from "./rights";
 import { nowS, Space } from "./space";
@@ -33,6 +35,7 @@ export class SpaceChanges {
     space.iconIndex = iconIndex;
     space.firstRank = Date.now();
     this.company.addSpace(space);
+    this.tell(NoticeType.spaceAdded, by, space);
     return space;
   }
 
@@ -41,12 +44,14 @@ export class SpaceChanges {
     if (name === "") throw new Refusal(DriveResult.notAllowed, "a space needs a name");
     space.name = name;
     space.changedAtS = nowS();
+    this.tell(NoticeType.spaceRenamed, by, space);
   }
 
   leave(by: Member, id: string): void {
     const space = this.sharedSpace(by, id, codes.kOperation_SpaceExit);
     if (this.company.rightIn(space, by) === AuthType.kManage)
       throw new Refusal(DriveResult.notAllowed, "the manager hands the space over first");
+    this.tell(NoticeType.spaceMemberLeft, by, space); // while the member still hears it, elsewhere
     this.setGrants(
       space,
       space.grants.filter((grant) => !isSame({ to: "member", id: by.vid })(grant)),
@@ -55,31 +60,35 @@ export class SpaceChanges {
   }
 
   disband(by: Member, id: string): void {
-    this.company.removeSpace(this.sharedSpace(by, id, codes.kOperation_SpaceDelete));
+    const space = this.sharedSpace(by, id, codes.kOperation_SpaceDelete);
+    this.company.removeSpace(space);
+    this.tell(NoticeType.spaceDisbanded, by, space);
   }
 
   /** Also changes the rights of those who are members already. */
   addMembers(by: Member, id: string, grants: readonly Grant[]): Space {
-    return this.giveRights(by, this.sharedSpace(by, id, codes.kOperation_SpaceAddMember), grants);
+    return this.giveRights(by, this.sharedSpace(by, id, codes.kOperation_SpaceAddMember), grants, NoticeType.spaceMembersAdded);
   }
 
   changeRights(by: Member, id: string, grants: readonly Grant[]): Space {
     const space = this.sharedSpace(by, id, codes.kOperation_SpaceModifyAuth);
     if (!grants.every((grant) => space.grants.some(isSame(grant))))
       throw new Refusal(DriveResult.memberListChanged, "not all of them are members still");
-    return this.giveRights(by, space, grants);
+    return this.giveRights(by, space, grants, NoticeType.spaceRightsChanged);
   }
 
   removeMembers(by: Member, id: string, leaving: readonly Who[]): Space {
     const space = this.sharedSpace(by, id, codes.kOperation_SpaceDeleteMember);
     if (leaving.some(isSame({ to: "member", id: by.vid })))
       throw new Refusal(DriveResult.notAllowed, "nobody removes themselves");
+    const couldSee = this.watchersOf(space);
     this.setGrants(
       space,
       space.grants.filter((grant) => !leaving.some(isSame(grant))),
     );
     const left = leaving.flatMap(({ to, id: vid }) => (to === "member" && !space.quitVids.includes(vid) ? [vid] : []));
     space.quitVids = [...space.quitVids, ...left];
+    this.tellOfRights(NoticeType.spaceRightsChanged, by, space, couldSee);
     return space;
   }
 
@@ -87,12 +96,14 @@ export class SpaceChanges {
   handOver(by: Member, id: string, to: bigint): Space {
     const space = this.sharedSpace(by, id, codes.kOperation_SpaceAbdicateManager);
     if (!this.company.member(to)) throw new Refusal(DriveResult.memberNotAddable, `no member ${to}`);
+    const couldSee = this.watchersOf(space);
     const others = space.grants.filter(({ to: kind, id: vid }) => kind !== "member" || (vid !== to && vid !== by.vid));
     this.setGrants(space, [
       { to: "member", id: to, right: AuthType.kManage },
       { to: "member", id: by.vid, right: AuthType.kEdit },
       ...others,
     ]);
+    this.tellOfRights(NoticeType.spaceHandedOver, by, space, couldSee);
     return space;
   }
 
@@ -100,13 +111,16 @@ export class SpaceChanges {
     const space = this.sharedSpace(by, id, codes.kOperation_SpaceModifySecureSetting);
     space.secureSetting = { ...space.secureSetting, ...setting };
     this.setGrants(space, space.grants);
+    this.tell(NoticeType.spaceRightsChanged, by, space);
     return space;
   }
 
-  pin({ vid }: Member, space: Space, isPinned: boolean): void {
+  pin(by: Member, space: Space, isPinned: boolean): void {
+    const { vid } = by;
     if (isPinned) space.pinnedAtS.set(vid, nowS());
     else space.pinnedAtS.delete(vid);
     space.ranks.set(vid, Date.now());
+    this.tell(isPinned ? NoticeType.spacePinned : NoticeType.spaceUnpinned, by, space, (member) => member === by);
   }
 
   /** The first of the list comes first from then on. */
@@ -128,13 +142,15 @@ export class SpaceChanges {
     return space;
   }
 
-  private giveRights(by: Member, space: Space, grants: readonly Grant[]): Space {
+  private giveRights(by: Member, space: Space, grants: readonly Grant[], noticeType: number): Space {
+    const couldSee = this.watchersOf(space);
     const own = this.company.rightIn(space, by);
     if (grants.some(({ right }) => isStronger(right, own))) throw new Refusal(DriveResult.notAllowed, "a right above one's own");
     const given = this.checked(grants).map((grant) => ({ ...grant, by: by.vid }));
     const changed = space.grants.map((grant) => given.find(isSame(grant)) ?? grant);
     this.setGrants(space, [...changed, ...given.filter((grant) => !changed.includes(grant))]);
     space.quitVids = space.quitVids.filter((vid) => !given.some(isSame({ to: "member", id: vid })));
+    this.tellOfRights(noticeType, by, space, couldSee);
     return space;
   }
 
@@ -143,6 +159,26 @@ export class SpaceChanges {
       if (!(to === "member" ? this.company.member(id) : this.company.department(id)))
         throw new Refusal(DriveResult.noExternalContacts, `${to} ${id} is not of this company`);
     return grants;
+  }
+
+  private isSeen(space: Space, member: Member): boolean {
+    return this.company.rightIn(space, member) !== AuthType.kNoAuth;
+  }
+
+  private watchersOf(space: Space): ReadonlySet<Member> {
+    return new Set(this.company.members.filter((member) => this.isSeen(space, member)));
+  }
+
+  private tell(type: number, by: Member, place: Space, reaches = (member: Member) => this.isSeen(place, member)): void {
+    tell(this.company, { type, by: by.vid, place, reaches });
+  }
+
+  /** To those who gain or lose sight of it, the space itself comes or goes. */
+  private tellOfRights(type: number, by: Member, space: Space, couldSee: ReadonlySet<Member>): void {
+    const sees = this.watchersOf(space);
+    this.tell(type, by, space, (member) => couldSee.has(member) && sees.has(member));
+    this.tell(NoticeType.spaceAdded, by, space, (member) => !couldSee.has(member) && sees.has(member));
+    this.tell(NoticeType.spaceTakenAway, by, space, (member) => couldSee.has(member) && !sees.has(member));
   }
 
   private setGrants(space: Space, grants: readonly Grant[]): void {

@@ -24,6 +24,7 @@ import { managementEndpoints } from "./management";
 import { messageEndpoints } from "./messages";
 import { myFilesEndpoints } from "./myFiles";
 import { findPage, type Page } from "./pages";
+import { readCookies, type Cookies } from "./readCookies";
 import { reportEndpoints } from "./reports";
 import type { Session } from "./sessions";
 import { settingEndpoints } from "./settings";
@@ -38,7 +39,6 @@ const formType = "application/x-www-form-urlencoded";
 const largestFormBytes = 16 * 1024 ** 2;
 
 type SentForm = string | Readonly<Record<string, string | readonly string[]>>;
-type Cookies = Readonly<Record<string, string>>;
 
 type Outcome =
   | { readonly ret: number; readonly refusal: string; readonly reply?: Reply }
@@ -65,6 +65,7 @@ export class DriveServer {
         response.destroy();
       });
     });
+    this.server.on("upgrade", (request, socket, head) => world.notices.accept(request, socket, head));
     this.server.on("connection", (socket: Socket) => {
       const port = socket.remotePort ?? 0;
       this.rawSockets.set(port, socket);
@@ -82,6 +83,7 @@ export class DriveServer {
   async close(): Promise<void> {
     const closed = new Promise((resolve) => this.server.close(resolve));
     this.server.closeAllConnections();
+    this.world.notices.break("cut");
     await closed;
     await this.world.storage.close();
   }
@@ -225,14 +227,6 @@ const withBareIds = (value: object): string =>
   JSON.stringify(value, (_name, part: unknown) => (typeof part === "bigint" ? `${idMark}${part}` : part)).replace(
     markedIds,
     "$1",
-  );
-
-const readCookies = (header: string): Cookies =>
-  Object.fromEntries(
-    header
-      .split(";")
-      .filter((pair) => pair.includes("="))
-      .map((pair) => [pair.slice(0, pair.indexOf("=")).trim(), pair.slice(pair.indexOf("=") + 1).trim()]),
   );
 
 /** For the record: the pairs by name, those that come more than once as lists; a body that is no form as it came. */

@@ -8,6 +8,9 @@ const listFields = { func: "number", corp_id: "id", room_ids: "list" } as const;
 const mgrFields = { func: "number", corp_id: "id", room_id: "text" } as const;
 
 const newsFor = ({ news }: Space, { vid }: Member) => news.filter(({ by }) => by !== vid);
+const readUpTo = ({ newsReadBy }: Space, { vid }: Member): number => newsReadBy.get(vid) ?? 0;
+
+export const countUnread = (space: Space, member: Member): number => newsFor(space, member).length - readUpTo(space, member);
 
 /**
  * What colleagues have done in the member's spaces. `kGetMsgList` answers `msg_list[{space_id, msg_time, type, vid, name,
@@ -17,10 +20,9 @@ export function messageEndpoints({ company }: World): Endpoints {
   return {
     "disk/msglist": memberEndpoint(listFields, ({ func, room_ids: ids }, member) => {
       const spaces = ids.map((id) => company.spaceFor(member, id));
-      const readUpTo = (space: Space): number => space.newsReadBy.get(member.vid) ?? 0;
       return byFunc(func, {
         [ListFunc.kGetMsgRedPointOnly]: () => ({
-          red_point: spaces.reduce((sum, space) => sum + newsFor(space, member).length - readUpTo(space), 0),
+          red_point: spaces.reduce((sum, space) => sum + countUnread(space, member), 0),
         }),
         [ListFunc.kGetMsgList]: () => ({
           msg_list: spaces.flatMap((space) =>
@@ -33,7 +35,7 @@ export function messageEndpoints({ company }: World): Endpoints {
                 name: company.nameOf(by),
                 file_id: entry.id,
                 file_name: name,
-                is_read: at < readUpTo(space),
+                is_read: at < readUpTo(space, member),
               }))
               .reverse(),
           ),

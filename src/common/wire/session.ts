@@ -42,6 +42,9 @@ export const Vorlix_LogoutFunc = { kLogoutApp: 1 } as const;
 /** `head.ret` of a reply whose session has run out. */
 export const outOfSession = -20002;
 
+/** The session still counts, but the server wants a new one. */
+export const sessionToRenew = -20022;
+
 /** The cookies that carry a session, each with the session field that holds its value. */
 export const sessionCookies = {
   vl_uin: "vlUin",

@@ -1,4 +1,4 @@
-import { bigIntSafeJsonStringify } from "@/node/model/logic_model/bigIntSafeJson";
+import { bigIntSafeJsonStringify } from "@/common/bigIntSafeJson";
 
 /** A request body as the drive service reads it: a list repeats its key, everything but texts and numbers is JSON text. */
 export const encodeForm = (body: Readonly<Record<string, unknown>>): string =>

@@ -1,4 +1,4 @@
-import { bigIntSafeJsonParse, bigIntSafeJsonStringify, parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
+import { bigIntSafeJsonParse, bigIntSafeJsonStringify, parseWithTextIds } from "@/common/bigIntSafeJson";
 
 /** How one field of a server record is held and travels. Without `send` or `read` the value passes as it is. */
 export type Field<Value> = {

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { stringify } from "lossless-json";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { MapperLogger } from "@/node/model/db_model/logger/MapperLogger";
-import { parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
+import { parseWithTextIds } from "@/common/bigIntSafeJson";
 import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 import { openTestSignIn } from "@/node/service/login/signIn.fixture";
 import { createPartyManager } from "@/node/service/party/createPartyManager";

@@ -10,7 +10,7 @@ import { machineFacts } from "@/common/machineFacts";
 import { OSUtils } from "@/common/OSUtils";
 import { version } from "@/common/packageFacts";
 import { Nimbra_FromType, outOfSession } from "@/common/wire/session";
-import { parseWithTextIds } from "@/node/model/logic_model/bigIntSafeJson";
+import { parseWithTextIds } from "@/common/bigIntSafeJson";
 import type { RequestOptions, RestClient } from "@/node/model/logic_model/endpoint";
 import type { LoginAccount } from "@/node/service/login/LoginAccount";
 import type { DriveRequests } from "@/node/service/rest/bindRequests";

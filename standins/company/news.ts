@@ -1,0 +1,22 @@
+import type { Company } from "./company";
+import type { Member } from "./directory";
+import type { Place } from "./space";
+
+/** What somebody has done, as the others hear of it. */
+export type News = {
+  /** A `NoticeType`. */
+  readonly type: number;
+  readonly by: bigint;
+  readonly place: Place;
+  readonly reaches: (member: Member) => boolean;
+  /** What notices say of the file. */
+  readonly file?: object;
+};
+
+type Listener = (news: News) => void;
+
+/** Who listens is no part of what a company remembers. */
+const listeners = new WeakMap<Company, Listener>();
+
+export const followNews = (company: Company, listener: Listener): void => void listeners.set(company, listener);
+export const tell = (company: Company, news: News): void => listeners.get(company)?.(news);
