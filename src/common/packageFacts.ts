@@ -1,4 +1,4 @@
-import { buildInfo as built, name, storageOrigin, version, versionCode } from "../../package.json";
+import { buildInfo as built, halyxPictureHost, name, storageOrigin, version, versionCode } from "../../package.json";
 
 /** What the build system says of a build. A text "true" counts like the value. */
 export type BuildInfo = {
@@ -15,6 +15,8 @@ export type BuildInfo = {
 };
 
 export {
+  /** Stands in addresses of pictures for the company's own server. */
+  halyxPictureHost,
   name,
   /** What download addresses begin with, in place of the company's own server. */
   storageOrigin,

@@ -5,12 +5,21 @@ type Table = typeof services;
 
 /** Pages call them already, but they are not built yet: until then such a call fails with -5001. */
 type Unbuilt =
+  | "autoUpdateManager"
+  | "BlackboardManager"
+  | "DocManager"
+  | "FeedbackManager"
   | "FileManager"
   | "FileOperationManager"
   | "FileOperator"
+  | "LettrioLevelDB"
   | "MissionManager"
   | "MoveCompat"
-  | "SearchFileListFetcher";
+  | "NotifyManager"
+  | "PreviewManager"
+  | "SearchFileListFetcher"
+  | "TopFileManager"
+  | "WhiteBoardManager";
 
 export type ServiceName = Exclude<keyof Table, Unbuilt>;
 

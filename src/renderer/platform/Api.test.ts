@@ -63,3 +63,31 @@ test("records become arguments in their order", async () => {
     ["FileLocalManager.listFilesByParentIdOrderByOpenTime", "d", false],
   ]);
 });
+
+test("colleagues come from Halyx, by name, with pictures that the member's machine can reach", async () => {
+  const result = [
+    { userId: "2", name: "张三", iconurl: "http://halyx-local.nimbra.example/a.png" },
+    { userId: "1", name: "李四", iconurl: "" },
+  ];
+  const shell = { answers: { nimbra_message: async () => ({ result }) } };
+  const service = (method: string) => (method.endsWith("BashUrl") ? "https://drive:8443" : undefined);
+  const { platform } = await openTestPage({ render: () => null }, { shell, service });
+  expect(await platform.Api.getMemberInfoList({ type: 1, list: ["1", "2"] })).toMatchObject([
+    { userId: "1", iconurl: "" },
+    { userId: "2", iconurl: "https://drive:8443/a.png" },
+  ]);
+});
+
+const versions = [
+  ["3.0.2", true],
+  ["3.0.2.1", true],
+  ["3.0.10", true],
+  ["4", true],
+  ["3.0.1.9999", false],
+  ["", false],
+] as const;
+test.each(versions)("Halyx %s can keep members from being chosen: %s", async (version, want) => {
+  const shell = { modules: { ThirdPartyAppChecker: { getHalyxVersion: async () => version } } };
+  const { platform } = await openTestPage({ render: () => null }, { shell });
+  expect(await platform.Api.isSelectContactSupportDisabledUserIds()).toBe(want);
+});

@@ -8,6 +8,8 @@ export type FakeShell = {
   readonly ownWindow?: Partial<OwnWindowState>;
   readonly modules?: Parts<ShellModules>;
   readonly globals?: Partial<Omit<ShellGlobals, "mainProcessModule">>;
+  /** To what pages ask by channel. */
+  readonly answers?: Readonly<Record<string, (...args: unknown[]) => unknown>>;
 };
 
 export type FakeBridge = PageBridge & {
@@ -17,7 +19,7 @@ export type FakeBridge = PageBridge & {
 };
 
 /** A shell for tests of pages. Every call of a module that a test does not give answers nothing and is kept in `sent`. */
-export function createFakeBridge({ facts, ownWindow, modules = {}, globals = {} }: FakeShell = {}): FakeBridge {
+export function createFakeBridge({ facts, ownWindow, modules = {}, globals = {}, answers = {} }: FakeShell = {}): FakeBridge {
   const listeners = new Map<string, Set<BridgeListener>>();
   const sent: Array<readonly [string, ...unknown[]]> = [];
 
@@ -69,7 +71,10 @@ export function createFakeBridge({ facts, ownWindow, modules = {}, globals = {} 
     },
     off,
     send: (channel, ...args) => void sent.push([channel, ...args]),
-    invoke: async (channel, ...args) => void sent.push([channel, ...args]),
+    invoke: async (channel, ...args) => {
+      sent.push([channel, ...args]);
+      return answers[channel]?.(...args);
+    },
     sendSync: (channel, ...args) => void sent.push([channel, ...args]),
     getGlobal: (name) => published[name],
     windowById: () => undefined,
@@ -83,4 +88,4 @@ export function createFakeBridge({ facts, ownWindow, modules = {}, globals = {} 
 }
 
 const proxy = (read: (name: string) => unknown): object =>
-  new Proxy({}, { get: (_target, name) => (typeof name === "string" ? read(name) : undefined) });
+  new Proxy({}, { get: (_target, name) => (typeof name === "string" && name !== "then" ? read(name) : undefined) });

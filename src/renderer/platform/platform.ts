@@ -7,6 +7,7 @@ import { Logger } from "@/common/logsink";
 import { StandAlone } from "@/common/standAlone";
 import { createApi, type Api } from "@/renderer/platform/Api";
 import type { CallHost } from "@/renderer/platform/api/frame";
+import { createAppIPC, type AppIPC } from "@/renderer/platform/AppIPC";
 import { createEventsCenter, type EventsCenter, type Subscribe } from "@/renderer/platform/EventsCenter";
 import { createGetGlobal, type GetGlobal } from "@/renderer/platform/getGlobal";
 import { createLogic, type Logic } from "@/renderer/platform/Logic";
@@ -24,6 +25,7 @@ declare global {
 /** All that a page reaches beyond itself, by name. */
 export type Platform = {
   readonly Api: Api;
+  readonly AppIPC: AppIPC;
   readonly EventsCenter: EventsCenter;
   readonly Logic: Logic;
   readonly Transmitter: Transmitter;
@@ -37,6 +39,7 @@ export function createPlatform(bridge: PageBridge, host: CallHost): Platform {
   const getGlobal = createGetGlobal(bridge);
   const EventsCenter = createEventsCenter(bridge);
   const Logic = createLogic(bridge, getGlobal);
+  const AppIPC = createAppIPC(bridge, getGlobal);
   const onRestart = (listener: () => void): void => EventsCenter.nodeSvrRestart("on", listener);
   const getPort = async (): Promise<number> => {
     const { getNodeServerState, getConfig } = getGlobal("BaseController");
@@ -54,7 +57,8 @@ export function createPlatform(bridge: PageBridge, host: CallHost): Platform {
     return isStandalone;
   });
   return {
-    Api: createApi(invoke, host),
+    Api: createApi({ invoke, AppIPC, getGlobal, Logic, standAlone }, host),
+    AppIPC,
     EventsCenter,
     Logic,
     Transmitter: createTransmitter({ bridge, invoke, getGlobal, Logic }),
