@@ -1,4 +1,12 @@
-import { buildInfo as built, halyxPictureHost, name, storageOrigin, version, versionCode } from "../../package.json";
+import {
+  buildInfo as built,
+  halyxPictureHost,
+  name,
+  reportRoomId,
+  storageOrigin,
+  version,
+  versionCode,
+} from "../../package.json";
 
 /** What the build system says of a build. A text "true" counts like the value. */
 export type BuildInfo = {
@@ -18,6 +26,8 @@ export {
   /** Stands in addresses of pictures for the company's own server. */
   halyxPictureHost,
   name,
+  /** The space that error reports are kept in; empty where there is none. */
+  reportRoomId,
   /** What download addresses begin with, in place of the company's own server. */
   storageOrigin,
   version,

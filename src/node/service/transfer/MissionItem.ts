@@ -20,6 +20,8 @@ export class MissionItem {
   size: number;
   mtime: number;
   versionState: number;
+  /** Its place below the drive folder; empty while that is not known. */
+  drivePath: string;
 
   // Digests of the plain content. A download has only the one that the server gives.
   md5: string;
@@ -50,6 +52,8 @@ export class MissionItem {
   uploadDomain: string;
   uploadFileKey: string;
   uploadFileId: string;
+  /** As decimal text, as the row keeps it; empty when the file was never sent from here. */
+  uploadSize: string;
   /** The file that the server made of the upload. */
   newFileInfo: Vorlix_FileInfo | undefined;
   /** The colleague's file, when both have changed it. */
@@ -64,12 +68,18 @@ export class MissionItem {
   autoOpenAfterDownload = false;
   autoQuickLookAfterDownload = false;
   isSaveAsMission: boolean;
+  /** Where a copy for the member goes. */
+  saveAsPath: string;
   isOutOfDateDownload = false;
   cargonDownload = false;
   isP2PDownload = false;
   isP2PDownloading = false;
   /** Its row is not written any more: whoever deleted the mission has done so. */
   isDeleteWithoutSave = false;
+
+  /** While it is there nobody may touch the mission: the server has taken the upload, or the file is on the way to its place. */
+  unStoppablePromise?: Promise<void>;
+  unStoppablePromiseResolve: () => void = () => {};
 
   constructor(row: FileItem) {
     this.fileItemId = row.local_id!;
@@ -81,6 +91,7 @@ export class MissionItem {
     this.size = Number(row.size);
     this.mtime = row.mtime;
     this.versionState = row.versionState;
+    this.drivePath = row.drivePath;
     this.md5 = row.uploadMD5;
     this.sha = row.uploadSHA;
     this.fileInfoMD5 = row.md5;
@@ -95,14 +106,35 @@ export class MissionItem {
     this.uploadDomain = row.uploadDomain;
     this.uploadFileKey = row.uploadFileKey;
     this.uploadFileId = row.uploadFileId;
+    this.uploadSize = row.uploadSize;
     this.isOverrideUpload = row.file_id !== "";
     this.overideUploadStoreId = row.replacedStoreId || row.baseStoreId;
     this.isSaveAsMission = row.isSaveAs === 1;
+    this.saveAsPath = row.saveAsPath;
   }
 
   /** Where a download leaves the plain content when it is complete. */
   get finishedPath(): string {
     return `${this.downloadTmpPath}.plain`;
+  }
+
+  beginUnstoppable(): void {
+    this.unStoppablePromise ??= new Promise((resolve) => {
+      this.unStoppablePromiseResolve = () => {
+        this.unStoppablePromise = undefined;
+        resolve();
+      };
+    });
+  }
+
+  /** Whether the server knows this upload already, so that it can go on. */
+  shouldResumeUpload(): boolean {
+    const registration = [this.sha, this.md5, this.uploadDomain, this.uploadFileKey, this.uploadFileId, this.fileInfoEncryKey];
+    return !registration.includes("");
+  }
+
+  forgetRegistration(): void {
+    Object.assign(this, { sha: "", md5: "", uploadDomain: "", uploadFileKey: "", uploadFileId: "", uploadSource: "" });
   }
 
   isDownload(): boolean {

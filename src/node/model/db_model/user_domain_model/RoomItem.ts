@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { VersionState } from "@/common/constants/fileItem";
+import { reportRoomId } from "@/common/packageFacts";
 import { SpaceType, Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import { parseRawJson, readRawJson } from "@/node/model/db_model/user_domain_model/rawJson";
 import { fillRemoteFields } from "@/node/model/db_model/user_domain_model/remoteFields";
@@ -65,6 +66,9 @@ const mostListedWhole = 500;
 
 /** One space of one of the account's companies. */
 export class RoomItem extends RoomItemLocalFields {
+  /** Its files are the program's own affair: they get no folder, and windows hear nothing of them. */
+  static readonly ReportRoomId: string = reportRoomId;
+
   get roomInfo(): RoomItemRemoteFields {
     return Object.fromEntries(remoteFields.map((name) => [name, this[name]])) as unknown as RoomItemRemoteFields;
   }

@@ -1,0 +1,104 @@
+import { MSG_FILE, VersionAction, VersionState } from "@/common/constants/fileItem";
+import type { MissionOptions } from "@/common/contract/missionManager";
+import type { SseMessage } from "@/common/contract/sseMessages";
+import { Logger } from "@/common/logsink";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+
+/** Brings what the server lists into the store. */
+export type FolderLists = {
+  readonly fetch: (spaceId: string, folderId: string, refetch?: boolean) => Promise<void>;
+  readonly fetchDir: (spaceId: string, folderId: string, fetchType: string) => Promise<void>;
+  /** Every folder below it that was never listed. */
+  readonly fetchDirRecursively: (folderId: number) => Promise<void>;
+};
+
+type Transfers = {
+  add(ids: number | readonly number[], options?: MissionOptions, label?: string): Promise<readonly number[]>;
+  start(ids: readonly number[], label?: string): Promise<void>;
+};
+
+const { NotSync } = FileItem.SyncFlag;
+
+/** Transfers of the first folders begin before the last ones are listed. */
+const foldersAtOnce = 10;
+
+/** Downloads whole folders, also where their files are still to be listed. */
+export class FolderDownload {
+  private readonly log = new Logger("node/service/MissionManager");
+
+  constructor(
+    private readonly transfers: Transfers,
+    private readonly tables: Pick<UserTables, "files" | "rooms">,
+    private readonly lists: FolderLists,
+    private readonly broadcast: (message: SseMessage) => void,
+  ) {}
+
+  async run(folderId: number, options: MissionOptions, label: string): Promise<void> {
+    const { files, rooms } = this.tables;
+    const folder = await files.getFileItemById(folderId);
+    if (!folder) return this.log.warn("downloadDir: can not find fileItem by the giving id!", folderId);
+    if (!folder.isDirectory()) return this.log.warn("downloadDir id is not a dir id", folderId);
+    const isListedByFolder = await rooms.getPageRequestByRoomId(folder.space_id);
+    const isIncomplete = isListedByFolder && (await files.getCountOfNeverListChildDirUnderCertainFolder(folder)) > 0;
+    const failures: unknown[] = [];
+    const done = isIncomplete
+      ? await this.listAndDownload(folder, options, label, failures)
+      : await this.download([folder], options, label);
+    await this.markUpToDate(done);
+    if (!options.isAutoSync) await files.updateFileSyncFlag(folder, FileItem.SyncFlag.Sync);
+    if (failures.length > 0) throw failures[0]; // not all of it is on its way
+  }
+
+  /** Answers the folders that had nothing to download. */
+  private async listAndDownload(top: FileItem, options: MissionOptions, label: string, failures: unknown[]): Promise<FileItem[]> {
+    const { files } = this.tables;
+    const done: FileItem[] = [];
+    const tried = new Set<number | undefined>();
+    const begun = new Set<number | undefined>();
+    for (let folders = [top]; folders.length > 0; folders = await this.nextUnlisted(top, tried)) {
+      for (const folder of folders) {
+        tried.add(folder.local_id);
+        try {
+          if (!folder.hasFetched()) await this.lists.fetchDir(folder.space_id, folder.file_id, "downloadFetch");
+        } catch (error) {
+          this.log.warn("a folder is not downloaded whole, its list fails", folder.file_id, error);
+          failures.push(error);
+          continue;
+        }
+        const left = await files.getUnDownloadFilesInsideCertainFolderRecursively(folder);
+        if (left.length === 0) done.push(folder);
+        // What lies deeper was there before its folder was listed, perhaps.
+        const fresh = left.filter(
+          ({ local_id, syncFlag }) => !begun.has(local_id) && !(options.isAutoSync && syncFlag === NotSync),
+        );
+        for (const { local_id } of fresh) begun.add(local_id);
+        if (fresh.length > 0) await this.download(fresh, options, label);
+      }
+    }
+    return done;
+  }
+
+  /** Those that can't be listed are asked for once. */
+  private async nextUnlisted(top: FileItem, tried: ReadonlySet<number | undefined>): Promise<FileItem[]> {
+    const found = await this.tables.files.getUnFetchDirInsideCertainFolder(top.relativeIds, foldersAtOnce + tried.size);
+    return found.filter(({ local_id }) => !tried.has(local_id)).slice(0, foldersAtOnce);
+  }
+
+  /** Answers the rows when there was nothing to add. */
+  private async download(rows: FileItem[], options: MissionOptions, label: string): Promise<FileItem[]> {
+    const ids = rows.map(({ local_id }) => local_id!);
+    const added = await this.transfers.add(ids, options, label);
+    if (added.length === 0) return rows;
+    await this.transfers.start(added, label);
+    return [];
+  }
+
+  private async markUpToDate(folders: readonly FileItem[]): Promise<void> {
+    const changed = folders.filter((folder) => folder.isDirectory() && folder.versionState === VersionState.Not_Synced_Download);
+    if (changed.length === 0) return;
+    for (const folder of changed) folder.performVersionAction(VersionAction.NotSyncDownload_trigger_UpToDate);
+    await this.tables.files.fastUpdateFileItemState(changed);
+    this.broadcast({ type: MSG_FILE.DIRECTORY_UPDATE, data: changed });
+  }
+}

@@ -1,0 +1,196 @@
+import { TransformSubState } from "@/common/constants/fileItem";
+import { DownloadError } from "@/common/constants/MissionErrorCode";
+import { Logger } from "@/common/logsink";
+import type { DownloadEngine, DownloadEvents, PeerEngine, TransferFailure } from "@/node/service/transfer/engines";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { TempFiles } from "@/node/service/transfer/TempFiles";
+import { TransferProgress } from "@/node/service/transfer/TransferProgress";
+import type { Uploader } from "@/node/service/transfer/Uploader";
+
+const { DownloadPending, Downloading, DownloadSuccess, DownloadFail } = TransformSubState;
+const { UploadPending, UploadSigning, Uploading, UploadSuccess, UploadFail } = TransformSubState;
+
+/** Colleagues' machines are asked for larger files only. */
+const mostBytesFromServer = 10_485_760;
+
+export type EngineParts = {
+  readonly tempFiles: TempFiles;
+  readonly downloader: DownloadEngine;
+  readonly uploader: Pick<Uploader, "on" | "add" | "resume" | "cancel">;
+  readonly peers?: PeerEngine;
+  /** Whether large files come from colleagues' machines. */
+  readonly shouldP2PDownload?: () => boolean;
+};
+
+type One = (mission: MissionItem) => void;
+type Several = (missions: readonly MissionItem[]) => void;
+
+/** What becomes of missions in the engines. Their states have changed by then. */
+export type EngineNews = {
+  readonly signing: Several;
+  readonly syncing: Several;
+  readonly started: One;
+  readonly arrived: One;
+  /** The server has the upload beside a colleague's file. */
+  readonly hasConflict: One;
+  readonly failed: (mission: MissionItem, error: TransferFailure) => void;
+  /** The file that was to get a new version is gone. */
+  readonly refused: One;
+};
+
+/** Hands missions to the engines, and turns what those say into states. What they say of one that they have no more is ignored. */
+export class MissionEngines {
+  private readonly log = new Logger("node/service/MissionManager");
+  private readonly running = new Set<MissionItem>();
+  private readonly progress: TransferProgress;
+
+  constructor(
+    private readonly parts: EngineParts,
+    private readonly news: EngineNews,
+  ) {
+    this.progress = new TransferProgress(news.syncing);
+    this.followDownloads(parts.downloader, this.ifRunning(this.failDownload));
+    this.followUploads();
+    if (!parts.peers) return;
+    parts.peers.on(
+      "Prepare",
+      this.ifRunning((mission) => void (mission.isP2PDownloading = true)),
+    );
+    this.followDownloads(parts.peers, this.ifRunning(this.takeFromServer));
+  }
+
+  get all(): readonly MissionItem[] {
+    return [...this.running];
+  }
+
+  has(mission: MissionItem): boolean {
+    return this.running.has(mission);
+  }
+
+  /** From now on it is under way. */
+  take(mission: MissionItem): void {
+    this.running.add(mission);
+    mission.transmitErrorCode = 0;
+    mission.transformSubState = mission.isDownload() ? DownloadPending : UploadPending;
+  }
+
+  begin(mission: MissionItem): void {
+    const { downloader, uploader, peers, tempFiles } = this.parts;
+    if (!this.running.has(mission)) return; // stopped by somebody who has heard of it
+    if (!mission.isDownload()) return mission.shouldResumeUpload() ? uploader.resume(mission) : uploader.add(mission);
+    mission.downloadTmpPath = tempFiles.pathOf(mission);
+    mission.isP2PDownload = !mission.cargonDownload && mission.size > mostBytesFromServer && !!this.parts.shouldP2PDownload?.();
+    if (peers && mission.isP2PDownload) peers.createDownloadTaskWithMissionItem(mission);
+    else downloader.add(mission);
+  }
+
+  /** Completes when nothing of it runs any more. Those that are not under way stay as they are. */
+  async takeBack(mission: MissionItem, downloadState: number, uploadState: number): Promise<void> {
+    const { downloader, uploader, peers } = this.parts;
+    if (!mission.isDownloadingMission() && !mission.isUploadingMission()) return;
+    this.hasEnded(mission, mission.isDownload() ? downloadState : uploadState);
+    if (!mission.isDownload()) uploader.cancel(mission);
+    else if (peers && mission.isP2PDownload) await peers.suspendDownloadWithMissionItem(mission);
+    else await downloader.cancel(mission);
+  }
+
+  private ifRunning<Rest extends unknown[]>(handle: (mission: MissionItem, ...rest: Rest) => void) {
+    return (mission: MissionItem, ...rest: Rest): void => {
+      if (this.running.has(mission)) handle(mission, ...rest);
+    };
+  }
+
+  private followDownloads(engine: Pick<DownloadEngine, "on">, onError: DownloadEvents["Error"]): void {
+    engine.on(
+      "Start",
+      this.ifRunning((mission) => this.hasStarted(mission, Downloading)),
+    );
+    engine.on(
+      "Download",
+      this.ifRunning((mission, byteCount: number) => this.progress.note(mission, byteCount)),
+    );
+    engine.on(
+      "Complete",
+      this.ifRunning((mission) => this.news.arrived(this.hasArrived(mission, DownloadSuccess))),
+    );
+    engine.on("Error", onError);
+  }
+
+  private followUploads(): void {
+    const { uploader } = this.parts;
+    uploader.on("Sign", (missions, percentages) => {
+      const signing = missions.filter((mission, at) => {
+        if (mission.transformSubState === UploadPending) mission.transformSubState = UploadSigning;
+        mission.signingProgress = percentages[at] ?? 0;
+        return this.running.has(mission);
+      });
+      if (signing.length > 0) this.news.signing(signing);
+    });
+    uploader.on(
+      "Create",
+      this.ifRunning((mission) => this.hasStarted(mission, Uploading)),
+    );
+    uploader.on(
+      "Upload",
+      this.ifRunning((mission, byteCount: number) => {
+        mission.transformSubState = Uploading;
+        this.progress.note(mission, byteCount);
+      }),
+    );
+    uploader.on(
+      "Complete",
+      this.ifRunning((mission) => this.news.arrived(this.hasArrived(mission, UploadSuccess))),
+    );
+    uploader.on(
+      "Conflict",
+      this.ifRunning((mission) => this.news.hasConflict(this.hasArrived(mission, UploadSuccess))),
+    );
+    uploader.on(
+      "Error",
+      this.ifRunning((mission, error: TransferFailure) => this.news.failed(this.hasEnded(mission, UploadFail), error)),
+    );
+    uploader.on(
+      "Cancel",
+      this.ifRunning((mission) => this.news.refused(this.hasEnded(mission, TransformSubState.Idle))),
+    );
+  }
+
+  private hasStarted(mission: MissionItem, subState: number): void {
+    mission.transformSubState = subState;
+    this.news.started(mission);
+  }
+
+  private hasEnded(mission: MissionItem, subState: number): MissionItem {
+    this.running.delete(mission);
+    this.progress.end(mission);
+    mission.transformSubState = subState;
+    return mission;
+  }
+
+  private hasArrived(mission: MissionItem, subState: number): MissionItem {
+    mission.beginUnstoppable();
+    this.hasEnded(mission, subState);
+    mission.syncByteCount = mission.size;
+    mission.transmitTime = Date.now() / 1000;
+    return mission;
+  }
+
+  private readonly failDownload = (mission: MissionItem, error: TransferFailure): void => {
+    const { errorCode = DownloadError.DOWNLOAD_UNKNOWN_ERROR } = error;
+    this.news.failed(this.hasEnded(mission, DownloadFail), Object.assign(error, { errorCode }));
+  };
+
+  /** What colleagues do not have. */
+  private readonly takeFromServer = (mission: MissionItem, error: TransferFailure): void => {
+    this.log.info("the server gives what colleagues did not", mission.name, error.message);
+    this.progress.end(mission);
+    Object.assign(mission, { isP2PDownload: false, isP2PDownloading: false, syncByteCount: 0 });
+    mission.transformSubState = DownloadPending;
+    mission.beginUnstoppable();
+    const goOn = (): void => {
+      mission.unStoppablePromiseResolve();
+      if (this.running.has(mission)) this.parts.downloader.add(mission);
+    };
+    this.parts.tempFiles.remove([mission]).then(goOn, goOn);
+  };
+}

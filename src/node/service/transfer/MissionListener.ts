@@ -1,0 +1,242 @@
+import { stat } from "node:fs/promises";
+import { sep } from "node:path";
+import { setImmediate } from "node:timers/promises";
+import { MSG_FILE, TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
+import { MSG_MISSION } from "@/common/constants/transfers";
+import type { SseMessage } from "@/common/contract/sseMessages";
+import { Logger } from "@/common/logsink";
+import { encodeFileName } from "@/node/lib/encodeFileName";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
+import type { DriveFiles, PlaceCopy } from "@/node/service/transfer/driveFiles";
+import type { SourceState } from "@/node/service/transfer/engines";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import type { MissionRows } from "@/node/service/transfer/MissionRows";
+
+const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, FILE_MOVED, PEND, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
+
+export type ListenerParts = {
+  readonly tables: Pick<UserTables, "files" | "rooms">;
+  readonly rows: MissionRows;
+  readonly copies: PlaceCopy;
+  readonly disk: DriveFiles;
+  readonly builder: Pick<FileItemBuilder, "fillRedundantFields">;
+  readonly tellPages: (message: SseMessage) => void;
+  /** In the system's program for it, or only for a look. */
+  readonly open: (row: FileItem, path: string, isQuickLook: boolean) => Promise<void>;
+};
+
+/** Keeps rows and drive folder in step with the missions. Only what is in its place is complete. */
+export class MissionListener {
+  private readonly log = new Logger("node/service/MissionListener");
+  private manager!: MissionManager;
+  private arrived: MissionItem[] = [];
+
+  constructor(private readonly parts: ListenerParts) {}
+
+  initEventListener(manager: MissionManager): void {
+    this.manager = manager;
+    const { rows } = this.parts;
+    for (const name of [ADD, PEND, STOP, CANCEL] as const) manager.on(name, (missions) => rows.save(missions));
+    for (const name of [START, ERROR] as const) manager.on(name, (mission: MissionItem) => rows.save([mission]));
+    manager.on(DELETE, (missions) => this.handleMissionDelete(missions));
+    manager.on(SYNCING, (missions) => void rows.saveProgress(missions));
+    manager.on(SYNCED, (mission) => void this.handleMissionComplete(mission));
+    manager.on(CONFLICT, (_other, _own, mission) => void (mission && this.handleMissionConflict(mission)));
+  }
+
+  /** What the server has never had, and copies for the member, have no row of their own without their transfer. */
+  private handleMissionDelete(missions: readonly MissionItem[]): void {
+    const isAlone = (mission: MissionItem): boolean => mission.fileItemRemoteId === "" || mission.isSaveAsMission;
+    const saved = missions.filter((mission) => !mission.isDeleteWithoutSave);
+    this.parts.rows.save(saved.filter((mission) => !isAlone(mission)));
+    this.parts.rows.remove(saved.filter(isAlone));
+  }
+
+  /** Those of a moment go on together. */
+  private async handleMissionComplete(mission: MissionItem): Promise<void> {
+    this.arrived.push(mission);
+    if (this.arrived.length > 1) return;
+    await setImmediate();
+    const missions = this.arrived;
+    this.arrived = [];
+    try {
+      const rows = await this.parts.tables.files.getFileItemById(missions.map(({ fileItemId }) => fileItemId));
+      await Promise.all([
+        this.handleDownloadSuccessMissionInfos(missions, rows),
+        this.handleUploadSuccessMissionInfos(missions, rows),
+      ]);
+    } catch (error) {
+      this.log.error("finished transfers are not in their places", error);
+    } finally {
+      for (const { unStoppablePromiseResolve } of missions) unStoppablePromiseResolve();
+    }
+  }
+
+  async handleDownloadSuccessMissionInfos(missions: readonly MissionItem[], rows: readonly FileItem[]): Promise<void> {
+    await this.finish(missions, rows, (mission) => mission.isDownloadSuccess(), {
+      act: (mission, row) => (mission.isSaveAsMission ? this.saveCopy(mission, row) : this.placeDownload(mission, row)),
+      failedState: TransformSubState.DownloadFail,
+      codeOf: () => DownloadError.DOWNLOAD_MOVE_TMP_FILE_FAIL,
+    });
+  }
+
+  async handleUploadSuccessMissionInfos(missions: readonly MissionItem[], rows: readonly FileItem[]): Promise<void> {
+    await this.finish(missions, rows, (mission) => mission.isUploadSuccess(), {
+      act: async (mission, row) => {
+        await this.takeOver(row, mission.newFileInfo!);
+        mission.fileItemRemoteId = row.file_id;
+        await this.copyFileToDrive(mission, row);
+      },
+      failedState: TransformSubState.UploadFail,
+      codeOf: codeOfCopy,
+    });
+  }
+
+  /** One that fails does so alone. */
+  private async finish(
+    missions: readonly MissionItem[],
+    rows: readonly FileItem[],
+    isMeant: (mission: MissionItem) => boolean,
+    { act, failedState, codeOf }: Ending,
+  ): Promise<void> {
+    const byId = new Map(rows.map((row) => [row.local_id, row]));
+    const done: MissionItem[] = [];
+    await Promise.all(
+      missions.filter(isMeant).map(async (mission) => {
+        const row = byId.get(mission.fileItemId);
+        try {
+          if (!row) throw new Error("its row is gone");
+          await act(mission, row);
+          mission.versionState = row.versionState;
+          done.push(mission);
+        } catch (error) {
+          this.log.error("a finished transfer is not in its place:", mission.name, error);
+          await this.manager.setMissionItemError(mission.fileItemId, failedState, codeOf(error as NodeJS.ErrnoException));
+        }
+      }),
+    );
+    await this.tellComplete(done);
+  }
+
+  private async tellComplete(missions: readonly MissionItem[]): Promise<void> {
+    if (missions.length === 0) return;
+    this.parts.rows.save(missions);
+    await this.parts.rows.settle();
+    const rows = await this.parts.tables.files.getFileItemById(missions.map(({ fileItemId }) => fileItemId));
+    this.parts.tellPages({ type: MSG_FILE.FILE_UPDATE, data: rows.filter((row) => row.isSaveAs === 0) });
+    this.manager.emitMessage(COMPLETE, missions);
+  }
+
+  private async placeDownload(mission: MissionItem, row: FileItem): Promise<void> {
+    const { finishedPath, storeId, size, fileInfoMD5 } = mission;
+    const { size: found } = await stat(finishedPath);
+    if (found !== size) throw new Error(`download move size error, ${found} bytes in place of ${size}`);
+    // The server may have another version by now: the copy is of the one that was asked for.
+    Object.assign(row, { store_id: storeId, size: String(size), md5: fileInfoMD5 });
+    await this.parts.copies.place(row, finishedPath);
+    this.manager.emit(FILE_MOVED, mission);
+    const { autoOpenAfterDownload, autoQuickLookAfterDownload } = mission;
+    if (!autoOpenAfterDownload && !autoQuickLookAfterDownload) return;
+    this.parts.open(row, this.parts.disk.copyPath(row), !autoOpenAfterDownload).catch((error: unknown) => {
+      this.log.warn("a downloaded file does not open", mission.name, error);
+    });
+  }
+
+  /** Nothing there is replaced. */
+  private async saveCopy(mission: MissionItem, row: FileItem): Promise<void> {
+    const { disk, tables } = this.parts;
+    const { finishedPath, saveAsPath } = mission;
+    const isFree = await disk.taken.give(finishedPath, saveAsPath);
+    mission.saveAsPath = isFree ? saveAsPath : await disk.giveFreely(finishedPath, saveAsPath);
+    Object.assign(row, { saveAsPath: mission.saveAsPath, versionState: VersionState.Synced_UpToDate });
+    await tables.files.updateColumns(row, ["saveAsPath", "versionState"]);
+  }
+
+  /** The row is that of the server's file from now on. A listing may have been quicker, and have made one too. */
+  private async takeOver(row: FileItem, file: Vorlix_FileInfo): Promise<void> {
+    const { files } = this.parts.tables;
+    const store = await files.getSqliteHelper();
+    await store.runTogether(async () => {
+      const other = await files.getFileItemByRemoteFileId(file.file_id);
+      if (other && other.local_id !== row.local_id) await files.deleteFileItem(other);
+      row.fillValueFromMemoryModel(file);
+      await this.parts.builder.fillRedundantFields(row, file.space_id, file);
+      await this.findPlace(row);
+      await files.fastUpdateFileInfo(row);
+    });
+  }
+
+  private async findPlace(row: FileItem): Promise<void> {
+    const parent = row.isRootItem() ? undefined : await this.parts.tables.files.getFileItemByRemoteFileId(row.father_id);
+    const name = encodeFileName(row.name);
+    row.relativePath = parent ? parent.relativePath + sep + name : name;
+    row.relativeIds = parent ? parent.relativeIds + FileItem.RelativeIdSep + row.file_id : row.file_id;
+  }
+
+  /** The member's own file stays where it is. If it has changed since it went up, there is no copy here. */
+  private async copyFileToDrive(mission: MissionItem, row: FileItem): Promise<void> {
+    const source = mission.uploadSource || row.uploadSource;
+    const travelled = source === "" ? undefined : (JSON.parse(source) as SourceState);
+    const { hasCopy } = await this.parts.copies.place(row, mission.uploadFilePath, travelled);
+    if (!hasCopy) {
+      row.versionState = VersionState.Not_Synced_Download;
+      await this.parts.tables.files.updateColumns(row, ["versionState"]);
+    }
+    mission.forgetRegistration();
+    mission.uploadFilePath = "";
+    Object.assign(row, { uploadFilePath: "", uploadSource: "", replacedStoreId: "" });
+    await this.parts.tables.files.updateColumns(row, ["uploadFilePath", "uploadSource", "replacedStoreId"]);
+  }
+
+  /** The colleague's file keeps the row, and the member's gets one of its own. */
+  private async handleMissionConflict(mission: MissionItem): Promise<void> {
+    const { tables, disk } = this.parts;
+    try {
+      const row = await tables.files.getFileItemById(mission.fileItemId);
+      if (!row) throw new Error("its row is gone");
+      const own = Object.assign(new FileItem(), { corpId: row.corpId, versionState: VersionState.Not_Synced_Upload });
+      const wasKept = disk.copyPath(row) === mission.uploadFilePath;
+      const store = await tables.files.getSqliteHelper();
+      await store.runTogether(async () => {
+        own.file_id = ""; // until it is filled
+        await tables.files.save(own, "MissionListener");
+        await this.takeOver(own, mission.newFileInfo!);
+        row.fillValueFromMemoryModel(mission.conflictFileInfo!);
+        if (wasKept) Object.assign(row, { diskPath: "", statIno: "", localBaseMTime: "", baseSize: "", baseMD5: "" });
+        await tables.files.fastUpdateFileInfo(row);
+        await tables.files.fastUpdateStatIno(row);
+      });
+      await this.copyFileToDrive(mission, own);
+      row.versionState = wasKept ? VersionState.Synced_OutOfDate : VersionState.Not_Synced_Download;
+      row.updateTransformStateAndTransformSubState(TransformState.Idle, TransformSubState.Idle);
+      await tables.files.forceUpdateFileItemState(row);
+      this.parts.tellPages({ type: MSG_FILE.FILE_ADD, data: [own] });
+      this.parts.tellPages({ type: MSG_FILE.FILE_UPDATE, data: [row] });
+      this.manager.emitMessage(COMPLETE, [mission]);
+      mission.unStoppablePromiseResolve();
+      if (wasKept) await this.manager.start(await this.manager.add(row.local_id!, {}, "MissionListener"), "MissionListener");
+    } catch (error) {
+      this.log.error("a conflict is not settled", mission.name, error);
+      const code = codeOfCopy(error as NodeJS.ErrnoException);
+      await this.manager.setMissionItemError(mission.fileItemId, TransformSubState.UploadFail, code);
+    } finally {
+      mission.unStoppablePromiseResolve();
+    }
+  }
+}
+
+type Ending = {
+  readonly act: (mission: MissionItem, row: FileItem) => Promise<void>;
+  readonly failedState: number;
+  readonly codeOf: (error: NodeJS.ErrnoException) => number;
+};
+
+function codeOfCopy({ code }: NodeJS.ErrnoException): number {
+  if (code === "ENOSPC") return UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY;
+  return code === "ENOENT" ? UploadError.COPY_FILE_ERROR_MISSED_AFTER_UPLOAD : UploadError.COPY_FILE_AFTER_UPLOAD;
+}

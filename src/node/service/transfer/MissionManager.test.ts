@@ -1,0 +1,132 @@
+import { readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { TransformState, TransformSubState as SubState, VersionState } from "@/common/constants/fileItem";
+import { MSG_MISSION } from "@/common/constants/transfers";
+import { uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/FileItem";
+import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
+import { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import { openTestManager } from "@/node/service/transfer/manager.fixture";
+
+let rig: Awaited<ReturnType<typeof openTestManager>>;
+let manager: MissionManager;
+
+beforeEach(async () => {
+  rig = await openTestManager();
+  manager = rig.open();
+});
+afterEach(async () => {
+  await manager.tryToStopAllMissionsAndReset();
+  await rig.tables.close();
+});
+
+const statesOf = async (): Promise<Record<string, number>> =>
+  Object.fromEntries((await manager.getMissions()).map(({ name, transformSubState }) => [name, transformSubState]));
+const rowOf = (id: number) => rig.tables.files.getFileItemById(id);
+
+test("a transfer under way is begun once, however often it is asked for", async () => {
+  const ids = await rig.addFiles("a", "b");
+  await manager.start(await manager.add(ids));
+  rig.downloader.emit("Start", rig.downloader.held[0]!);
+  await manager.start(ids);
+  expect(rig.downloader.calls).toEqual(["add a", "add b"]);
+  await manager.stop(ids[0]!);
+  await manager.start(ids);
+  expect(rig.downloader.calls.slice(2)).toEqual(["cancel a", "add a"]);
+});
+
+test("a folder stands for the files in it that are not here yet", async () => {
+  const [folder = 0] = await rig.addFiles("f/", "f/a", "f/g/", "f/g/b", "other");
+  const kept = fileItem("f/kept", { store_id: "1", versionState: VersionState.Synced_UpToDate });
+  await rig.tables.files.save([kept, fileItem("f/empty")], "test");
+  await manager.start(await manager.add(folder));
+  expect(Object.keys(await statesOf())).toEqual(["a", "b"]);
+  await manager.cancel(folder);
+  expect(await statesOf()).toEqual({ a: SubState.DownloadCancel, b: SubState.DownloadCancel });
+});
+
+test("after a restart missions are as their rows say, and what ran has failed", async () => {
+  const ids = await rig.addFiles("running", "paused", "new");
+  await manager.start(await manager.add(ids.slice(0, 2)));
+  await manager.stop(ids[1]!);
+  await vi.waitFor(async () => expect((await rowOf(ids[1]!))?.transformSubState).toBe(SubState.DownloadPause));
+  const parts = ["7-999-", "7-999-", "8-999-"].map((start, at) => `${start}${"0".repeat(32)}${at ? ".decrypt" : ""}`);
+  const own = rig.downloader.held.map(({ downloadTmpPath }) => `${downloadTmpPath.slice(rig.temp.length + 1)}.plain`);
+  for (const name of [...parts, ...own, "picture"]) writeFileSync(join(rig.temp, name), "");
+
+  manager = rig.open();
+  expect(await statesOf()).toEqual({ running: SubState.DownloadFail, paused: SubState.DownloadPause });
+  expect(new Set(readdirSync(rig.temp))).toEqual(new Set([...own, parts[2], "picture"]));
+});
+
+test("a reset ends everything before the store closes, and what engines still say is ignored", async () => {
+  const ids = await rig.addFiles("a");
+  await manager.start(await manager.add(ids));
+  const [mission] = rig.downloader.held;
+  await manager.tryToStopAllMissionsAndReset();
+  expect(rig.downloader.held).toEqual([]);
+  expect((await rowOf(ids[0]!))?.transformSubState).toBe(SubState.DownloadFail);
+  rig.downloader.emit("Complete", mission!);
+  await new Promise(setImmediate);
+  expect(rig.placed).toEqual([]);
+  expect(await statesOf()).toEqual({ a: SubState.DownloadFail });
+});
+
+test("a failed set-up fails its callers, not those after them", async () => {
+  const [id = 0] = await rig.addFiles("a");
+  const { store } = rig.tables;
+  rig.tables.store = { query: () => Promise.reject(new Error("locked")) } as never;
+  await expect(manager.getMissions()).rejects.toThrow();
+  rig.tables.store = store;
+  expect(await manager.add(id)).toEqual([id]);
+});
+
+test("an upload that never reached the server leaves no placeholder when it is deleted", async () => {
+  const upload = { file_id: "", file_type: uploadPlaceholderType, transformState: TransformState.Uploading };
+  const rows = [fileItem("new", upload), fileItem("edited", { transformState: TransformState.Uploading })];
+  await rig.tables.files.save(rows, "test");
+  const ids = rows.map(({ local_id }) => local_id!);
+  await manager.start(await manager.add(ids, { syncType: 1 }, "Client"));
+  await manager.del(ids);
+  expect(rig.uploader.held).toEqual([]);
+  expect(await Promise.all(ids.map(rowOf))).toMatchObject([null, { name: "edited", transformState: TransformState.Idle }]);
+});
+
+test("a pause waits for the end of an upload that the server has taken", async () => {
+  const [id = 0] = await rig.addFiles("a");
+  await manager.start(await manager.add(id, { syncType: 1 }));
+  const [mission] = rig.uploader.held;
+  mission!.beginUnstoppable();
+  const stopped = manager.stop(id);
+  mission!.newFileInfo = new Vorlix_FileInfo({ file_id: "a", space_id: "s", father_id: "s", name: "a" });
+  rig.uploader.emit("Complete", mission!);
+  await stopped;
+  expect(await statesOf()).toEqual({ a: SubState.UploadSuccess });
+  expect(rig.placed).toEqual(["a"]);
+});
+
+test("large files come from colleagues, and from the server when those fail", async () => {
+  const limit = 10_485_760;
+  const rows = [limit, limit + 1].map((size) => fileItem(String(size), { store_id: "1", size: String(size) }));
+  await rig.tables.files.save(rows, "test");
+  await manager.start(await manager.add(rows.map(({ local_id }) => local_id!)));
+  expect([rig.downloader.calls, rig.peers.calls]).toEqual([[`add ${limit}`], [`add ${limit + 1}`]]);
+  rig.peers.emit("Error", rig.peers.held[0]!, new Error("gone"));
+  await vi.waitFor(() => expect(rig.downloader.calls.at(-1)).toBe(`add ${limit + 1}`));
+});
+
+test("windows hear of missions in lists, without the keys of their files", async () => {
+  const ids = await rig.addFiles(...Array.from({ length: 501 }, (_, at) => `f${at}`));
+  await rig.tables.files.updateColumns(
+    ids.map((local_id) => ({ local_id, encry_key: "secret-key" })),
+    ["encry_key"],
+  );
+  await manager.start(await manager.add(ids));
+  for (const mission of rig.downloader.held) rig.downloader.emit("Error", mission, new Error("full"));
+  await vi.waitFor(() => expect(rig.heard.at(-1)?.[0]).toBe(MSG_MISSION.ERROR));
+  const counts = rig.heard.map(([name, missions]) => [name, (missions as readonly object[]).length]);
+  const { ADD, PEND, ERROR } = MSG_MISSION;
+  expect(counts).toEqual([ADD, PEND, ERROR].flatMap((name) => [500, 1].map((count) => [name, count])));
+  expect(JSON.stringify(rig.heard)).not.toContain("secret-key");
+});

@@ -1,0 +1,387 @@
+import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { DownloadError } from "@/common/constants/MissionErrorCode";
+import { MSG_MISSION } from "@/common/constants/transfers";
+import type { WindowMessage } from "@/common/constants/windowMessages";
+import type { ServiceOf } from "@/common/contract/calls";
+import type { MissionOptions, MissionRecord } from "@/common/contract/missionManager";
+import type { SseMessage } from "@/common/contract/sseMessages";
+import { Events } from "@/common/events";
+import { Logger } from "@/common/logsink";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
+import type { SignIn } from "@/node/service/login/SignIn";
+import type { DriveFiles } from "@/node/service/transfer/driveFiles";
+import type { TransferFailure } from "@/node/service/transfer/engines";
+import { FolderDownload, type FolderLists } from "@/node/service/transfer/FolderDownload";
+import { MissionEngines, type EngineNews, type EngineParts } from "@/node/service/transfer/MissionEngines";
+import type { MissionEvents } from "@/node/service/transfer/missionEvents";
+import { MissionItem } from "@/node/service/transfer/MissionItem";
+import { MissionNews } from "@/node/service/transfer/MissionNews";
+import type { MissionRepair } from "@/node/service/transfer/MissionRepair";
+import type { MissionRows } from "@/node/service/transfer/MissionRows";
+import { SaveAs } from "@/node/service/transfer/SaveAs";
+
+const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, PEND, SIGNING, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
+const { Synced_OutOfDate, Synced_UpToDate, Not_Synced_Upload } = VersionState;
+
+export type MissionParts = EngineParts & {
+  readonly signIn: Pick<SignIn, "corpId" | "tables">;
+  readonly disk: DriveFiles;
+  readonly rows: MissionRows;
+  readonly repair: Pick<MissionRepair, "repair9007DownloadFail" | "deleteAllFinishedSaveAsFileItem">;
+  readonly lists: FolderLists;
+  /** Tells every window. */
+  readonly broadcast: (...message: WindowMessage) => unknown;
+  readonly tellPages: (message: SseMessage) => void;
+};
+
+/** Owns every upload and download of a sign-in. */
+export class MissionManager extends Events<MissionEvents> implements ServiceOf<"MissionManager"> {
+  private readonly log = new Logger("node/service/MissionManager");
+  private readonly missionItems = new Map<number, MissionItem>();
+  private setupMissionPromise?: Promise<void>;
+  private resetting?: Promise<void>;
+
+  private readonly files: UserTables["files"];
+  private readonly news: MissionNews;
+  private readonly engines: MissionEngines;
+  private readonly folders: FolderDownload;
+  private readonly copies: SaveAs;
+
+  constructor(private readonly parts: MissionParts) {
+    super();
+    const { tables } = parts.signIn;
+    this.files = tables.files;
+    this.news = new MissionNews(parts.broadcast, (place) => parts.disk.localPath(place));
+    this.folders = new FolderDownload(this, tables, parts.lists, parts.tellPages);
+    this.copies = new SaveAs({ ...parts, tables }, this);
+    this.engines = new MissionEngines(parts, this.told);
+  }
+
+  // What members and the sync drive ask for
+
+  async add(ids: OneOrMore<number>, options: MissionOptions = {}, label = ""): Promise<readonly number[]> {
+    this.log.info("add", label, toList(ids).length, options);
+    const asked = await this.files.getFileItemById(toList(ids));
+    if (asked.length === 0) {
+      this.log.warn("no file to add a mission for", ids);
+      return [];
+    }
+    const isDownload = (options.syncType ?? 0) === 0;
+    const rows = new Map<number, FileItem>();
+    const inFolders = new Set<FileItem>();
+    for (const folder of asked.filter((row) => row.isDirectory())) {
+      for (const file of await this.listFolder(folder, isDownload, options.isAutoSync ?? false)) {
+        rows.set(file.local_id!, file);
+        inFolders.add(file);
+      }
+    }
+    for (const row of asked) if (!row.isDirectory() && !row.isLettrioType()) rows.set(row.local_id!, row);
+    await this.setupMissions();
+    const hasBegunAnew = await this.makeWayFor([...rows.keys()]);
+
+    const missions: MissionItem[] = [];
+    for (const row of rows.values()) {
+      const mission = new MissionItem(row);
+      if (hasBegunAnew.has(mission.fileItemId) || mission.isDownloadSuccess()) mission.syncByteCount = 0;
+      if (isDownload) {
+        if (mission.storeId === "") {
+          this.log.warn(`found a empty storeid, cancel this download mission ${mission.name}`);
+          continue;
+        }
+        mission.isOutOfDateDownload = mission.versionState === Synced_OutOfDate;
+        mission.autoOpenAfterDownload = options.openAfterDownload ?? false;
+        mission.autoQuickLookAfterDownload = options.quickLookAfterDownload ?? false;
+        mission.cargonDownload = options.cargonDownload ?? false;
+      } else {
+        mission.isClientUpload = label === "Client";
+        mission.batchUpload = inFolders.has(row);
+      }
+      mission.transformState = isDownload ? TransformState.Downloading : TransformState.Uploading;
+      mission.transformSubState = TransformSubState.Idle;
+      mission.transmitTime = Date.now() / 1000;
+      mission.transmitErrorCode = 0;
+      missions.push(mission);
+    }
+    for (const mission of missions) this.missionItems.set(mission.fileItemId, mission);
+    if (missions.length > 0) {
+      this.emit(ADD, missions);
+      const shown = missions.filter(({ roomId }) => !isOfReports(roomId));
+      if (shown.length > 0) this.news.tell(ADD, shown);
+    }
+    return missions.map(({ fileItemId }) => fileItemId);
+  }
+
+  /** Those that are under way, or done, are left alone. */
+  async start(ids: OneOrMore<number>, label = ""): Promise<void> {
+    // Pages hand on what they have.
+    if ((ids as unknown) === undefined || ids === null) throw new Error("start id should not be null or undefined");
+    const wanted = toList(ids);
+    if (wanted.length === 0) return this.log.warn("nothing to start", label);
+    await this.setupMissions();
+    if (this.find(wanted).length === 0)
+      throw new Error(`missionManager should call .add() method first ${wanted.slice(0, 10).join()}`);
+    await this.waitForUnstoppable(wanted);
+    const missions = this.find(wanted).filter(
+      (mission) => !this.engines.has(mission) && !mission.isDownloadSuccess() && !mission.isUploadSuccess(),
+    );
+    if (missions.length === 0) return;
+    this.log.info("start", label, missions.length);
+    for (const mission of missions) this.engines.take(mission);
+    this.emitMessage(PEND, missions);
+    for (const mission of missions) this.engines.begin(mission);
+  }
+
+  async stop(ids: OneOrMore<number>, silent = false): Promise<void> {
+    await this.setupMissions();
+    const wanted = toList(ids);
+    await this.waitForUnstoppable(wanted);
+    const missions = this.find(wanted);
+    await Promise.all(
+      missions.map((mission) => this.engines.takeBack(mission, TransformSubState.DownloadPause, TransformSubState.UploadPause)),
+    );
+    if (!silent && missions.length > 0) this.emitMessage(STOP, missions);
+  }
+
+  /** What is done stays done. */
+  async cancel(ids: OneOrMore<number>, internal = false): Promise<void> {
+    await this.setupMissions();
+    const wanted = internal ? toList(ids) : await this.withFilesInFolders(toList(ids));
+    await this.stop(wanted, true);
+    const missions = this.find(wanted);
+    const parts: MissionItem[] = [];
+    for (const mission of missions) {
+      if (mission.isDownloadSuccess() || mission.isUploadSuccess()) continue;
+      if (mission.transformState === TransformState.Idle) {
+        this.log.error("mission is not in Downloading or Uploading", mission.fileItemId);
+        continue;
+      }
+      if (mission.isDownload()) parts.push(mission);
+      mission.syncByteCount = 0;
+      mission.transformSubState = mission.isDownload() ? TransformSubState.DownloadCancel : TransformSubState.UploadCancel;
+    }
+    await this.removeParts(parts);
+    if (!internal && missions.length > 0) this.emitMessage(CANCEL, missions);
+  }
+
+  /** With `deleteWithoutSave` the caller has brought the rows in order. */
+  async del(ids: OneOrMore<number>, deleteWithoutSave = false): Promise<void> {
+    if (toList(ids).length === 0) return;
+    await this.setupMissions();
+    const wanted = await this.withFilesInFolders(toList(ids));
+    await this.makeWayFor(wanted, true);
+    const missions = this.find(wanted);
+    for (const mission of missions) {
+      mission.syncByteCount = 0;
+      mission.uploadFilePath = "";
+      mission.transformState = TransformState.Idle;
+      mission.transformSubState = TransformSubState.Idle;
+      mission.isDeleteWithoutSave = deleteWithoutSave;
+      this.missionItems.delete(mission.fileItemId);
+    }
+    if (missions.length > 0) this.emitMessage(DELETE, missions);
+    await this.parts.rows.settle(); // a list that is read now lacks the placeholders
+  }
+
+  downloadDir(folderId: number, options: MissionOptions = {}, label = ""): Promise<void> {
+    return this.folders.run(folderId, options, label);
+  }
+
+  saveAs(fileId: string | number, folderPath: string): Promise<void> {
+    return this.copies.run(fileId, folderPath);
+  }
+
+  async getMissions(): Promise<readonly MissionRecord[]> {
+    await this.setupMissions();
+    return Array.from(this.missionItems.values(), this.news.describe);
+  }
+
+  // What other services need
+
+  /** Tells the service and the windows. */
+  emitMessage<Name extends Exclude<keyof MissionEvents, typeof ERROR | typeof START>>(
+    name: Name,
+    ...args: Parameters<MissionEvents[Name]>
+  ): void {
+    this.emit(name, ...args);
+    if (name === CONFLICT) {
+      const [other, own, mission] = args as Parameters<MissionEvents[typeof CONFLICT]>;
+      this.parts.broadcast(CONFLICT, conflictFile(other), conflictFile(own), mission && this.news.describe(mission));
+    } else this.news.tell(name as typeof COMPLETE, args[0] as readonly MissionItem[]);
+  }
+
+  /** The engine was done, but the file did not get to its place. */
+  async setMissionItemError(id: number, subState: number, errorCode: number): Promise<void> {
+    await this.setupMissions();
+    const mission = this.missionItems.get(id);
+    if (!mission) return this.log.warn("no mission to fail", id);
+    mission.transformSubState = subState;
+    this.fail(mission, Object.assign(new Error(`setMissionErrorCode ${errorCode}`), { errorCode }));
+  }
+
+  /** The server calls the file otherwise now. */
+  updateMissionName(id: number, name: string): void {
+    const mission = this.missionItems.get(id);
+    if (mission) mission.name = name;
+  }
+
+  /** Once, until the next reset. After a failure the next call tries again. */
+  setupMissions(): Promise<void> {
+    this.setupMissionPromise ??= this.setup().catch((error: unknown) => {
+      this.log.error("setupMissions error", error);
+      this.setupMissionPromise = undefined;
+      throw error;
+    });
+    return this.setupMissionPromise;
+  }
+
+  /** Completes when no transfer touches the drive folder or the store any more. Their rows show them as failed. */
+  tryToStopAllMissionsAndReset(): Promise<void> {
+    const before = this.resetting;
+    const resetting = (async () => {
+      await before;
+      await this.reset();
+    })().finally(() => {
+      if (this.resetting === resetting) this.resetting = undefined;
+    });
+    this.resetting = resetting;
+    return resetting;
+  }
+
+  private async setup(): Promise<void> {
+    const { signIn, repair, tempFiles } = this.parts;
+    await this.resetting?.catch(() => {});
+    // Nothing runs yet: what rows call running ended with an earlier run of the program.
+    await this.files.fastResetAllFileItemTransiformSubState("MissionManager:setupMissions");
+    await repair.repair9007DownloadFail();
+    void repair.deleteAllFinishedSaveAsFileItem();
+    const lost: MissionItem[] = [];
+    for (const row of await this.files.getSyncingFileItems(signIn.corpId)) {
+      const isFinishedCopy = row.isSaveAs === 1 && row.versionState === Synced_UpToDate; // being removed
+      if (isFinishedCopy || isOfReports(row.space_id)) continue;
+      const mission = new MissionItem(row);
+      this.missionItems.set(mission.fileItemId, mission);
+      if (mission.isUploadingMission()) lost.push(mission);
+    }
+    const unfinished = [...this.missionItems.values()].filter((mission) => mission.isDownload() && !mission.isDownloadSuccess());
+    await tempFiles.removeAllBut(unfinished);
+    if (lost.length > 0) setImmediate(() => void this.startLost(lost));
+  }
+
+  /** The repair has found out that they are uploads, and nobody else would begin them. */
+  private async startLost(missions: readonly MissionItem[]): Promise<void> {
+    try {
+      await this.start(
+        missions.map(({ fileItemId }) => fileItemId),
+        "MissionRepair",
+      );
+    } catch (error) {
+      this.log.warn("repaired uploads do not begin", error);
+    }
+  }
+
+  private async reset(): Promise<void> {
+    const setup = this.setupMissionPromise;
+    this.setupMissionPromise = undefined; // whoever asks from now on waits for the end of this
+    await setup?.catch(() => {});
+    const missions = [...this.missionItems.values()];
+    const { DownloadFail, UploadFail } = TransformSubState;
+    await Promise.all(
+      this.engines.all.map((mission) => mission.unStoppablePromise ?? this.engines.takeBack(mission, DownloadFail, UploadFail)),
+    );
+    for (const { unStoppablePromise } of missions) await unStoppablePromise;
+    await this.parts.rows.settle();
+    await this.files.fastResetAllFileItemTransiformSubState("MissionManager:tryToStopAllMissionsAndReset");
+    this.missionItems.clear();
+  }
+
+  private find(ids: readonly number[]): MissionItem[] {
+    return [...new Set(ids)].flatMap((id) => this.missionItems.get(id) ?? []);
+  }
+
+  private async waitForUnstoppable(ids: readonly number[]): Promise<void> {
+    for (const { unStoppablePromise } of this.find(ids)) await unStoppablePromise;
+  }
+
+  private async withFilesInFolders(ids: readonly number[]): Promise<readonly number[]> {
+    const all = new Set(ids);
+    for (const folder of (await this.files.getFileItemById(ids)).filter((row) => row.isDirectory()))
+      for (const { local_id } of await this.files.getFilesInsideCertainFolderRecursively(folder)) all.add(local_id!);
+    return [...all];
+  }
+
+  private async listFolder(folder: FileItem, isDownload: boolean, isAutoSync: boolean): Promise<FileItem[]> {
+    const isUnwanted = ({ syncFlag }: FileItem): boolean => isAutoSync && syncFlag === FileItem.SyncFlag.NotSync;
+    if (isUnwanted(folder)) return [];
+    const files = await this.files.getFilesInsideCertainFolderRecursively(folder);
+    if (!isDownload) return files;
+    return files.filter(
+      (file) =>
+        file.versionState !== Synced_UpToDate &&
+        file.versionState !== Not_Synced_Upload &&
+        file.transformSubState !== TransformSubState.UploadFail &&
+        file.store_id !== "" &&
+        !isUnwanted(file),
+    );
+  }
+
+  /** Cancels what is under way for the files, and answers which they were. */
+  private async makeWayFor(ids: readonly number[], internal = false): Promise<ReadonlySet<number>> {
+    await this.waitForUnstoppable(ids);
+    const inTheWay = this.find(ids).filter(
+      (mission) =>
+        mission.isDownloadingMission() ||
+        mission.isUploadingMission() ||
+        (mission.isDownloadFail() && mission.transmitErrorCode === DownloadError.DOWNLOAD_DONE_SIZE_ILLEGAL),
+    );
+    const cancelled = inTheWay.map(({ fileItemId }) => fileItemId);
+    if (cancelled.length > 0) await this.cancel(cancelled, internal);
+    return new Set(cancelled);
+  }
+
+  /** Nobody goes on with them before they are gone. */
+  private async removeParts(missions: readonly MissionItem[]): Promise<void> {
+    for (const mission of missions) mission.beginUnstoppable();
+    try {
+      await this.parts.tempFiles.remove(missions);
+    } catch (error) {
+      this.log.warn("parts of downloads are left", error);
+    }
+    for (const mission of missions) mission.unStoppablePromiseResolve();
+  }
+
+  private readonly told: EngineNews = {
+    signing: (missions) => this.emitMessage(SIGNING, missions),
+    syncing: (missions) => this.emitMessage(SYNCING, missions),
+    started: (mission) => {
+      this.emit(START, mission);
+      this.news.tellSoon(START, mission);
+    },
+    // The listener brings the file to its place. Until then nobody may touch the mission.
+    arrived: (mission) => this.emit(SYNCED, mission),
+    hasConflict: (mission) => this.emitMessage(CONFLICT, mission.conflictFileInfo!, mission.newFileInfo!, mission),
+    failed: (mission, error) => this.fail(mission, error),
+    refused: (mission) => {
+      this.del(mission.fileItemId).catch((error: unknown) => this.log.warn("a refused upload is left", error));
+    },
+  };
+
+  private fail(mission: MissionItem, error: TransferFailure): void {
+    mission.transmitErrorCode = error.errorCode ?? 0;
+    this.emit(ERROR, mission, error);
+    this.news.tellSoon(ERROR, mission);
+  }
+}
+
+const isOfReports = (spaceId: string): boolean => spaceId !== "" && spaceId === RoomItem.ReportRoomId;
+
+/** File records hold the keys of their content. */
+const conflictFile = (file: Readonly<Record<keyof typeof conflictFields, string>>) =>
+  Object.fromEntries(Object.keys(conflictFields).map((name) => [name, file[name as keyof typeof conflictFields]])) as Record<
+    keyof typeof conflictFields,
+    string
+  >;
+
+const conflictFields = { file_id: 1, store_id: 1, father_id: 1, space_id: 1, name: 1, update_vid: 1, update_name: 1 } as const;

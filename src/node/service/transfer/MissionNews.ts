@@ -1,0 +1,77 @@
+import type { Undo } from "@/common/cleanup";
+import { MSG_MISSION } from "@/common/constants/transfers";
+import type { WindowMessage } from "@/common/constants/windowMessages";
+import type { MissionRecord } from "@/common/contract/missionManager";
+import { inChunks } from "@/common/utils/inChunks";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
+
+type Name = Exclude<
+  (typeof MSG_MISSION)[keyof typeof MSG_MISSION],
+  (typeof MSG_MISSION)["CONFLICT" | "SAVEAS_FILE_COUNT" | "SAVEAS_ALREADY_EXIST_COUNT" | "SYNCED" | "FILE_MOVED"]
+>;
+
+/** A message with more records would hold up the windows. */
+const mostInMessage = 500;
+/** Small files begin and end by the dozen. */
+const gatherMs = 50;
+
+/** Tells the windows of missions, in lists and in order. */
+export class MissionNews {
+  private waiting: Array<{ readonly name: Name; readonly missions: Set<MissionItem> }> = [];
+  private timer?: NodeJS.Timeout;
+
+  constructor(
+    private readonly broadcast: (...message: WindowMessage) => unknown,
+    private readonly localPath: (place: { readonly drivePath: string }) => string,
+  ) {}
+
+  /** What a member has asked for is seen at once. */
+  tell(name: Name, missions: readonly MissionItem[]): void {
+    this.add(name, missions);
+    this.flush();
+  }
+
+  /** Together with what else happens at the moment. */
+  tellSoon(name: Name, mission: MissionItem): void {
+    this.add(name, [mission]);
+    this.timer ??= setTimeout(() => this.flush(), gatherMs).unref();
+  }
+
+  describe = (mission: MissionItem): MissionRecord => {
+    const { newFileInfo, isSaveAsMission, saveAsPath } = mission;
+    return {
+      fileItemId: mission.fileItemId,
+      fileItemRemoteId: mission.fileItemRemoteId,
+      roomId: mission.roomId,
+      parentId: mission.parentId,
+      name: mission.name,
+      size: mission.size,
+      localPath: isSaveAsMission ? saveAsPath : this.localPath(mission),
+      versionState: mission.versionState,
+      transformState: mission.transformState,
+      transformSubState: mission.transformSubState,
+      syncByteCount: mission.syncByteCount,
+      signingProgress: mission.signingProgress,
+      speed: mission.speed,
+      transmitTime: mission.transmitTime,
+      transmitErrorCode: mission.transmitErrorCode,
+      isClientUpload: mission.isClientUpload,
+      isSaveAsMission,
+      isP2PDownloading: mission.isP2PDownloading,
+      ...(newFileInfo && { newFileInfo: { file_id: newFileInfo.file_id } }),
+    };
+  };
+
+  private add(name: Name, missions: readonly MissionItem[]): void {
+    const last = this.waiting.at(-1);
+    if (last?.name === name) for (const mission of missions) last.missions.add(mission);
+    else this.waiting.push({ name, missions: new Set(missions) });
+  }
+
+  private readonly flush: Undo = () => {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    for (const { name, missions } of this.waiting.splice(0))
+      for (const some of inChunks([...missions], mostInMessage)) this.broadcast(name, some.map(this.describe));
+  };
+}

@@ -1,0 +1,132 @@
+import { randomUUID } from "node:crypto";
+import { constants } from "node:fs";
+import { copyFile, mkdir, rm } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { MSG_MISSION } from "@/common/constants/transfers";
+import type { MissionOptions } from "@/common/contract/missionManager";
+import { Logger } from "@/common/logsink";
+import { encodeFileName } from "@/node/lib/encodeFileName";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { DriveFiles } from "@/node/service/transfer/driveFiles";
+import type { FolderLists } from "@/node/service/transfer/FolderDownload";
+import { saveAsMark } from "@/node/service/transfer/MissionRepair";
+
+export type SaveAsParts = {
+  readonly disk: DriveFiles;
+  readonly tables: Pick<UserTables, "files">;
+  readonly lists: Pick<FolderLists, "fetchDirRecursively">;
+};
+
+type Transfers = {
+  emit(name: typeof MSG_MISSION.SAVEAS_FILE_COUNT | typeof MSG_MISSION.SAVEAS_ALREADY_EXIST_COUNT, count: number): void;
+  add(ids: readonly number[], options?: MissionOptions, label?: string): Promise<readonly number[]>;
+  start(ids: readonly number[], label?: string): Promise<void>;
+};
+
+/** Their copies here are what the member means: the server's version, or the member's own work on it. */
+const copiedStates: readonly number[] = [VersionState.Synced_UpToDate, VersionState.Synced_LocalChanged];
+
+/** Puts copies of files and folders where the member wants them, from the drive folder or else from the server. */
+export class SaveAs {
+  private readonly log = new Logger("node/service/MissionManager");
+
+  constructor(
+    private readonly parts: SaveAsParts,
+    private readonly transfers: Transfers,
+  ) {}
+
+  async run(fileId: string | number, folderPath: string): Promise<void> {
+    const { files } = this.parts.tables;
+    const row = (await files.getFileItemByRemoteFileId(String(fileId))) ?? (await files.getFileItemById(Number(fileId)));
+    if (!row) throw new Error("the file to save is not there");
+    if (!row.isDirectory()) {
+      this.transfers.emit(MSG_MISSION.SAVEAS_FILE_COUNT, 1);
+      return this.saveFiles([[row, folderPath]]);
+    }
+    await this.parts.lists.fetchDirRecursively(row.local_id!);
+    await this.saveFiles(await this.makeFolders(row, folderPath));
+  }
+
+  /** The folder with all folders in it; answers the files with the folders that they go to. */
+  private async makeFolders(top: FileItem, folderPath: string): Promise<Array<readonly [FileItem, string]>> {
+    const below = await this.parts.tables.files.getAllChildrenUnderCertainFolder(top);
+    const files = below.filter((row) => row.isFile() && row.store_id !== "");
+    this.transfers.emit(MSG_MISSION.SAVEAS_FILE_COUNT, files.length);
+    const paths = new Map([[top.file_id, await this.makeFolder(join(folderPath, encodeFileName(top.name)))]]);
+    const folders = below.filter((row) => row.isDirectory() && row.file_id !== top.file_id);
+    for (const folder of folders.toSorted((a, b) => a.allParentIds.length - b.allParentIds.length)) {
+      const parent = paths.get(folder.father_id);
+      if (parent !== undefined) paths.set(folder.file_id, await this.makeFolder(join(parent, localNameOf(folder))));
+    }
+    return files.flatMap((file) => {
+      const folder = paths.get(file.father_id);
+      return folder === undefined ? [] : [[file, folder] as const];
+    });
+  }
+
+  /** A new one, under the first free name. */
+  private async makeFolder(wanted: string): Promise<string> {
+    for (let path = wanted; ; path = await this.parts.disk.findFreePath(wanted)) {
+      try {
+        await mkdir(path);
+        return path;
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+      }
+    }
+  }
+
+  private async saveFiles(files: ReadonlyArray<readonly [FileItem, string]>): Promise<void> {
+    const rows: FileItem[] = [];
+    for (const [file, folder] of files) {
+      const target = join(folder, localNameOf(file));
+      if (await this.copy(file, target)) this.transfers.emit(MSG_MISSION.SAVEAS_ALREADY_EXIST_COUNT, 1);
+      else rows.push(saveAsRow(file, target));
+    }
+    if (rows.length === 0) return;
+    await this.parts.tables.files.save(rows, "SaveAs");
+    const ids = rows.map(({ local_id }) => local_id!);
+    const added = await this.transfers.add(ids, { syncType: 0, isSaveAs: true }, "SaveAs");
+    this.transfers.start(added, "SaveAs").catch((error: unknown) => this.log.error("copies do not begin", error));
+  }
+
+  /** Whether there was a copy to take. It is whole before it has its name. */
+  private async copy(file: FileItem, target: string): Promise<boolean> {
+    const { disk } = this.parts;
+    const source = disk.copyPath(file);
+    if (!copiedStates.includes(file.versionState) || source === "" || !(await disk.exists(source))) return false;
+    const draft = join(target, "..", `.~${randomUUID()}`);
+    try {
+      await copyFile(source, draft, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+      if (!(await disk.taken.give(draft, target))) await disk.giveFreely(draft, target);
+      return true;
+    } finally {
+      await rm(draft, { force: true });
+    }
+  }
+}
+
+/** As the disk can hold it, and unlike that of its neighbours. */
+const localNameOf = ({ relativePath, name }: FileItem): string => basename(relativePath) || encodeFileName(name);
+
+function saveAsRow(file: FileItem, saveAsPath: string): FileItem {
+  const mark = (text: string): string => saveAsMark + text;
+  return Object.assign(new FileItem(), file, {
+    local_id: undefined,
+    file_status: FileItem.SaveAs_File_Status,
+    father_id: mark(file.father_id),
+    relativePath: mark(file.relativePath),
+    relativeIds: mark(file.relativeIds),
+    isSaveAs: 1,
+    saveAsPath,
+    versionState: VersionState.Not_Synced_Download,
+    transformState: TransformState.Idle,
+    transformSubState: TransformSubState.Idle,
+    syncByteCount: 0,
+    transmitErrorCode: 0,
+    diskPath: "",
+    statIno: "",
+  });
+}

@@ -1,0 +1,42 @@
+import { createHash } from "node:crypto";
+import { readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
+
+/**
+ * What missions leave in the drive's temporary folder. Companies of one account share it, so the company comes first in a name; the
+ * version of the content comes last, so that a newer one never goes on from an older part.
+ */
+export class TempFiles {
+  constructor(
+    private readonly folder: () => string,
+    private readonly corpId: string,
+  ) {}
+
+  /** Its other files have names that begin with this one. */
+  pathOf({ fileItemId, storeId }: Pick<MissionItem, "fileItemId" | "storeId">): string {
+    const version = createHash("md5").update(storeId).digest("hex");
+    return join(this.folder(), `${this.corpId}-${fileItemId}-${version}`);
+  }
+
+  async remove(missions: ReadonlyArray<Pick<MissionItem, "fileItemId" | "storeId">>): Promise<void> {
+    if (missions.length === 0) return;
+    const gone = new Set(missions.map((mission) => this.pathOf(mission)));
+    await this.removeWhere((start) => gone.has(start));
+  }
+
+  /** After a restart: parts of downloads that nobody will go on with. */
+  async removeAllBut(missions: readonly MissionItem[]): Promise<void> {
+    const kept = new Set(missions.map((mission) => this.pathOf(mission)));
+    await this.removeWhere((start) => !kept.has(start));
+  }
+
+  private async removeWhere(isGone: (start: string) => boolean): Promise<void> {
+    const folder = this.folder();
+    for (const name of await readdir(folder).catch((): string[] => [])) {
+      const [start, corpId] = /^(\d+)-\d+-[\da-f]{32}/.exec(name) ?? [];
+      if (start !== undefined && corpId === this.corpId && isGone(join(folder, start)))
+        await rm(join(folder, name), { force: true });
+    }
+  }
+}

@@ -1,0 +1,118 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { NimbraCGIError } from "@/common/constants/MissionErrorCode";
+import { Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
+import { disk, Vorlix_FileCreateReq, type Vorlix_FileCreateRsp, Vorlix_NewFileMgrReq } from "@/node/model/logic_model/disk";
+import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import type { SignIn } from "@/node/service/login/SignIn";
+import type { UploadedFile } from "@/node/service/transfer/engines";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
+
+/** What the server has made of an upload: a file or its new version, or a file beside that of a colleague who was quicker. */
+export type UploadOutcome = { readonly file: Vorlix_FileInfo; readonly conflict?: Vorlix_FileInfo };
+
+type Listing = { readonly startedAt: number; readonly files: Promise<readonly Vorlix_FileInfo[]> };
+
+const attempts = 3;
+const pauseMs = 300;
+const filesInPage = 3000;
+
+/** Tells the drive server of an upload, before its first block and after the last one. */
+export class UploadRequests {
+  /** The latest of a folder. Many uploads into it are retried together. */
+  private readonly listings = new Map<string, Listing>();
+  /** When the server was last told that the upload is complete. */
+  private readonly reportedAt = new WeakMap<MissionItem, number>();
+
+  constructor(private readonly signIn: Pick<SignIn, "identity" | "rest" | "signal">) {}
+
+  /** Answers where the content goes. It makes no file yet, so it may be repeated. */
+  register({ raw: mission, name, size, sha, md5, encry_size }: UploadedFile): Promise<Vorlix_FileCreateRsp> {
+    const request = new Vorlix_FileCreateReq({
+      ...this.signIn.identity,
+      func: Vorlix_FileCreateFunc.kNewCreateFile,
+      name: mission.name || name,
+      size: String(size),
+      sha,
+      md5,
+      father_id: mission.parentId,
+      space_id: mission.roomId,
+      encry_size: String(encry_size),
+      encry_key: mission.fileInfoEncryKey,
+    });
+    return this.repeat(() => disk.filecreate(this.signIn.rest, request));
+  }
+
+  /** Makes the file, once: when an answer is lost, the folder tells whether it is there. */
+  report(mission: MissionItem, store_id: string, size: number): Promise<UploadOutcome> {
+    const { isOverrideUpload, fileItemRemoteId } = mission;
+    const version = {
+      update: true,
+      update_file_id: fileItemRemoteId,
+      update_store_id: mission.overideUploadStoreId,
+      update_conflict_bg: true,
+    };
+    const request = new Vorlix_FileCreateReq({
+      ...this.signIn.identity,
+      func: Vorlix_FileCreateFunc.kNewUploadResult,
+      store_id,
+      father_id: mission.parentId,
+      space_id: mission.roomId,
+      name: mission.name,
+      size: String(size),
+      batch_upload: mission.batchUpload,
+      encry_key: mission.fileInfoEncryKey,
+      ...(isOverrideUpload ? version : { file_id: fileItemRemoteId }),
+    });
+    return this.repeat(async (attempt) => {
+      const earlier = attempt > 1 ? await this.find(mission, store_id) : undefined;
+      if (earlier) return earlier;
+      this.reportedAt.set(mission, performance.now());
+      const reply = await disk.filecreate(this.signIn.rest, request);
+      if (!reply.new_file_2) throw new Error("the server does not name the file that it has made");
+      return { file: reply.new_file_2, ...(reply.update_conflict && { conflict: reply.conflict_file_2 ?? reply.new_file_2 }) };
+    });
+  }
+
+  /** What has become of an upload whose report may have reached the server. */
+  async find(mission: MissionItem, storeId: string): Promise<UploadOutcome | undefined> {
+    const { parentId, fileItemRemoteId, isOverrideUpload } = mission;
+    let listing = this.listings.get(parentId);
+    if (!listing || listing.startedAt <= (this.reportedAt.get(mission) ?? 0)) {
+      listing = { startedAt: performance.now(), files: this.list(mission) };
+      this.listings.set(parentId, listing);
+      listing.files.catch(() => this.listings.delete(parentId));
+    }
+    const files = await listing.files;
+    const file = files.find(({ store_id }) => store_id === storeId);
+    if (!file) return undefined;
+    const isBesideOther = isOverrideUpload && file.file_id !== fileItemRemoteId;
+    const conflict = isBesideOther ? files.find(({ file_id }) => file_id === fileItemRemoteId) : undefined;
+    return { file, ...(isBesideOther && { conflict: conflict ?? file }) };
+  }
+
+  private async list({ roomId: space_id, parentId: father_id }: MissionItem): Promise<readonly Vorlix_FileInfo[]> {
+    const func = Vorlix_NewFileMgrFunc.kGetFileListWithDir;
+    const found: Vorlix_FileInfo[] = [];
+    for (let seq = 0; ;) {
+      const page = { ...this.signIn.identity, func, space_id, father_id, seq, limit: filesInPage, bg_call: true };
+      const reply = await disk.newfilemgr(this.signIn.rest, new Vorlix_NewFileMgrReq(page));
+      found.push(...reply.files);
+      if (reply.files.length === 0 || reply.seq === seq) return found;
+      seq = reply.seq;
+    }
+  }
+
+  /** Only what looks like spam is refused for good. */
+  private async repeat<Result>(request: (attempt: number) => Promise<Result>): Promise<Result> {
+    const { signal } = this.signIn;
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await request(attempt);
+      } catch (error) {
+        signal.throwIfAborted();
+        if (attempt === attempts || (error as { ret?: number }).ret === NimbraCGIError.FILE_SPAM) throw error;
+        await delay(pauseMs, undefined, { signal });
+      }
+    }
+  }
+}

@@ -1,0 +1,209 @@
+import { randomBytes } from "node:crypto";
+import { access } from "node:fs/promises";
+import { NimbraCGIError, UploadError } from "@/common/constants/MissionErrorCode";
+import { Events } from "@/common/events";
+import { Logger } from "@/common/logsink";
+import { lumiq } from "@/common/lumiq";
+import type { BlockUploader, Registration, TransferFailure, UploadedFile } from "@/node/service/transfer/engines";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { MissionRepair } from "@/node/service/transfer/MissionRepair";
+import type { MissionRows } from "@/node/service/transfer/MissionRows";
+import type { UploadOutcome, UploadRequests } from "@/node/service/transfer/UploadRequests";
+
+type One = (mission: MissionItem) => void;
+
+export type UploaderEvents = {
+  Add: One;
+  /** How far files have been read before they are sent, in per cent. */
+  Sign: (missions: readonly MissionItem[], percentages: readonly number[]) => void;
+  /** The server has registered it. */
+  Create: One;
+  Upload: (mission: MissionItem, byteCount: number) => void;
+  /** The server has the file. */
+  Complete: One;
+  /** It has it beside that of a colleague who was quicker. */
+  Conflict: One;
+  Error: (mission: MissionItem, error: TransferFailure) => void;
+  /** The file that was to get a new version is gone, or closed to the member. */
+  Cancel: One;
+};
+
+export type UploaderParts = {
+  readonly blocks: BlockUploader;
+  readonly requests: Pick<UploadRequests, "register" | "report" | "find">;
+  readonly rows: Pick<MissionRows, "saveRegistration">;
+  readonly repair: Pick<MissionRepair, "handleFileNotFound" | "handleFileNotPermission">;
+};
+
+const signGatherMs = 100;
+/** Less is sent again sooner than its registration is stored. */
+const leastBytesToResume = 8 * 1_048_560;
+
+const registrationErrors = new Map<number | undefined, number>([
+  [NimbraCGIError.PERSONAL_CAPACITY_FULL, UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_PERSON],
+  [NimbraCGIError.CORP_CAPACITY_FULL, UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_CORP],
+  [NimbraCGIError.FILE_SPAM, UploadError.CREATE_FILE_ANTI_SPAM],
+]);
+
+const failure = (error: unknown, errorCode: number): TransferFailure => {
+  const { message, ret: cgiErrorCode } = error as Error & { ret?: number };
+  return Object.assign(new Error(message), { errorCode, cgiErrorCode });
+};
+
+/** Takes uploads from the first byte that is read to the file on the server. */
+export class Uploader extends Events<UploaderEvents> {
+  private readonly log = new Logger("node/module/Uploader");
+  /** With the run that each is in: what an earlier one still does must not disturb it. */
+  private readonly runs = new Map<MissionItem, object>();
+  private signingMap = new Map<MissionItem, number>();
+
+  constructor(private readonly parts: UploaderParts) {
+    super();
+    const { blocks } = parts;
+    blocks.createFile = (file) => this.createFile(file);
+    const ifHeld = (mission: MissionItem, act: () => void): void => {
+      if (this.runs.has(mission)) act();
+    };
+    blocks.on("fileAdd", ({ raw }) => ifHeld(raw, () => this.emit("Add", raw)));
+    blocks.on("fileSign", ({ raw }, percent) => ifHeld(raw, () => this.noteSigning(raw, percent)));
+    blocks.on("fileUpload", (_percent, { raw, uploadedSize }) => ifHeld(raw, () => this.emit("Upload", raw, uploadedSize)));
+    blocks.on("fileComplete", (file) => ifHeld(file.raw, () => void this.report(file)));
+    blocks.on("fileError", ({ raw }, error) => ifHeld(raw, () => this.fail(raw, error)));
+  }
+
+  add(mission: MissionItem): void {
+    this.runs.set(mission, {});
+    // The key of the versions before, if there are any: members' programs have it.
+    mission.fileInfoEncryKey ||= randomBytes(16).toString("base64");
+    this.parts.blocks.add([describe(mission)]);
+  }
+
+  /** Goes on with what the server has registered, and with what storage has. */
+  resume(mission: MissionItem): void {
+    const run = {};
+    this.runs.set(mission, run);
+    const isCurrent = (): boolean => this.runs.get(mission) === run;
+    this.goOn(mission, isCurrent).catch((error: unknown) => {
+      if (isCurrent()) this.fail(mission, failure(error, UploadError.CARGON_RESUME_UPLOAD_FILE_ERROR));
+    });
+  }
+
+  cancel(mission: MissionItem): void {
+    if (!this.runs.delete(mission)) return;
+    this.signingMap.delete(mission);
+    try {
+      this.parts.blocks.cancel(mission.fileItemId);
+    } catch (error) {
+      this.log.info("the block uploader does not hold it", mission.fileItemId, error);
+    }
+  }
+
+  private async goOn(mission: MissionItem, isCurrent: () => boolean): Promise<void> {
+    const { uploadFileId: fileId, size } = mission;
+    if (mission.syncByteCount >= size) {
+      const outcome = await this.parts.requests.find(mission, fileId);
+      if (!isCurrent()) return;
+      if (outcome) return this.finish(mission, outcome);
+    }
+    const isThere = await access(mission.uploadFilePath).then(
+      () => true,
+      () => false,
+    );
+    if (!isCurrent()) return;
+    if (!isThere) {
+      this.log.warn("uploader add error, resume file not exist", mission.name);
+      return this.fail(mission, failure(new Error("File NOT Exist"), UploadError.LOCAL_FILE_NOT_EXIST));
+    }
+    const { name, sha, md5, uploadDomain, uploadFileKey: fileKey, uploadSource: source, syncByteCount: uploadedSize } = mission;
+    const registered = { name, sha, md5, uploadDomain, fileKey, fileId, source, uploadedSize };
+    this.parts.blocks.resumeUpload({ ...describe(mission), ...registered });
+  }
+
+  private async createFile(file: UploadedFile): Promise<Registration> {
+    const { raw: mission, sha, md5, size } = file;
+    try {
+      const { dns, url, key: fileKey, store_id: fileId, is_exist: isExist } = await this.parts.requests.register(file);
+      const domain = dns || url;
+      Object.assign(mission, { uploadDomain: domain, uploadFileKey: fileKey, uploadFileId: fileId, sha, md5, size });
+      Object.assign(mission, { uploadSize: String(size), uploadSource: file.source });
+      if (!this.runs.has(mission)) throw new Error("the upload was stopped");
+      if (size >= leastBytesToResume) await this.parts.rows.saveRegistration(mission);
+      this.emit("Create", mission);
+      return { domain, fileKey, fileId, isExist };
+    } catch (error) {
+      const { ret } = error as { ret?: number };
+      this.log.error("uploader createFile error", { ret, sha, md5 }, error);
+      lumiq.onEvent("fileCreate_fail", { errorCode: ret ?? "" });
+      throw failure(error, registrationErrors.get(ret) ?? UploadError.NIMBRA_CGI_ERROR_BEFORE_CARGON);
+    }
+  }
+
+  /** From here on the upload can't be stopped: the server may have it, whatever it answers. */
+  private async report({ raw: mission, fileId, size, source }: UploadedFile): Promise<void> {
+    mission.beginUnstoppable();
+    Object.assign(mission, { uploadFileId: fileId, size, syncByteCount: size, uploadSize: String(size), uploadSource: source });
+    let outcome: UploadOutcome;
+    try {
+      // A later run of the program finds out by this whether the file is there.
+      await this.parts.rows.saveRegistration(mission);
+      outcome = await this.parts.requests.report(mission, fileId, size);
+    } catch (error) {
+      await this.takeRefusal(mission, error as Error & { ret?: number });
+      return mission.unStoppablePromiseResolve();
+    }
+    this.finish(mission, outcome);
+  }
+
+  private finish(mission: MissionItem, { file, conflict }: UploadOutcome): void {
+    this.runs.delete(mission);
+    mission.newFileInfo = file;
+    mission.conflictFileInfo = conflict;
+    if (!conflict) return this.emit("Complete", mission);
+    this.log.info("the upload is a file of its own:", file.store_id, conflict.store_id, conflict.update_vid);
+    this.emit("Conflict", mission);
+  }
+
+  private async takeRefusal(mission: MissionItem, error: Error & { readonly ret?: number }): Promise<void> {
+    const { ret } = error;
+    const { repair } = this.parts;
+    const { fileItemRemoteId: fileId, isOverrideUpload } = mission;
+    this.log.error("uploader result error", { ret, sha: mission.sha, md5: mission.md5 }, error);
+    lumiq.onEvent("fileCreate_result_fail", { errorCode: ret ?? "" });
+    const isGone = ret === NimbraCGIError.FILE_NOT_FOUND;
+    if (isOverrideUpload && (isGone || ret === NimbraCGIError.NOT_PERMISSION)) {
+      await (isGone ? repair.handleFileNotFound(fileId) : repair.handleFileNotPermission(fileId)).catch((reason: unknown) =>
+        this.log.error("the row of a refused file is as it was", reason),
+      );
+      this.runs.delete(mission);
+      return this.emit("Cancel", mission);
+    }
+    const { UPLOAD_RESULT_ANTI_SPAM, NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED } = UploadError;
+    const isSpam = ret === NimbraCGIError.FILE_SPAM;
+    this.fail(mission, failure(error, isSpam ? UPLOAD_RESULT_ANTI_SPAM : NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED));
+  }
+
+  private fail(mission: MissionItem, error: TransferFailure): void {
+    this.runs.delete(mission);
+    this.signingMap.delete(mission);
+    this.emit("Error", mission, error);
+  }
+
+  private noteSigning(mission: MissionItem, percent: number): void {
+    if (this.signingMap.size === 0) setTimeout(() => this.tellSigning(), signGatherMs).unref();
+    this.signingMap.set(mission, percent);
+  }
+
+  private tellSigning(): void {
+    const signing = this.signingMap;
+    this.signingMap = new Map();
+    if (signing.size > 0) this.emit("Sign", [...signing.keys()], [...signing.values()]);
+  }
+}
+
+const describe = (mission: MissionItem) => ({
+  id: mission.fileItemId,
+  path: mission.uploadFilePath,
+  size: mission.size,
+  contentKey: mission.fileInfoEncryKey,
+  raw: mission,
+});

@@ -1,0 +1,107 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { Events } from "@/common/events";
+import type { WindowMessage } from "@/common/constants/windowMessages";
+import { fileItem, openTestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
+import type { DownloadEvents, PeerEngine } from "@/node/service/transfer/engines";
+import { MissionItem } from "@/node/service/transfer/MissionItem";
+import { MissionListener } from "@/node/service/transfer/MissionListener";
+import { MissionManager, type MissionParts } from "@/node/service/transfer/MissionManager";
+import { MissionRepair } from "@/node/service/transfer/MissionRepair";
+import { MissionRows } from "@/node/service/transfer/MissionRows";
+import { TempFiles } from "@/node/service/transfer/TempFiles";
+import type { UploaderEvents } from "@/node/service/transfer/Uploader";
+
+/** Does nothing by itself: the test says what happens. */
+class ScriptedEngine<Table extends { [K in keyof Table]: (...args: never[]) => unknown }> extends Events<Table> {
+  readonly held: MissionItem[] = [];
+  readonly calls: string[] = [];
+
+  add(mission: MissionItem): void {
+    this.calls.push(`add ${mission.name}`);
+    this.held.push(mission);
+  }
+
+  resume(mission: MissionItem): void {
+    this.calls.push(`resume ${mission.name}`);
+    this.held.push(mission);
+  }
+
+  async cancel(mission: MissionItem): Promise<void> {
+    this.calls.push(`cancel ${mission.name}`);
+    this.held.splice(this.held.indexOf(mission), 1);
+  }
+}
+
+class ScriptedPeers extends ScriptedEngine<DownloadEvents & { Prepare: (mission: MissionItem) => void }> implements PeerEngine {
+  createDownloadTaskWithMissionItem = (mission: MissionItem): void => this.add(mission);
+  suspendDownloadWithMissionItem = (mission: MissionItem): Promise<void> => this.cancel(mission);
+}
+
+/** The manager over a store of its own, with engines that the test speaks for. */
+export async function openTestManager() {
+  const tables = await openTestTables();
+  const temp = join(tables.folder, "temp");
+  mkdirSync(temp);
+  const downloader = new ScriptedEngine<DownloadEvents>();
+  const uploader = new ScriptedEngine<UploaderEvents>();
+  const peers = new ScriptedPeers();
+  const heard: WindowMessage[] = [];
+  const placed: string[] = [];
+  const disk: MissionParts["disk"] = {
+    localPath: ({ drivePath }) => drivePath,
+    copyPath: () => "",
+    exists: async () => false,
+    findFreePath: async (path) => path,
+    giveFreely: async (_file, path) => path,
+    taken: { give: async () => true },
+  };
+  const lists = { fetch: async () => {}, fetchDir: async () => {}, fetchDirRecursively: async () => {} };
+  const tellPages = (): void => {};
+
+  /** As after a restart: the same store, nothing else. */
+  const open = (): MissionManager => {
+    const rows = new MissionRows(tables.files, "c");
+    const manager = new MissionManager({
+      signIn: { corpId: "c", tables },
+      disk,
+      rows,
+      tempFiles: new TempFiles(() => temp, "7"),
+      repair: new MissionRepair("c", tables, lists, tellPages),
+      lists,
+      downloader,
+      uploader,
+      peers,
+      shouldP2PDownload: () => true,
+      broadcast: (...message) => heard.push(message),
+      tellPages,
+    });
+    new MissionListener({
+      tables,
+      rows,
+      disk,
+      tellPages,
+      copies: { place: async (row) => ({ hasCopy: placed.push(row.name) > 0 }) },
+      builder: { fillRedundantFields: async () => {} },
+      open: async () => {},
+    }).initEventListener(manager);
+    return manager;
+  };
+
+  return {
+    tables,
+    temp,
+    downloader,
+    uploader,
+    peers,
+    heard,
+    placed,
+    open,
+    /** Files of the server, by their paths; answers their keys. */
+    async addFiles(...paths: string[]): Promise<number[]> {
+      const rows = paths.map((path) => fileItem(path, { store_id: `${path}, 1`, size: "10" }));
+      await tables.files.save(rows, "test");
+      return rows.map(({ local_id }) => local_id!);
+    },
+  };
+}
