@@ -18,6 +18,7 @@ export default defineConfig({
       input: {
         shell: entry("src/main/index.ts"),
         service: entry("src/node/server.ts"),
+        hash_worker: entry("src/node/service/transfer/blocks/hash_worker.ts"),
         openWorker: entry("src/node/service/transfer/download/openWorker.ts"),
         sqliteWorker: entry("packages/nm-db/src/sqliteWorker.ts"),
         md5Script: entry("src/node/service/fs/md5Script.ts"),

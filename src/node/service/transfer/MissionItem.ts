@@ -46,8 +46,8 @@ export class MissionItem {
   /** What has come so far lies there, as stored. */
   downloadTmpPath = "";
   uploadFilePath: string;
-  /** State of the local file when it was read; empty when an earlier run of the program has read it. */
-  uploadSource = "";
+  /** State of the local file when it was read. */
+  uploadSource: string;
   // The upload as the server has registered it.
   uploadDomain: string;
   uploadFileKey: string;
@@ -103,6 +103,7 @@ export class MissionItem {
     this.transmitTime = row.transmitTime;
     this.transmitErrorCode = row.transmitErrorCode;
     this.uploadFilePath = row.uploadFilePath;
+    this.uploadSource = row.uploadSource;
     this.uploadDomain = row.uploadDomain;
     this.uploadFileKey = row.uploadFileKey;
     this.uploadFileId = row.uploadFileId;

@@ -3,14 +3,17 @@ import { join } from "node:path";
 import { vi } from "vitest";
 import { TransformState, TransformSubState } from "@/common/constants/fileItem";
 import { HttpRoad } from "@/common/node/HttpRoad";
-import { Vorlix_NewFileMgrFunc } from "@/common/wire/files";
+import { Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { disk, Vorlix_NewFileMgrReq } from "@/node/model/logic_model/disk";
 import type { TestMember } from "@/node/service/room/member.fixture";
 import { Downloader } from "@/node/service/transfer/Downloader";
 import { AddressRequest } from "@/node/service/transfer/download/AddressRequest";
-import type { TransferFailure } from "@/node/service/transfer/engines";
+import { CdnUploader } from "@/node/service/transfer/blocks/CdnUploader";
+import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
+import type { NewUpload, TransferFailure, UploadedFile } from "@/node/service/transfer/engines";
 import { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { PieceCipher } from "@/node/service/transfer/pieceCipher";
 
 export const testRoad = (): HttpRoad => new HttpRoad({ getProxyConfig: async () => ({}) as never });
 
@@ -52,6 +55,57 @@ export function openTestDownloader({ signIn, server }: TestMember, temp: string)
         };
         downloader.add(mission);
       });
+    },
+  };
+}
+
+type Sent = { readonly file: UploadedFile; readonly errorCode?: number };
+
+/** The member's block uploader, with the drive server's registration and report behind it. */
+export function openTestUploader(member: TestMember, spaceId: string) {
+  const cipher = { value: "aes" as PieceCipher };
+  const uploader = new CdnUploader(testRoad(), new WorkerQueue(2), { ofUploads: async () => cipher.value });
+  const registered: UploadedFile[] = [];
+  uploader.createFile = async (file) => {
+    registered.push(file);
+    const { name, sha, md5, size, encry_size, raw } = file;
+    const place = { name, space_id: spaceId, father_id: spaceId, encry_key: raw.fileInfoEncryKey };
+    const sizes = { size: String(size), encry_size: String(encry_size) };
+    const sent = { func: Vorlix_FileCreateFunc.kNewCreateFile, ...place, ...sizes, sha, md5 };
+    const reply = (await member.send("disk/filecreate", sent)) as Record<"dns" | "key" | "store_id", string> & {
+      is_exist: boolean;
+    };
+    return { domain: reply.dns, fileKey: reply.key, fileId: reply.store_id, isExist: reply.is_exist };
+  };
+  let ids = 0;
+  return {
+    uploader,
+    cipher,
+    registered,
+    newUpload(path: string): NewUpload {
+      const key = CdnUploader.GenerateRandomKey128();
+      const raw = new MissionItem(Object.assign(new FileItem(), { local_id: ++ids, encry_key: key }));
+      return { id: ids, path, size: 0, contentKey: key, raw };
+    },
+    /** How the upload ends. */
+    ending(id: number): Promise<Sent> {
+      return new Promise((done) => {
+        const undos = [
+          uploader.on("fileComplete", (file) => file.id === id && end({ file })),
+          uploader.on("fileError", (file, { errorCode }) => file.id === id && end({ file, errorCode })),
+        ];
+        const end = (sent: Sent): void => {
+          for (const undo of undos) undo();
+          done(sent);
+        };
+      });
+    },
+    /** Answers the server's id of the file. */
+    async report({ name, size, fileId: store_id, raw }: UploadedFile): Promise<string> {
+      const place = { name, space_id: spaceId, father_id: spaceId, encry_key: raw.fileInfoEncryKey };
+      const sent = { func: Vorlix_FileCreateFunc.kNewUploadResult, ...place, size: String(size), store_id };
+      const reply = (await member.send("disk/filecreate", sent)) as { new_file_2: { file_id: string } };
+      return reply.new_file_2.file_id;
     },
   };
 }

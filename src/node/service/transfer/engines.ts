@@ -1,5 +1,6 @@
 import type { Events } from "@/common/events";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { PieceCipher } from "@/node/service/transfer/pieceCipher";
 
 // What the mission manager needs of those who move the bytes. A failure's `errorCode` is one of `MissionErrorCode`.
 
@@ -28,21 +29,22 @@ export type DownloadEngine = Pick<Events<DownloadEvents>, "on"> & {
 };
 
 /** A file that is to go up. */
-export type NewUpload = {
+export type NewUpload<Raw = MissionItem> = {
   readonly id: number;
   readonly path: string;
   readonly size: number;
   /** Sixteen bytes as Base64 text. The content is enciphered with it. */
   readonly contentKey: string;
-  readonly raw: MissionItem;
+  /** The owner's own record, handed back untouched. */
+  readonly raw: Raw;
 };
 
 /** An upload that was registered before, with what was noted of it then. */
-export type EarlierUpload = NewUpload & {
+export type EarlierUpload<Raw = MissionItem> = NewUpload<Raw> & {
   readonly name: string;
   readonly sha: string;
   readonly md5: string;
-  /** The file's state when its digests were computed; empty after a restart: then they are computed anew, and must be equal. */
+  /** `UploadedFile.source`, as the row keeps it. After a restart the digests are computed anew all the same, and must be equal. */
   readonly source: string;
   readonly uploadDomain: string;
   /** The server's, not that of the content. */
@@ -52,7 +54,7 @@ export type EarlierUpload = NewUpload & {
 };
 
 /** A file in the block uploader's hands. */
-export type UploadedFile = {
+export type UploadedFile<Raw = MissionItem> = {
   readonly id: number;
   readonly name: string;
   /** Plain bytes, as found on the disk. */
@@ -67,7 +69,8 @@ export type UploadedFile = {
   readonly uploadedSize: number;
   /** The store id. */
   readonly fileId: string;
-  readonly raw: MissionItem;
+  /** The owner's own record, handed back untouched. */
+  readonly raw: Raw;
 };
 
 /** Read before the first byte. The same after the last one: then the server has the file as it was. */
@@ -79,6 +82,8 @@ export type SourceState = {
   /** Milliseconds with their fractions. */
   readonly mtimeMs: number;
   readonly ctimeMs: number;
+  /** With which the content is stored: all its pieces need the same. */
+  readonly cipher?: PieceCipher;
 };
 
 export type Registration = {
@@ -89,13 +94,13 @@ export type Registration = {
   readonly isExist: boolean;
 };
 
-export type BlockUploadEvents = {
-  fileAdd: (file: UploadedFile) => void;
-  fileSign: (file: UploadedFile, percent: number) => void;
-  fileUpload: (percent: number, file: UploadedFile) => void;
+export type BlockUploadEvents<Raw = MissionItem> = {
+  fileAdd: (file: UploadedFile<Raw>) => void;
+  fileSign: (file: UploadedFile<Raw>, percent: number) => void;
+  fileUpload: (percent: number, file: UploadedFile<Raw>) => void;
   /** Storage has it all, and the file is still the one that was read. */
-  fileComplete: (file: UploadedFile) => void;
-  fileError: (file: UploadedFile, error: TransferFailure) => void;
+  fileComplete: (file: UploadedFile<Raw>) => void;
+  fileError: (file: UploadedFile<Raw>, error: TransferFailure) => void;
 };
 
 export type BlockUploader = Pick<Events<BlockUploadEvents>, "on"> & {

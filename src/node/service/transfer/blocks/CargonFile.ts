@@ -1,0 +1,71 @@
+import { basename } from "node:path";
+import type { EarlierUpload, NewUpload, Registration, UploadedFile } from "@/node/service/transfer/engines";
+import type { Seal } from "@/node/service/transfer/blocks/worker_task";
+
+export type UploadStatus = "READY" | "SIGN" | "UPLOAD" | "PAUSED" | "COMPLETE" | "CANCELED";
+
+/** One file in the uploader's hands. */
+export class CargonFile<Raw> implements UploadedFile<Raw> {
+  readonly id: number;
+  readonly path: string;
+  readonly name: string;
+  readonly raw: Raw;
+  size: number;
+  status: UploadStatus = "READY";
+  signPercent = 0;
+  uploadedSize = 0;
+
+  sha = "";
+  md5 = "";
+  source = "";
+
+  // The registration.
+  uploadDomain = "";
+  fileKey = "";
+  fileId = "";
+  isExist = false;
+
+  /** Of the content, which then is stored enciphered. */
+  readonly contentKey: string;
+  seal: Seal | undefined;
+  /** Bytes as stored. */
+  encry_size = 0;
+
+  /** Ends what is done for it. */
+  readonly stop = new AbortController();
+
+  constructor(file: NewUpload<Raw> | EarlierUpload<Raw>) {
+    this.id = file.id;
+    this.path = file.path;
+    this.raw = file.raw;
+    this.size = file.size;
+    this.contentKey = file.contentKey;
+    this.name = "name" in file ? file.name : basename(file.path);
+    if ("fileId" in file) {
+      const { sha, md5, source, uploadDomain, fileKey, fileId, uploadedSize } = file;
+      Object.assign(this, { sha, md5, source, uploadDomain, fileKey, fileId, uploadedSize });
+    }
+  }
+
+  get uploadPercent(): number {
+    return this.size === 0 ? 100 : Math.floor((this.uploadedSize / this.size) * 100);
+  }
+
+  get isRegistered(): boolean {
+    return [this.uploadDomain, this.fileKey, this.fileId, this.sha, this.md5].every((field) => field !== "");
+  }
+
+  register({ domain, fileKey, fileId, isExist }: Registration): void {
+    Object.assign(this, { uploadDomain: domain, fileKey, fileId, isExist, uploadedSize: 0 });
+  }
+
+  forgetRegistration(): void {
+    this.register({ domain: "", fileKey: "", fileId: "", isExist: false });
+  }
+
+  /** For the log. */
+  toJSON(): object {
+    const { id, name, path, size, status, uploadedSize, sha, md5, uploadDomain, fileId, encry_size } = this;
+    return { id, name, path, size, status, uploadedSize, sha, md5, uploadDomain, fileId, encry_size };
+  }
+}

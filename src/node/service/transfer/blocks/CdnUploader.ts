@@ -1,0 +1,50 @@
+import { randomBytes } from "node:crypto";
+import type { HttpRoad } from "@/common/node/HttpRoad";
+import type { CARGONResponse } from "@/common/wire/cargonConverter";
+import { plainPieceBytes, storedPieceBytes, storedSizeOf } from "@/common/wire/storedFile";
+import type { CargonFile } from "@/node/service/transfer/blocks/CargonFile";
+import { CargonUploader } from "@/node/service/transfer/blocks/CargonUploader";
+import type { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
+import type { CompanyCipher } from "@/node/service/transfer/CompanyCipher";
+import type { BlockUploader, SourceState } from "@/node/service/transfer/engines";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
+
+/** Sends the files of the drive, enciphered with a key of their own, a piece a block. */
+export class CdnUploader extends CargonUploader<MissionItem> implements BlockUploader {
+  /** Sixteen bytes as Base64 text. */
+  static GenerateRandomKey128(): string {
+    return randomBytes(16).toString("base64");
+  }
+
+  constructor(
+    road: Pick<HttpRoad, "read">,
+    workers: WorkerQueue,
+    private readonly cipher: Pick<CompanyCipher, "ofUploads">,
+  ) {
+    super(road, workers, { uploadFileBlockSize: plainPieceBytes });
+  }
+
+  /** An upload that goes on keeps its cipher, whatever the company uses now: half of each could not be opened. */
+  protected override async prepare(file: CargonFile<MissionItem>): Promise<void> {
+    const earlier = file.source === "" ? undefined : (JSON.parse(file.source) as SourceState).cipher;
+    if (!earlier) file.forgetRegistration();
+    const cipher = file.isRegistered && earlier ? earlier : await this.cipher.ofUploads(file.stop.signal);
+    file.seal = { key: file.contentKey, cipher };
+    file.encry_size = storedSizeOf(file.size);
+    file.uploadedSize -= file.uploadedSize % plainPieceBytes;
+  }
+
+  protected override async sendData(
+    file: CargonFile<MissionItem>,
+    plainOffset: number,
+    md5: string,
+    data: Uint8Array,
+  ): Promise<CARGONResponse> {
+    const { encry_size: size } = file;
+    const offset = (plainOffset / plainPieceBytes) * storedPieceBytes;
+    const { end, nextOffset } = await this.sendBlock(file, { offset, size }, md5, data);
+    // Inside a piece the service gets the whole piece again.
+    const next = nextOffset >= size ? file.size : Math.floor(nextOffset / storedPieceBytes) * plainPieceBytes;
+    return { end, nextOffset: next };
+  }
+}

@@ -1,0 +1,16 @@
+import { stat } from "node:fs/promises";
+import type { SourceState } from "@/node/service/transfer/engines";
+
+/** Of a file that is to be sent. Fails when there is none. */
+export async function readSource(path: string): Promise<SourceState> {
+  const { size, ino, birthtimeMs, mtimeMs, ctimeMs } = await stat(path);
+  // The next new file gets the inode number of a deleted one.
+  return { size, statIno: birthtimeMs > 0 ? `${ino}-${birthtimeMs}` : String(ino), mtimeMs, ctimeMs };
+}
+
+/** "touched": renamed, say, or with other rights. Its content may be another one all the same: times can be set. */
+export function compareSources(one: SourceState, other: SourceState): "same" | "touched" | "changed" {
+  const isSame = one.size === other.size && one.statIno === other.statIno && one.mtimeMs === other.mtimeMs;
+  if (!isSame) return "changed";
+  return one.ctimeMs === other.ctimeMs ? "same" : "touched";
+}
