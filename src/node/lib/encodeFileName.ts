@@ -1,12 +1,42 @@
-import { platformBranch } from "@/common/platformBranch";
+import { extname } from "node:path";
 
-const forbidden = { win: /[\t?"/\\<>*|:]/g, mac: /\//g } as const;
+/** Lies hidden in every folder that the program makes, and is never synced. */
+export const markerName = ".Nimbra";
 
-/** A name from the server as the name of one file or folder on the disk. */
-export function encodeFileName(name: string): string {
-  const branch = platformBranch();
-  const encoded = name.replace(forbidden[branch], "_");
-  // Windows drops a last full stop; and everywhere "." and ".." would lead out of the folder.
-  const endsBadly = branch === "win" ? encoded.endsWith(".") : encoded === "." || encoded === "..";
-  return endsBadly ? `${encoded.slice(0, -1)}_` : encoded;
+/** All that the disks in use take for one name, in UTF-8. */
+const mostBytes = 255;
+/** A longer one is no ending but a name with a full stop in it. */
+const longestEnding = 32;
+
+const forbidden = /[\p{Cc}/]/gu;
+const forbiddenOnWindows = /[\p{Cc}?"/\\<>*|:]/gu;
+const windowsDevice = /^(?:con|prn|aux|nul|com[\d¹²³]|lpt[\d¹²³])(?= *(?:\.|$))/i;
+
+/** A name from the server as the name of one file or folder on this machine's disks. An encoded name stays as it is. */
+export function encodeFileName(name: string, platform = process.platform): string {
+  const isWindows = platform === "win32";
+  let encoded = name.replace(isWindows ? forbiddenOnWindows : forbidden, "_");
+  if (isWindows) encoded = encoded.replace(windowsDevice, "$&_");
+  encoded = markFileName(encoded, "");
+  if (isWindows) encoded = encoded.replace(/[. ]$/, "_"); // Windows drops them
+  if (encoded === "") return "_";
+  // "." and ".." would lead out of the folder.
+  if (encoded === "." || encoded === "..") return `${encoded.slice(0, -1)}_`;
+  return encoded.toLowerCase() === markerName.toLowerCase() ? `_${encoded.slice(1)}` : encoded;
+}
+
+/** The mark stands before the name's ending, which stays; what is too long is cut before the mark. */
+export function markFileName(name: string, mark: string): string {
+  const ending = Buffer.byteLength(extname(name)) > longestEnding ? "" : extname(name);
+  const stem = Buffer.from(ending === "" ? name : name.slice(0, -ending.length));
+  const room = mostBytes - Buffer.byteLength(mark + ending);
+  // A sign that is cut in two reads as U+FFFD.
+  const kept =
+    stem.length > room
+      ? stem
+          .subarray(0, room)
+          .toString()
+          .replace(/\uFFFD+$/, "")
+      : stem.toString();
+  return kept + mark + ending;
 }

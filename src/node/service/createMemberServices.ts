@@ -3,6 +3,7 @@ import type { ServiceHost } from "@/node/service";
 import { createAccountServices } from "@/node/service/account/createAccountServices";
 import type { Stores } from "@/node/service/createStores";
 import { createFileServices } from "@/node/service/filelist/createFileServices";
+import { createLocalFiles } from "@/node/service/fs/createLocalFiles";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import type { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import type { SignIn } from "@/node/service/login/SignIn";
@@ -35,17 +36,17 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
   signIn.onEnd(() => directoryStores.forgetContactTicket());
 
   // Transfers and sync drive: one of each for a sign-in. They still have its tables while they stop.
-  const { missionManager: missions, driveManager, privateTrash, driveWhiteList } = unbuilt;
-  const { pathBuilder: paths, downStreamSynchronizer: downStream } = unbuilt;
+  const { missionManager: missions, driveManager, driveWhiteList, downStreamSynchronizer: downStream } = unbuilt;
   signIn.onEnd(() => missions.tryToStopAllMissionsAndReset());
   signIn.onEnd(() => driveManager.stop());
   const disk = new FileUtils(() => signIn.driveRoot, shell, driveWhiteList);
   signIn.onEnd(() => disk.folderTurns.onIdle());
+  const local = createLocalFiles(signIn, disk, (message) => sseManager.broadcast(message));
 
   const services = {
     ...createAccountServices(signIn, host, { ...parts, disk, missions, driveManager, report: reports.report }),
     ...createSpaceServices(signIn, disk, events),
-    ...createFileServices(signIn, { paths, missions, downStream }),
+    ...createFileServices(signIn, { paths: local.paths, missions, downStream }),
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),
     ReportAdminLogManager: new ReportAdminLogManager(signIn),
   };
@@ -54,7 +55,8 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     () => services.ReportAdminLogManager.reportAdminLog(Vorlix_AdminLogType.kAdminLogLogin),
     () => driveManager.start(),
     () => reports.followSignIn(signIn),
-    () => privateTrash.autoClean(),
+    () => local.copies.finishTaken(),
+    () => disk.trash.autoClean(),
   ]);
   return services;
 }

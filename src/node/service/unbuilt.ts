@@ -22,16 +22,6 @@ export type MissionManager = {
   readonly downloadDir: (folderId: number, options: MissionOptions, label: string) => Promise<void>;
 };
 
-/** Keeps the place of rows in step with the folders that they lie in. It writes to the store alone, also in a transaction. */
-export type PathBuilder = {
-  /** Everything below a space or folder. */
-  readonly buildForDir: (id: string) => Promise<void>;
-  /** These rows, and what lies below them. */
-  readonly buildPathForFileItems: (rows: readonly FileItem[]) => Promise<void>;
-  /** Makes the folders that are missing on the disk. */
-  readonly mkdirAndUpdateInode: (rows: readonly FileItem[]) => Promise<void>;
-};
-
 /**
  * Lets the drive folder follow the server. It works from the rows, as after a restart; the ids only tell where to look. Nobody waits
  * for it, so it puts its work in order itself, marks the space for the watcher while it writes, and never fails.
@@ -48,16 +38,12 @@ export type DownStreamSynchronizer = {
 /** Finds out what has become of copies that are not where they were. */
 export type DriveComparison = { readonly compareSoon: (rows: readonly FileItem[]) => void };
 
-/** Where the member's deleted files go first. */
-export type PrivateTrash = {
-  /** Removes what was thrown away long ago. */
-  readonly autoClean: () => Promise<void>;
-};
-
 /** What the program does itself to these paths is no change of the member's. */
 export type DriveWhiteList = {
   readonly addFileToWhiteList: (...paths: string[]) => void;
   readonly deleteWhiteList: (...paths: string[]) => void;
+  /** A folder that is about to be made, with those above it that are missing, too. */
+  readonly addFileToWhiteListRecursively: (path: string) => void;
 };
 
 /** Serves others on this machine or network. No window waits for it. */
@@ -71,15 +57,13 @@ export const unbuilt = {
     updateMissionName: () => {},
     downloadDir: async () => {},
   } satisfies MissionManager,
-  pathBuilder: {
-    buildForDir: async () => {},
-    buildPathForFileItems: async () => {},
-    mkdirAndUpdateInode: async () => {},
-  } satisfies PathBuilder,
   downStreamSynchronizer: { syncRoom: async () => {}, syncByRoomIdAndDirId: async () => {} } satisfies DownStreamSynchronizer,
   driveComparison: { compareSoon: () => {} } satisfies DriveComparison,
-  privateTrash: { autoClean: async () => {} } satisfies PrivateTrash,
-  driveWhiteList: { addFileToWhiteList: () => {}, deleteWhiteList: () => {} } satisfies DriveWhiteList,
+  driveWhiteList: {
+    addFileToWhiteList: () => {},
+    deleteWhiteList: () => {},
+    addFileToWhiteListRecursively: () => {},
+  } satisfies DriveWhiteList,
   fileExplorerPluginServer: { start: async () => {} } satisfies LateServer,
   p2pServer: { start: async () => {} } satisfies LateServer,
 };

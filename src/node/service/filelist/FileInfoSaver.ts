@@ -8,7 +8,8 @@ import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileItemTaskQueue } from "@/node/service/filelist/FileItemTaskQueue";
 import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
-import type { DownStreamSynchronizer, MissionManager, PathBuilder } from "@/node/service/unbuilt";
+import type { PathBuilder } from "@/node/service/fs/PathBuilder";
+import type { DownStreamSynchronizer, MissionManager } from "@/node/service/unbuilt";
 
 const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;
 

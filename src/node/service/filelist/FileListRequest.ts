@@ -13,7 +13,7 @@ import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
 import { readPages } from "@/node/service/filelist/readPages";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { HttpError } from "@/node/service/rest/HttpError";
-import type { PathBuilder } from "@/node/service/unbuilt";
+import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 
 /** The most records that a page may have. */
 const dirPageLimit = 3000;

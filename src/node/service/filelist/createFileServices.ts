@@ -7,7 +7,8 @@ import { ListedFolders } from "@/node/service/filelist/ListedFolders";
 import { SharedFetches } from "@/node/service/filelist/SharedFetches";
 import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
-import type { DownStreamSynchronizer, MissionManager, PathBuilder } from "@/node/service/unbuilt";
+import type { PathBuilder } from "@/node/service/fs/PathBuilder";
+import type { DownStreamSynchronizer, MissionManager } from "@/node/service/unbuilt";
 import { waitingTimes, type WaitingTimes } from "@/node/service/waitingTimes";
 
 export type FileServiceParts = {

@@ -1,9 +1,39 @@
 import { getAttribute, setAttribute } from "fs-xattr";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { Stats } from "@/node/service/fs/Stats";
 
-const reported = "user.com.quorvane.nimbra.reported";
+const nameOf = (mark: string): string => `user.com.quorvane.nimbra.${mark}`;
 
-/** Marks that travel with a file, whatever it is called and wherever it is moved. */
+export const EA_KEY_INODE = nameOf("inode");
+const fileId = nameOf("fileId");
+const reported = nameOf("reported");
+const leftBehind = nameOf("leftBehind");
+
+/**
+ * Marks that travel with a file, whatever it is called and wherever it is moved. Volumes and files may refuse them: nothing is
+ * decided by one, and nothing fails without.
+ */
 export const ExtendedAttributeHelper = {
+  /** Empty without the mark. */
+  async getEa(path: string, key: string): Promise<string> {
+    return getAttribute(path, key).then(String, () => "");
+  },
+
+  /** The server's id of the file that this is a copy of. */
+  getEaFileId(path: string): Promise<string> {
+    return this.getEa(path, fileId);
+  },
+
+  async storeFileItemDetailIntoEa(path: string, { file_id }: Pick<FileItem, "file_id">): Promise<void> {
+    await setAttribute(path, fileId, file_id).catch(() => {});
+    await setAttribute(path, EA_KEY_INODE, await Stats.inode(path).catch(() => "")).catch(() => {});
+  },
+
+  /** It could only be copied to its new place, because another program has it open. */
+  async setEpermFile(path: string): Promise<void> {
+    await setAttribute(path, leftBehind, "true").catch(() => {});
+  },
+
   /** Whether a crash dump has been sent. */
   async isReported(path: string): Promise<boolean> {
     return getAttribute(path, reported).then(

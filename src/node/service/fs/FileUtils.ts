@@ -1,17 +1,32 @@
-import { access, mkdir, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { constants } from "node:fs";
+import { access, copyFile, mkdir, open, readdir, rename, rm, utimes, writeFile } from "node:fs/promises";
+import { AsyncResource } from "node:async_hooks";
+import { randomUUID } from "node:crypto";
+import { basename, dirname, extname, join, relative, sep } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import PQueue from "p-queue";
 import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { liesBelow } from "@/common/node/liesBelow";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
+import { markerName, markFileName } from "@/node/lib/encodeFileName";
+import { EA_KEY_INODE, ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
+import { FsChecksum } from "@/node/service/fs/FsChecksum";
+import { FsRetrySet } from "@/node/service/fs/FsRetrySet";
+import { PrivateTrash } from "@/node/service/fs/PrivateTrash";
+import { identityOf, look } from "@/node/service/fs/Stats";
+import { TakenFiles } from "@/node/service/fs/TakenFiles";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
 import type { DriveWhiteList } from "@/node/service/unbuilt";
 
-/** Lies hidden in every folder that the program makes, and is never synced. */
-export const markerName = ".Nimbra";
+export { markerName };
+
 const copyAttempts = 3;
+const lockRetryMs = 2_000;
+/** Another program has the file open. */
+const busyCodes = new Set(["EBUSY", "EPERM"]);
+
+const codeOf = (error: unknown): string => String((error as NodeJS.ErrnoException).code);
 
 /**
  * The one door to what lies in the member's drive folder. It tells the watcher which changes are the program's own. What can't
@@ -20,18 +35,68 @@ const copyAttempts = 3;
 export class FileUtils {
   /** Spaces' folders change one after the other, and not while the whole drive folder moves. */
   readonly folderTurns = new PQueue({ concurrency: 1 });
+  readonly taken: TakenFiles;
+  readonly trash: PrivateTrash;
+  private readonly copying = new Set<string>();
   private readonly log = new Logger("FileUtils");
 
   constructor(
     readonly getDriveRoot: () => string,
     private readonly shell: Pick<ShellManager, "hideFile">,
     readonly whiteList: DriveWhiteList,
-  ) {}
+    readonly checksum: Pick<FsChecksum, "md5"> = new FsChecksum(),
+  ) {
+    this.taken = new TakenFiles(getDriveRoot);
+    this.trash = new PrivateTrash(getDriveRoot);
+  }
 
-  /** Where a company, a space or a file lies; empty while its place is not known, or nobody is signed in. */
+  /** Runs when nobody else changes places in the drive folder. Never from within another turn: it would wait for ever. */
+  inTurn<Result>(task: () => Promise<Result>): Promise<Result> {
+    // Bound, or it would run in the transaction of the one before it.
+    return this.folderTurns.add(AsyncResource.bind(task)) as Promise<Result>;
+  }
+
+  // Places
+
+  /** Where a company, a space or a file belongs; empty while its place is not known, or nobody is signed in. */
   localPath({ drivePath }: { readonly drivePath: string }): string {
     const root = this.getDriveRoot();
     return root === "" || drivePath === "" ? "" : join(root, drivePath);
+  }
+
+  /** Where the copy of a row lies, which may not be where it belongs yet; empty when there is none. */
+  copyPath({ copyDrivePath }: { readonly copyDrivePath: string }): string {
+    return this.localPath({ drivePath: copyDrivePath });
+  }
+
+  /** On the volume of the drive folder, so that what is complete needs but a new name. */
+  getDownloadTempdDir(): string {
+    return join(this.getDriveRoot(), ".Temp");
+  }
+
+  async ensureDownloadTempDir(): Promise<string> {
+    const folder = this.getDownloadTempdDir();
+    await mkdir(folder, { recursive: true });
+    this.shell.hideFile(folder);
+    return folder;
+  }
+
+  isTemporary(path: string): boolean {
+    return path.startsWith(this.getDownloadTempdDir() + sep);
+  }
+
+  /** "report(1).docx", "report(2).docx", …: the first that is free, and that nobody else lays claim to. */
+  async findFreePath(path: string, isClaimed: (path: string) => Promise<boolean> = async () => false): Promise<string> {
+    for (let index = 1; ; index++) {
+      const free = join(dirname(path), markFileName(basename(path), `(${index})`));
+      if (!(await look(free)) && !(await isClaimed(free))) return free;
+    }
+  }
+
+  // Questions
+
+  delay(durationMs: number): Promise<void> {
+    return delay(durationMs);
   }
 
   exists(path: string): Promise<boolean> {
@@ -47,6 +112,72 @@ export class FileUtils {
     return siblings.includes(basename(path));
   }
 
+  /** Two spellings of one name, on a disk that takes them for the same. */
+  async sameFile(one: string, other: string): Promise<boolean> {
+    if (one.length !== other.length) return false;
+    const [first, second] = await Promise.all([look(one), look(other)]);
+    return first !== undefined && second !== undefined && first.ino === second.ino && first.dev === second.dev;
+  }
+
+  /** Whether the drive folder's disk takes names for the same that differ in letter case or in the form of accents. */
+  async foldsNames(): Promise<boolean> {
+    if (process.platform === "darwin") return true;
+    const root = this.getDriveRoot();
+    if (!(await look(join(root, markerName)))) return process.platform === "win32";
+    return (await look(join(root, markerName.toUpperCase()))) !== undefined;
+  }
+
+  isCopingFile(path: string): boolean {
+    return this.copying.has(path);
+  }
+
+  /** Whether the program itself has put the file there. */
+  async isNimbraIndexedFile(path: string): Promise<boolean> {
+    const found = await look(path);
+    return found !== undefined && (await ExtendedAttributeHelper.getEa(path, EA_KEY_INODE)) === identityOf(found);
+  }
+
+  async findFileInDirByInode(folder: string, statIno: string): Promise<string | null> {
+    for (const name of await readdir(folder).catch((): string[] => [])) {
+      const found = name === markerName ? undefined : await look(join(folder, name));
+      if (found && identityOf(found) === statIno) return name;
+    }
+    return null;
+  }
+
+  /** Whether that content lies there. A digest that is not known proves nothing. */
+  async checkFileWithSizeAndMd5(path: string, size: string, md5: string): Promise<boolean> {
+    const found = await look(path);
+    if (!found?.isFile() || found.size !== Number.parseInt(size, 10) || !isKnownDigest(md5)) return false;
+    const digest = await this.checksum.md5(path);
+    return digest.success && digest.checksum.toLowerCase() === md5.toLowerCase();
+  }
+
+  /** Waits as long as another program holds the file, or until the member has changed it. */
+  async ensureFileNotLocked(path: string): Promise<void> {
+    FsRetrySet.add(path);
+    for (let attempt = 1; ; attempt++) {
+      this.log.info(`ensure file is not locked ${path} for ${attempt} times`);
+      try {
+        await (await open(path, "r+")).close();
+        return void FsRetrySet.delete(path);
+      } catch (error) {
+        if (codeOf(error) !== "EBUSY") {
+          FsRetrySet.delete(path);
+          this.log.error("ensureFileNotLocked fail", error);
+          throw error;
+        }
+        if (!FsRetrySet.has(path)) {
+          this.log.info("ensureFileNotLocked is interrupted");
+          throw error;
+        }
+      }
+      await delay(lockRetryMs);
+    }
+  }
+
+  // Changes
+
   /** Never overwrites. */
   async rename(from: string, to: string): Promise<void> {
     this.log.info(`rename from ${from} to ${to}`);
@@ -54,37 +185,112 @@ export class FileUtils {
     if (!(await this.existsCaseSensitive(from)))
       return this.log.error(`quit rename operation! caused by prewLocalPath not exist ${from}`);
     if (await this.existsCaseSensitive(to)) return this.log.error(`quit rename operation! caused by nextLocalPath exist ${to}`);
-    await this.change("rename", from, to, async () => {
-      if (await this.isSameFile(from, to)) return rename(from, to); // another spelling of the same name
-      const { move } = await import("fs-extra/esm");
-      return move(from, to);
+    if (await this.leadsOutside(to)) return;
+    await this.change("rename", from, to, () => this.changePlace(from, to));
+  }
+
+  /** What stands at the new place goes into the private trash. */
+  async move(from: string, to: string): Promise<void> {
+    this.log.info(`move from ${from} to ${to}`);
+    if (from === to) return;
+    if (!(await look(from))) return this.log.error(`quit move operation! caused by prewLocalPath not exist ${from}`);
+    if (await this.leadsOutside(to)) return;
+    await this.change("move", from, to, async () => {
+      if ((await look(to)) && !(await this.sameFile(from, to))) await this.remove(to);
+      await this.changePlace(from, to);
     });
   }
 
-  /** A folder with all that is in it. */
+  /** A folder with all that is in it. Never overwrites. */
   async copy(from: string, to: string): Promise<void> {
     if (!(await this.exists(from))) return this.log.error(`quit copy operation! caused by prewLocalPath not exist ${from}`);
-    await this.change("copy", from, to, () => this.copyPatiently(from, to));
+    if (await look(to)) return this.log.error(`quit copy operation! caused by nextLocalPath exist ${to}`);
+    if (await this.leadsOutside(to)) return;
+    this.copying.add(to);
+    await this.change("copy", from, to, () => this.copyPatiently(from, to)).finally(() => this.copying.delete(to));
   }
 
-  /** A file or a whole folder, but nothing outside the drive folder, and not that folder itself. */
+  /**
+   * A file or a whole folder, but nothing outside the drive folder, and not that folder itself. It goes into the private trash;
+   * what the program keeps for itself below ".Temp" is gone at once.
+   */
   async remove(path: string): Promise<void> {
-    if (!(await this.exists(path))) return this.log.warn("remove file is not exist", path);
+    if (!(await look(path))) return this.log.warn("remove file is not exist", path);
     if (!(await liesBelow(this.getDriveRoot(), path)))
       return this.log.error(`Dangerous action!!!! you try to delete a illegal folder ${path}`);
-    await rm(path, { recursive: true, maxRetries: 3 });
+    if (this.isTemporary(path)) return rm(path, { recursive: true, force: true, maxRetries: 3 });
+    try {
+      await this.trash.remove(path);
+    } catch (error) {
+      // Something in the folder is open elsewhere: the rest goes all the same.
+      if (!busyCodes.has(codeOf(error)) || !(await look(path))?.isDirectory()) throw error;
+      for (const name of await readdir(path)) await this.remove(join(path, name));
+      await this.trash.remove(path);
+    }
   }
 
   /** With the folders above it. */
   async mkdir(path: string): Promise<void> {
     if (await this.exists(path)) return this.log.info("the folder exists already", path);
+    if (await this.leadsOutside(path)) return;
     await mkdir(path, { recursive: true });
-    const marker = join(path, markerName);
-    await writeFile(marker, path);
-    this.shell.hideFile(marker);
+    await this.createFolderHidedFile(path);
   }
 
-  private async change(name: "rename" | "copy", from: string, to: string, act: () => Promise<void>): Promise<void> {
+  /** Marks a folder of the drive. It counts without the mark, too. */
+  async createFolderHidedFile(folder: string): Promise<void> {
+    const marker = join(folder, markerName);
+    try {
+      await writeFile(marker, folder, { flag: "wx" });
+      this.shell.hideFile(marker);
+    } catch (error) {
+      if (codeOf(error) !== "EEXIST") this.log.warn("a folder stays without its mark:", error);
+    }
+  }
+
+  /** A copy below ".Temp", with the time of the file; answers its path. */
+  async copyToTemp(from: string): Promise<string> {
+    const copy = join(await this.ensureDownloadTempDir(), randomUUID() + extname(from).slice(0, 20));
+    try {
+      await copyFile(from, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+      const { atime, mtime } = (await look(from)) ?? {};
+      if (atime && mtime) await utimes(copy, atime, mtime);
+      return copy;
+    } catch (error) {
+      await rm(copy, { force: true });
+      throw error;
+    }
+  }
+
+  /** A folder on the way may have been replaced by a link. Places that are not meant to be in the drive folder are free. */
+  private async leadsOutside(path: string): Promise<boolean> {
+    const root = this.getDriveRoot();
+    if (root === "" || !path.startsWith(root + sep)) return false;
+    let at = path;
+    while (at !== root && !(await look(dirname(at)))) at = dirname(at);
+    if (at === root || (await liesBelow(root, at))) return false;
+    this.log.error(`Dangerous action!!!! ${path} leads out of the drive folder`);
+    return true;
+  }
+
+  /** A folder never replaces one that holds something. */
+  private async changePlace(from: string, to: string): Promise<void> {
+    if (!(await look(from))?.isFile() || (await this.sameFile(from, to))) return rename(from, to);
+    const file = await this.taken.take(from);
+    if (await this.taken.give(file, to)) return;
+    const back = (await this.taken.give(file, from)) ? from : await this.giveFreely(file, from);
+    this.log.error(`quit rename operation! caused by nextLocalPath exist ${to}, the file is at ${back}`);
+  }
+
+  /** Under the first free name like that one. */
+  async giveFreely(file: string, path: string): Promise<string> {
+    for (;;) {
+      const free = await this.findFreePath(path);
+      if (await this.taken.give(file, free)) return free;
+    }
+  }
+
+  private async change(name: "rename" | "move" | "copy", from: string, to: string, act: () => Promise<void>): Promise<void> {
     const touched = name === "copy" ? [to] : [from, to];
     this.whiteList.addFileToWhiteList(...touched);
     try {
@@ -107,7 +313,7 @@ export class FileUtils {
         if (errorCode) lumiq.onEvent("fs_fail_copy_retry_success", { errorCode });
         return;
       } catch (error) {
-        errorCode = String((error as NodeJS.ErrnoException).code);
+        errorCode = codeOf(error);
         if (attempt === copyAttempts) {
           lumiq.onEvent("fs_fail_copy", { errorCode });
           throw error;
@@ -116,10 +322,12 @@ export class FileUtils {
       }
     }
   }
+}
 
-  private async isSameFile(one: string, other: string): Promise<boolean> {
-    if (!(await this.exists(other))) return false;
-    const [{ ino, dev }, second] = await Promise.all([stat(one), stat(other)]);
-    return ino === second.ino && dev === second.dev;
-  }
+/** An empty digest, and one that ends like this, is none. */
+export const isKnownDigest = (md5: string): boolean => md5 !== "" && !md5.endsWith("00000");
+
+/** Where a path lies below the folder; undefined when it doesn't. By the texts alone. */
+export function pathBelow(folder: string, path: string): string | undefined {
+  return folder !== "" && path.startsWith(folder + sep) ? relative(folder, path) : undefined;
 }

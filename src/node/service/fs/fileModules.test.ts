@@ -24,19 +24,24 @@ beforeEach(() => {
   files = new FileUtils(() => drive, { hideFile: () => {} }, unbuilt.driveWhiteList);
 });
 afterEach(() => {
-  delete process.env["NB_PLATFORM_BRANCH"];
   rmSync(folder, { recursive: true });
 });
 
 const names = [
-  { branch: "win", name: 'a\t?"/\\<>*|:b..', want: "a__________b._" },
-  { branch: "win", name: "..", want: "._" },
-  { branch: "mac", name: "a:b?/c.", want: "a:b?_c." },
-  { branch: "mac", name: "..", want: "._" },
-];
-test.each(names)("a name from the server stays one name on the disk: $branch $name", ({ branch, name, want }) => {
-  process.env["NB_PLATFORM_BRANCH"] = branch;
-  expect(encodeFileName(name)).toBe(want);
+  { platform: "win32", name: 'a\t?"/\\<>*|:b..', want: "a__________b._" },
+  { platform: "win32", name: "CON.tar.gz", want: "CON_.tar.gz" },
+  { platform: "win32", name: "blank ", want: "blank_" },
+  { platform: "linux", name: "a:b?/c.", want: "a:b?_c." },
+  { platform: "linux", name: "line\nbreak\u0085\0", want: "line_break__" },
+  { platform: "linux", name: "..", want: "._" },
+  { platform: "linux", name: ".", want: "_" },
+  { platform: "linux", name: "", want: "_" },
+  { platform: "linux", name: ".nimbra", want: "_nimbra" },
+  { platform: "linux", name: `${"计".repeat(90)}.docx`, want: `${"计".repeat(83)}.docx` },
+] as const;
+test.each(names)("a name from the server stays one name on the disk: $platform $name", ({ platform, name, want }) => {
+  expect(encodeFileName(name, platform)).toBe(want);
+  expect(encodeFileName(want, platform)).toBe(want);
 });
 
 test("removes what lies in the drive folder, and nothing else", async () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { VersionState } from "@/common/constants/fileItem";
@@ -10,7 +10,9 @@ import { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import type { Checksum } from "@/node/service/fs/FsChecksum";
+import { DriveTree } from "@/node/service/fs/DriveTree";
 import { LocalCopies } from "@/node/service/fs/LocalCopies";
+import { Stats } from "@/node/service/fs/Stats";
 import { unbuilt } from "@/node/service/unbuilt";
 
 let tables: TestTables;
@@ -23,37 +25,40 @@ beforeAll(async () => {
 });
 afterAll(() => tables.close());
 
-const md5 = "ABCDEF";
+const text = "1cb251ec0d568de6a929b520c4aed8d1"; // the digest of "text"
 const localFiles = [
   { name: "nothing has changed", row: {}, isChanged: false },
-  { name: "only the size differs", row: { size: "9" }, isChanged: false },
-  { name: "size and time differ", row: { size: "9", localBaseMTime: "5" }, isChanged: true },
-  { name: "the time differs and the content doesn't", row: { localBaseMTime: "5", md5: "abcdef" }, isChanged: false },
-  { name: "time and content differ", row: { localBaseMTime: "5", md5: "abcde0" }, isChanged: true },
   {
-    name: "the time differs and the file can't be read",
-    row: { localBaseMTime: "5", md5: "abcdef" },
-    digest: false,
-    isChanged: true,
+    name: "the server has a newer version, and the copy is the one that came from there",
+    row: { size: "9", md5: "f" },
+    isChanged: false,
   },
-  { name: "the time was never noted", row: { localBaseMTime: "" }, isChanged: false },
-  { name: "there is no file", row: { relativePath: "gone" }, isChanged: false },
+  { name: "the size differs", row: { baseSize: "9" }, isChanged: true },
+  { name: "the time differs and the content doesn't", row: { localBaseMTime: "5" }, isChanged: false },
+  { name: "time and content differ", row: { localBaseMTime: "5", baseMD5: "abcde0" }, isChanged: true },
+  { name: "another file of that size was renamed over it", row: { statIno: "1", baseMD5: "abcde0" }, isChanged: true },
+  { name: "the time differs and the file can't be read", row: { localBaseMTime: "5" }, digest: false, isChanged: true },
+  { name: "the time differs and nobody knows the digest", row: { localBaseMTime: "5", baseMD5: "" }, isChanged: true },
+  { name: "there is no file", row: { diskPath: "gone" }, isChanged: false },
 ];
 test.each(localFiles)("a local change, when $name: $isChanged", async ({ row, digest = true, isChanged }) => {
   const checksum = {
     md5: async (filePath: string) =>
-      (digest ? { success: true, filePath, checksum: md5 } : { success: false, filePath }) as Checksum,
+      (digest ? { success: true, filePath, checksum: text.toUpperCase() } : { success: false, filePath }) as Checksum,
   };
-  const item = fileItem("x", { size: "4", localBaseMTime: "1700000000000" });
-  const path = disk.localPath(item);
+  const reader = new FileUtils(() => tables.member.driveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList, checksum);
+  const item = fileItem("x", { diskPath: "x", size: "4", md5: text });
+  const path = disk.copyPath(item);
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, "text");
-  utimesSync(path, 1_700_000_000, 1_700_000_000);
-  await tables.files.save(Object.assign(item, row), "test");
-  expect(await new LocalCopies(disk, tables.files, checksum).hasLocalChange(item)).toBe(isChanged);
+  const { statIno, mtimeMs } = await Stats.state(path);
+  Object.assign(item, { baseSize: "4", baseMD5: text, localBaseMTime: String(mtimeMs), statIno }, row);
+  await tables.files.save(item, "test");
+  const copies = new LocalCopies(reader, tables.files, new DriveTree(reader, tables.files), tables.member);
+  expect(await copies.hasLocalChange(item)).toBe(isChanged);
   // Equal content is not compared again.
   const noted = (await tables.files.getFileItemById(item.local_id!))?.localBaseMTime;
-  expect(noted).toBe(row.md5 === "abcdef" && digest ? String(statSync(path).mtimeMs) : item.localBaseMTime);
+  expect(noted === String(mtimeMs)).toBe(!("localBaseMTime" in row) || !isChanged);
 });
 
 test("a server record fills a row digit for digit and leaves what it doesn't tell", async () => {
@@ -94,7 +99,7 @@ test("a new upload stands in its folder under a name that the disk can hold, wit
   const upload = await builder.createUploadFileItem(path, room, fileItem("a/"));
   expect(upload).toMatchObject({
     father_id: "a",
-    relativePath: "a/a_b.txt",
+    relativePath: "a/a:b.txt",
     relativeIds: "a!",
     size: "5",
     uploadSize: "5",
@@ -103,7 +108,7 @@ test("a new upload stands in its folder under a name that the disk can hold, wit
   expect(upload).toMatchObject({ creater_vid: "7", creater_name: "Ann", roomName: "Plans", corpName: "Acme", versionState: 2 });
   expect(await builder.createUploadFileItem(path, room)).toMatchObject({
     father_id: "s",
-    relativePath: "a_b.txt",
+    relativePath: "a:b.txt",
     relativeIds: "",
   });
 });

@@ -7,6 +7,7 @@ import { createEventCenter } from "@/node/lib/serviceEvents";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { createFileServices } from "@/node/service/filelist/createFileServices";
+import { createLocalFiles } from "@/node/service/fs/createLocalFiles";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import { encodeForm } from "@/node/model/logic_model/encodeForm";
 import { openTestSignIn } from "@/node/service/login/signIn.fixture";
@@ -66,13 +67,14 @@ export async function openTestMember(): Promise<TestMember> {
   const { tables } = signIn;
   await tables.corps.save(Object.assign(new CorpItem(), { corpid: corpId, name: "Acme", encodedCorpName: "Acme" }));
   const disk = new FileUtils(() => driveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList);
+  const local = createLocalFiles(signIn, disk, (message) => signIn.told.push(message));
   const { control } = standins;
   const { nimbra_admin_address: host, nimbra_admin_port: port, cacert_path: cacertPath } = drive.server;
   const colleague = (await control.members()).find((other) => other.vid !== vid)?.vid ?? "";
   const member: TestMember = {
     ...createSpaceServices(signIn, disk, createEventCenter()),
     ...createFileServices(signIn, {
-      paths: unbuilt.pathBuilder,
+      paths: local.paths,
       missions: unbuilt.missionManager,
       downStream: unbuilt.downStreamSynchronizer,
     }),

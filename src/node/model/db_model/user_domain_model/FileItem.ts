@@ -139,6 +139,10 @@ const syncing: ReadonlySet<number> = new Set([
   TransformSubState.Uploading,
 ]);
 
+/** What is known of the copy on this machine. It is written together or not at all. */
+export const baseColumns = ["diskPath", "statIno", "localBaseMTime", "baseSize", "baseMD5", "baseStoreId"] as const;
+export type FileBase = Pick<FileItemLocalFields, (typeof baseColumns)[number]>;
+
 /** The `file_type` of a file that is being uploaded and has no id on the server yet. */
 export const uploadPlaceholderType = -100;
 
@@ -178,6 +182,12 @@ export class FileItem extends FileItemLocalFields {
   /** Below the drive folder. Empty while its place is not known: a part of the path would be the folder of the whole space or company. */
   get drivePath(): string {
     const parts = [this.corpName, this.indexedDriveRoomName, this.relativePath];
+    return parts.includes("") ? "" : join(...parts);
+  }
+
+  /** The same of the copy on this machine, which may not have followed yet. Empty when there is none. */
+  get copyDrivePath(): string {
+    const parts = [this.corpName, this.indexedDriveRoomName, this.diskPath];
     return parts.includes("") ? "" : join(...parts);
   }
 
@@ -298,8 +308,12 @@ export class FileItem extends FileItemLocalFields {
   resetUnSync(): void {
     this.performVersionAction(VersionAction.MayBeAnyState_trigger_NotSyncDownload);
     this.updateTransformStateAndTransformSubState(TransformState.Idle, TransformSubState.Idle);
-    this.statIno = "";
-    this.localBaseMTime = "";
+    this.forgetCopy();
+  }
+
+  /** `baseStoreId` stays: it tells from which version a file was made that turns up here. */
+  forgetCopy(): void {
+    Object.assign(this, { diskPath: "", statIno: "", localBaseMTime: "", baseSize: "", baseMD5: "" });
   }
 
   /** Takes over all that the server's record has of the row's columns. */

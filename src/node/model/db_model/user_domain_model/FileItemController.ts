@@ -4,7 +4,12 @@ import PQueue from "p-queue";
 import type { Params, SQLiteHelper } from "@quorvane/nm-db";
 import { TransformSubState } from "@/common/constants/fileItem";
 import { inChunks } from "@/common/utils/inChunks";
-import { FileItemRemoteFields, type FileColumn, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import {
+  baseColumns,
+  FileItemRemoteFields,
+  type FileColumn,
+  type FileItem,
+} from "@/node/model/db_model/user_domain_model/FileItem";
 import { FileItemQueries, inSubtree, subtreeOf } from "@/node/model/db_model/user_domain_model/FileItemQueries";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
@@ -124,12 +129,27 @@ export class FileItemController extends FileItemQueries {
     this.rollUp(await this.updateRows(list, () => ["relativePath", "relativeIds", "statIno"]), list);
   }
 
+  /** The same without the copy's identity, which may have changed since the rows were read. */
+  async updatePlaces(rows: OneOrMore<FileItem>): Promise<void> {
+    this.rollUp(await this.updateRows(toList(rows), () => ["relativePath", "relativeIds"]), toList(rows));
+  }
+
   fastUpdateFileInfo(rows: OneOrMore<FileItem>): Promise<void> {
     return this.updateColumns(rows, [...placeColumns, ...FileItemRemoteFields.getAllFields()]);
   }
 
+  /** All that is known of the copies on this machine. */
   fastUpdateStatIno(rows: OneOrMore<FileItem>): Promise<void> {
-    return this.updateColumns(rows, ["statIno", "localBaseMTime"]);
+    return this.updateColumns(rows, baseColumns);
+  }
+
+  /** A copy lies elsewhere in its space, and a folder has taken along what is in it. */
+  async moveDiskPath({ local_id, space_id, diskPath }: FileItem, to: string): Promise<void> {
+    const store = await this.getSqliteHelper();
+    await store.runTogether(async () => {
+      if (diskPath !== "") await this.movePaths(store, "diskPath", space_id, diskPath + sep, to + sep);
+      await this.update({ diskPath: to }, "local_id=?", [local_id]);
+    });
   }
 
   /** Notes how far folders have been listed. From now on they count as listed. */
@@ -167,19 +187,25 @@ export class FileItemController extends FileItemQueries {
     return this.update({ dirReqSequence: 0 }, "dirReqSequence<>0", []);
   }
 
-  /** Takes over a new name, with the paths of everything below a folder. */
-  async renameFileOrFolder(fileId: string, { name, mtime }: Pick<FileItem, "name" | "mtime">): Promise<void> {
+  /** Takes over a new name, with the paths of everything below a folder. `localName` is the one on this machine's disk. */
+  async renameFileOrFolder(
+    fileId: string,
+    { name, mtime }: Pick<FileItem, "name" | "mtime">,
+    localName = encodeFileName(name),
+  ): Promise<void> {
     const store = await this.getSqliteHelper();
     await store.runTogether(async () => {
       const item = await this.getFileItemByRemoteFileId(fileId);
       if (!item) return this.log.warn("renameFileOrFolder, no row of file", fileId);
       const { local_id, space_id, relativePath: oldPath } = item;
       const parentPath = oldPath.slice(0, oldPath.lastIndexOf(sep) + 1);
-      const relativePath = oldPath === "" ? "" : parentPath + encodeFileName(name);
+      const relativePath = oldPath === "" ? "" : parentPath + localName;
       const newSortedFilename = StringUtils.encodeAlphanumeric(name);
       const values = { name, mtime, newSortedFilename, relativePath, update_name: this.member.nickname };
       await this.update(values, "local_id=?", [local_id]);
-      if (item.isDirectory() && oldPath !== "") await this.movePaths(store, space_id, oldPath + sep, relativePath + sep);
+      if (item.isDirectory() && oldPath !== "") {
+        await this.movePaths(store, "relativePath", space_id, oldPath + sep, relativePath + sep);
+      }
     });
   }
 
@@ -243,10 +269,16 @@ export class FileItemController extends FileItemQueries {
   }
 
   /** In the store: a folder may hold more rows than should travel to and fro. */
-  private async movePaths(store: SQLiteHelper, spaceId: string, from: string, to: string): Promise<void> {
+  private async movePaths(
+    store: SQLiteHelper,
+    column: "relativePath" | "diskPath",
+    spaceId: string,
+    from: string,
+    to: string,
+  ): Promise<void> {
     const end = from.slice(0, -1) + String.fromCharCode(sep.charCodeAt(0) + 1);
     await store.update(
-      "update File set relativePath=? || substr(relativePath, length(?) + 1) where relativePath>=? and relativePath<? and +space_id=?",
+      `update File set ${column}=? || substr(${column}, length(?) + 1) where ${column}>=? and ${column}<? and +space_id=?`,
       [to, from, from, end, spaceId],
     );
   }

@@ -161,6 +161,31 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.findOne(condition, [relativePath, corpName, roomName]);
   }
 
+  /** Whose copy lies there, below the space's folder. */
+  getFileItemByDiskPath(spaceId: string, diskPath: string): Promise<FileItem | null> {
+    return this.findOne("diskPath=? and diskPath<>'' and +space_id=?", [diskPath, spaceId]);
+  }
+
+  /** Which rows have one of these places, below the space's folder. */
+  async getOwnersOfRelativePaths(spaceId: string, paths: readonly string[]): Promise<ReadonlyMap<string, number>> {
+    const found = new Map<string, number>();
+    for (const part of inChunks([...new Set(paths)], idsPerStatement)) {
+      const condition = `relativePath in (${part.map(() => "?").join(",")}) and +space_id=? and ${isShown} and file_type<>${uploadPlaceholderType}`;
+      const rows = await this.findFields(["relativePath", "local_id"], condition, [...part, spaceId]);
+      for (const { relativePath, local_id } of rows) found.set(String(relativePath), Number(local_id));
+    }
+    return found;
+  }
+
+  /** Files and folders whose copy has to follow the server to another place. */
+  getMisplacedFileItems(spaceId: string): Promise<FileItem[]> {
+    return this.find("+space_id=? and diskPath<>'' and relativePath<>'' and diskPath<>relativePath", [spaceId]);
+  }
+
+  getFileItemByStatIno(statIno: string): Promise<FileItem | null> {
+    return this.findOne("diskPath<>'' and statIno=?", [statIno]);
+  }
+
   // The children of a folder
 
   listFileByParentId(parentId: string): Promise<FileItem[]> {

@@ -51,6 +51,7 @@ const indexTexts = [
   "File_doc_id on File(doc_id) where doc_id<>''",
   "File_relativeIds on File(relativeIds)",
   "File_relativePath on File(relativePath)",
+  "File_diskPath on File(diskPath) where diskPath<>''",
   `File_outOfStep on File(relativeIds) where ${isOutOfStep}`,
   `File_outOfStep_space on File(space_id) where ${isOutOfStep}`,
   `File_neverListed on File(relativeIds) where ${isNeverListed}`,

@@ -1,0 +1,199 @@
+import { basename, join, relative } from "node:path";
+import { Logger } from "@/common/logsink";
+import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
+import { identityOf, look } from "@/node/service/fs/Stats";
+
+/** Members go on working: a place that was free a moment ago may be taken. */
+const mostTries = 5;
+
+/** What is on the way of one change of places. */
+type Journey = {
+  /** The folders that are being brought to their places: chains of folders can close in a ring for a moment. */
+  readonly folders: Set<string>;
+  /** Copies that have made way and still have to get to their own places. */
+  readonly displaced: FileItem[];
+};
+
+const startJourney = (): Journey => ({ folders: new Set(), displaced: [] });
+
+/**
+ * Makes the disk follow the rows: folders and copies of files go to where `relativePath` says that they belong, wherever they
+ * lie (`diskPath`). What is still to be done shows in the rows alone, so it can go on after the program has ended.
+ */
+export class DriveTree {
+  private readonly log = new Logger("DriveTree");
+
+  constructor(
+    private readonly disk: FileUtils,
+    private readonly files: FileItemController,
+  ) {}
+
+  /** The given rows, or all of a space that are elsewhere. Those without a copy here have nothing to follow. */
+  follow(rows: readonly FileItem[] | { readonly spaceId: string }): Promise<void> {
+    return this.disk.inTurn(async () => {
+      const all = "spaceId" in rows ? await this.files.getMisplacedFileItems(rows.spaceId) : rows;
+      const depth = ({ relativePath }: FileItem): number => relativePath.split(/[/\\]/).length;
+      await this.settleAll([...all].sort((one, other) => depth(one) - depth(other)));
+    });
+  }
+
+  /** The member has put the copy elsewhere, and the server agrees. `path` is where it lies now. */
+  async noteMove(row: FileItem, path: string): Promise<void> {
+    const known = await this.files.getFileItemById(row.local_id!);
+    if (known && (await look(path))) await this.files.moveDiskPath(known, relative(this.spaceFolder(row), path));
+  }
+
+  spaceFolder({ corpName, indexedDriveRoomName }: Pick<RoomItem, "corpName" | "indexedDriveRoomName">): string {
+    const isKnown = corpName !== "" && indexedDriveRoomName !== "";
+    return this.disk.localPath({ drivePath: isKnown ? join(corpName, indexedDriveRoomName) : "" });
+  }
+
+  // In a turn of the caller's
+
+  /**
+   * Where the copy of a file lies, or is to lie, below the space's folder; the folders above it are there then. No other row lays
+   * claim to the place, and no folder stands in it.
+   */
+  async openPlace(row: FileItem): Promise<string> {
+    const journey = startJourney();
+    const settled = await this.settle(row, journey);
+    await this.settleAll(journey.displaced);
+    if (settled?.diskPath) return settled.diskPath;
+    const folder = await this.openParent(row, startJourney());
+    if (folder === undefined) throw new Error(`the place of ${row.name} in the drive folder is not known`);
+    const wanted = join(folder, basename(row.relativePath));
+    const top = this.spaceFolder(row);
+    const isClaimed = async (place: string): Promise<boolean> => {
+      const owner = await this.files.getFileItemByDiskPath(row.space_id, place);
+      return owner !== null && owner.local_id !== row.local_id;
+    };
+    const isTaken = (await isClaimed(wanted)) || (await look(join(top, wanted)))?.isDirectory();
+    if (!isTaken) return wanted;
+    return relative(top, await this.disk.findFreePath(join(top, wanted), (path) => isClaimed(relative(top, path))));
+  }
+
+  /** The folder of a row, and those above it. Whether it is there. */
+  async openFolder(folder: FileItem): Promise<boolean> {
+    const journey = startJourney();
+    const settled = await this.settle(folder, journey, true);
+    await this.settleAll(journey.displaced);
+    return Boolean(settled?.diskPath);
+  }
+
+  private async settleAll(rows: readonly FileItem[]): Promise<void> {
+    const waiting = [...rows];
+    // Exchanged names take one more move for each of them.
+    for (let count = 2 * rows.length + mostTries; waiting.length > 0 && count > 0; count--) {
+      const row = waiting.shift()!;
+      const known = row.diskPath === "" ? null : await this.files.getFileItemById(row.local_id!);
+      if (!known || known.diskPath === "" || known.relativePath === "") continue;
+      const journey = startJourney();
+      try {
+        await this.settle(known, journey);
+      } catch (error) {
+        this.log.error(`${known.diskPath} stays where it is:`, error);
+      }
+      waiting.push(...journey.displaced);
+    }
+  }
+
+  /** Answers the row as it is afterwards. A folder that is missing was perhaps moved by the member: it is made only when it is needed. */
+  private async settle(given: FileItem, journey: Journey, isNeeded = false): Promise<FileItem | null> {
+    const row = await this.files.getFileItemById(given.local_id!);
+    if (!row || row.relativePath === "" || journey.folders.has(row.file_id)) return row;
+    if (!isNeeded && row.diskPath === "") return row;
+    if (row.isDirectory()) journey.folders.add(row.file_id);
+    const folder = await this.openParent(row, journey);
+    if (folder === undefined) return row;
+    const wanted = join(folder, basename(row.relativePath));
+    if (row.diskPath !== "" && row.diskPath !== wanted && (await this.move(row, wanted, journey))) row.diskPath = wanted;
+    if (isNeeded && row.isDirectory()) {
+      const isThere = row.diskPath !== "" && (await look(join(this.spaceFolder(row), row.diskPath)));
+      await this.make(row, isThere ? row.diskPath : wanted, journey);
+    }
+    return row;
+  }
+
+  /** Where the folder above an entry lies. */
+  private async openParent(row: FileItem, journey: Journey): Promise<string | undefined> {
+    if (row.isRootItem()) {
+      const top = this.spaceFolder(row);
+      if (top === "") return undefined;
+      await this.mkdir(top);
+      return "";
+    }
+    const parent = await this.files.getFileItemByRemoteFileId(row.father_id);
+    return (parent && (await this.settle(parent, journey, true))?.diskPath) || undefined;
+  }
+
+  private async move(row: FileItem, wanted: string, journey: Journey): Promise<boolean> {
+    const top = this.spaceFolder(row);
+    const [from, to] = [join(top, row.diskPath), join(top, wanted)];
+    const copy = await look(from);
+    const isAt = async (path: string, identity: string): Promise<boolean> => {
+      const found = await look(path);
+      return found !== undefined && identityOf(found) === identity;
+    };
+    if (!copy) {
+      // The program ended before the row was written.
+      if (await isAt(to, row.statIno)) await this.files.moveDiskPath(row, wanted);
+      else this.log.info("origin file not existed, skip it", from);
+      return isAt(to, row.statIno);
+    }
+    for (let tries = 0; tries < mostTries; tries++) {
+      const isFree = !(await look(to)) || (await this.disk.sameFile(from, to));
+      if (!isFree && !(await this.vacate(row, wanted, journey))) return false;
+      await this.disk.rename(from, to);
+      if (!(await isAt(to, identityOf(copy)))) continue;
+      await this.files.moveDiskPath(row, wanted);
+      return true;
+    }
+    return false;
+  }
+
+  /** A copy that belongs elsewhere, or a member's new file, makes way under a free name. */
+  private async vacate(row: FileItem, place: string, journey: Journey): Promise<boolean> {
+    const top = this.spaceFolder(row);
+    const path = join(top, place);
+    const found = await this.files.getFileItemByDiskPath(row.space_id, place);
+    const owner = found?.local_id === row.local_id ? null : found; // something else stands where its own copy was
+    if (owner?.relativePath === place) return false;
+    const free = await this.disk.findFreePath(path);
+    await this.disk.rename(path, free);
+    if (await look(path)) return false;
+    this.log.info(`${path} makes way as ${free}`);
+    if (owner) {
+      await this.files.moveDiskPath(owner, relative(top, free));
+      journey.displaced.push(Object.assign(owner, { diskPath: relative(top, free) }));
+    } else {
+      this.disk.whiteList.deleteWhiteList(path, free); // the watcher is to find it
+    }
+    return true;
+  }
+
+  /** A folder that stands there already is the one, if no other row has it. */
+  private async make(folder: FileItem, place: string, journey: Journey): Promise<void> {
+    const path = join(this.spaceFolder(folder), place);
+    const found = await look(path);
+    if (found) {
+      const owner = await this.files.getFileItemByDiskPath(folder.space_id, place);
+      const isOthers = owner !== null && owner.local_id !== folder.local_id;
+      if ((isOthers || !found.isDirectory()) && !(await this.vacate(folder, place, journey))) return;
+    }
+    await this.mkdir(path);
+    const made = await look(path);
+    if (!made?.isDirectory()) return;
+    const statIno = identityOf(made);
+    if (folder.diskPath === place && folder.statIno === statIno) return;
+    await this.files.updateColumns(Object.assign(folder, { diskPath: place, statIno }), ["diskPath", "statIno"]);
+  }
+
+  private async mkdir(path: string): Promise<void> {
+    if (await look(path)) return;
+    this.disk.whiteList.addFileToWhiteListRecursively(path);
+    await this.disk.mkdir(path);
+  }
+}

@@ -1,0 +1,211 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { VersionState } from "@/common/constants/fileItem";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { fileItem, openTestTables, type TestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
+import { DriveTree } from "@/node/service/fs/DriveTree";
+import { FileUtils } from "@/node/service/fs/FileUtils";
+import { LocalCopies } from "@/node/service/fs/LocalCopies";
+import { Stats } from "@/node/service/fs/Stats";
+import { unbuilt } from "@/node/service/unbuilt";
+
+let tables: TestTables;
+let disk: FileUtils;
+let tree: DriveTree;
+let copies: LocalCopies;
+let space: string;
+
+beforeEach(async () => {
+  tables = await openTestTables();
+  disk = new FileUtils(() => tables.member.driveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList);
+  tree = new DriveTree(disk, tables.files);
+  copies = new LocalCopies(disk, tables.files, tree, tables.member);
+  space = join(tables.member.driveRoot, "Acme", "Space");
+  mkdirSync(space, { recursive: true });
+});
+afterEach(() => tables.close());
+
+const at = (path: string): string => join(space, path);
+const read = (path: string): string => readFileSync(at(path), "utf8");
+const save = async (...rows: FileItem[]): Promise<void> => tables.files.save(rows, "test");
+const stored = async (row: FileItem): Promise<FileItem> => (await tables.files.getFileItemById(row.local_id!))!;
+/** All files below the space's folder but the program's marks. */
+const list = (): string[] =>
+  (readdirSync(space, { recursive: true, withFileTypes: true }) as { name: string; parentPath: string; isFile(): boolean }[])
+    .filter((entry) => entry.isFile() && entry.name !== ".Nimbra")
+    .map((entry) => join(entry.parentPath, entry.name).slice(space.length + 1))
+    .sort();
+/** Everything that was ever written is there or in the private trash. */
+const trashed = (): string[] =>
+  (
+    readdirSync(join(tables.member.driveRoot, ".Temp"), { recursive: true, withFileTypes: true }) as never as {
+      name: string;
+      parentPath: string;
+      isFile(): boolean;
+    }[]
+  )
+    .filter((entry) => entry.isFile() && entry.parentPath.includes("/Acme/"))
+    .map((entry) => readFileSync(join(entry.parentPath, entry.name), "utf8"));
+
+async function download(row: FileItem, content: string) {
+  const file = join(await disk.ensureDownloadTempDir(), `c-${row.local_id}`);
+  writeFileSync(file, content);
+  Object.assign(row, { store_id: content, size: String(content.length), md5: "" });
+  await save(row);
+  return copies.place(row, file);
+}
+
+test("a download gets its place, with the folders above it, and what it was is known", async () => {
+  const row = fileItem("a/b/x.txt");
+  await save(fileItem("a/"), fileItem("a/b/"), row);
+  expect(await download(row, "one")).toEqual({ hasCopy: true, conflictPath: "" });
+  expect(read("a/b/x.txt")).toBe("one");
+  const { statIno, mtimeMs } = await Stats.state(at("a/b/x.txt"));
+  expect(await stored(row)).toMatchObject({
+    diskPath: "a/b/x.txt",
+    baseSize: "3",
+    baseStoreId: "one",
+    baseMD5: "f97c5d29941bfb1b2fdab0874906ab82",
+    localBaseMTime: String(mtimeMs),
+    statIno,
+    versionState: VersionState.Synced_UpToDate,
+  });
+  expect(await copies.hasLocalChange(await stored(row))).toBe(false);
+});
+
+const rivals = [
+  { name: "as it was", change: () => {}, kept: [] },
+  { name: "saved again", change: () => writeFileSync(at("x.txt"), "mine"), kept: ["mine"] },
+  {
+    name: "saved again by way of another file",
+    change: () => {
+      writeFileSync(at("draft"), "mine");
+      renameSync(at("draft"), at("x.txt"));
+    },
+    kept: ["mine"],
+  },
+  { name: "equal to the new one", change: () => writeFileSync(at("x.txt"), "two"), kept: [] },
+];
+test.each(rivals)("a new version replaces a copy that is $name, and loses nothing", async ({ change, kept }) => {
+  const row = fileItem("x.txt");
+  await download(row, "one");
+  change();
+  const { conflictPath } = await download(await stored(row), "two");
+  expect(read("x.txt")).toBe("two");
+  const others = list().filter((name) => name !== "x.txt");
+  expect(others.map(read)).toEqual(kept);
+  expect(others.map(at)).toEqual(conflictPath === "" ? [] : [conflictPath]);
+  if (kept.length > 0) expect(others[0]).toMatch(/^x \(Ann 冲突版本 \d\d-\d\d \d{6}\)\.txt$/);
+  else expect(trashed()).toHaveLength(1);
+});
+
+test("an upload from the drive folder stays where it is; later edits count as such; one from elsewhere is copied", async () => {
+  const [inside, outside] = [fileItem("new.txt"), fileItem("o.txt")];
+  await save(inside, outside);
+  writeFileSync(at("new.txt"), "sent");
+  const travelled = await Stats.state(at("new.txt"));
+  writeFileSync(at("new.txt"), "later");
+  await copies.place(inside, at("new.txt"), travelled);
+  expect(await copies.hasLocalChange(await stored(inside))).toBe(true);
+
+  const source = join(tables.folder, "elsewhere.txt");
+  writeFileSync(source, "mine");
+  await copies.place(outside, source, await Stats.state(source));
+  expect([readFileSync(source, "utf8"), read("o.txt")]).toEqual(["mine", "mine"]);
+  const sent = await Stats.state(source);
+  writeFileSync(source, "changed since");
+  expect(await copies.place(fileItem("o2.txt"), source, sent)).toMatchObject({ hasCopy: false });
+});
+
+test("the disk follows renamed, moved and exchanged rows, and unknown files make way", async () => {
+  const [folder, a, b, deep] = [fileItem("f/"), fileItem("a"), fileItem("b"), fileItem("f/deep")];
+  await save(folder, a, b, deep);
+  for (const row of [a, b, deep]) await download(row, row.name);
+  await save(
+    Object.assign(await stored(a), { relativePath: "b" }),
+    Object.assign(await stored(b), { relativePath: "a" }),
+    Object.assign(await stored(folder), { relativePath: "g" }),
+    Object.assign(await stored(deep), { relativePath: "g/deeper" }),
+  );
+  writeFileSync(at("g"), "a member's");
+  await tree.follow({ spaceId: "s" });
+  expect(Object.fromEntries(list().map((name) => [name, read(name)]))).toEqual({
+    a: "b",
+    b: "a",
+    "g(1)": "a member's",
+    "g/deeper": "deep",
+  });
+  for (const row of [a, b, folder, deep]) {
+    const { diskPath, relativePath } = await stored(row);
+    expect(diskPath).toBe(relativePath);
+  }
+});
+
+test("a folder that was replaced by a link leads nowhere", async () => {
+  const row = fileItem("f/x.txt");
+  await save(fileItem("f/"), row);
+  await download(row, "one");
+  const outside = join(tables.folder, "outside");
+  mkdirSync(outside);
+  rmSync(at("f"), { recursive: true });
+  symlinkSync(outside, at("f"));
+  await download(await stored(row), "two");
+  expect(readdirSync(outside)).toEqual([]);
+  expect(read("f/x.txt")).toBe("two");
+});
+
+test("what was out of its place when the program ended comes back", async () => {
+  const row = fileItem("x.txt");
+  await download(row, "one");
+  await disk.taken.take(at("x.txt"));
+  writeFileSync(at("new.txt"), "new");
+  await disk.taken.take(at("new.txt"));
+  writeFileSync(at("new.txt"), "newer");
+  const next = new FileUtils(disk.getDriveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList);
+  await new LocalCopies(next, tables.files, tree, tables.member).finishTaken();
+  expect(list().map(read).sort()).toEqual(["new", "newer", "one"]);
+  expect(await copies.hasLocalChange(await stored(row))).toBe(false);
+  expect(readdirSync(join(disk.getDownloadTempdDir(), ".taken"))).toEqual([]);
+});
+
+test("who stops keeping a file loses nothing that is only here; a file deleted on the server leaves the member's work", async () => {
+  const rows = ["same", "edited", "gone", "worked on"].map((name) => fileItem(name));
+  for (const row of rows) await download(row, row.name);
+  const [same, edited, gone, workedOn] = await Promise.all(rows.map(stored));
+  for (const name of ["edited", "worked on"]) writeFileSync(at(name), "mine");
+  await copies.drop(same!);
+  await copies.drop(edited!);
+  expect(trashed()).toEqual(["mine"]);
+  expect([await copies.withdraw(gone!), await copies.withdraw(workedOn!)]).toEqual([true, false]);
+  expect(list()).toEqual(["worked on"]);
+  expect((await stored(same!)).diskPath).toBe("");
+});
+
+test("the private trash keeps what nobody else has for thirty days of use, and makes room of the rest", async () => {
+  const day = (n: number): string => join(disk.getDownloadTempdDir(), ".trash", String(n));
+  for (let n = 1; n <= 40; n++) mkdirSync(join(day(n), "x"), { recursive: true });
+  writeFileSync(at("mine"), "mine");
+  writeFileSync(at("served"), "served");
+  writeFileSync(at("written on"), "served");
+  const { size, mtimeMs } = statSync(at("served"));
+  await disk.trash.remove(at("mine"));
+  await disk.trash.remove(at("served"), { size, mtimeMs });
+  await disk.trash.remove(at("written on"), { size: 1, mtimeMs });
+  await disk.trash.autoClean();
+  expect([existsSync(day(11)), existsSync(day(12)), trashed().length]).toEqual([false, true, 3]);
+  writeFileSync(join(day(41), "date"), "another day");
+  await disk.trash.makeRoom();
+  expect(trashed().sort()).toEqual(["mine", "served"]);
+  expect(dirname(day(41))).toContain(".Temp");
+});

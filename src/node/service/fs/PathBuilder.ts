@@ -1,0 +1,252 @@
+import { basename, dirname, join } from "node:path";
+import { MSG_FILE } from "@/common/constants/fileItem";
+import type { SseMessage } from "@/common/contract/sseMessages";
+import { Logger } from "@/common/logsink";
+import { TimingLogger } from "@/common/TimingLogger";
+import { inChunks } from "@/common/utils/inChunks";
+import { encodeFileName } from "@/node/lib/encodeFileName";
+import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
+import type { WatchEventStore } from "@/node/service/drive/WatchEventStore";
+import { chooseFileNames, nameKey, type FindOwner, type Named } from "@/node/service/fs/chooseFileNames";
+import type { DriveTree } from "@/node/service/fs/DriveTree";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
+import type { LocalCopies } from "@/node/service/fs/LocalCopies";
+import { look } from "@/node/service/fs/Stats";
+
+const filesAtOnce = 16;
+const childColumns = [
+  "local_id",
+  "space_id",
+  "file_type",
+  "father_id",
+  "file_id",
+  "relativeIds",
+  "relativePath",
+  "diskPath",
+  "name",
+] as const;
+
+type Child = Pick<FileItem, (typeof childColumns)[number]>;
+/** The chains of names and ids that an entry's own continue. */
+type Chain = Pick<FileItem, "relativePath" | "relativeIds">;
+
+const spaceTop: Chain = { relativePath: "", relativeIds: "" };
+const nowhere = spaceTop;
+
+type Needs = {
+  readonly files: FileItemController;
+  readonly disk: FileUtils;
+  readonly tree: DriveTree;
+  readonly copies: LocalCopies;
+  readonly watchEvents: Pick<WatchEventStore, "hasMoveOrRenameEven">;
+  /** Tells the pages. */
+  readonly broadcast: (message: SseMessage) => void;
+};
+
+/**
+ * Knows where files and folders belong in the drive folder, and keeps `relativePath` and `relativeIds` in step with the server's
+ * folders. Both are empty while a folder above an entry is not known: such a row has no place on the disk.
+ */
+export class PathBuilder {
+  private readonly log = new Logger("PathBuilder");
+
+  constructor(private readonly needs: Needs) {}
+
+  // Places of rows
+
+  /** Everything below a space or a folder, level by level. */
+  async buildForDir(id: string): Promise<void> {
+    const { files } = this.needs;
+    const timer = new TimingLogger(`buildForDir ${id}`);
+    const top = await files.getFileItemByRemoteFileId(id);
+    const foldsNames = await this.needs.disk.foldsNames();
+    const seen = new Set([id]);
+    let level: ReadonlyArray<Chain & Pick<FileItem, "file_id">> = [{ ...(top ?? spaceTop), file_id: id }];
+    let count = 0;
+    for (let depth = 1; level.length > 0; depth++) {
+      const changed: Child[] = [];
+      const folders: Child[] = [];
+      for (const folder of level) {
+        const children = (await files.listFileFieldsByParentId(childColumns, folder.file_id)) as unknown as Child[];
+        const names = await chooseFileNames(children, foldsNames);
+        for (const [at, child] of children.entries()) {
+          const isPlaced = folder.relativePath !== "" || child.father_id === child.space_id;
+          if (setPlace(child, isPlaced ? folder : undefined, names[at]!)) changed.push(child);
+          if (child.file_type !== 1 || seen.has(child.file_id)) continue;
+          seen.add(child.file_id);
+          folders.push(child);
+        }
+        count += children.length;
+      }
+      await files.updateColumns(changed, ["relativeIds", "relativePath"]);
+      timer.addSplit(`level ${depth}`);
+      level = folders;
+    }
+    this.log.info(`buildForDir ${id}, ${count} entries`);
+    timer.dumpToLog();
+  }
+
+  async buildForFileItem(item: FileItem | null, save = true): Promise<void> {
+    if (!item) return this.log.error("buildForFileItem quit!, you can't pass a null item");
+    await this.placeChildren([item], await this.findFolder(item));
+    if (save) await this.save([item]);
+  }
+
+  /** By way of all folders above it. */
+  async buildForFileItemFromRoot(item: FileItem, save = true): Promise<void> {
+    await this.placeChildren([item], await this.walkUp(item));
+    if (save) await this.save([item]);
+  }
+
+  /** Without a parent it lies at the top of the space. */
+  async buildForFileItemFromParent(item: FileItem, parent: Chain | null, save = true): Promise<void> {
+    await this.placeChildren([item], parent ?? spaceTop);
+    if (save) await this.save([item]);
+  }
+
+  /** Entries whose folders may be among them, not all stored yet. */
+  async buildForBatchFileItems(items: readonly FileItem[]): Promise<void> {
+    await this.placeAll(items);
+    await this.save(items);
+  }
+
+  /** Entries that a listing or a move has brought here, changed or renamed, with all that lies below them. */
+  async buildPathForFileItems(items: readonly FileItem[]): Promise<void> {
+    if (items.length === 0) return;
+    const { files } = this.needs;
+    const before = new Map(items.map((item) => [item, item.relativePath + item.relativeIds]));
+    await this.placeAll(items);
+    await this.save(items);
+    const moved = items.filter((item) => item.isDirectory() && before.get(item) !== item.relativePath + item.relativeIds);
+    const movedIds = new Set(moved.map(({ file_id }) => file_id));
+    for (const { father_id, file_id } of moved) {
+      if (!movedIds.has(father_id) && (await files.getCountofFileByParentId(file_id)) > 0) await this.buildForDir(file_id);
+    }
+  }
+
+  // Folders on the disk
+
+  /** Whether the folder is another one than before. The row is written. */
+  async mkdirForFileItem(item: FileItem): Promise<boolean> {
+    const { disk, tree, watchEvents } = this.needs;
+    if (!item.isDirectory() || item.relativePath === "") return false;
+    if (!item.isRootItem() && dirname(item.relativePath) === ".") {
+      this.log.error("illegal relative path", item.file_id, item.relativePath);
+      return false;
+    }
+    if (watchEvents.hasMoveOrRenameEven(item.file_id)) return false; // the member is at it
+    const path = disk.localPath(item);
+    if (path === "" || !(await disk.exists(dirname(path)))) return false;
+    const { statIno } = item;
+    await disk.inTurn(() => tree.openFolder(item));
+    const known = await this.needs.files.getFileItemById(item.local_id!);
+    if (known) Object.assign(item, { diskPath: known.diskPath, statIno: known.statIno });
+    return item.statIno !== statIno;
+  }
+
+  /** After a listing: makes folders that are missing, and takes files that lie here already for the copies that they are. */
+  async mkdirAndUpdateInode(items: readonly FileItem[]): Promise<void> {
+    const { copies, disk, broadcast } = this.needs;
+    for (const item of items) if (item.isDirectory()) await this.mkdirForFileItem(item);
+    const found: FileItem[] = [];
+    const missing = items.filter((item) => item.isFile() && item.isNeverSync() && item.diskPath === "" && !item.isSyncing);
+    for (const part of inChunks(missing, filesAtOnce)) {
+      const areCopies = await Promise.all(part.map(async (item) => (await look(disk.localPath(item))) && copies.adopt(item)));
+      found.push(...part.filter((_item, at) => areCopies[at]));
+    }
+    if (found.length > 0) broadcast({ type: MSG_FILE.FILE_UPDATE, data: found });
+  }
+
+  // Steps
+
+  private async placeAll(items: readonly FileItem[]): Promise<void> {
+    const listed = new Map(items.map((item) => [item.file_id, item]));
+    const byFolder = new Map<string, FileItem[]>();
+    for (const item of items) {
+      const group = byFolder.get(item.father_id);
+      if (group) group.push(item);
+      else byFolder.set(item.father_id, [item]);
+    }
+    // Folders before what is in them. It may be called again on the way, when folders lie in a ring.
+    const place = async (folderId: string): Promise<void> => {
+      const group = byFolder.get(folderId);
+      if (!group) return;
+      byFolder.delete(folderId);
+      const folder = listed.get(folderId);
+      if (folder) await place(folder.father_id);
+      const chain = folder && folder.relativePath !== "" ? folder : await this.findFolder(group[0]!);
+      await this.placeChildren(group, chain);
+    };
+    for (const folderId of byFolder.keys()) await place(folderId);
+  }
+
+  /** Entries of one folder. */
+  private async placeChildren(items: readonly FileItem[], folder: Chain | undefined): Promise<void> {
+    if (!folder) {
+      this.log.info("found not complete path", items.length, items[0]?.file_id);
+      for (const item of items) Object.assign(item, nowhere);
+      return;
+    }
+    const foldsNames = await this.needs.disk.foldsNames();
+    const findOwner = await this.findOwners(items, folder, foldsNames);
+    const names = await chooseFileNames(items, foldsNames, findOwner);
+    for (const [at, item] of items.entries()) setPlace(item, folder, names[at]!);
+  }
+
+  private async findOwners(items: readonly Named[], folder: Chain, foldsNames: boolean): Promise<FindOwner> {
+    const { files } = this.needs;
+    const { space_id, father_id } = items[0] as FileItem;
+    if (foldsNames) {
+      const siblings = (await files.listFileFieldsByParentId(childColumns, father_id)) as unknown as Child[];
+      const owners = new Map(
+        siblings
+          .filter(({ relativePath, file_id }) => relativePath !== "" && file_id !== "")
+          .map(({ relativePath, local_id }) => [nameKey(basename(relativePath), true), local_id]),
+      );
+      return (name) => owners.get(nameKey(name, true));
+    }
+    const pathOf = (name: string): string => join(folder.relativePath, name);
+    const wanted = items.flatMap(({ name, relativePath }) => [encodeFileName(name), basename(relativePath)]).filter(Boolean);
+    const known = new Set(wanted);
+    const owners = await files.getOwnersOfRelativePaths(space_id, wanted.map(pathOf));
+    return async (name) =>
+      (known.has(name) ? owners : await files.getOwnersOfRelativePaths(space_id, [pathOf(name)])).get(pathOf(name));
+  }
+
+  private async findFolder(item: FileItem): Promise<Chain | undefined> {
+    if (item.isRootItem()) return spaceTop;
+    const parent = await this.needs.files.getFileItemByRemoteFileId(item.father_id);
+    return parent && parent.relativePath !== "" ? parent : this.walkUp(item);
+  }
+
+  /** Undefined when a folder is missing, or when they lie in a ring: both is so for a moment, between two pages of a listing. */
+  private async walkUp(item: FileItem): Promise<Chain | undefined> {
+    const above: FileItem[] = [];
+    const seen = new Set([item.file_id]);
+    for (let at = item; !at.isRootItem(); at = above[0]!) {
+      const parent = await this.needs.files.getFileItemByRemoteFileId(at.father_id);
+      if (!parent || seen.has(parent.file_id)) return undefined;
+      seen.add(parent.file_id);
+      above.unshift(parent);
+    }
+    const names = above.map(({ name, relativePath }) => basename(relativePath) || encodeFileName(name));
+    return { relativePath: join(...names), relativeIds: above.map(({ file_id }) => file_id).join(FileItem.RelativeIdSep) };
+  }
+
+  private save(items: readonly FileItem[]): Promise<void> {
+    return this.needs.files.updatePlaces(items);
+  }
+}
+
+/** Whether anything has changed. An entry is never placed below itself. */
+function setPlace(item: Chain & Pick<FileItem, "file_id">, folder: Chain | undefined, name: string): boolean {
+  const { relativePath, relativeIds } = item;
+  const isInRing = folder?.relativeIds.split(FileItem.RelativeIdSep).includes(item.file_id) && item.file_id !== "";
+  if (!folder || isInRing) Object.assign(item, nowhere);
+  else {
+    item.relativePath = join(folder.relativePath, name);
+    item.relativeIds = folder.relativeIds === "" ? item.file_id : folder.relativeIds + FileItem.RelativeIdSep + item.file_id;
+  }
+  return item.relativePath !== relativePath || item.relativeIds !== relativeIds;
+}

@@ -1,0 +1,35 @@
+import type { Stats as StatsRecord } from "node:fs";
+import { lstat, stat } from "node:fs/promises";
+
+/** What tells whether a file is still the one that was looked at. It is kept as JSON text, too. */
+export type FileState = {
+  readonly size: number;
+  /** With the fraction of the millisecond. */
+  readonly mtimeMs: number;
+  readonly ctimeMs: number;
+  readonly statIno: string;
+};
+
+/** The next new file gets the inode number of a deleted one: only with its time of birth does the number tell files apart. */
+export const identityOf = ({ ino, birthtimeMs }: Pick<StatsRecord, "ino" | "birthtimeMs">): string =>
+  birthtimeMs > 0 ? `${ino}-${birthtimeMs}` : String(ino);
+
+export const stateOf = (stats: StatsRecord): FileState => ({
+  size: stats.size,
+  mtimeMs: stats.mtimeMs,
+  ctimeMs: stats.ctimeMs,
+  statIno: identityOf(stats),
+});
+
+/** Single questions about a path. They fail when there is nothing. */
+export const Stats = {
+  isDirectory: async (path: string): Promise<boolean> => (await stat(path)).isDirectory(),
+  isFile: async (path: string): Promise<boolean> => (await stat(path)).isFile(),
+  size: async (path: string): Promise<number> => (await stat(path)).size,
+  /** The identity that rows keep as `statIno`. A link is no copy of anything, so it is not followed. */
+  inode: async (path: string): Promise<string> => identityOf(await lstat(path)),
+  state: async (path: string): Promise<FileState> => stateOf(await lstat(path)),
+};
+
+/** Undefined when there is nothing. Links are not followed. */
+export const look = (path: string): Promise<StatsRecord | undefined> => lstat(path).catch(() => undefined);

@@ -1,0 +1,107 @@
+import { randomUUID } from "node:crypto";
+import { closeSync, constants, openSync, renameSync } from "node:fs";
+import { copyFile, link, mkdir, readdir, rename, rm, rmdir } from "node:fs/promises";
+import { basename, dirname, join, relative } from "node:path";
+import { look } from "@/node/service/fs/Stats";
+
+/** Volumes that can't hold two names of a file. */
+const linkRefusals = new Set(["EPERM", "ENOSYS", "EOPNOTSUPP", "ENOTSUP", "EMLINK"]);
+
+/** A file that was out of its place when the program ended. */
+export type TakenFile = { readonly path: string; readonly origin: string };
+
+/**
+ * The two moves by which files change their places in the drive folder. Members save at any moment, so to look first and then to
+ * rename over what is there would lose files: a file is taken away, and given a name only where nothing stands.
+ */
+export class TakenFiles {
+  /** Those of an earlier run are left behind by it. */
+  private readonly run = randomUUID();
+  private count = 0;
+
+  constructor(private readonly getDriveRoot: () => string) {}
+
+  private get folder(): string {
+    return join(this.getDriveRoot(), ".Temp", ".taken");
+  }
+
+  /** Answers where it lies meanwhile: the path tells where it was, should the program end now. */
+  async take(path: string): Promise<string> {
+    const place = join(this.folder, `${this.run}-${++this.count}`, relative(this.getDriveRoot(), path));
+    await mkdir(dirname(place), { recursive: true });
+    try {
+      await rename(path, place);
+    } catch (error) {
+      await this.leave(place);
+      throw error;
+    }
+    return place;
+  }
+
+  /** False when something stands there: then the file is still where it was. */
+  async give(file: string, to: string): Promise<boolean> {
+    try {
+      await link(file, to);
+      await rm(file);
+    } catch (error) {
+      const { code = "" } = error as NodeJS.ErrnoException;
+      if (code === "EEXIST") return false;
+      if (code === "EXDEV") return this.giveCopy(file, to);
+      if (!linkRefusals.has(code)) throw error;
+      if (!giveAtOnce(file, to)) return false;
+    }
+    await this.leave(file);
+    return true;
+  }
+
+  /** What earlier runs have left. */
+  async list(): Promise<readonly TakenFile[]> {
+    const found: TakenFile[] = [];
+    for (const place of await readdir(this.folder).catch((): string[] => [])) {
+      if (place.startsWith(this.run)) continue;
+      const top = join(this.folder, place);
+      const entries = await readdir(top, { recursive: true, withFileTypes: true });
+      const files = entries.filter((entry) => !entry.isDirectory()).map((entry) => join(entry.parentPath, entry.name));
+      if (files.length === 0) await rm(top, { recursive: true, force: true });
+      for (const path of files) found.push({ path, origin: join(this.getDriveRoot(), relative(top, path)) });
+    }
+    return found;
+  }
+
+  /** Removes the folders that led to a taken file. */
+  async leave(file: string): Promise<void> {
+    const { folder } = this;
+    for (let at = dirname(file); at.startsWith(folder) && at !== folder; at = dirname(at)) {
+      if (
+        !(await rmdir(at).then(
+          () => true,
+          () => false,
+        ))
+      )
+        return;
+    }
+  }
+
+  private async giveCopy(file: string, to: string): Promise<boolean> {
+    const isFree = !(await look(to));
+    if (!isFree) return false;
+    const draft = join(dirname(to), `.~${randomUUID()}${basename(to).slice(-20)}`);
+    await copyFile(file, draft, constants.COPYFILE_EXCL);
+    const isGiven = await this.give(draft, to);
+    await rm(isGiven ? file : draft);
+    if (isGiven) await this.leave(file);
+    return isGiven;
+  }
+}
+
+/** The name is claimed by an empty file, which the real one replaces before anybody else gets a turn in this process. */
+function giveAtOnce(file: string, to: string): boolean {
+  try {
+    closeSync(openSync(to, "wx"));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "EEXIST") return false;
+    throw error;
+  }
+  renameSync(file, to);
+  return true;
+}

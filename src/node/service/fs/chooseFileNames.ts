@@ -1,0 +1,50 @@
+import { basename } from "node:path";
+import { encodeFileName, markFileName } from "@/node/lib/encodeFileName";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+
+export type Named = Pick<FileItem, "local_id" | "name" | "relativePath" | "diskPath">;
+/** Who has a name in the folder already, by the key of its row. */
+export type FindOwner = (name: string) => Promise<number | undefined> | number | undefined;
+
+/** Some disks take "A" for "a" and hold accents in another form than the server. */
+export const nameKey = (name: string, foldsNames: boolean): string => (foldsNames ? name.normalize("NFC").toLowerCase() : name);
+
+/**
+ * The names of entries of one folder on this machine's disk, in their order. Two never get the same, and who has one that fits
+ * keeps it, with its number.
+ */
+export async function chooseFileNames(
+  entries: readonly Named[],
+  foldsNames: boolean,
+  findOwner: FindOwner = () => undefined,
+): Promise<readonly string[]> {
+  const taken = new Set<string>();
+  const names = entries.map(() => "");
+  const claim = async (at: number, name: string): Promise<boolean> => {
+    const key = nameKey(name, foldsNames);
+    if (taken.has(key)) return false;
+    const owner = await findOwner(name);
+    if (owner !== undefined && owner !== entries[at]?.local_id) return false;
+    taken.add(key);
+    names[at] = name;
+    return true;
+  };
+  for (const [at, entry] of entries.entries()) {
+    const isOnDisk = entry.diskPath !== "" && basename(entry.diskPath) === entry.name;
+    const current = isOnDisk ? entry.name : basename(entry.relativePath);
+    if (isOnDisk || (current !== "" && isNumbered(encodeFileName(entry.name), current))) await claim(at, current);
+  }
+  for (const [at, { name }] of entries.entries()) {
+    if (names[at] !== "") continue;
+    const encoded = encodeFileName(name);
+    if (await claim(at, encoded)) continue;
+    for (let index = 1; !(await claim(at, markFileName(encoded, `(${index})`)));) index++;
+  }
+  return names;
+}
+
+/** Whether it is that name, or the same with a number. */
+function isNumbered(name: string, current: string): boolean {
+  const mark = /\(\d+\)(?=(?:\.[^.]*)?$)/.exec(current)?.[0];
+  return current === name || (mark !== undefined && markFileName(name, mark) === current);
+}

@@ -1,0 +1,10 @@
+import { encodeFileName, markFileName } from "@/node/lib/encodeFileName";
+
+const twoDigits = (value: number): string => String(value).padStart(2, "0");
+
+/** "plan (Ann 冲突版本 12-23 143705).docx": the member's own version of a file that somebody else has changed, too. */
+export function conflictName(name: string, nickname: string, at: Date): string {
+  const day = [at.getMonth() + 1, at.getDate()].map(twoDigits).join("-");
+  const time = [at.getHours(), at.getMinutes(), at.getSeconds()].map(twoDigits).join("");
+  return encodeFileName(markFileName(encodeFileName(name), encodeFileName(` (${nickname} 冲突版本 ${day} ${time})`)));
+}
