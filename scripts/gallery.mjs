@@ -32,7 +32,7 @@ async function forceStates() {
   await session.send("DOM.enable");
   await session.send("CSS.enable");
   const { root } = await session.send("DOM.getDocument");
-  for (const state of ["hover", "active", "focus-visible"]) {
+  for (const state of ["hover", "active", "focus", "focus-visible"]) {
     const { nodeIds } = await session.send("DOM.querySelectorAll", { nodeId: root.nodeId, selector: `[data-state="${state}"]` });
     const forcedPseudoClasses = state === "active" ? ["hover", "active"] : [state];
     for (const nodeId of nodeIds) await session.send("CSS.forcePseudoState", { nodeId, forcedPseudoClasses });

@@ -85,3 +85,21 @@ test("below a question the title bar still moves the window, and the window's bu
   await page.getByRole("button", { name: "最大化" }).click({ timeout: 2_000 });
   expect(await page.getByRole("button", { name: "向下还原" }).count()).toBe(1);
 });
+
+test("a department of 10,000 members opens at once, and the keyboard goes through it", async () => {
+  const { page, show } = gallery;
+  await show("people");
+  const rows = page.locator("[role='treeitem']");
+  const tree = page.getByRole("tree");
+  await tree.evaluate((element) => element.scrollTo(0, 1e6));
+  await page.getByRole("treeitem", { name: "一万人" }).click();
+  await expect.poll(() => tree.evaluate((element) => element.scrollHeight)).toBeGreaterThan(400_000);
+  expect(await rows.count()).toBeLessThan(60);
+
+  expect(await press("ArrowDown")).toContain("第 0 人");
+  await tree.evaluate((element) => element.scrollTo(0, 0));
+  await expect.poll(() => page.getByRole("treeitem", { name: "终端产品部" }).count()).toBe(1);
+  expect(await press("ArrowDown", "ArrowDown")).toContain("第 2 人"); // from where the focus is, though it has left the view
+  await press("Space");
+  await expect.poll(() => page.locator(":focus [role='checkbox']").getAttribute("aria-checked")).toBe("true");
+});

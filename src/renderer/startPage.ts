@@ -11,6 +11,7 @@ import { createI18n, i18nKey } from "@/renderer/i18n/i18n";
 import { catchPageErrors } from "@/renderer/platform/badJS";
 import { Logger } from "@/renderer/platform/Logger";
 import { moniter } from "@/renderer/platform/moniter";
+import { createOwnWindow } from "@/renderer/platform/ownWindow";
 import { createPlatform, platformKey, type Platform } from "@/renderer/platform/platform";
 import { storeKey } from "@/renderer/useStore";
 import { templateFilters } from "@/renderer/utils/templateFilters";
@@ -46,7 +47,11 @@ export function startPage(root: Component): Page {
     .provide(storeKey, store)
     .provide(i18nKey, i18n)
     .provide(busKey, createBus())
-    .provide(widgetHostKey, { isMac: !platform.Logic.isWindows(), holdShortcuts });
+    .provide(widgetHostKey, {
+      isMac: !platform.Logic.isWindows(),
+      holdShortcuts,
+      ownWindow: createOwnWindow(platform),
+    });
   const logger = new Logger("renderer/startPage");
   app.config.errorHandler = (error, _component, where) => logger.error(where, error);
   return { app, platform, store };

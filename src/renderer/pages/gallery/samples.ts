@@ -5,16 +5,31 @@ import DialogSample from "@/renderer/pages/gallery/DialogSample.vue";
 import SamplePage from "@/renderer/pages/gallery/SamplePage.vue";
 import { systemFiles, systemMessage, systemShell } from "@/renderer/pages/gallery/systemDialogs";
 import Buttons from "@/renderer/pages/gallery/widgets/Buttons.vue";
+import Choices from "@/renderer/pages/gallery/widgets/Choices.vue";
 import DropMenus from "@/renderer/pages/gallery/widgets/DropMenus.vue";
+import Fields from "@/renderer/pages/gallery/widgets/Fields.vue";
 import FileIcons from "@/renderer/pages/gallery/widgets/FileIcons.vue";
 import Icons from "@/renderer/pages/gallery/widgets/Icons.vue";
+import People from "@/renderer/pages/gallery/widgets/People.vue";
+import Progress from "@/renderer/pages/gallery/widgets/Progress.vue";
 import States from "@/renderer/pages/gallery/widgets/States.vue";
 import ToolTips from "@/renderer/pages/gallery/widgets/ToolTips.vue";
 import { fileMenu, longName } from "@/renderer/pages/gallery/sampleTexts";
 import SystemDialog from "@/renderer/pages/systemDialog/SystemDialog.vue";
 
-/** What stands in a page: all on one picture. `data-state="hover"` on an element shows it as if the pointer were there. */
-export const widgets: Readonly<Record<string, Component>> = { Buttons, Icons, FileIcons, States, DropMenus, ToolTips };
+/** What stands in a page: a picture each. `data-state="hover"` on an element shows it as if the pointer were there. */
+export const widgets: Readonly<Record<string, Component>> = {
+  buttons: Buttons,
+  fields: Fields,
+  choices: Choices,
+  progress: Progress,
+  people: People,
+  icons: Icons,
+  "file-icons": FileIcons,
+  states: States,
+  "drop-menus": DropMenus,
+  "tool-tips": ToolTips,
+};
 
 /** Whole windows: a picture each. */
 export const windows: Readonly<Record<string, Component>> = {
