@@ -14,6 +14,12 @@ export class Events<Table extends { [K in keyof Table]: Handler }> {
     return () => this.off(name, handler);
   }
 
+  /** The same, before all that listen already. */
+  prependListener<K extends keyof Table>(name: K, handler: Table[K]): Undo {
+    this.handlers.set(name, [handler, ...(this.handlers.get(name) ?? [])]);
+    return () => this.off(name, handler);
+  }
+
   once<K extends keyof Table>(name: K, handler: Table[K]): Undo {
     const undo = this.on(name, ((...args: Parameters<Table[K]>) => {
       undo();

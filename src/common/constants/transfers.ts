@@ -23,6 +23,11 @@ export const MSG_MISSION = {
 export const OPERATE_TYPE = { UPLOAD: 1, COPY: 2, MOVE: 3, DELETE: 4, CUT: 5, DOWNLOAD: 6 } as const;
 export const OPERATION_STATUS = { PENDING: 0, PREPARE: 1, ACTION: 2, UPDATE: 3, SUCCESS: 4, FAIL: 5 } as const;
 
+/** Of one file in such an operation. */
+export const FILE_OPERATE_RESULT = { ERROR_UNEXPECTED: 0, ERROR_NETWORK: 1, ERROR_NOT_AUTH: 2, SUCCESS: 4 } as const;
+/** What its card names. */
+export const FILE_TYPE = { FILE: 1, FOLDER: 2, DOC: 3 } as const;
+
 /** Events on the stream to the pages. */
 export const MSG_OPERATION = {
   ADD: "MSG_OPERATION_ADD",
@@ -33,3 +38,5 @@ export const MSG_OPERATION = {
 /** Limits of what a member sends up at once. */
 export const UPLOAD_MAX_FILE_SIZE = 10_737_418_240;
 export const UPLOAD_MAX_FILE_COUNT = 2000;
+/** Of a file that becomes an online document. */
+export const UPLOAD_MAX_DOCUMENT_SIZE = 20_971_520;

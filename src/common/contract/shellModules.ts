@@ -111,6 +111,8 @@ type OwnModules = {
   readonly mainService: {
     /** With the system's program for it; what could run is shown in its folder. */
     readonly openFileInSystem: (path: string) => Promise<void>;
+    /** Shows it without opening it; only on a Mac. */
+    readonly quickLookWithLocalPath: (path: string) => Promise<void>;
     readonly openSchemeUrl: (url: string) => Promise<void>;
     readonly readFileListFromClipBoard: () => Promise<readonly string[]>;
     readonly getLocale: () => Promise<string>;
@@ -269,6 +271,7 @@ export const shellModuleKinds = {
   CommonController: { getPath: "call", setCookie: "missing" },
   mainService: {
     openFileInSystem: "call",
+    quickLookWithLocalPath: "missing",
     openSchemeUrl: "call",
     readFileListFromClipBoard: "call",
     getLocale: "call",

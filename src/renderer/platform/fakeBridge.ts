@@ -7,7 +7,7 @@ export type FakeShell = {
   readonly facts?: Partial<PageFacts>;
   readonly ownWindow?: Partial<OwnWindowState>;
   readonly modules?: Parts<ShellModules>;
-  readonly globals?: Partial<Omit<ShellGlobals, "mainProcessModule">>;
+  readonly globals?: Partial<ShellGlobals>;
   /** To what pages ask by channel. */
   readonly answers?: Readonly<Record<string, (...args: unknown[]) => unknown>>;
 };

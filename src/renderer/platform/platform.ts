@@ -5,6 +5,7 @@ import { createInvoke, type InvokeClient } from "@/common/invoke";
 import { MsgType } from "@/common/ipc/MsgType";
 import { Logger } from "@/common/logsink";
 import { StandAlone } from "@/common/standAlone";
+import { AdEventEmitter } from "@/renderer/platform/AdEventEmitter";
 import { createApi, type Api } from "@/renderer/platform/Api";
 import type { CallHost } from "@/renderer/platform/api/frame";
 import { createAppIPC, type AppIPC } from "@/renderer/platform/AppIPC";
@@ -12,6 +13,7 @@ import { createEventsCenter, type EventsCenter, type Subscribe } from "@/rendere
 import { createGetGlobal, type GetGlobal } from "@/renderer/platform/getGlobal";
 import { createLogic, type Logic } from "@/renderer/platform/Logic";
 import { postFromPage } from "@/renderer/platform/postFromPage";
+import { createSetting, type Setting } from "@/renderer/platform/Setting";
 import { Sse } from "@/renderer/platform/Sse";
 import { createTransmitter, type Transmitter } from "@/renderer/platform/Transmitter";
 
@@ -24,10 +26,12 @@ declare global {
 
 /** All that a page reaches beyond itself, by name. */
 export type Platform = {
+  readonly AdEventEmitter: AdEventEmitter;
   readonly Api: Api;
   readonly AppIPC: AppIPC;
   readonly EventsCenter: EventsCenter;
   readonly Logic: Logic;
+  readonly Setting: Setting;
   readonly Transmitter: Transmitter;
   readonly getGlobal: GetGlobal;
   readonly invoke: InvokeClient;
@@ -38,7 +42,6 @@ export type Platform = {
 export function createPlatform(bridge: PageBridge, host: CallHost): Platform {
   const getGlobal = createGetGlobal(bridge);
   const EventsCenter = createEventsCenter(bridge);
-  const Logic = createLogic(bridge, getGlobal);
   const AppIPC = createAppIPC(bridge, getGlobal);
   const onRestart = (listener: () => void): void => EventsCenter.nodeSvrRestart("on", listener);
   const getPort = async (): Promise<number> => {
@@ -47,6 +50,7 @@ export function createPlatform(bridge: PageBridge, host: CallHost): Platform {
     return (await getConfig()).NODE_SVR_PORT;
   };
   const invoke = createInvoke({ getToken: () => getGlobal("httpIpcToken"), getPort, onRestart, post: postFromPage });
+  const Logic = createLogic(bridge, getGlobal, invoke);
   // The browser opens six connections to one host at most, for all windows together, and each stream holds one for good:
   // under a host name of its own no page takes them from another, nor from its calls.
   const getSseUrl = async (): Promise<string> =>
@@ -57,10 +61,12 @@ export function createPlatform(bridge: PageBridge, host: CallHost): Platform {
     return isStandalone;
   });
   return {
+    AdEventEmitter: new AdEventEmitter(),
     Api: createApi({ invoke, AppIPC, getGlobal, Logic, standAlone }, host),
     AppIPC,
     EventsCenter,
     Logic,
+    Setting: createSetting(bridge, getGlobal, invoke),
     Transmitter: createTransmitter({ bridge, invoke, getGlobal, Logic }),
     getGlobal,
     invoke,

@@ -1,0 +1,9 @@
+import { buildInfo } from "@/common/packageFacts";
+
+/** Where the maker's pages for documents and boards live. A company's own server is asked for at run time. */
+export const HOST = buildInfo.driveHost;
+export const REQUEST_ORIGIN = `https://${HOST}`;
+export const SOCKET_URL = `wss://${HOST}/socket`;
+
+/** Ends the name under which our windows visit those pages. */
+export const HY_TK_UA = " halyxlocal/2.8.12 (Talkora/6.2)";
