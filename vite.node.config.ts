@@ -30,6 +30,7 @@ export default defineConfig({
         benchLogging: entry("bench/loggingChild.ts"),
         benchDrivePeer: entry("bench/drivePeer.ts"),
         benchWindow: entry("bench/furtherWindow.ts"),
+        benchManyWindows: entry("bench/manyWindows.ts"),
       },
       output: { entryFileNames: "[name].js", chunkFileNames: "[name].js" },
     },

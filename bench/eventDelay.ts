@@ -10,7 +10,7 @@ import { SseManager } from "@/node/service/sse/SseManager";
 import { median, type Figure } from "./figure";
 
 const events = 500;
-const now = (): number => performance.timeOrigin + performance.now();
+export const now = (): number => performance.timeOrigin + performance.now();
 const page = (address: string): string => `<!doctype html><script>
   const heard = [];
   const now = () => performance.timeOrigin + performance.now();
@@ -56,7 +56,7 @@ export async function* measureEventDelay(): AsyncGenerator<Figure> {
 }
 
 /** By how much the page's clock is ahead of ours: the quickest answer tells best. */
-async function clockDifference(run: (code: string) => Promise<number>): Promise<number> {
+export async function clockDifference(run: (code: string) => Promise<number>): Promise<number> {
   let best = { tookMs: Infinity, ahead: 0 };
   for (let n = 0; n < 100; n++) {
     const askedAt = now();

@@ -1,35 +1,8 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { fileURLToPath } from "node:url";
-import { entryFile } from "@/common/entryFile";
-import { createDesktop } from "@/desktop/chromium";
+import { startBareDesktop } from "./bareDesktop";
 
 /** Prints how many ms a window takes from the wish to the loaded page, when others are open already. */
-const profile = process.argv[2] ?? "";
-const desktop = await createDesktop({
-  app: {
-    name: "Nimbra",
-    version: "0",
-    appPath: profile,
-    isPackaged: false,
-    isDevRun: true,
-    locale: "zh-CN",
-    paths: { userData: profile, temp: profile, exe: profile, documents: profile, downloads: profile, desktop: profile },
-    args: [],
-    command: [],
-  },
-  versionCode: "0",
-  display: undefined,
-  debugPages: false,
-  icon: fileURLToPath(new URL("../pages/nimbra.svg", entryFile("_"))),
-  pagesFolder: fileURLToPath(new URL("../pages", entryFile("_"))),
-  localFolders: () => [],
-  outsideSchemes: new Set(),
-  heldChannels: [],
-  mayChangeDesktop: false,
-  reportFault: console.error,
-});
-await desktop.app.takeSingleInstanceLock();
-await desktop.app.whenReady();
+const desktop = await startBareDesktop(process.argv[2] ?? "");
 
 async function open(): Promise<number> {
   const startedAt = performance.now();

@@ -2,6 +2,7 @@
 import { measureClient } from "./client";
 import type { Figure } from "./figure";
 import { measureRuntime } from "./runtime";
+import { measureShell } from "./shell";
 import { measureStart } from "./start";
 import { measureStores } from "./stores";
 
@@ -9,6 +10,7 @@ import { measureStores } from "./stores";
 const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
   start: measureStart,
   runtime: measureRuntime,
+  shell: measureShell,
   stores: measureStores,
   client: measureClient,
 };
