@@ -14,7 +14,6 @@ type Unbuilt =
   | "FileOperator"
   | "LettrioLevelDB"
   | "MissionManager"
-  | "MoveCompat"
   | "NotifyManager"
   | "PreviewManager"
   | "SearchFileListFetcher"

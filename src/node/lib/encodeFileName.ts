@@ -28,15 +28,17 @@ export function encodeFileName(name: string, platform = process.platform): strin
 /** The mark stands before the name's ending, which stays; what is too long is cut before the mark. */
 export function markFileName(name: string, mark: string): string {
   const ending = Buffer.byteLength(extname(name)) > longestEnding ? "" : extname(name);
-  const stem = Buffer.from(ending === "" ? name : name.slice(0, -ending.length));
-  const room = mostBytes - Buffer.byteLength(mark + ending);
-  // A sign that is cut in two reads as U+FFFD.
-  const kept =
-    stem.length > room
-      ? stem
-          .subarray(0, room)
-          .toString()
-          .replace(/\uFFFD+$/, "")
-      : stem.toString();
-  return kept + mark + ending;
+  const stem = ending === "" ? name : name.slice(0, -ending.length);
+  return cutName(stem, mostBytes - Buffer.byteLength(mark + ending)) + mark + ending;
+}
+
+/** Without a sign that would be cut in two. */
+export function cutName(name: string, bytes: number): string {
+  const encoded = Buffer.from(name);
+  return encoded.length > bytes
+    ? encoded
+        .subarray(0, bytes)
+        .toString()
+        .replace(/\uFFFD+$/, "")
+    : name;
 }

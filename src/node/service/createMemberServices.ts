@@ -5,6 +5,7 @@ import type { Stores } from "@/node/service/createStores";
 import { createFileServices } from "@/node/service/filelist/createFileServices";
 import { createLocalFiles } from "@/node/service/fs/createLocalFiles";
 import { FileUtils } from "@/node/service/fs/FileUtils";
+import { PathRepair } from "@/node/service/fs/PathRepair";
 import type { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { createPartyManager } from "@/node/service/party/createPartyManager";
@@ -47,14 +48,18 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     ...createAccountServices(signIn, host, { ...parts, disk, missions, driveManager, report: reports.report }),
     ...createSpaceServices(signIn, disk, events),
     ...createFileServices(signIn, { paths: local.paths, missions, downStream }),
+    MoveCompat: local.moveCompat,
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),
     ReportAdminLogManager: new ReportAdminLogManager(signIn),
   };
+  const repair = new PathRepair(signIn, host.preference);
   void lifeCycler.onAppDidLogin(signIn, [
     () => missions.tryToStopAllMissionsAndReset(),
     () => services.ReportAdminLogManager.reportAdminLog(Vorlix_AdminLogType.kAdminLogLogin),
     () => driveManager.start(),
     () => reports.followSignIn(signIn),
+    () => repair.updateCorpNameInException(),
+    () => repair.fixReqSequence(),
     () => local.copies.finishTaken(),
     () => disk.trash.autoClean(),
   ]);

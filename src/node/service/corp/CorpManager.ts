@@ -18,6 +18,7 @@ import {
 import { fetchBrief } from "@/node/service/corp/fetchBrief";
 import { readStatistic } from "@/node/service/corp/readStatistic";
 import { chooseFolderName } from "@/node/service/fs/chooseFolderName";
+import { tempFolderName } from "@/node/service/fs/FileUtils";
 import type { SignIn } from "@/node/service/login/SignIn";
 
 /** Accounts and companies that have signed in on this machine. The stores' files are named by them. */
@@ -71,7 +72,7 @@ export class CorpManager implements Omit<ServiceOf<"CorpManager">, "getCorpListF
     const row = known.get(corpid) ?? new CorpItem();
     known.set(corpid, Object.assign(row, { name, corpid, vid, logo, acct_type, is_personal_corp }));
     const owners = [...known.values()].map((corp) => ({ id: corp.corpid, folder: corp.encodedCorpName }));
-    const folder = chooseFolderName(name, corpid, owners);
+    const folder = chooseFolderName(name, corpid, [...owners, { id: "", folder: tempFolderName }]);
     row.encodedCorpName ||= folder;
     this.isNameChanged ||= row.encodedCorpName !== folder;
     return row;

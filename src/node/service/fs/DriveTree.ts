@@ -146,7 +146,12 @@ export class DriveTree {
     for (let tries = 0; tries < mostTries; tries++) {
       const isFree = !(await look(to)) || (await this.disk.sameFile(from, to));
       if (!isFree && !(await this.vacate(row, wanted, journey))) return false;
-      await this.disk.rename(from, to);
+      try {
+        await this.disk.rename(from, to);
+      } catch (error) {
+        this.log.warn(`${from} is in use and follows later:`, error);
+        return false;
+      }
       if (!(await isAt(to, identityOf(copy)))) continue;
       await this.files.moveDiskPath(row, wanted);
       return true;

@@ -69,7 +69,7 @@ export class FileItemBuilder {
     }
     if (row.corpName === "") {
       const corp = await this.tables.corps.getCorpByCorpId(this.member.corpId);
-      row.corpName = corp?.encodedCorpName || encodeFileName(corp?.name ?? "");
+      row.corpName = corp ? corp.encodedCorpName || encodeFileName(corp.name) : "";
     }
     row.newSortedFilename = StringUtils.encodeAlphanumeric(name);
     if (row.isLettrioType()) row.versionState = VersionState.Synced_UpToDate;

@@ -21,6 +21,9 @@ import type { DriveWhiteList } from "@/node/service/unbuilt";
 
 export { markerName };
 
+/** Beside the companies' folders: what the program keeps for itself on the drive folder's volume. */
+export const tempFolderName = ".Temp";
+
 const copyAttempts = 3;
 const lockRetryMs = 2_000;
 /** Another program has the file open. */
@@ -71,7 +74,7 @@ export class FileUtils {
 
   /** On the volume of the drive folder, so that what is complete needs but a new name. */
   getDownloadTempdDir(): string {
-    return join(this.getDriveRoot(), ".Temp");
+    return join(this.getDriveRoot(), tempFolderName);
   }
 
   async ensureDownloadTempDir(): Promise<string> {
@@ -250,6 +253,15 @@ export class FileUtils {
 
   /** A copy below ".Temp", with the time of the file; answers its path. */
   async copyToTemp(from: string): Promise<string> {
+    try {
+      return await this.copyOnce(from);
+    } catch (error) {
+      if (codeOf(error) !== "ENOSPC" || !(await this.trash.makeRoom())) throw error;
+      return this.copyOnce(from);
+    }
+  }
+
+  private async copyOnce(from: string): Promise<string> {
     const copy = join(await this.ensureDownloadTempDir(), randomUUID() + extname(from).slice(0, 20));
     try {
       await copyFile(from, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);

@@ -1,4 +1,7 @@
-import { encodeFileName } from "@/node/lib/encodeFileName";
+import { cutName, encodeFileName } from "@/node/lib/encodeFileName";
+
+/** Leaves room for a number. */
+const mostBytes = 245;
 
 /** A space or company with its folder's name, which is empty while it has none. */
 type Owner = { readonly id: string; readonly folder: string };
@@ -8,7 +11,7 @@ type Owner = { readonly id: string; readonly folder: string };
  * as the owner is called so, also when the other one is gone.
  */
 export function chooseFolderName(ownerName: string, ownerId: string, owners: Iterable<Owner>): string {
-  const name = encodeFileName(ownerName) || encodeFileName(ownerId);
+  const name = cutName(encodeFileName(ownerName || ownerId), mostBytes);
   const taken = new Set<string>();
   let current = "";
   for (const { id, folder } of owners) {

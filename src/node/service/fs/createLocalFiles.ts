@@ -4,15 +4,27 @@ import { WatchEventStore } from "@/node/service/drive/WatchEventStore";
 import { DriveTree } from "@/node/service/fs/DriveTree";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { LocalCopies } from "@/node/service/fs/LocalCopies";
+import { MoveCompat } from "@/node/service/fs/MoveCompat";
 import { PathBuilder } from "@/node/service/fs/PathBuilder";
 
 export type LocalFiles = ReturnType<typeof createLocalFiles>;
 
 /** What brings the drive folder and the rows of files in step. */
-export function createLocalFiles(signIn: SignIn, disk: FileUtils, broadcast: (message: SseMessage) => void) {
+export function createLocalFiles(
+  signIn: Pick<SignIn, "tables" | "nickname">,
+  disk: FileUtils,
+  broadcast: (message: SseMessage) => void,
+) {
   const { files } = signIn.tables;
   const watchEvents = new WatchEventStore();
   const tree = new DriveTree(disk, files);
   const copies = new LocalCopies(disk, files, tree, signIn);
-  return { disk, tree, copies, watchEvents, paths: new PathBuilder({ files, disk, tree, copies, watchEvents, broadcast }) };
+  return {
+    disk,
+    tree,
+    copies,
+    watchEvents,
+    moveCompat: new MoveCompat(disk, files),
+    paths: new PathBuilder({ files, disk, tree, copies, watchEvents, broadcast }),
+  };
 }

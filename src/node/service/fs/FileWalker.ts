@@ -1,0 +1,49 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { identityOf, look } from "@/node/service/fs/Stats";
+
+type Found = { readonly path: string; readonly stats: NonNullable<Awaited<ReturnType<typeof look>>> };
+
+/** The folder or file itself and all below it, a folder before what is in it. Links are not followed; what goes meanwhile is left out. */
+async function* walk(root: string): AsyncGenerator<Found> {
+  const stats = await look(root);
+  if (!stats) return;
+  yield { path: root, stats };
+  if (!stats.isDirectory()) return;
+  for (const name of await readdir(root).catch((): string[] => [])) yield* walk(join(root, name));
+}
+
+/** What lies anywhere below a folder of this machine. */
+export const FileWalker = {
+  async searchFileByInode(root: string, statIno: string): Promise<string | null> {
+    for await (const { path, stats } of walk(root)) if (identityOf(stats) === statIno) return path;
+    return null;
+  },
+
+  /** The folder's own entries, those first that have not changed for the longest time. */
+  async listFileByCtimeAsc(folder: string): Promise<readonly string[]> {
+    const paths = (await readdir(folder)).map((name) => join(folder, name));
+    const found = await Promise.all(paths.map(async (path) => ({ path, ctimeMs: (await look(path))?.ctimeMs ?? 0 })));
+    return found.sort((one, other) => one.ctimeMs - other.ctimeMs).map(({ path }) => path);
+  },
+
+  async flatListFile(root: string, kind: "all" | "folders" | "files" = "all"): Promise<readonly string[]> {
+    const paths: string[] = [];
+    for await (const { path, stats } of walk(root))
+      if (kind === "all" || stats.isDirectory() === (kind === "folders")) paths.push(path);
+    return paths;
+  },
+
+  /** In bytes. */
+  async getFolderSize(root: string): Promise<number> {
+    let size = 0;
+    for await (const { stats } of walk(root)) if (stats.isFile()) size += stats.size;
+    return size;
+  },
+
+  async flatListInodeToPathMap(root: string, foldersOnly = false): Promise<ReadonlyMap<string, string>> {
+    const paths = new Map<string, string>();
+    for await (const { path, stats } of walk(root)) if (!foldersOnly || stats.isDirectory()) paths.set(identityOf(stats), path);
+    return paths;
+  },
+};
