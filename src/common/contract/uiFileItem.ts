@@ -60,6 +60,9 @@ export type UIFileItem = {
   /** Bytes a second, and the same to be read. */
   readonly speed: number;
   readonly formatSpeed: string;
+  /** Of its transfer, which the store does not know: per cent read before it is sent, and whether it comes from a colleague's machine. */
+  readonly signingProgress?: number;
+  readonly isP2PDownloading?: boolean;
 
   readonly star: boolean;
   readonly share: boolean;

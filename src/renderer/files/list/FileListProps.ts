@@ -4,7 +4,7 @@ export type FileListViewType = "list" | "grid";
 
 /** Which columns a list has; the name is always there. */
 export type FileListColumns = Partial<
-  Readonly<Record<"status" | "modifyTime" | "modifyUser" | "expireTime" | "openTime" | "owner" | "updator" | "size", boolean>>
+  Readonly<Record<"status" | "modifyTime" | "expireTime" | "openTime" | "owner" | "updator" | "size", boolean>>
 >;
 
 export type FileListProps = {
@@ -26,6 +26,8 @@ export type FileListProps = {
   /** By `fileItemId`: the folder that would take what is dragged, and the row whose name stands in the slot "rename". */
   readonly dropTargetId?: number;
   readonly renamingId?: number;
+  /** Where the keyboard stands, by `fileItemId`. */
+  readonly cursorId?: number;
 };
 
 export type FileListEvents = {
@@ -50,6 +52,6 @@ export type FileListHandle = {
   /** Also of rows that are not drawn. */
   readonly placeOf: (index: number) => RowPlace;
   readonly scrollToFile: (fileItemId: number) => void;
-  /** How many rows reach from the first one to the last on the screen. */
-  readonly countToScreenEnd: () => number;
+  /** How many rows reach from the first one to the last on the screen, now or with the list scrolled so far. */
+  readonly countToScreenEnd: (scrollTop?: number) => number;
 };

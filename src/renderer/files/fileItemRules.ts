@@ -1,0 +1,102 @@
+import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import * as entryTypes from "@/renderer/files/entryTypes";
+
+type Typed = Pick<UIFileItem, "type">;
+type Synced = Typed & Pick<UIFileItem, "versionState" | "transformState" | "transformSubState">;
+
+const byType =
+  (fits: (type: number) => boolean) =>
+  ({ type }: Typed): boolean =>
+    fits(type);
+
+// What an entry is. Collection forms are no documents.
+export const isDir = byType(entryTypes.isDirType);
+export const isNormalFile = byType(entryTypes.isFileType);
+export const isLettrio = byType(entryTypes.isDocType);
+export const isOldLettrio = byType(entryTypes.isOldDocType);
+export const isNewLettrio = byType(entryTypes.isNewDocType);
+export const isLettrioLink = byType(entryTypes.isDocLinkType);
+export const isAllLettrioDoc = byType(entryTypes.isWordDocType);
+export const isAllLettrioExcel = byType(entryTypes.isExcelDocType);
+export const isPollaro = byType(entryTypes.isCollectTableType);
+/** It has no content on this machine: neither picture nor size nor state. */
+export const isOnline = (file: Typed): boolean => isLettrio(file) || isPollaro(file);
+
+const {
+  DownloadPending,
+  Downloading,
+  DownloadFail,
+  DownloadSuccess,
+  UploadPending,
+  UploadSigning,
+  Uploading,
+  UploadFail,
+  UploadSuccess,
+} = TransformSubState;
+const { Not_Synced_Download, Not_Synced_Upload, Synced_UpToDate, Synced_OutOfDate, Synced_LocalChanged } = VersionState;
+
+const isInStep =
+  (...steps: readonly number[]) =>
+  ({ transformSubState }: Pick<UIFileItem, "transformSubState">): boolean =>
+    steps.includes(transformSubState);
+const isInVersion =
+  (version: number) =>
+  ({ versionState }: Pick<UIFileItem, "versionState">): boolean =>
+    versionState === version;
+
+// How its copy on this machine stands.
+export const isLocalUpload = isInVersion(Not_Synced_Upload);
+export const isUpToDate = isInVersion(Synced_UpToDate);
+export const isOutOfDate = isInVersion(Synced_OutOfDate);
+export const isLocalChange = isInVersion(Synced_LocalChanged);
+export const isSigning = isInStep(UploadSigning);
+export const isSyncing = isInStep(DownloadPending, Downloading, UploadPending, UploadSigning, Uploading);
+export const isSyncingShowDesc = isInStep(DownloadPending, Downloading, UploadPending, Uploading);
+export const isTransformFail = isInStep(DownloadFail, UploadFail);
+export const isDownloading = isInStep(DownloadPending, Downloading);
+export const isUploading = ({ transformState, transformSubState }: Synced): boolean =>
+  transformState === TransformState.Uploading && transformSubState === Uploading;
+export const isCancelable = (file: Synced): boolean =>
+  !isDir(file) && file.versionState === Not_Synced_Download && isDownloading(file);
+
+const isDone = isInStep(DownloadSuccess, UploadSuccess);
+
+type Badge = "cloud" | "good" | "sync" | "warn";
+
+function badgeOf(file: Synced): Badge {
+  // A finished transfer is not the end: the version is set after it.
+  if (isSyncing(file) || (isDone(file) && !isUpToDate(file))) return "sync";
+  if (!isDir(file) && isTransformFail(file)) return "warn";
+  if (isLocalChange(file) || isOutOfDate(file)) return "sync";
+  return isUpToDate(file) ? "good" : "cloud";
+}
+
+export const getSyncClass = (file: Synced, { isGridView = false } = {}): string =>
+  `nb_file nb_file_${badgeOf(file)}${isGridView ? 16 : 14}`;
+
+/** What the badge means; to be translated. */
+export function getSyncDesc(file: Synced): string {
+  if (isSyncing(file)) return "同步中";
+  if (!isDir(file) && isTransformFail(file)) return "文件同步异常";
+  return isUpToDate(file) ? "文件已同步到最新版本" : "点击同步文件到本地";
+}
+
+/** A ring stands in place of the badge while a file's bytes are under way, or have to be. */
+export const hasProgress = (file: Synced): boolean =>
+  !isDir(file) && (isSyncing(file) || isLocalChange(file) || (isOutOfDate(file) && !isTransformFail(file)));
+
+/** Why people from outside the company reach it; to be translated. */
+export function getFileOutSideTooltipContent(file: Typed): string {
+  if (isDir(file)) return "企业外人员通过链接可访问该文件夹";
+  return isOnline(file) ? "企业外人员可访问该文档" : "企业外人员通过链接可下载该文件";
+}
+
+// prettier-ignore
+const operationVerbs = [
+  "上传", "上传", "访问", "复制", "移动", "链接", "更新权限", "重命名", "删除", "下载",
+  "星标", "共享", "复制", "更新", "打开", "取消星标", "修改分享", "创建", "彻底删除", "找回",
+];
+
+/** By the server's number of the operation; to be translated. */
+export const getOperationDesc = (operation: number): string => operationVerbs[operation] ?? "";
