@@ -52,6 +52,6 @@ export type FileListHandle = {
   /** Also of rows that are not drawn. */
   readonly placeOf: (index: number) => RowPlace;
   readonly scrollToFile: (fileItemId: number) => void;
-  /** How many rows reach from the first one to the last on the screen, now or with the list scrolled so far. */
-  readonly countToScreenEnd: (scrollTop?: number) => number;
+  /** How many rows reach from the first one to the last on the screen. */
+  readonly countToScreenEnd: () => number;
 };

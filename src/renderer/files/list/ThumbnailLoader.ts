@@ -54,7 +54,9 @@ export class ThumbnailLoader {
 
   /** One that is slow may still come, but holds up the others no longer. */
   private async take(address: string): Promise<void> {
-    const loading = this.load(address).then((isThere) => void (isThere && this.loaded.add(address)));
+    const loading = this.load(address).then((isThere) => {
+      if (isThere) this.loaded.add(address);
+    });
     await Promise.race([loading, new Promise((resolve) => setTimeout(resolve, patienceMs))]);
     this.running--;
     this.goOn();

@@ -48,3 +48,7 @@ export const placeInLayout = (layout: FileListLayout, index: number): RowPlace =
   width: layout.itemWidth,
   height: layout.itemHeight,
 });
+
+/** How many rows begin above that height. */
+export const rowsDownTo = ({ lineHeight, columns }: FileListLayout, bottom: number): number =>
+  Math.ceil(bottom / lineHeight) * columns;

@@ -84,10 +84,7 @@ export function useRowMouse({ fileAt, isSearch, showOpening }: RowMouse) {
   async function mayDownload(file: UIFileItem): Promise<boolean> {
     if (isOnline(file)) return true;
     const { role, allow_operations } = await mxAuth_getFileOperatorRoleInfoByFile(file);
-    const isCanDownload = mxAuth_hasAuthToActionByAllowOperation(
-      allow_operations,
-      OperationCodes.kOperation_SpaceFileDownload,
-    );
+    const isCanDownload = mxAuth_hasAuthToActionByAllowOperation(allow_operations, OperationCodes.kOperation_SpaceFileDownload);
     logger.info(`confirmDoubleClickFileOrDir isCanDownload: ${isCanDownload}, operateAuth: ${role?.auth}`);
     return isCanDownload && role?.auth !== AuthType.kPreviewOnly;
   }

@@ -40,8 +40,10 @@ function later<Value>() {
 /** Answers the space list as given, everything else as a company at work would. */
 const serviceWith =
   (listSpaces: (isLocal: boolean) => unknown): FakeService =>
-  (method, args) =>
-    method.startsWith("CorpManager.") ? corps : listSpaces(args.at(-1) as boolean);
+  (method, args) => {
+    if (method.startsWith("FileListFetcher.")) return { fileList: [], parentSegments: [], ret: 0 };
+    return method.startsWith("CorpManager.") ? corps : listSpaces(args.at(-1) as boolean);
+  };
 
 async function openMainWindow(service: FakeService, shell?: FakeShell) {
   const page = await openTestPage(App, {

@@ -1,4 +1,5 @@
 import { createRouter, createWebHashHistory, type Router, type RouterHistory } from "vue-router";
+import FilePage from "@/renderer/pages/index/files/FilePage.vue";
 import SpacePage from "@/renderer/pages/index/space/SpacePage.vue";
 import SpaceSkeleton from "@/renderer/pages/index/space/SpaceSkeleton.vue";
 
@@ -13,7 +14,7 @@ export function createIndexRouter(cancelWaitingCalls: () => void, history: Route
         redirect: (to) => ({ name: "all", params: to.params }),
         children: [
           { path: "recent", name: "recent", component: SpacePage },
-          { path: "all", name: "all", component: SpacePage },
+          { path: "all", name: "all", component: FilePage },
         ],
       },
       { path: "/space", name: "space", component: SpaceSkeleton },

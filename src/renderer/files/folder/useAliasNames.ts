@@ -1,0 +1,56 @@
+import type { FileRow } from "@/common/contract/fileRow";
+import type { UserCorpInfo } from "@/common/store/modules/aliasName";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+import { useStore } from "@/renderer/useStore";
+
+/** As Halyx answers them; our own directory knows less. */
+type Member = {
+  readonly userId: string;
+  readonly name: string;
+  readonly shortName?: string;
+  readonly userType?: number;
+  readonly corpName?: string;
+};
+
+const talkoraUser = 4;
+const partnerUser = 2;
+
+const corpInfoOf = ({ userType, corpName = "" }: Member): UserCorpInfo => ({
+  isTkUser: userType === talkoraUser,
+  isExternalUser: userType === partnerUser && corpName !== "",
+  externalCorpName: corpName,
+});
+
+/** Asks what the members are called whose ids stand in rows, and where they belong. */
+export function useAliasNames() {
+  const { Api, Logic } = usePlatform();
+  const store = useStore();
+  const logger = new Logger("renderer/components/AliasNameMapMixin");
+  const asked = new Set<string>();
+
+  /** Nobody waits for it: the names that the rows bring show until then. */
+  function getAliasNameMapData(rows: ReadonlyArray<Pick<FileRow, "update_vid" | "creater_vid">>): void {
+    const ownId = String(store.state.account.corpItem.vid ?? Logic.getCorpInfo().vid);
+    const ids = new Set([ownId, ...rows.flatMap((row) => [row.update_vid, row.creater_vid])]);
+    const unknown = [...ids].filter((id) => id && !asked.has(id));
+    if (unknown.length === 0) return;
+    for (const id of unknown) asked.add(id);
+    load(unknown, ownId).catch((error: unknown) => {
+      for (const id of unknown) asked.delete(id);
+      logger.warn("the names of members could not be had", error);
+    });
+  }
+
+  async function load(ids: readonly string[], ownId: string): Promise<void> {
+    const members = ((await Api.getMemberInfoList({ type: 1, list: ids })) ?? []) as readonly Member[];
+    const names = members.map((member) => [member.userId, member.shortName || member.name] as const);
+    const infos = members.map((member) => [member.userId, corpInfoOf(member)] as const);
+    const withOwn = <Value>(entries: ReadonlyArray<readonly [string, Value]>): Record<string, Value> =>
+      Object.fromEntries([...entries, ...entries.filter(([id]) => id === ownId).map(([, own]) => ["__myself", own] as const)]);
+    store.commit("updateAliasNameMap", withOwn(names));
+    store.commit("updateUserCorpInfoMap", withOwn(infos));
+  }
+
+  return { getAliasNameMapData };
+}

@@ -1,0 +1,274 @@
+import { nextTick, onScopeDispose, shallowRef, watch } from "vue";
+import type { FolderListing } from "@/common/contract/fileListFetcher";
+import type { PathSegment } from "@/common/contract/fileManager";
+import type { FileRow } from "@/common/contract/fileRow";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { SpaceType } from "@/common/wire/spaces";
+import { useBus } from "@/renderer/bus/bus";
+import type { Directory, EnterOptions, FolderTarget, FolderView } from "@/renderer/files/folder/FolderView";
+import { inTurn } from "@/renderer/files/folder/inTurn";
+import { mergeRows } from "@/renderer/files/folder/mergeRows";
+import { useAliasNames } from "@/renderer/files/folder/useAliasNames";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform, type Platform } from "@/renderer/platform/platform";
+import { useStore } from "@/renderer/useStore";
+
+export type FolderViewHost = {
+  /** How many rows are read at a time. */
+  readonly pageSize: () => number;
+  readonly order: () => { readonly sortType: number; readonly ascOrDesc: boolean };
+  /** How many rows from the first one on the member sees, or will see on coming back to a folder. */
+  readonly countShownRows: (folderId: string) => number;
+  readonly getSelectedFileList: () => readonly UIFileItem[];
+  /** For the way back. */
+  readonly onEnter?: (folder: Directory, options: EnterOptions) => void;
+};
+
+/** Spaces, or folders where those are listed one by one, whose list has come once in this window: if empty, they are empty. */
+const fetchedSets = new WeakMap<Platform, Set<string>>();
+function getSpaceFetchedSet(platform: Platform): Set<string> {
+  const known = fetchedSets.get(platform) ?? new Set();
+  fetchedSets.set(platform, known);
+  return known;
+}
+
+const refreshMs = 1000;
+const unknownFailure = -1;
+const nowhere: Directory = { id: "", topId: "" };
+
+type Wishes = { readonly again?: boolean; readonly next?: boolean; readonly all?: boolean };
+
+/**
+ * The folder that a page shows. Its rows always come from the store; the server's answer only says that the store is up to
+ * date. Entering uses one call of the local service and all further reading another, so that neither ends the other.
+ */
+export function useFolderView(host: FolderViewHost): FolderView {
+  const platform = usePlatform();
+  const { Api, Logic } = platform;
+  const store = useStore();
+  const bus = useBus();
+  const { getAliasNameMapData } = useAliasNames();
+  const SpaceFetchedSet = getSpaceFetchedSet(platform);
+  const logger = new Logger("renderer/components/FileMixinBase");
+
+  const directory = shallowRef(nowhere);
+  const children = shallowRef<readonly UIFileItem[]>([]);
+  const breadCrumbResult = shallowRef<readonly PathSegment[]>([]);
+  const loading = shallowRef(true);
+  const showLoading = shallowRef(false);
+  const hasMore = shallowRef(false);
+  const failure = shallowRef(0);
+
+  /** The folder last asked for: its rows may still be on their way. */
+  let wanted = nowhere;
+  let refreshTimer: ReturnType<typeof setInterval> | undefined;
+  const stopRefreshing = (): void => clearInterval(refreshTimer);
+  onScopeDispose(() => {
+    wanted = nowhere;
+    stopRefreshing();
+  });
+
+  // ---- rows
+
+  function show(items: readonly UIFileItem[]): void {
+    const rows = putDocDefaultFolderFirst(items);
+    const isSame = rows.length === children.value.length && rows.every((row, index) => row === children.value[index]);
+    if (!isSame) children.value = rows;
+  }
+
+  function putDocDefaultFolderFirst(items: readonly UIFileItem[]): readonly UIFileItem[] {
+    const { docDefaultPath, spaceList } = store.state.folder;
+    const isPersonal = spaceList.some(({ id, type }) => id === wanted.topId && type === SpaceType.spaceSelf);
+    const at = isPersonal && docDefaultPath ? items.findIndex(({ id }) => id === docDefaultPath) : -1;
+    return at > 0 ? [...items.slice(at, at + 1), ...items.slice(0, at), ...items.slice(at + 1)] : items;
+  }
+
+  const toItems = (rows: readonly FileRow[]): readonly UIFileItem[] =>
+    mergeRows(children.value, rows, { corpId: Logic.getCorpInfo().corpid });
+
+  const changeRows: FolderView["changeRows"] = (change) => show(children.value.flatMap((row) => change(row) ?? []));
+
+  const addRows: FolderView["addRows"] = (rows) => {
+    const known = new Set(children.value.map(({ fileItemId }) => fileItemId));
+    show([...rows.filter(({ fileItemId }) => !known.has(fileItemId)), ...children.value]);
+  };
+
+  // ---- reading the store
+
+  let wishes: Wishes = {};
+  const isFrozen = (): boolean => store.state.folder.fileListStatus !== "normal";
+
+  const readStored = inTurn(async () => {
+    // While a name is typed or a frame is drawn, nothing moves below the member's hands.
+    if (isFrozen() || directory.value !== wanted) return;
+    const { again = false, next = false, all = false } = wishes;
+    wishes = {};
+    const isWhole = all || again;
+    const offset = isWhole ? 0 : children.value.length;
+    const count = all ? 0 : again ? countNeeded() + (next ? host.pageSize() : 0) : host.pageSize();
+    let answer = await read(offset, count);
+    let mayHaveMore = answer !== undefined && count > 0 && answer.fileList.length >= count;
+    if (isWhole && answer && mayHaveMore && lacksChosenFile(answer.fileList)) {
+      // It has moved further down, or is gone: only the whole folder tells.
+      answer = await read(0, 0);
+      mayHaveMore = false;
+    }
+    if (!answer) return;
+    if (isFrozen()) {
+      wishes = { ...wishes, again: true };
+      return;
+    }
+    const items = toItems(answer.fileList);
+    const known = new Set(isWhole ? [] : children.value);
+    show([...known, ...items.filter((item) => !known.has(item))]);
+    hasMore.value = mayHaveMore;
+    getAliasNameMapData(answer.fileList);
+  });
+
+  function wish(more: Wishes): Promise<void> {
+    wishes = { ...wishes, ...more };
+    return readStored();
+  }
+  const readInBackground = (more: Wishes): void =>
+    void wish(more).catch((error: unknown) => logger.error("the stored folder could not be read", error));
+  watch(isFrozen, (isStill) => !isStill && readInBackground({}));
+
+  /** Nothing when the member has gone on meanwhile, or has chosen another order. */
+  async function read(offset: number, pageSize: number): Promise<FolderListing | undefined> {
+    const asked = wanted;
+    const order = host.order();
+    const request = { spaceId: asked.topId, fatherId: asked.id, offset, pageSize, ...order };
+    const answer = await Api.listFileInDirByOrderTypeInLocalDB(request);
+    const { sortType, ascOrDesc } = host.order();
+    return asked === wanted && sortType === order.sortType && ascOrDesc === order.ascOrDesc ? answer : undefined;
+  }
+
+  /** Down to the last row that is on the screen or chosen, in whole pages, and one page for what has moved meanwhile. */
+  function countNeeded(): number {
+    const chosen = new Set(host.getSelectedFileList().map(({ fileItemId }) => fileItemId));
+    const lastChosen = children.value.findLastIndex(({ fileItemId }) => chosen.has(fileItemId));
+    return wholePages(Math.max(host.countShownRows(directory.value.id), lastChosen + 1)) + host.pageSize();
+  }
+  const wholePages = (rows: number): number => Math.max(Math.ceil(rows / host.pageSize()), 1) * host.pageSize();
+
+  function lacksChosenFile(rows: readonly FileRow[]): boolean {
+    const keys = new Set(rows.map(({ local_id }) => local_id));
+    return host.getSelectedFileList().some(({ fileItemId }) => !keys.has(fileItemId));
+  }
+
+  // ---- entering
+
+  async function viewDirectory(folder: FolderTarget, options: EnterOptions = {}): Promise<void> {
+    const id = folder.folderid || folder.id || folder.topId;
+    if (!id) return;
+    rememberSelection();
+    const entered: Directory = { id, topId: folder.topId || id };
+    const isNew = id !== wanted.id;
+    wanted = entered;
+    wishes = {};
+    stopRefreshing();
+    if (isNew) host.onEnter?.(entered, options);
+    // The left bar names the new space already; within one space the old rows stay until the new ones are there.
+    if (entered.topId !== directory.value.topId) showFolder([], []);
+    loading.value = true;
+
+    const isOnView = (): boolean => wanted === entered;
+    let hasAnswer = false;
+    let target = folder.selectedFileId || store.state.file.selectdFileIdToFoldermap[id] || "";
+    const choose = async (): Promise<void> => {
+      await nextTick(); // the list has its rows
+      if (!target || !isOnView() || !children.value.some((row) => row.id === target)) return;
+      bus.emit("file_selectAndScolltoFilePos", target);
+      target = "";
+    };
+    try {
+      const order = host.order();
+      const pageSize = Math.max(wholePages(host.countShownRows(id)), await countDownTo(target, entered));
+      if (!isOnView()) return;
+      const request = { spaceId: entered.topId, fatherId: id, offset: 0, pageSize, ...order };
+      await Api.listFileInDirByOrderType(request, async (answer, isLocal) => {
+        if (!answer || !isOnView()) return;
+        hasAnswer = true;
+        const key = answer.pageRequest ? id : entered.topId;
+        if (isLocal) {
+          showFolder(toItems(answer.fileList), answer.parentSegments);
+          hasMore.value = answer.fileList.length >= pageSize;
+          showLoading.value = answer.fileList.length === 0 && !SpaceFetchedSet.has(key);
+          loading.value = showLoading.value;
+          getAliasNameMapData(answer.fileList);
+          if (host.order().sortType !== order.sortType || host.order().ascOrDesc !== order.ascOrDesc)
+            readInBackground({ again: true });
+          // The service stores a long list page by page.
+          refreshTimer = setInterval(() => readInBackground({ again: true }), refreshMs);
+          await choose();
+          return;
+        }
+        stopRefreshing();
+        SpaceFetchedSet.add(key);
+        failure.value = answer.ret;
+        breadCrumbResult.value = answer.parentSegments;
+        await wish({ again: true });
+        if (target && (await countDownTo(target, entered)) > children.value.length) await wish({ all: true });
+        await choose();
+      });
+      if (isOnView() && !hasAnswer) failure.value = unknownFailure;
+    } catch (error) {
+      logger.error("viewDirectory Error => file, options", entered, options, error);
+      if (isOnView()) failure.value = (error as { readonly code?: number }).code ?? unknownFailure;
+    } finally {
+      if (isOnView()) {
+        stopRefreshing();
+        if (directory.value !== entered) showFolder([], []);
+        loading.value = false;
+        showLoading.value = false;
+      }
+    }
+  }
+
+  /** Rows, name and way change together, so that no folder's files ever stand under another's name. */
+  function showFolder(items: readonly UIFileItem[], path: readonly PathSegment[]): void {
+    if (directory.value !== wanted) failure.value = 0;
+    directory.value = wanted;
+    breadCrumbResult.value = path;
+    show(items);
+  }
+
+  function rememberSelection(): void {
+    const { id } = directory.value;
+    const { selectdFileIdToFoldermap: known } = store.state.file;
+    const [chosen, ...others] = host.getSelectedFileList();
+    const fileId = chosen && others.length === 0 ? chosen.id : "";
+    if (id && (known[id] ?? "") !== fileId) store.commit("file_updateSelectdFileIdToFoldermap", { ...known, [id]: fileId });
+  }
+
+  /** So many whole pages that the file is among them; 0 when the store does not know it. */
+  async function countDownTo(fileId: string, { id }: Directory): Promise<number> {
+    if (!fileId) return 0;
+    const ids = await Api.listFileRemoteIdByParentIdAndCondition({ fatherId: id, ...host.order() });
+    return wholePages(ids.indexOf(fileId) + 1);
+  }
+
+  const fetchFolder = inTurn(async () => {
+    const { id, topId } = wanted;
+    if (!id) return;
+    await Api.listFilesInDir("", topId, id, false, true, 0, host.pageSize(), false);
+    await wish({ again: true });
+  });
+
+  return {
+    directory,
+    children,
+    breadCrumbResult,
+    loading,
+    showLoading,
+    hasMore,
+    failure,
+    viewDirectory,
+    readAgain: () => wish({ again: true }),
+    askServerAgain: fetchFolder,
+    readNextPage: () => wish({ next: true }),
+    readAll: () => wish({ all: true }),
+    changeRows,
+    addRows,
+  };
+}

@@ -1,0 +1,80 @@
+import { computed, shallowRef, watch } from "vue";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import type { PageContext } from "@/renderer/files/pageContext";
+
+type Key = UIFileItem["fileItemId"];
+const keyOf = ({ fileItemId }: UIFileItem): Key => fileItemId;
+
+/** Which files of the list on view are chosen. They are known by the keys of their rows: uploads have no other id yet. */
+export function useSelection(list: () => readonly UIFileItem[]) {
+  /** In the order in which they were chosen. */
+  const selected = shallowRef<ReadonlySet<Key>>(new Set());
+  /** From where Shift reaches. */
+  const anchor = shallowRef<Key>();
+  /** Where the keyboard stands. */
+  const cursor = shallowRef<Key>();
+
+  const selectedFiles = computed(() => {
+    if (selected.value.size === 0) return [];
+    const byKey = new Map(list().map((file) => [file.fileItemId, file]));
+    return [...selected.value].flatMap((key) => byKey.get(key) ?? []);
+  });
+
+  function select(keys: Iterable<Key>, last?: Key): void {
+    selected.value = new Set(keys);
+    anchor.value = last;
+    cursor.value = last;
+  }
+
+  const selectSingleFile: PageContext["selectSingleFile"] = (file) => select([keyOf(file)], keyOf(file));
+
+  const selectFilesSimple: PageContext["selectFilesSimple"] = (files) => select(files.map(keyOf), files.at(-1)?.fileItemId);
+
+  /** All files from one to the other, in that direction; nothing when one of them is not in the list. */
+  function filesBetween(from: Key, to: Key): readonly UIFileItem[] {
+    const rows = list();
+    const [start, end] = [from, to].map((key) => rows.findIndex(({ fileItemId }) => fileItemId === key)) as [number, number];
+    if (start < 0 || end < 0) return [];
+    return start <= end ? rows.slice(start, end + 1) : rows.slice(end, start + 1).toReversed();
+  }
+
+  const toggleSelect: PageContext["toggleSelect"] = (file, { shift = false, isGrid = false } = {}) => {
+    const key = keyOf(file);
+    if (!shift && selected.value.has(key)) {
+      selected.value = new Set([...selected.value].filter((one) => one !== key));
+      return;
+    }
+    const range = shift && !isGrid && anchor.value !== undefined ? filesBetween(anchor.value, key) : [];
+    // Anchor and cursor stay: the next click with Shift spans from the same file.
+    if (range.length > 0) selected.value = new Set(range.map(keyOf));
+    else select([...selected.value, key], key);
+  };
+
+  const resetSelectdFileList = (): void => select([]);
+
+  // What is gone leaves the selection; all else stays chosen.
+  watch(list, (rows) => {
+    if (selected.value.size === 0) return;
+    const keys = new Set(rows.map(keyOf));
+    const left = [...selected.value].filter((key) => keys.has(key));
+    if (left.length < selected.value.size) selected.value = new Set(left);
+  });
+
+  return {
+    selected,
+    anchor,
+    cursor,
+    select,
+    members: {
+      selectSingleFile,
+      selectFilesSimple,
+      toggleSelect,
+      resetSelectdFileList,
+      checkFileIsSelected: (file) => selected.value.has(keyOf(file)),
+      checkHasFileSelected: () => selected.value.size > 0,
+      checkHasFileAllSelected: () => selected.value.size > 0 && selected.value.size === list().length,
+      getSelectedFileList: () => selectedFiles.value,
+      getSelectedFileIds: () => selectedFiles.value.flatMap(({ id }) => id || []),
+    } satisfies Partial<PageContext>,
+  };
+}
