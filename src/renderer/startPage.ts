@@ -1,13 +1,17 @@
 import { createApp, type App, type Component } from "vue";
 import type { Undo } from "@/common/cleanup";
+import { pageChannels } from "@/common/constants/pageChannels";
 import { setLogSink } from "@/common/logsink";
 import { MsgType } from "@/common/ipc/MsgType";
 import { lumiq, reportByService } from "@/common/lumiq";
 import { PageStore } from "@/common/store/PageStore";
 import { busKey, createBus } from "@/renderer/bus/bus";
+import { KeyBinder } from "@/renderer/components/KeyBinder";
 import { overlaysOf } from "@/renderer/components/overlay/overlays";
 import { widgetHostKey } from "@/renderer/components/widgetHost";
-import { createI18n, i18nKey } from "@/renderer/i18n/i18n";
+import { i18nKey } from "@/renderer/i18n/i18n";
+import { startI18n } from "@/renderer/i18n/startI18n";
+import { startFaultReports } from "@/renderer/platform/FaultlogRenderHelper";
 import { catchPageErrors } from "@/renderer/platform/badJS";
 import { Logger } from "@/renderer/platform/Logger";
 import { moniter } from "@/renderer/platform/moniter";
@@ -19,7 +23,7 @@ import { templateFilters } from "@/renderer/utils/templateFilters";
 export type Page = { readonly app: App; readonly platform: Platform; readonly store: PageStore };
 
 /** What every window page stands on. The entry adds what only it needs, and mounts. */
-export function startPage(root: Component): Page {
+export async function startPage(root: Component): Promise<Page> {
   const bridge = window.desktop;
   setLogSink((line) => bridge.send(MsgType.MSG_LOGSINK, line), bridge.facts.processId);
   catchPageErrors();
@@ -32,9 +36,9 @@ export function startPage(root: Component): Page {
   const { invokeForbidCancelWhenRouteChange: invoke } = platform.invoke;
   lumiq.setReport(reportByService((record, options) => invoke("ReportManager.oss", record, options).catch(() => {}))); // logged by the client
   const store = new PageStore(bridge, platform.getGlobal("getStatesyncStore"));
-  const i18n = createI18n();
-  void i18n.chooseLocale(platform.Logic.halyx_getHalyxLangConfig, bridge.facts.locale);
+  const i18n = await startI18n(platform, bridge.facts);
 
+  const isMac = !platform.Logic.isWindows();
   const holdShortcuts = (): Undo => {
     const { focusArea } = store.state.folder;
     store.commit("folder_setFocusArea", { focusArea: "other" });
@@ -54,5 +58,7 @@ export function startPage(root: Component): Page {
     });
   const logger = new Logger("renderer/startPage");
   app.config.errorHandler = (error, _component, where) => logger.error(where, error);
+  startFaultReports(app, bridge.facts, () => platform.getGlobal("pageFaults"));
+  new KeyBinder().bindGlobal(isMac ? "command+option+shift+l" : "ctrl+option+shift+l", () => bridge.send(pageChannels.openLog));
   return { app, platform, store };
 }

@@ -16,7 +16,7 @@ export async function openTestPage(
   vi.stubGlobal("desktop", bridge);
   vi.stubGlobal("fetch", answerInvoke(service));
 
-  const page = startPage(component);
+  const page = await startPage(component);
   prepare?.(page);
   const root = document.body.appendChild(document.createElement("div"));
   page.app.mount(root);

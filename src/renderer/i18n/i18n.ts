@@ -1,11 +1,14 @@
 import { inject, shallowRef, type InjectionKey, type ShallowRef } from "vue";
 import type { Language } from "@/common/contract/shellModules";
 import { loadTexts } from "@/common/texts/loadTexts";
-import { createTranslator, type Translator } from "@/common/texts/translator";
+import { createTranslator, type Texts, type Translator } from "@/common/texts/translator";
 
 export type I18n = Translator & {
   readonly locale: ShallowRef<Language>;
-  readonly chooseLocale: (askLanguage: () => Promise<string | undefined>, systemLocale: string) => Promise<void>;
+  /** From now on the texts are in that language, or in simplified Chinese when it has no texts. They are read first. */
+  readonly speak: (language: string) => Promise<void>;
+  /** Texts that are said otherwise where this page runs; they count in simplified Chinese alone. */
+  readonly reword: (texts: Texts) => void;
 };
 
 const localeAliases: ReadonlyMap<string, Language> = new Map([
@@ -14,19 +17,32 @@ const localeAliases: ReadonlyMap<string, Language> = new Map([
   ...["en", "en-au", "en-ca", "en-gb", "en-nz", "en-us", "en-za"].map((alias) => [alias, "en"] as const),
 ]);
 
-export function createI18n(): I18n {
-  const locale = shallowRef<Language>("zh-CN");
-  const texts = shallowRef<ReadonlyMap<string, string>>(new Map());
+const noTexts: ReadonlyMap<string, string> = new Map();
 
-  const chooseLocale: I18n["chooseLocale"] = async (askLanguage, systemLocale) => {
-    const answer = await askLanguage().catch(() => systemLocale);
-    const chosen = localeAliases.get(answer?.toLowerCase() ?? "") ?? "zh-CN";
-    texts.value = await loadTexts(chosen);
-    locale.value = chosen;
+/** `onLookUp` is called before a text is looked up that could be reworded. */
+export function createI18n(onLookUp: () => void = () => {}): I18n {
+  const locale = shallowRef<Language>("zh-CN");
+  const texts = shallowRef(noTexts);
+  const reworded = shallowRef(noTexts);
+  let newest = 0;
+
+  const speak: I18n["speak"] = async (language) => {
+    const thisOne = ++newest;
+    const chosen = localeAliases.get(language.toLowerCase()) ?? "zh-CN";
+    if (chosen !== locale.value) {
+      const table = await loadTexts(chosen);
+      if (thisOne !== newest) return; // another answer has come meanwhile
+      texts.value = table;
+      locale.value = chosen;
+    }
     document.documentElement.lang = chosen;
   };
-
-  return { locale, ...createTranslator((key) => texts.value.get(key)), chooseLocale };
+  const find = (key: string): string | undefined => {
+    if (locale.value !== "zh-CN") return texts.value.get(key);
+    onLookUp();
+    return reworded.value.get(key);
+  };
+  return { locale, ...createTranslator(find), speak, reword: (table) => (reworded.value = new Map(Object.entries(table))) };
 }
 
 export const i18nKey: InjectionKey<I18n> = Symbol("i18n");

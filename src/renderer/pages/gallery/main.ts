@@ -13,4 +13,4 @@ Object.assign(window, {
   fetch: answerInvoke((method, args) => answers[method]?.(...args)),
 });
 loadFileIcons();
-startPage(Gallery).app.mount("#app");
+(await startPage(Gallery)).app.mount("#app");

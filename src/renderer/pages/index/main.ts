@@ -3,13 +3,11 @@ import { MemoryUsage, type ProcessUse } from "@/common/process/memoryUsage";
 import { loadFileIcons } from "@/renderer/fileIcons/fileIcons";
 import App from "@/renderer/pages/index/App.vue";
 import { createIndexRouter } from "@/renderer/pages/index/router";
-import { startFaultReports } from "@/renderer/platform/FaultlogRenderHelper";
 import { reportOnlineStatus } from "@/renderer/platform/reportOnlineStatus";
 import { startPage } from "@/renderer/startPage";
 
 loadFileIcons();
-const { app, platform } = startPage(App);
-startFaultReports(app, window.desktop.facts, () => platform.getGlobal("pageFaults"));
+const { app, platform } = await startPage(App);
 app.use(createIndexRouter(platform.invoke.cancel)).mount("#app");
 void platform.Sse.connect();
 reportOnlineStatus(platform.invoke);

@@ -1,4 +1,4 @@
 import LoginUnOpenHalyx from "@/renderer/pages/login/LoginUnOpenHalyx.vue";
 import { startPage } from "@/renderer/startPage";
 
-startPage(LoginUnOpenHalyx).app.mount("#app");
+(await startPage(LoginUnOpenHalyx)).app.mount("#app");
