@@ -66,6 +66,11 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
     await run?.ended;
   }
 
+  /** For when all are cancelled. */
+  close(): Promise<void> {
+    return this.opener.close();
+  }
+
   private startNext(): void {
     for (const [id, mission] of this.waiting) {
       if (this.runs.size >= maxCurrentDownloadCount) break;

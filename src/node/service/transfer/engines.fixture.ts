@@ -59,51 +59,55 @@ export function openTestDownloader({ signIn, server }: TestMember, temp: string)
   };
 }
 
+type Registered = Readonly<Record<"dns" | "key" | "store_id", string>> & { readonly is_exist: boolean };
 type Sent = { readonly file: UploadedFile; readonly errorCode?: number };
 
 /** The member's block uploader, with the drive server's registration and report behind it. */
 export function openTestUploader(member: TestMember, spaceId: string) {
   const cipher = { value: "aes" as PieceCipher };
-  const uploader = new CdnUploader(testRoad(), new WorkerQueue(2), { ofUploads: async () => cipher.value });
   const registered: UploadedFile[] = [];
-  uploader.createFile = async (file) => {
-    registered.push(file);
-    const { name, sha, md5, size, encry_size, raw } = file;
-    const place = { name, space_id: spaceId, father_id: spaceId, encry_key: raw.fileInfoEncryKey };
-    const sizes = { size: String(size), encry_size: String(encry_size) };
-    const sent = { func: Vorlix_FileCreateFunc.kNewCreateFile, ...place, ...sizes, sha, md5 };
-    const reply = (await member.send("disk/filecreate", sent)) as Record<"dns" | "key" | "store_id", string> & {
-      is_exist: boolean;
-    };
-    return { domain: reply.dns, fileKey: reply.key, fileId: reply.store_id, isExist: reply.is_exist };
-  };
+  const place = (raw: MissionItem) => ({ space_id: spaceId, father_id: spaceId, encry_key: raw.fileInfoEncryKey });
   let ids = 0;
-  return {
-    uploader,
-    cipher,
-    registered,
-    newUpload(path: string): NewUpload {
-      const key = CdnUploader.GenerateRandomKey128();
-      const raw = new MissionItem(Object.assign(new FileItem(), { local_id: ++ids, encry_key: key }));
-      return { id: ids, path, size: 0, contentKey: key, raw };
-    },
+
+  /** As the next run of the program has it. */
+  const start = () => {
+    const uploader = new CdnUploader(testRoad(), new WorkerQueue(2), { ofUploads: async () => cipher.value });
+    uploader.createFile = async (file) => {
+      registered.push(file);
+      const { name, sha, md5, raw } = file;
+      const sizes = { size: String(file.size), encry_size: String(file.encry_size) };
+      const sent = { func: Vorlix_FileCreateFunc.kNewCreateFile, name, ...place(raw), ...sizes, sha, md5 };
+      const { dns, key, store_id, is_exist } = (await member.send("disk/filecreate", sent)) as Registered;
+      return { domain: dns, fileKey: key, fileId: store_id, isExist: is_exist };
+    };
     /** How the upload ends. */
-    ending(id: number): Promise<Sent> {
-      return new Promise((done) => {
-        const undos = [
-          uploader.on("fileComplete", (file) => file.id === id && end({ file })),
-          uploader.on("fileError", (file, { errorCode }) => file.id === id && end({ file, errorCode })),
-        ];
+    const ending = (id: number): Promise<Sent> =>
+      new Promise((done) => {
         const end = (sent: Sent): void => {
           for (const undo of undos) undo();
           done(sent);
         };
+        const undos = [
+          uploader.on("fileComplete", (file) => file.id === id && end({ file })),
+          uploader.on("fileError", (file, { errorCode }) => file.id === id && end({ file, errorCode })),
+        ];
       });
+    return { uploader, ending };
+  };
+
+  return {
+    ...start(),
+    restart: start,
+    cipher,
+    registered,
+    newUpload(path: string): NewUpload {
+      const contentKey = CdnUploader.GenerateRandomKey128();
+      const raw = new MissionItem(Object.assign(new FileItem(), { local_id: ++ids, encry_key: contentKey }));
+      return { id: ids, path, size: 0, contentKey, raw };
     },
     /** Answers the server's id of the file. */
     async report({ name, size, fileId: store_id, raw }: UploadedFile): Promise<string> {
-      const place = { name, space_id: spaceId, father_id: spaceId, encry_key: raw.fileInfoEncryKey };
-      const sent = { func: Vorlix_FileCreateFunc.kNewUploadResult, ...place, size: String(size), store_id };
+      const sent = { func: Vorlix_FileCreateFunc.kNewUploadResult, name, ...place(raw), size: String(size), store_id };
       const reply = (await member.send("disk/filecreate", sent)) as { new_file_2: { file_id: string } };
       return reply.new_file_2.file_id;
     },

@@ -6,7 +6,7 @@ import type { CARGONResponse } from "@/common/wire/cargonConverter";
 import { BaseUploaderError } from "@/node/service/transfer/blocks/BaseUploaderError";
 import { CargonFile } from "@/node/service/transfer/blocks/CargonFile";
 import { Fetcher } from "@/node/service/transfer/blocks/Fetcher";
-import { compareSources, readSource } from "@/node/service/transfer/blocks/sourceState";
+import { compareSources, readNoted, readSource } from "@/node/service/transfer/blocks/sourceState";
 import type { FileDigests, WorkerTaskError } from "@/node/service/transfer/blocks/worker_task";
 import type { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 import type {
@@ -15,6 +15,7 @@ import type {
   NewUpload,
   Registration,
   SourceState,
+  TransferFailure,
   UploadedFile,
 } from "@/node/service/transfer/engines";
 
@@ -97,7 +98,7 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
 
   pause(id: number): void {
     const file = this.find(id, UploadError.FILE_PAUSE_NOT_EXIST);
-    if (file.status === "SIGN") return this.log.warn("signing can not paused", file);
+    if (file.status === "SIGN") return this.log.warn("signing can not paused", file.toJSON());
     this.end(file, "PAUSED");
     this.updateFileProgress(file);
     return this.uploadNextFile();
@@ -166,9 +167,10 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
       file.status = "COMPLETE";
       return this.updateFileProgress(file);
     }
-    this.log.error("uploader error", file, failure);
-    const error = failure instanceof BaseUploaderError ? failure : new BaseUploaderError((failure as Error).message);
-    return this.emit("fileError", file, error);
+    this.log.error("uploader error", file.toJSON(), failure);
+    const { message, errorCode } = failure as TransferFailure;
+    // What registers files has codes of its own.
+    return this.emit("fileError", file, errorCode ? (failure as TransferFailure) : new BaseUploaderError(message));
   }
 
   private async uploadWhole(file: CargonFile<Raw>): Promise<void> {
@@ -186,7 +188,7 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
         else if (!(await this.hasChanged(file, error))) throw error;
         else if (++starts > mostFreshStarts)
           throw new BaseUploaderError("the file changes all the time", UploadError.FILE_CHANGE_SIGNING);
-        this.log.warn("an upload begins anew:", file, (error as Error).message);
+        this.log.warn("an upload begins anew:", file.toJSON(), (error as Error).message);
         file.forgetRegistration();
       }
     }
@@ -196,10 +198,10 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
   private async makeReady(file: CargonFile<Raw>): Promise<void> {
     const { FILE_NOT_EXIST: missing, UPLOADER_ADD_FILE_ERROR: unreadable } = UploadError;
     const state = await look(file, missing, unreadable);
-    const earlier = this.ownSources.has(file.source) ? readText(file.source) : undefined;
+    file.size = state.size;
+    const earlier = this.ownSources.has(file.source) ? readNoted(file.source) : undefined;
     if (!earlier || compareSources(earlier, state) !== "same") {
       file.status = "SIGN";
-      file.size = state.size;
       const { sha, md5 } = await this.hash(file);
       if (sha !== file.sha || md5 !== file.md5) file.forgetRegistration();
       Object.assign(file, { sha, md5 });
@@ -230,7 +232,7 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
   private async checkSource(file: CargonFile<Raw>): Promise<void> {
     const { FILE_MISSED_AFTER_SIGN: missing, FILE_GET_STAT_ERROR_AFTER_SIGN: unreadable } = UploadError;
     const state = await look(file, missing, unreadable);
-    const change = compareSources(readText(file.source) as SourceState, state);
+    const change = compareSources(readNoted(file.source) as SourceState, state);
     if (change === "same") return;
     const digests = change === "touched" ? await this.hash(file) : undefined;
     if (digests?.sha !== file.sha || digests.md5 !== file.md5) throw new SourceChanged("the file has changed");
@@ -328,11 +330,6 @@ async function look({ path }: { readonly path: string }, missing: number, unread
     const { code, message } = error as NodeJS.ErrnoException;
     throw new BaseUploaderError(message, code === "ENOENT" ? missing : unreadable);
   }
-}
-
-/** Of a row that an earlier program has written, there may be none. */
-function readText(source: string): SourceState | undefined {
-  return source === "" ? undefined : (JSON.parse(source) as SourceState);
 }
 
 function digestError({ message, kind, code }: WorkerTaskError): BaseUploaderError {

@@ -63,7 +63,7 @@ export class CargonFile<Raw> implements UploadedFile<Raw> {
     this.register({ domain: "", fileKey: "", fileId: "", isExist: false });
   }
 
-  /** For the log. */
+  /** For the log: without keys. */
   toJSON(): object {
     const { id, name, path, size, status, uploadedSize, sha, md5, uploadDomain, fileId, encry_size } = this;
     return { id, name, path, size, status, uploadedSize, sha, md5, uploadDomain, fileId, encry_size };

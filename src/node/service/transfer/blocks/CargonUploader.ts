@@ -40,7 +40,7 @@ export class CargonUploader<Raw> extends BaseUploader<Raw> {
   ): Promise<CARGONResponse> {
     const { uploadDomain, fileKey, sha, fileId } = file;
     if (!file.isRegistered) {
-      this.log.error("CargonFile is missing something", file);
+      this.log.error("CargonFile is missing something", file.toJSON());
       throw new BaseUploaderError("CargonFile is not complete", UploadError.CARGON_FILE_NOT_COMPLETE);
     }
     const message = this.converter.genCARGONRequestBody(fileKey, sha, { size }, data, offset, fileId);

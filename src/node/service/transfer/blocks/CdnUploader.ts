@@ -4,9 +4,10 @@ import type { CARGONResponse } from "@/common/wire/cargonConverter";
 import { plainPieceBytes, storedPieceBytes, storedSizeOf } from "@/common/wire/storedFile";
 import type { CargonFile } from "@/node/service/transfer/blocks/CargonFile";
 import { CargonUploader } from "@/node/service/transfer/blocks/CargonUploader";
+import { readNoted } from "@/node/service/transfer/blocks/sourceState";
 import type { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 import type { CompanyCipher } from "@/node/service/transfer/CompanyCipher";
-import type { BlockUploader, SourceState } from "@/node/service/transfer/engines";
+import type { BlockUploader } from "@/node/service/transfer/engines";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 
 /** Sends the files of the drive, enciphered with a key of their own, a piece a block. */
@@ -26,7 +27,7 @@ export class CdnUploader extends CargonUploader<MissionItem> implements BlockUpl
 
   /** An upload that goes on keeps its cipher, whatever the company uses now: half of each could not be opened. */
   protected override async prepare(file: CargonFile<MissionItem>): Promise<void> {
-    const earlier = file.source === "" ? undefined : (JSON.parse(file.source) as SourceState).cipher;
+    const earlier = readNoted(file.source)?.cipher;
     if (!earlier) file.forgetRegistration();
     const cipher = file.isRegistered && earlier ? earlier : await this.cipher.ofUploads(file.stop.signal);
     file.seal = { key: file.contentKey, cipher };

@@ -14,3 +14,12 @@ export function compareSources(one: SourceState, other: SourceState): "same" | "
   if (!isSame) return "changed";
   return one.ctimeMs === other.ctimeMs ? "same" : "touched";
 }
+
+/** As it was noted in a row; nothing when it was not. */
+export function readNoted(source: string): SourceState | undefined {
+  try {
+    return JSON.parse(source) as SourceState;
+  } catch {
+    return undefined;
+  }
+}

@@ -61,6 +61,11 @@ export class ContentOpener {
     return { finished, follow: (next) => send({ front: next }), stop: () => send({ front: 0, isStopped: true }) };
   }
 
+  /** Nothing is opened any more. */
+  async close(): Promise<void> {
+    await this.worker?.terminate();
+  }
+
   private start(): Worker {
     const worker = new Worker(fileURLToPath(entryFile("openWorker")));
     worker.unref();
