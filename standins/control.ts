@@ -74,6 +74,8 @@ export interface Control {
   /** What the server holds for the file now: size and digests of the plain bytes, read where they are stored. */
   contentOf(fileId: string): Promise<{ readonly storeId: string; readonly sizeBytes: number } & Digests>;
   renameFile(by: string, fileId: string, name: string): Promise<void>;
+  /** As no honest server would: any text at all, taken or not. */
+  setRawName(fileId: string, name: string): Promise<void>;
   /** Answers its id, a new one in another space. */
   moveFile(by: string, fileId: string, spaceId: string, folderId?: string): Promise<string>;
   removeFile(by: string, fileId: string): Promise<void>;
@@ -125,6 +127,7 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   putVersion: true,
   contentOf: true,
   renameFile: true,
+  setRawName: true,
   moveFile: true,
   removeFile: true,
   shareFile: true,

@@ -93,6 +93,12 @@ export function makeControl(world: World, halyx: Halyx): Control {
       return { ...version, ...digests };
     },
     renameFile: async (by, fileId, name) => void files.rename(memberOf(by), fileId, name),
+    setRawName: async (fileId, name) => {
+      const entry = company.entry(fileId);
+      if (!entry) throw new Error(`no file ${fileId}`);
+      entry.facts.name = name;
+      entry.space.touch(entry);
+    },
     moveFile: async (by, fileId, spaceId, folderId = spaceId) =>
       (files.move(memberOf(by), [fileId], { spaceId, folderId })[0] as Entry).id,
     removeFile: async (by, fileId) => files.remove(memberOf(by), [fileId]),

@@ -21,6 +21,8 @@ export const firstSettings = {
   canShareOutside: false,
   /** Clients fetch large files from one another. */
   p2p: true,
+  /** The most entries that a page of a list has; 0 leaves it to the client. */
+  largestPage: 0,
 };
 export type CompanySettings = typeof firstSettings;
 

@@ -126,7 +126,7 @@ export class Space {
   /** What happened here, the oldest first. */
   readonly news: Operation[] = [];
   readonly newsReadBy = new Map<bigint, number>();
-  /** Every entry at each of its changes: the change counter is the length. */
+  /** Every entry at each of its changes. The first one has number 2: a list from 1 on has them all, with what was deleted. */
   private readonly changes: Entry[] = [];
   grantsVersion = 1;
   quitVids: readonly bigint[] = [];
@@ -164,7 +164,7 @@ export class Space {
   }
 
   get changeCount(): number {
-    return this.changes.length;
+    return this.changes.length === 0 ? 0 : this.changes.length + 1;
   }
 
   add(id: string, place: Place, facts: EntryFacts): Entry {
@@ -176,14 +176,14 @@ export class Space {
   }
 
   touch(entry: Entry): void {
-    entry.lastChange = this.changes.push(entry);
+    entry.lastChange = this.changes.push(entry) + 1;
   }
 
   /** What has changed after `count`, each entry once, in the order of the changes. */
   *changedAfter(count: number): Generator<Entry> {
-    for (let at = Math.max(count, 0); at < this.changes.length; at++) {
+    for (let at = Math.max(count - 1, 0); at < this.changes.length; at++) {
       const entry = this.changes[at] as Entry;
-      if (entry.lastChange === at + 1) yield entry;
+      if (entry.lastChange === at + 2) yield entry;
     }
   }
 

@@ -152,15 +152,16 @@ function pageOf(
   member: Member,
   space: Space,
   seq: number,
-  limit: number,
+  asked: number,
   isListed: (entry: Entry) => boolean,
 ): { seq: number; files: object[] } {
+  const limit = Math.min(asked || Infinity, world.company.settings.largestPage || Infinity);
   if (seq > space.changeCount) throw new Refusal(notUnderstood, `the change counter has not reached ${seq}`);
   const known = new Map<Place, number>();
   const files: object[] = [];
   for (const entry of space.changedAfter(seq)) {
     if (!isListed(entry) || (seq === 0 && !world.company.sees(member, entry, known))) continue;
-    if (limit > 0 && files.length === limit) return { seq: entry.lastChange - 1, files };
+    if (files.length === limit) return { seq: entry.lastChange - 1, files };
     files.push(describeFile(world, member, entry, known));
   }
   return { seq: space.changeCount, files };

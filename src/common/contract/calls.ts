@@ -9,7 +9,6 @@ type Unbuilt =
   | "BlackboardManager"
   | "DocManager"
   | "FeedbackManager"
-  | "FileManager"
   | "FileOperationManager"
   | "FileOperator"
   | "LettrioLevelDB"
@@ -17,7 +16,6 @@ type Unbuilt =
   | "NotifyManager"
   | "PreviewManager"
   | "SearchFileListFetcher"
-  | "TopFileManager"
   | "WhiteBoardManager";
 
 export type ServiceName = Exclude<keyof Table, Unbuilt>;

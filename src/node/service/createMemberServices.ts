@@ -1,8 +1,9 @@
 import { Vorlix_AdminLogType } from "@/common/wire/account";
+import type { SseMessage } from "@/common/contract/sseMessages";
 import type { ServiceHost } from "@/node/service";
 import { createAccountServices } from "@/node/service/account/createAccountServices";
 import type { Stores } from "@/node/service/createStores";
-import { createFileServices } from "@/node/service/filelist/createFileServices";
+import { createFileLists, createFileServices } from "@/node/service/filelist/createFileServices";
 import { createLocalFiles } from "@/node/service/fs/createLocalFiles";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import { PathRepair } from "@/node/service/fs/PathRepair";
@@ -38,16 +39,20 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
 
   // Transfers and sync drive: one of each for a sign-in. They still have its tables while they stop.
   const { missionManager: missions, driveManager, driveWhiteList, downStreamSynchronizer: downStream } = unbuilt;
+  const { missionInitiator: initiator, driveComparison: comparison, peerAddresses: peers } = unbuilt;
   signIn.onEnd(() => missions.tryToStopAllMissionsAndReset());
   signIn.onEnd(() => driveManager.stop());
   const disk = new FileUtils(() => signIn.driveRoot, shell, driveWhiteList);
   signIn.onEnd(() => disk.folderTurns.onIdle());
-  const local = createLocalFiles(signIn, disk, (message) => sseManager.broadcast(message));
+  const broadcast = (message: SseMessage): void => sseManager.broadcast(message);
+  const local = createLocalFiles(signIn, disk, broadcast);
+  const listParts = { ...local, missions, downStream };
+  const lists = createFileLists(signIn, listParts);
 
   const services = {
     ...createAccountServices(signIn, host, { ...parts, disk, missions, driveManager, report: reports.report }),
     ...createSpaceServices(signIn, disk, events),
-    ...createFileServices(signIn, { paths: local.paths, missions, downStream }),
+    ...createFileServices(signIn, { ...listParts, lists, shell, initiator, comparison, peers, broadcast }),
     MoveCompat: local.moveCompat,
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),
     ReportAdminLogManager: new ReportAdminLogManager(signIn),

@@ -1,5 +1,4 @@
 import type { MissionOptions } from "@/common/contract/missionManager";
-import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 
 /** Watches the member's drive folder. It belongs to a sign-in, and stops before the store closes. */
 export type DriveManager = {
@@ -20,6 +19,24 @@ export type MissionManager = {
   /** The file of a transfer, by the key of its row, has another name now. */
   readonly updateMissionName: (fileItemId: number, name: string) => void;
   readonly downloadDir: (folderId: number, options: MissionOptions, label: string) => Promise<void>;
+  /** Ends the transfers of these rows. With `deleteWithoutSave` the caller brings the rows in order. */
+  readonly del: (fileItemIds: readonly number[], deleteWithoutSave: boolean) => Promise<void>;
+};
+
+/** Brings local files and folders to the server. */
+export type MissionInitiator = {
+  readonly uploadFilePaths: (
+    paths: readonly string[],
+    spaceId: string,
+    folderId: string,
+    onProgress: null,
+    source: string,
+  ) => Promise<{ readonly fileItemLocalIds: readonly number[] }>;
+};
+
+/** Tells the server which files colleagues can get from this machine. */
+export type PeerAddresses = {
+  readonly reportAddr: (report: { readonly func: number; readonly fileId: readonly string[] }) => Promise<void>;
 };
 
 /**
@@ -35,8 +52,8 @@ export type DownStreamSynchronizer = {
   readonly syncByRoomIdAndDirId: (spaceId: string, folderId: string) => Promise<void>;
 };
 
-/** Finds out what has become of copies that are not where they were. */
-export type DriveComparison = { readonly compareSoon: (rows: readonly FileItem[]) => void };
+/** Finds out what has become of these paths in the drive folder, without waiting until they are quiet. */
+export type DriveComparison = { readonly compareSoon: (paths: readonly string[]) => void };
 
 /** What the program does itself to these paths is no change of the member's. */
 export type DriveWhiteList = {
@@ -56,8 +73,15 @@ export const unbuilt = {
     tryToStopAllMissionsAndReset: async () => {},
     updateMissionName: () => {},
     downloadDir: async () => {},
+    del: async () => {},
   } satisfies MissionManager,
   downStreamSynchronizer: { syncRoom: async () => {}, syncByRoomIdAndDirId: async () => {} } satisfies DownStreamSynchronizer,
+  missionInitiator: {
+    uploadFilePaths: async () => {
+      throw new Error("nothing goes up yet");
+    },
+  } satisfies MissionInitiator,
+  peerAddresses: { reportAddr: async () => {} } satisfies PeerAddresses,
   driveComparison: { compareSoon: () => {} } satisfies DriveComparison,
   driveWhiteList: {
     addFileToWhiteList: () => {},

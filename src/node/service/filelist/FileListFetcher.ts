@@ -15,8 +15,9 @@ import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { FileLocalManager } from "@/node/service/filelist/FileLocalManager";
+import type { FolderPreload } from "@/node/service/filelist/FolderPreload";
 import type { ListedFolders } from "@/node/service/filelist/ListedFolders";
-import type { SharedFetches } from "@/node/service/filelist/SharedFetches";
+import { dirKey, type SharedFetches } from "@/node/service/filelist/SharedFetches";
 import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { HttpError } from "@/node/service/rest/HttpError";
@@ -29,6 +30,7 @@ export type FileListFetcherParts = {
   readonly local: FileLocalManager;
   readonly fetches: SharedFetches;
   readonly listedFolders: ListedFolders;
+  readonly preload: FolderPreload;
   readonly getAllParentSegments: (folderId: string) => Promise<readonly PathSegment[]>;
 };
 
@@ -188,7 +190,9 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
     if (!trash) throw new Error(`FileListFetcher:getTrashFileList, corpId is: ${corpId}, but trashRoomItem == null`);
     const func = Vorlix_NewFileMgrFunc.kGetFileListWithSpace;
     const request = new Vorlix_NewFileMgrReq({ func, ...identity, space_id: trash.space_id, limit: mostInTrash });
-    return (await disk.newfilemgr(rest, request)).files;
+    const { files } = await disk.newfilemgr(rest, request);
+    for (const file of files) file.encry_key = ""; // no page needs it
+    return files;
   }
 
   async updateFileInfoFromServer(fileId: string): Promise<FileItem | null> {
@@ -213,7 +217,7 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
 
   /** Answers 0, or why the stored list may be an old one. */
   private async refresh(spaceId: string, folderId: string, isActiveFetchList: boolean): Promise<number> {
-    const { request, fetches, listedFolders } = this.parts;
+    const { request, fetches, listedFolders, preload } = this.parts;
     const room = await this.tables.rooms.getRoomByRoomId(spaceId);
     if (!room) {
       this.log.warn(`fail to find roomItem ${spaceId}`);
@@ -230,13 +234,14 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
           ? request.fetchDir(spaceId, folderId, "normalFetch")
           : request.fetchSpace(spaceId, folderId, false, isActiveFetchList);
       // Without a member who waits, somebody has heard of a change.
-      await fetches[isActiveFetchList ? "join" : "renew"](isByFolder ? `${spaceId} ${folderId}` : spaceId, fetch);
+      await fetches[isActiveFetchList ? "join" : "renew"](isByFolder ? dirKey(spaceId, folderId) : spaceId, fetch);
       const isThere = folderId === spaceId || isByFolder || (await this.tables.files.getFileItemByRemoteFileId(folderId));
       return isThere ? 0 : DriveResult.noSuchFile;
     } catch (error) {
       this.log.error("listFilesInDir fetchDir or fetchSpace error ", error);
       return (error as HttpError).ret || ErrorCode.ServiceError;
     } finally {
+      preload.noteListing();
       listedFolders.add(room, folderId);
     }
   }

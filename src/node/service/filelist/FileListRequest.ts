@@ -22,9 +22,6 @@ const spacePageLimit = 3000;
 /** Folders below one another are listed in groups of this size. */
 const foldersAtOnce = 10;
 
-/** Who wants a folder listed, for the log. */
-export type FetchType = "normal" | "normalFetch" | "preFetch" | "downloadFetch";
-
 /** The server has answered, and would answer the same again. */
 const isRefusal = (error: unknown): boolean => (error as HttpError).ret !== undefined;
 const isGone = (error: unknown): boolean => (error as HttpError).ret === DriveResult.noSuchFile;
@@ -111,7 +108,8 @@ export class FileListRequest {
     });
   }
 
-  async fetchDir(spaceId: string, folderId: string, fetchType: FetchType, refetch = false): Promise<void> {
+  /** `fetchType` tells the log who wants it. */
+  async fetchDir(spaceId: string, folderId: string, fetchType: string, refetch = false): Promise<void> {
     try {
       await this.readDir(spaceId, folderId, fetchType, refetch);
       this.refused.delete(folderId);
@@ -155,7 +153,7 @@ export class FileListRequest {
     return (await this.ask({ func: Func.kGetFileInfo, file_id: fileId })).file;
   }
 
-  private async readDir(spaceId: string, folderId: string, fetchType: FetchType, refetch: boolean): Promise<void> {
+  private async readDir(spaceId: string, folderId: string, fetchType: string, refetch: boolean): Promise<void> {
     const timer = new TimingLogger(`Page-fetchFiles type[${fetchType}]`);
     const { files } = this.tables;
     const isTop = folderId === spaceId;

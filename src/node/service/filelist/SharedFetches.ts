@@ -1,12 +1,15 @@
 import { UniquePromiseFactory } from "@/common/debounce/UniquePromiseFactory";
 
+/** The list of one folder; a whole space has its id. */
+export const dirKey = (spaceId: string, folderId: string): string => `${spaceId} ${folderId}`;
+
 /** Requests for lists that several callers may want at the same time. */
 export class SharedFetches {
   private readonly fetches = new UniquePromiseFactory();
   private readonly running = new Set<string>();
 
-  get isBusy(): boolean {
-    return this.running.size > 0;
+  get count(): number {
+    return this.running.size;
   }
 
   /** Waits for the list that is on its way, if there is one. */

@@ -1,8 +1,11 @@
+import { FileManager, type FileManagerParts } from "@/node/service/file/FileManager";
+import { TopFileManager } from "@/node/service/file/TopFileManager";
 import { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
 import { FileItemTaskQueue } from "@/node/service/filelist/FileItemTaskQueue";
 import { FileListFetcher } from "@/node/service/filelist/FileListFetcher";
 import { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import { FileLocalManager } from "@/node/service/filelist/FileLocalManager";
+import { FolderPreload } from "@/node/service/filelist/FolderPreload";
 import { ListedFolders } from "@/node/service/filelist/ListedFolders";
 import { SharedFetches } from "@/node/service/filelist/SharedFetches";
 import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
@@ -11,35 +14,43 @@ import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import type { DownStreamSynchronizer, MissionManager } from "@/node/service/unbuilt";
 import { waitingTimes, type WaitingTimes } from "@/node/service/waitingTimes";
 
-export type FileServiceParts = {
+export type FileListParts = {
   readonly paths: PathBuilder;
-  readonly missions: MissionManager;
+  readonly missions: Pick<MissionManager, "updateMissionName" | "downloadDir" | "del">;
   readonly downStream: DownStreamSynchronizer;
-  readonly times?: WaitingTimes;
 };
 
-/** Lists of files, and what pages ask of single ones. */
-export function createFileServices(signIn: SignIn, { times = waitingTimes, ...parts }: FileServiceParts) {
-  const { files } = signIn.tables;
+export type FileLists = ReturnType<typeof createFileLists>;
+
+/** What keeps the rows of files as the server has them. */
+export function createFileLists(signIn: SignIn, parts: FileListParts) {
   const builder = new FileItemBuilder(signIn, signIn.tables);
   const queues = new FileItemTaskQueue();
   const saver = new FileInfoSaver(signIn, { ...parts, builder, queues });
-  const request = new FileListRequest(signIn, saver, parts.paths);
-  const local = new FileLocalManager(files);
-  const listedFolders = new ListedFolders({ ...parts, signIn, times });
+  return { builder, queues, saver, request: new FileListRequest(signIn, saver, parts.paths) };
+}
+
+type FileServiceParts = FileListParts &
+  Omit<FileManagerParts, "signIn" | "saver"> & { readonly lists: FileLists; readonly times?: WaitingTimes };
+
+/** Lists of files, and what else pages ask of them. */
+export function createFileServices(signIn: SignIn, { lists, times = waitingTimes, ...parts }: FileServiceParts) {
+  const local = new FileLocalManager(signIn.tables.files);
   const fetches = new SharedFetches();
-  const getAllParentSegments = async (id: string) => (await files.getAllParentSegments(id)) ?? [];
+  const manager = new FileManager({ ...parts, ...lists, signIn });
+  const fetcher = new FileListFetcher({
+    ...lists,
+    signIn,
+    local,
+    fetches,
+    listedFolders: new ListedFolders({ ...parts, signIn, times }),
+    preload: new FolderPreload({ ...lists, signIn, fetches, times }),
+    getAllParentSegments: (folderId) => manager.getAllParentSegments(folderId),
+  });
   return {
     FileLocalManager: local,
-    FileListFetcher: new FileListFetcher({
-      signIn,
-      request,
-      saver,
-      builder,
-      local,
-      fetches,
-      listedFolders,
-      getAllParentSegments,
-    }),
+    FileListFetcher: fetcher,
+    FileManager: manager,
+    TopFileManager: new TopFileManager(signIn, fetcher),
   };
 }

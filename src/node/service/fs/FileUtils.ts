@@ -16,6 +16,7 @@ import { FsRetrySet } from "@/node/service/fs/FsRetrySet";
 import { PrivateTrash } from "@/node/service/fs/PrivateTrash";
 import { identityOf, look } from "@/node/service/fs/Stats";
 import { TakenFiles } from "@/node/service/fs/TakenFiles";
+import { isKnownDigest } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
 import type { DriveWhiteList } from "@/node/service/unbuilt";
 
@@ -335,9 +336,6 @@ export class FileUtils {
     }
   }
 }
-
-/** An empty digest, and one that ends like this, is none. */
-export const isKnownDigest = (md5: string): boolean => md5 !== "" && !md5.endsWith("00000");
 
 /** Where a path lies below the folder; undefined when it doesn't. By the texts alone. */
 export function pathBelow(folder: string, path: string): string | undefined {

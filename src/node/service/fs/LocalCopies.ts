@@ -4,11 +4,11 @@ import { VersionAction, VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
-import { baseColumns, type FileBase, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { baseColumns, isKnownDigest, type FileBase, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { conflictName } from "@/node/service/fs/conflictName";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
-import { isKnownDigest, pathBelow, type FileUtils } from "@/node/service/fs/FileUtils";
+import { pathBelow, type FileUtils } from "@/node/service/fs/FileUtils";
 import { look, stateOf, Stats, type FileState } from "@/node/service/fs/Stats";
 
 /** Members save at any moment, also while their last version is being put aside. */

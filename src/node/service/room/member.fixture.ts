@@ -3,11 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AdminServerAddress } from "@/common/contract/restManager";
 import { parseWithTextIds } from "@/common/bigIntSafeJson";
+import type { SseMessage } from "@/common/contract/sseMessages";
 import { createEventCenter } from "@/node/lib/serviceEvents";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
-import { createFileServices } from "@/node/service/filelist/createFileServices";
-import { createLocalFiles } from "@/node/service/fs/createLocalFiles";
+import { createFileLists, createFileServices, type FileLists } from "@/node/service/filelist/createFileServices";
+import { createLocalFiles, type LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import { encodeForm } from "@/node/model/logic_model/encodeForm";
 import { openTestSignIn } from "@/node/service/login/signIn.fixture";
@@ -23,6 +24,10 @@ import { startStandins } from "../../../../standins";
 type Services = ReturnType<typeof createSpaceServices> & ReturnType<typeof createFileServices>;
 
 export type TestMember = Services & {
+  readonly lists: FileLists;
+  readonly local: LocalFiles;
+  /** What the system was asked to open. */
+  readonly opened: readonly string[];
   readonly vid: string;
   readonly corpId: string;
   /** Has the run of the company's other members. */
@@ -67,17 +72,23 @@ export async function openTestMember(): Promise<TestMember> {
   const { tables } = signIn;
   await tables.corps.save(Object.assign(new CorpItem(), { corpid: corpId, name: "Acme", encodedCorpName: "Acme" }));
   const disk = new FileUtils(() => driveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList);
-  const local = createLocalFiles(signIn, disk, (message) => signIn.told.push(message));
+  const broadcast = (message: SseMessage): void => void signIn.told.push(message);
+  const local = createLocalFiles(signIn, disk, broadcast);
+  const { missionManager: missions, downStreamSynchronizer: downStream, missionInitiator: initiator } = unbuilt;
+  const { driveComparison: comparison, peerAddresses: peers } = unbuilt;
+  const listParts = { ...local, missions, downStream };
+  const lists = createFileLists(signIn, listParts);
+  const opened: string[] = [];
+  const shell = { openFile: (path: string) => void opened.push(path) };
   const { control } = standins;
   const { nimbra_admin_address: host, nimbra_admin_port: port, cacert_path: cacertPath } = drive.server;
   const colleague = (await control.members()).find((other) => other.vid !== vid)?.vid ?? "";
   const member: TestMember = {
     ...createSpaceServices(signIn, disk, createEventCenter()),
-    ...createFileServices(signIn, {
-      paths: local.paths,
-      missions: unbuilt.missionManager,
-      downStream: unbuilt.downStreamSynchronizer,
-    }),
+    ...createFileServices(signIn, { ...listParts, lists, shell, initiator, comparison, peers, broadcast }),
+    lists,
+    local,
+    opened,
     vid,
     corpId,
     control,

@@ -171,6 +171,12 @@ export class FileItem extends FileItemLocalFields {
     return this.file_id;
   }
 
+  /** What pages get: not the keys of the content and of its upload. */
+  toJSON() {
+    const { encry_key: _contentKey, uploadFileKey: _uploadKey, ...shown } = this;
+    return shown;
+  }
+
   get parentId(): string {
     return this.father_id;
   }

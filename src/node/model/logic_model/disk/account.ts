@@ -93,6 +93,22 @@ export class Vorlix_UserSettingRsp extends defineRecord({
   version: int32(),
 }) {}
 
+/** JSON texts, one a pinned file. */
+export class Vorlix_DocTopInfo extends defineRecord({
+  file_id: texts(),
+}) {}
+
+export class Vorlix_DocTopInfoReq extends defineRecord({
+  vid: int64(),
+  corp_id: int64(),
+  func: enumeration(Vorlix_UserSettingFunc.kGetDocTopInfo),
+  doc_top_info: optional(nested(Vorlix_DocTopInfo)),
+}) {}
+
+export class Vorlix_DocTopInfoRsp extends defineRecord({
+  doc_top_info: optional(nested(Vorlix_DocTopInfo)),
+}) {}
+
 export class Vorlix_GetInfoReq extends defineRecord({
   func: enumeration(Vorlix_GetInfoFunc.kGetIcon),
   vid: int64(),
@@ -167,6 +183,8 @@ export const accountEndpoints = {
     Vorlix_GetCorpStatisticRsp,
   ),
   usersetting: defineEndpoint<Vorlix_UserSettingReq, Vorlix_UserSettingRsp>("disk/usersetting", Vorlix_UserSettingRsp),
+  /** The list of pinned files, at the same address. */
+  doctopinfo: defineEndpoint<Vorlix_DocTopInfoReq, Vorlix_DocTopInfoRsp>("disk/usersetting", Vorlix_DocTopInfoRsp),
   getinfo: defineEndpoint<Vorlix_GetInfoReq, Vorlix_GetInfoRsp>("disk/getinfo", Vorlix_GetInfoRsp),
   logout: defineEndpoint<Vorlix_LogoutReq, Vorlix_LogoutRsp>("disk/logout", Vorlix_LogoutRsp),
 };

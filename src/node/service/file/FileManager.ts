@@ -1,0 +1,252 @@
+import { basename, join } from "node:path";
+import { MSG_FILE, SyncFlag } from "@/common/constants/fileItem";
+import type { ServiceOf } from "@/common/contract/calls";
+import type { FileHistoryRecord, PathSegment } from "@/common/contract/fileManager";
+import type { SseMessage } from "@/common/contract/sseMessages";
+import { Logger } from "@/common/logsink";
+import { Vorlix_DownloadFunc, Vorlix_NewFileMgrFunc as Func, Vorlix_ReportAddrFunc } from "@/common/wire/files";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
+import { disk, Vorlix_DownloadReq, Vorlix_NewFileMgrReq, type Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
+import { checkUploadFilesIsOverlimit } from "@/node/service/file/checkUploadFilesIsOverlimit";
+import { writeFileByContent } from "@/node/service/file/writeFileByContent";
+import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
+import type { LocalCopies } from "@/node/service/fs/LocalCopies";
+import type { PathBuilder } from "@/node/service/fs/PathBuilder";
+import type { SignIn } from "@/node/service/login/SignIn";
+import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
+import type { ShellManager } from "@/node/service/shell/ShellManager";
+import type { DriveComparison, MissionInitiator, MissionManager, PeerAddresses } from "@/node/service/unbuilt";
+
+export type FileManagerParts = {
+  readonly signIn: SignIn;
+  readonly saver: FileInfoSaver;
+  readonly disk: FileUtils;
+  readonly copies: Pick<LocalCopies, "drop">;
+  readonly paths: Pick<PathBuilder, "buildForFileItemFromRoot">;
+  readonly shell: Pick<ShellManager, "openFile">;
+  readonly missions: Pick<MissionManager, "del">;
+  readonly initiator: MissionInitiator;
+  readonly comparison: DriveComparison;
+  readonly peers: PeerAddresses;
+  /** Tells the pages. */
+  readonly broadcast: (message: SseMessage) => void;
+};
+
+/** What pages ask of single files beyond lists. */
+export class FileManager implements ServiceOf<"FileManager"> {
+  readonly checkUploadFilesIsOverlimit = checkUploadFilesIsOverlimit;
+  readonly writeFileByContent = writeFileByContent;
+  private readonly log = new Logger("node/service/FileManager");
+  private readonly tables: UserTables;
+
+  constructor(private readonly parts: FileManagerParts) {
+    this.tables = parts.signIn.tables;
+  }
+
+  // Copies on this machine
+
+  async stopSyncFileItem(ids: OneOrMore<number>): Promise<void> {
+    const { files } = this.tables;
+    const { missions, copies, peers, broadcast } = this.parts;
+    const chosen = await files.getFileItemByLocalIds(toList(ids));
+    if (chosen.length === 0) return;
+    const reported = chosen.flatMap(({ file_id: id }) => id || []);
+    void peers.reportAddr({ func: Vorlix_ReportAddrFunc.kReportRemoveFile, fileId: reported }).catch(this.logged("reportAddr"));
+    const rows = new Map<number | undefined, FileItem>();
+    for (const row of chosen) {
+      const below = row.isDirectory() ? await files.getFilesInsideCertainFolderRecursively(row) : [row];
+      for (const file of below) if (!file.isLettrioType()) rows.set(file.local_id, file);
+    }
+    for (const row of chosen) await files.updateFileSyncFlag(row, SyncFlag.NotSync);
+    await missions.del([...rows.keys()].map(Number), true);
+
+    // A new version on its way up belongs to a file that stays on the server; only new files end here.
+    const uploads = [...rows.values()].filter((row) => row.isUploadingFileItem());
+    const others = [...rows.values()].filter((row) => !row.isUploadingFileItem());
+    for (const row of others) {
+      await copies.drop(row);
+      row.resetUnSync();
+    }
+    await files.fastUpdateFileItemState(others);
+    for (const row of uploads) await this.removeNewFile(row);
+    await files.deleteFileItem(uploads);
+
+    await this.reportFileMarkNotSync(others.map(({ file_id }) => file_id));
+    if (others.length > 0) broadcast({ type: MSG_FILE.FILE_UPDATE, data: others });
+    const gone = uploads.flatMap(({ file_id: id }) => id || []);
+    if (gone.length > 0) broadcast({ type: MSG_FILE.FILE_DELETE, data: gone });
+  }
+
+  async reportFileMarkNotSync(fileIds: readonly string[]): Promise<void> {
+    if (!fileIds?.length) return;
+    this.log.info(`reportFileMarkNotSync reqsize = ${fileIds.length}`);
+    await this.ask({ func: Func.kReportFileMarkNotSync, file_ids: fileIds });
+  }
+
+  async getLocalPathByFileRemoteId(id: string): Promise<string> {
+    const row = (await this.tables.files.getFileItemByRemoteFileId(id)) ?? (await this.tables.rooms.getRoomByRoomId(id));
+    if (!row) this.log.info("getLocalPathByFileRemoteId do not exist", id);
+    return row ? this.parts.disk.localPath(row) : "";
+  }
+
+  async moveFileByFilePaths(paths: OneOrMore<string>, folderId: string): Promise<void> {
+    const { disk: drive, comparison } = this.parts;
+    const folder = await this.getLocalPathByFileRemoteId(folderId);
+    if (folder === "") return this.log.error("moveFileByFilePaths: There is no roomItem or fileItem!");
+    for (const path of toList(paths)) {
+      try {
+        const copy = await drive.findFreePath(join(folder, basename(path)));
+        await drive.copy(path, copy);
+        drive.whiteList.deleteWhiteList(copy); // it is the member's: from there it goes up
+        comparison.compareSoon([copy]);
+      } catch (error) {
+        this.log.error("moveFileByFilePaths", path, error);
+      }
+    }
+  }
+
+  // Paths
+
+  async queryRelativePathByFileId(fileId: string): Promise<FileItem | null> {
+    const { files } = this.tables;
+    const { paths, saver } = this.parts;
+    try {
+      const row = await files.getFileItemByRemoteFileId(fileId);
+      if (!row) {
+        this.log.warn("queryRelativePathByFileId, no row of file", fileId);
+        return null;
+      }
+      if (row.relativePath === "") await paths.buildForFileItemFromRoot(row);
+      if (row.relativePath !== "") return row;
+      const { files: records } = await this.ask({ func: Func.kGetFileFullPath, file_id: fileId });
+      if (records[0]) await saver.saveUpdateFileInfoListInQueue(records, records[0].space_id);
+      return await files.getFileItemByRemoteFileId(fileId);
+    } catch (error) {
+      this.log.error("queryRelativePathByFileId", fileId, error);
+      return null;
+    }
+  }
+
+  async getAllParentSegments(folderId: string): Promise<readonly PathSegment[]> {
+    if (!folderId) return [];
+    try {
+      const { files } = this.tables;
+      const known = await files.getAllParentSegments(folderId);
+      if (known) return known;
+      await this.queryRelativePathByFileId(folderId);
+      return (await files.getAllParentSegments(folderId)) ?? [];
+    } catch (error) {
+      this.log.error("getAllParentSegments", folderId, error);
+      return [];
+    }
+  }
+
+  async getDocPathInDrive(docId: string): Promise<Vorlix_NewFileMgrRsp | 0> {
+    try {
+      return await this.ask({ func: Func.kGetDocPathList, doc_id: docId });
+    } catch (error) {
+      this.log.error("getDocPathInDrive", docId, error);
+      return 0;
+    }
+  }
+
+  getDocPathListByDocId(docId: string): Promise<readonly FileItem[]> {
+    return this.tables.files.getDocPathListByDocId(docId);
+  }
+
+  // Forwarding to Halyx
+
+  async shareFileItemsToHalyx(fileIds: readonly string[]): Promise<void> {
+    const { scheme_code: code } = await this.askPatiently({ func: Func.kGenSchemeCode, file_ids: fileIds });
+    this.parts.shell.openFile(`halyx://hyclouddisk/sendfiles?code=${code}`);
+  }
+
+  async getHxStoreId(
+    ids: OneOrMore<string>,
+    useNewFileCard = false,
+  ): Promise<{ readonly hxStoreId: readonly string[]; readonly fileForwardInfos: readonly object[] }> {
+    const func = useNewFileCard ? Func.kChangeHxFileCard : Func.kChangeHxStoreId;
+    const { hx_store_id: hxStoreId, file_forward_infos: infos } = await this.askPatiently({ func, file_ids: toList(ids) });
+    const fileForwardInfos = Array.isArray(infos) ? (infos as object[]) : [];
+    const { length } = useNewFileCard ? fileForwardInfos : hxStoreId;
+    if (length !== toList(ids).length) this.log.error("getHxStoreId, not one entry a file", length, toList(ids).length);
+    return { hxStoreId, fileForwardInfos };
+  }
+
+  // Uploads
+
+  newUploadFileWithPaths(paths: OneOrMore<string>, spaceId: string, folderId: string, source: string) {
+    return this.parts.initiator.uploadFilePaths(toList(paths), spaceId, folderId, null, source);
+  }
+
+  async updateUploadMission(changes: Parameters<ServiceOf<"FileManager">["updateUploadMission"]>[0]): Promise<void> {
+    const { files } = this.tables;
+    for (const { fileItemId: local_id, filePath: uploadFilePath, replacedStoreId } of changes) {
+      if (replacedStoreId === undefined) await files.updateUploadFilePath(local_id, uploadFilePath);
+      else await files.updateColumns({ local_id, uploadFilePath, replacedStoreId }, ["uploadFilePath", "replacedStoreId"]);
+    }
+  }
+
+  // Single files
+
+  async getFileCheckVirus(fileIds: readonly string[]): Promise<number> {
+    const { rest, vid, corpId: corpid } = this.parts.signIn;
+    const func = Vorlix_DownloadFunc.kFileCheckVirus;
+    try {
+      const request = new Vorlix_DownloadReq({ func, vid, corpid, file_ids: fileIds });
+      // The server reads them in either field.
+      return (await disk.download(rest, Object.assign(request, { file_id: fileIds }))).flag;
+    } catch (error) {
+      this.log.error("getFileCheckVirus", error);
+      return 0;
+    }
+  }
+
+  async getHistoryFiles(fileId: string): Promise<readonly FileHistoryRecord[]> {
+    return (await this.ask({ func: Func.kGetFileRecord, file_id: fileId })).cgi_oper_record_list;
+  }
+
+  async getFileIdsByFileRemoteIds(fileIds: readonly string[]): Promise<readonly number[]> {
+    return (await this.getFileItemByFileRemoteIds(fileIds)).map(({ local_id = 0 }) => local_id);
+  }
+
+  getFileInfoByFileId(fileId: string): Promise<FileItem | null> {
+    return this.tables.files.getFileItemByRemoteFileId(fileId);
+  }
+
+  /** Plain records: rows keep the key to themselves on their way to pages. */
+  async getFileInfoByFileIds(fileIds: readonly string[]) {
+    return (await this.getFileItemByFileRemoteIds(fileIds)).map((row) => ({ ...row.toJSON(), encry_key: row.encry_key }));
+  }
+
+  async getFileItemByFileRemoteIds(fileIds: readonly string[]): Promise<readonly FileItem[]> {
+    const rows = new Map((await this.tables.files.getFileItemByRemoteFileIds(fileIds)).map((row) => [row.file_id, row]));
+    return fileIds.flatMap((id) => rows.get(id) ?? []);
+  }
+
+  setImageResolutionByFileId(fileId: string, resolution: string): Promise<void> {
+    return this.tables.files.updateImageResolution(fileId, resolution);
+  }
+
+  /** Of an upload that ends here. Nobody else has what is in it, so it goes into the private trash. */
+  private async removeNewFile(row: FileItem): Promise<void> {
+    const path = this.parts.disk.localPath(row);
+    if (path !== "" && path === row.uploadFilePath) await this.parts.disk.remove(path);
+  }
+
+  private logged(what: string) {
+    return (error: unknown): void => this.log.warn(what, error);
+  }
+
+  private ask(fields: Partial<Vorlix_NewFileMgrReq>): Promise<Vorlix_NewFileMgrRsp> {
+    const { rest, identity } = this.parts.signIn;
+    return disk.newfilemgr(rest, new Vorlix_NewFileMgrReq({ ...identity, ...fields }));
+  }
+
+  private askPatiently(fields: Partial<Vorlix_NewFileMgrReq>): Promise<Vorlix_NewFileMgrRsp> {
+    return retryHttpRequest(() => this.ask(fields), 3, 300);
+  }
+}
