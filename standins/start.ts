@@ -9,6 +9,7 @@ import { join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
 import { entryFile } from "@/common/entryFile";
+import { startCommandVariable } from "@/common/constants/startCommand";
 import { readStandinsFile, type StandinsFile } from "./profile";
 
 const { values } = parseArgs({
@@ -74,6 +75,11 @@ if (!values.headless && !process.env["DISPLAY"]) {
 } else {
   const { halyxSocket, reports } = await findStandins();
   process.env["NB_REPORTS"] = JSON.stringify(reports);
+  // Whatever starts the program again starts its outside world, too.
+  const lasting = process.argv
+    .slice(2)
+    .map((argument) => argument.replace(/^--join=(.*)/, (_all, folder: string) => `--join=${resolve(folder)}`));
+  process.env[startCommandVariable] = JSON.stringify([process.argv[1], ...lasting]);
   const passed = process.argv.slice(2).filter((argument) => !/^--(join|user-data)=/.test(argument));
   process.argv.splice(2, Infinity, `--user-data=${profile}`, `--halyx=${halyxSocket}`, ...passed);
   await import(entryFile("shell").href);

@@ -18,6 +18,8 @@ export type NimbraOptions = {
   readonly join?: string;
   /** Without it the program runs headless. */
   readonly display?: string;
+  /** Further switches of this start. */
+  readonly args?: readonly string[];
 };
 
 /** The whole program, started as a person starts it. */
@@ -42,7 +44,7 @@ const nextPorts = (): number => 20_000 + (((process.pid * 37 + ranges++) * 200) 
 
 export const newProfile = (): Promise<string> => mkdtemp(join(tmpdir(), "nimbra-test-"));
 
-export async function startNimbra({ profile, join: joined, display }: NimbraOptions = {}): Promise<Nimbra> {
+export async function startNimbra({ profile, join: joined, display, args = [] }: NimbraOptions = {}): Promise<Nimbra> {
   const folder = profile ?? (await newProfile());
   const startedAt = performance.now();
   const shell = spawn(
@@ -55,6 +57,7 @@ export async function startNimbra({ profile, join: joined, display }: NimbraOpti
       "--debug-pages",
       ...(display === undefined ? ["--headless"] : []),
       ...(joined === undefined ? [] : [`--join=${joined}`]),
+      ...args,
     ],
     {
       stdio: ["ignore", "pipe", "pipe"],

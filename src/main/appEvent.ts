@@ -1,5 +1,6 @@
 import { Logger } from "@/common/logsink";
 import type { ServiceSupervisor } from "@/main/common/child/ServiceSupervisor";
+import { findLink } from "@/main/base/schema/findLink";
 import type { Shell } from "@/main/shell";
 
 /** What the shell does when the system or the user asks something of the application as a whole. */
@@ -12,7 +13,9 @@ export function listenToApp({ desktop: { app }, driveWindows, loginWindow, invok
     else if (driveWindows.getInstanceMainWindow()) driveWindows.openMainWindow();
     else void loginWindow.openLoginWindow();
   };
-  app.on("secondStart", show);
+  app.on("secondStart", (args) => {
+    if (findLink(args) === undefined) show(); // a link is a command of its own
+  });
   app.on("activate", show);
 
   app.on("beforeQuit", async () => {

@@ -1,12 +1,14 @@
 import { Logger } from "@/common/logsink";
 import { MemoryUsage } from "@/common/process/memoryUsage";
 import { readOwnUse } from "@/common/process/ownUse";
+import { followLinks } from "@/main/base/schema/followLinks";
 import { listenToApp } from "@/main/appEvent";
 import { ServiceSupervisor } from "@/main/common/child/ServiceSupervisor";
 import { broadcast } from "@/main/common/controller/broadcast";
 import { callMainService, createMainService } from "@/main/common/controller/mainService";
 import { showFatalError } from "@/main/common/controller/showFatalError";
 import { listenToHalyx } from "@/main/common/module/halyxMessages";
+import { registerDriveFace } from "@/main/nimbra/registerDriveFace";
 import { listenToPages, publishToPages } from "@/main/pageRoads";
 import { startNotices } from "@/main/common/module/Notices/startNotices";
 import { startReports } from "@/main/shellReports";
@@ -35,12 +37,16 @@ export async function startApplication(host: ShellHost): Promise<void> {
   listenToHalyx(shell);
   listenToApp(shell, service);
   startNotices(shell);
+  registerDriveFace(shell);
   followLaunch(shell, host.onMainWindowShown);
 
-  await Promise.all([serviceStart, shell.account.restore(), desktop.app.whenReady()]);
+  const ready = Promise.all([serviceStart, shell.account.restore(), desktop.app.whenReady()]);
+  followLinks(shell, host.args, ready);
+  await ready;
   markLaunch("desktop ready");
   desktop.app.forceLightTheme();
   await openFirstWindow(shell);
+  desktop.app.registerScheme("nimbra");
 }
 
 /** A stored session needs no sign-in: its page waits for the local service by itself. */

@@ -13,6 +13,7 @@ import { createDesktop, type ChromiumDesktop } from "@/desktop/chromium";
 import { markLaunch, startApplication } from "@/main/application";
 import { HalyxSocket } from "@/main/base/appConnect/HalyxSocket";
 import { forkService } from "@/main/common/child/forkService";
+import { heldChannels } from "@/main/heldChannels";
 import { applicationPaths, readLaunch } from "@/main/launch";
 
 /** The loopback token: nobody can guess it, and every process reads it as the same number. */
@@ -42,7 +43,7 @@ function openDesktop(): Promise<ChromiumDesktop> {
       locale: Intl.DateTimeFormat().resolvedOptions().locale,
       paths: applicationPaths(launch.userData, program),
       args,
-      command: [process.execPath, ...process.execArgv, program, ...args.filter((arg) => arg !== "--hidden")],
+      command: launch.command,
     },
     versionCode: String(versionCode),
     display: launch.isHeadless ? undefined : process.env["DISPLAY"],
@@ -51,8 +52,8 @@ function openDesktop(): Promise<ChromiumDesktop> {
     pagesFolder: fileURLToPath(new URL("../pages", import.meta.url)),
     localFolders: () => [],
     outsideSchemes: new Set(["http:", "https:", "mailto:", "halyx:"]),
-    heldChannels: [],
-    mayChangeDesktop: false,
+    heldChannels,
+    mayChangeDesktop: launch.mayRegisterLinks,
     reportFault,
   });
 }
@@ -90,6 +91,7 @@ async function main(): Promise<void> {
     preference: new Preference(launch.userData, new Sealer(launch.userData)),
     httpIpcToken,
     forkService: (config) => forkService(app, httpIpcToken, shellStartTime, config),
+    args,
     ports: launch.ports,
     isHidden: launch.isHidden,
     onMainWindowShown() {

@@ -1,6 +1,7 @@
 import { homedir, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
+import { startCommandVariable } from "@/common/constants/startCommand";
 import { userFolders } from "@/desktop/system/folders";
 import type { PathName } from "@/desktop/types";
 
@@ -15,6 +16,10 @@ export type Launch = {
   readonly ports: number | undefined;
   /** Started by the system at login. */
   readonly isHidden: boolean;
+  /** Starts the program again as the user has started it, without what this one start was asked to do. */
+  readonly command: readonly string[];
+  /** Links open the usual profile. Another one, as of a test, enters itself into the desktop only when it is told to. */
+  readonly mayRegisterLinks: boolean;
 };
 
 /** Unknown arguments are left alone: the last one of a second start may be an address to open. */
@@ -29,18 +34,30 @@ export function readLaunch(args: readonly string[]): Launch {
       headless: { type: "boolean" },
       "debug-pages": { type: "boolean" },
       hidden: { type: "boolean" },
+      "register-links": { type: "boolean" },
     },
   });
   const text = (value: unknown): string => (typeof value === "string" ? value : "");
   const configFolder = process.env["XDG_CONFIG_HOME"] || join(homedir(), ".config");
+  const usualProfile = join(configFolder, "Nimbra");
+  const userData = resolve(text(values["user-data"]) || usualProfile);
   return {
-    userData: resolve(text(values["user-data"]) || join(configFolder, "Nimbra")),
+    userData,
     halyx: text(values.halyx),
     isHeadless: values.headless === true,
     debugPages: values["debug-pages"] === true,
     ports: Number(text(values.ports)) || undefined,
     isHidden: values.hidden === true,
+    command: readCommand(userData, args),
+    mayRegisterLinks: values["register-links"] === true || userData === usualProfile,
   };
+}
+
+function readCommand(userData: string, args: readonly string[]): readonly string[] {
+  const around = process.env[startCommandVariable];
+  const [program = "", ...given] = around ? (JSON.parse(around) as string[]) : [process.argv[1] ?? "", ...args];
+  const lasting = given.filter((arg) => arg.startsWith("--") && arg !== "--hidden" && !arg.startsWith("--user-data"));
+  return [process.execPath, ...process.execArgv, program, `--user-data=${userData}`, ...lasting];
 }
 
 /** Where the application finds and keeps things. */

@@ -15,6 +15,7 @@ import { Sealer } from "@/common/node/sealer";
 import { ProcessType, setProcessType } from "@/common/utils/ProcessUtils";
 import type { LinkKeys } from "@/common/wire/halyxLink";
 import { createMemoryDesktop } from "@/desktop/memory";
+import { heldChannels } from "@/main/heldChannels";
 import { startApplication } from "@/main/application";
 import { claimPorts } from "@/main/lib/claimPorts.fixture";
 import type { HalyxTransport, LinkRecord } from "@/main/base/appConnect/HalyxSocket";
@@ -147,6 +148,7 @@ export type ShellOptions = {
   readonly service?: ServiceScript;
   readonly halyx?: Record<string, unknown>;
   readonly isHidden?: boolean;
+  readonly args?: readonly string[];
   /** Does what the service does before it is ready. */
   readonly beforeReady?: (service: ScriptedService) => Promise<void> | void;
 };
@@ -157,7 +159,7 @@ export async function startScriptedShell(options: ShellOptions = {}) {
   const userData = mkdtempSync(join(tmpdir(), "nimbra-shell-"));
   const preference = new Preference(userData, new Sealer(userData));
   for (const [name, value] of Object.entries(options.stored ?? {})) await preference.set(name, value);
-  const desktop = createMemoryDesktop();
+  const desktop = createMemoryDesktop({ heldChannels });
   await desktop.app.takeSingleInstanceLock();
   const halyx = new ScriptedHalyx({
     halyx_getVid: { ret: 0, data: { corpId: "11", vid: "22", code: "c", vcode: "v" } },
@@ -180,6 +182,7 @@ export async function startScriptedShell(options: ShellOptions = {}) {
     preference,
     httpIpcToken: 5,
     ports: await claimPorts(),
+    args: options.args ?? [],
     isHidden: options.isHidden ?? false,
     onMainWindowShown() {},
     forkService(config) {

@@ -1,5 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { ServiceConfig } from "@/common/contract/shellModules";
+import { Dispatcher } from "@/common/dispatcher/Dispatcher";
+import type { Action } from "@/common/dispatcher/DispatcherType";
 import { createInvoke } from "@/common/invoke";
 import { HttpRoad } from "@/common/node/HttpRoad";
 import { postFromNode } from "@/common/node/postFromNode";
@@ -30,6 +32,8 @@ export type ShellHost = {
   readonly httpIpcToken: number;
   /** The first port of this start's own range; without it the usual ones. */
   readonly ports?: number;
+  /** What this start was asked to do. */
+  readonly args: readonly string[];
   /** Started by the system at login: windows wait until somebody asks for them. */
   readonly isHidden: boolean;
   readonly onMainWindowShown: () => void;
@@ -50,6 +54,8 @@ async function failLate(): Promise<never> {
 export function assembleShell({ desktop, transport, preference, httpIpcToken, ports, isHidden }: ShellHost) {
   const { app, published } = desktop;
   const events = createEventCenter();
+  /** Commands from links, from Halyx and from the tray, for whichever face they are meant. */
+  const dispatcher = new Dispatcher<Action>();
   const store = new SharedStore(desktop.channels, published);
   const base = new BaseController(events, ports, ports && ports + plugInOffset);
   const invoke = createInvoke({
@@ -111,5 +117,5 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
   });
   const controllers = { mode, settings, account, halyx, driveWindows, loginWindow, sessionProxy };
   const road = new HttpRoad(proxy);
-  return { desktop, transport, preference, events, store, base, invoke, road, isAutoRun, ...controllers };
+  return { desktop, transport, preference, events, dispatcher, store, base, invoke, road, isAutoRun, ...controllers };
 }

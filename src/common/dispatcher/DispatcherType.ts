@@ -1,3 +1,5 @@
+import type { SchemeUrl } from "@/common/schemeUrl";
+
 /** Names of the actions that the shell hands to its faces. The odd spelling is the one that callers use. */
 export const DispatcherType = {
   MAIN_LAUNCHSCHEMA: "main_launchschema",
@@ -11,16 +13,16 @@ export const DispatcherType = {
   MAIN_FORM_OPENURL: "main_form_openurl",
 } as const;
 
-type OpenUrl = { readonly url: URL; readonly isFirstLaunch: false; readonly isFromPipe: true };
+type OpenUrl = { readonly url: SchemeUrl; readonly isFirstLaunch: false; readonly isFromPipe: true };
 type FromHalyx = "machalyx" | "winhalyx";
 /** Milliseconds since the epoch. */
 type Launched = { readonly isFirstLaunch: false; readonly schemeStartTime: number };
 
 type ActionData = {
-  readonly MAIN_LAUNCHSCHEMA: { readonly schemeUrl: URL };
-  readonly MAIN_RUNNINGSCHEMAE: { readonly schemeUrl: URL; readonly schemeUrlString: string };
+  readonly MAIN_LAUNCHSCHEMA: { readonly schemeUrl: SchemeUrl };
+  readonly MAIN_RUNNINGSCHEMAE: { readonly schemeUrl: SchemeUrl; readonly schemeUrlString: string };
   readonly MAIN_LETTRIO_OPENURL: OpenUrl;
-  readonly MAIN_NIMBRA_OPENURL: { readonly url: URL };
+  readonly MAIN_NIMBRA_OPENURL: { readonly url: SchemeUrl };
   readonly MAIN_CHALKRA_OPENURL: OpenUrl;
   readonly MAIN_LETTRIO_OPENMAIN: Launched & { readonly from: FromHalyx };
   readonly MAIN_NIMBRA_OPENMAIN: { readonly from: FromHalyx | "tray" };

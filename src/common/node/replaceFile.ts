@@ -2,10 +2,10 @@ import { readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 
 /** Gives a small file its new content in one step: a crash or a full disk leaves the old one whole. */
-export function replaceFile(file: string, content: string | Uint8Array): void {
+export function replaceFile(file: string, content: string | Uint8Array, mode = 0o600): void {
   const draft = `${file}.${process.pid}`;
   try {
-    writeFileSync(draft, content, { mode: 0o600, flush: true });
+    writeFileSync(draft, content, { mode, flush: true });
     renameSync(draft, file);
   } catch (error) {
     rmSync(draft, { force: true });

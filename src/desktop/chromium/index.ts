@@ -124,7 +124,13 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
       display?.close();
     },
   };
-  const app = new Application(options.app, lock, host, thisMachine(options.app.name, options.mayChangeDesktop), reportFault);
+  const app = new Application(
+    options.app,
+    lock,
+    host,
+    thisMachine(options.app.name, options.mayChangeDesktop, reportFault),
+    reportFault,
+  );
   const request: Session["request"] = (asked) => sessions.default.request(asked);
   const crash = new CrashDumps(app, dumpsFolderIn(profilesFolder), request, reportFault);
   cleanup.add(crash.stop);

@@ -1,7 +1,8 @@
-import { spawn, spawnSync } from "node:child_process";
-import { mkdirSync } from "node:fs";
+import { execFile, spawn } from "node:child_process";
+import { mkdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { replaceFile } from "@/common/node/replaceFile";
 
 /** What the application does to its own process and to the user's desktop. */
@@ -13,9 +14,9 @@ export interface Machine {
   exit(code: number): never;
 }
 
-export const thisMachine = (name: string, mayChangeDesktop: boolean): Machine => ({
+export const thisMachine = (name: string, mayChangeDesktop: boolean, reportFault: (error: unknown) => void): Machine => ({
   registerScheme(word, command) {
-    if (mayChangeDesktop) registerScheme(name, word, command);
+    if (mayChangeDesktop) registerScheme(name, word, command).catch(reportFault);
   },
   launch([program = "", ...args]) {
     spawn(program, args, { detached: true, stdio: "ignore" }).unref();
@@ -23,25 +24,32 @@ export const thisMachine = (name: string, mayChangeDesktop: boolean): Machine =>
   exit: (code) => process.exit(code),
 });
 
-function registerScheme(name: string, word: string, command: readonly string[]): void {
+/**
+ * The entry names a script, which holds the command: outside a desktop environment `xdg-open` splits the line at blanks and takes
+ * quotation marks for part of the words.
+ */
+async function registerScheme(name: string, word: string, command: readonly string[]): Promise<void> {
   if (!/^[a-z][a-z0-9+.-]*$/.test(word)) throw new Error(`"${word}" is no scheme`);
-  const folder = join(process.env.XDG_DATA_HOME || join(homedir(), ".local", "share"), "applications");
+  const dataFolder = process.env["XDG_DATA_HOME"] || join(homedir(), ".local", "share");
+  const [entries, scripts] = [join(dataFolder, "applications"), join(dataFolder, name.toLowerCase())];
+  const script = join(scripts, `open-${word}`);
   const file = `${word}-handler.desktop`;
   const type = `x-scheme-handler/${word}`;
   const lines = [
     "[Desktop Entry]",
     "Type=Application",
     `Name=${name}`,
-    `Exec=${command.map(quoteArgument).join(" ")} %u`,
+    `Exec=${/^[\w/.+-]+$/.test(script) ? script : quoteArgument(script)} %u`,
     "NoDisplay=true",
     `MimeType=${type};`,
   ];
-  mkdirSync(folder, { recursive: true });
-  replaceFile(join(folder, file), `${lines.join("\n")}\n`);
-  const answer = spawnSync("xdg-mime", ["default", file, type], { stdio: "ignore" });
-  if (answer.error) throw answer.error;
-  if (answer.status !== 0) throw new Error(`xdg-mime ended with code ${answer.status}`);
+  await Promise.all([entries, scripts].map((folder) => mkdir(folder, { recursive: true })));
+  replaceFile(script, `#!/bin/sh\nexec ${command.map(quoteForShell).join(" ")} "$1"\n`, 0o700);
+  replaceFile(join(entries, file), `${lines.join("\n")}\n`);
+  await promisify(execFile)("xdg-mime", ["default", file, type]);
 }
+
+const quoteForShell = (argument: string): string => `'${argument.replaceAll("'", "'\\''")}'`;
 
 /** Quoted once for the command line, and its backslashes once more for the file's own text rules. */
 function quoteArgument(argument: string): string {

@@ -1,0 +1,12 @@
+import type { WindowMessages } from "@/common/constants/windowMessages";
+
+/** What a window is asked to do may come before its page listens: the last message of each waits for it. */
+export const heldChannels: ReadonlyArray<keyof WindowMessages> = [
+  "jumpToSpaceOrFileFromHalyx",
+  "showErrorMessageFromMainProcess",
+  "create_lettrio",
+  "open_lettrio_list_page",
+  "jumpToNimbraHomepageFromOtherAccount",
+  "MSG_MENU_SETTING",
+  "MSG_WINDOW_BROWSER_LOAD_URL",
+];

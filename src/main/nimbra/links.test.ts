@@ -1,0 +1,77 @@
+import { expect, test, vi } from "vitest";
+import { openMainWindow, startScriptedShell, storedSession, type ShellOptions } from "@/main/scriptedShell";
+
+const space = "nimbra://public.action/openspace?corpid=11&spaceid=5&folderid=6&fileid=7";
+const isValid = { isValid: true, message: "", showMessage: false };
+
+async function open(options: ShellOptions = {}) {
+  const shell = await openMainWindow(options);
+  const told = () => shell.desktop.pageOf(shell.window).sent.filter(({ channel }) => /jump|Error/.test(channel));
+  return { ...shell, told, click: (link: string) => shell.desktop.lock.startAgain("--hidden", link) };
+}
+
+test("a link raises the main window and leads it to the space, once it is known to be one", async () => {
+  const asked: unknown[] = [];
+  const check = (...args: unknown[]) => (asked.push(args), isValid);
+  const shell = await open({ service: { "RoomManager.checkCorpIdAndRoomIdIsValid": check } });
+  shell.window.hide();
+  shell.click(space);
+  await vi.waitFor(() => expect(shell.told()).toHaveLength(1));
+  expect(shell.told()[0]).toMatchObject({
+    channel: "jumpToSpaceOrFileFromHalyx",
+    args: [{ corpid: "11", topId: "5", id: "7", folderid: "6" }],
+  });
+  expect([shell.window.isVisible(), asked]).toEqual([true, [["11", "5"]]]);
+});
+
+test("a space that can't be opened is explained", async () => {
+  const shell = await open({
+    service: { "RoomManager.checkCorpIdAndRoomIdIsValid": () => ({ isValid: false, message: "不存在", showMessage: true }) },
+  });
+  shell.click(space);
+  await vi.waitFor(() =>
+    expect(shell.told()).toEqual([{ channel: "showErrorMessageFromMainProcess", args: ["打开空间失败", "不存在"] }]),
+  );
+});
+
+test("a link for another member is not obeyed", async () => {
+  const shell = await open();
+  shell.click(`${space}&vid=23`);
+  await vi.waitFor(() => expect(shell.told()).toEqual([{ channel: "jumpToNimbraHomepageFromOtherAccount", args: [] }]));
+  expect(shell.calls).not.toContain("RoomManager.checkCorpIdAndRoomIdIsValid");
+});
+
+test("of links that come before anybody is signed in, the last one is obeyed, once", async () => {
+  const spaces: string[] = [];
+  let signIn = (): void => {};
+  const shell = await startScriptedShell({
+    args: [space],
+    service: {
+      "CorpManager.updateCorpLoginTime": () => new Promise<void>((resolve) => void (signIn = resolve)),
+      "RoomManager.checkCorpIdAndRoomIdIsValid": (_corpId, spaceId) => (spaces.push(spaceId), isValid),
+    },
+  });
+  await vi.waitFor(() => expect(shell.calls).toContain("CorpManager.updateCorpLoginTime"));
+  shell.desktop.lock.startAgain(space.replace("spaceid=5", "spaceid=8"));
+  await shell.desktop.settled();
+  signIn();
+  await shell.started;
+  await vi.waitFor(() => expect(spaces).toEqual(["8"]));
+  await shell.stop();
+});
+
+const harmless = [
+  "nimbra://public.action/getlogininfo",
+  "nimbra://public.action/constructor",
+  "nimbra://public.action/openspace?corpid=11",
+  "lettrio://public.action/openhomepage",
+];
+test.each(harmless)("%s opens and tells nothing", async (link) => {
+  const shell = await open({ stored: storedSession });
+  const { sent } = shell.desktop.pageOf(shell.window);
+  const before = [sent.length, shell.pages().length];
+  shell.window.hide();
+  shell.click(link);
+  await shell.desktop.settled();
+  expect([sent.length, shell.pages().length, shell.window.isVisible()]).toEqual([...before, false]);
+});
