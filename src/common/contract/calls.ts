@@ -12,7 +12,6 @@ type Unbuilt =
   | "FileOperationManager"
   | "FileOperator"
   | "LettrioLevelDB"
-  | "MissionManager"
   | "NotifyManager"
   | "PreviewManager"
   | "SearchFileListFetcher"

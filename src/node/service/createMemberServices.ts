@@ -13,12 +13,16 @@ import { createPartyManager } from "@/node/service/party/createPartyManager";
 import type { Reports } from "@/node/service/reporter/createReports";
 import { ReportAdminLogManager } from "@/node/service/reporter/ReportAdminLogManager";
 import type { Network } from "@/node/service/rest/createNetwork";
+import type { RestManager } from "@/node/service/rest/RestManager";
 import { createSpaceServices } from "@/node/service/room/createSpaceServices";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
+import { createTransferServices, type TransferParts } from "@/node/service/transfer/createTransferServices";
 import { unbuilt } from "@/node/service/unbuilt";
 
-type Parts = Pick<Network, "events" | "sseManager"> &
-  Pick<Stores, "userSettings" | "directoryStores"> & {
+type Parts = Pick<Network, "events" | "sseManager" | "road"> &
+  Pick<Stores, "userSettings" | "directoryStores"> &
+  Pick<TransferParts, "hashWorkers" | "halyx"> & {
+    readonly rest: RestManager;
     readonly lifeCycler: LifeCycler;
     readonly reports: Reports;
     readonly shell: ShellManager;
@@ -38,20 +42,32 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
   signIn.onEnd(() => directoryStores.forgetContactTicket());
 
   // Transfers and sync drive: one of each for a sign-in. They still have its tables while they stop.
-  const { missionManager: missions, driveManager, driveWhiteList, downStreamSynchronizer: downStream } = unbuilt;
+  const { driveManager, driveWhiteList, downStreamSynchronizer: downStream } = unbuilt;
   const { missionInitiator: initiator, driveComparison: comparison, peerAddresses: peers } = unbuilt;
-  signIn.onEnd(() => missions.tryToStopAllMissionsAndReset());
-  signIn.onEnd(() => driveManager.stop());
   const disk = new FileUtils(() => signIn.driveRoot, shell, driveWhiteList);
   signIn.onEnd(() => disk.folderTurns.onIdle());
   const broadcast = (message: SseMessage): void => sseManager.broadcast(message);
   const local = createLocalFiles(signIn, disk, broadcast);
+  const spaces = createSpaceServices(signIn, disk, events);
+  const transfers = createTransferServices(signIn, {
+    ...parts,
+    ...host,
+    local,
+    getLists: () => lists.request,
+    recent: spaces.RecentFileManager,
+    reports: reports.services.ReportManager,
+    getServer: () => parts.rest.getAdminServerConfig(),
+    broadcast,
+  });
+  const { MissionManager: missions } = transfers;
   const listParts = { ...local, missions, downStream };
   const lists = createFileLists(signIn, listParts);
+  signIn.onEnd(() => driveManager.stop());
 
   const services = {
     ...createAccountServices(signIn, host, { ...parts, disk, missions, driveManager, report: reports.report }),
-    ...createSpaceServices(signIn, disk, events),
+    ...spaces,
+    ...transfers,
     ...createFileServices(signIn, { ...listParts, lists, shell, initiator, comparison, peers, broadcast }),
     MoveCompat: local.moveCompat,
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),

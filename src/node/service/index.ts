@@ -1,3 +1,4 @@
+import { cpus } from "node:os";
 import type { Cleanup } from "@/common/cleanup";
 import type { ServiceName, ServiceOf } from "@/common/contract/calls";
 import type { Preference } from "@/common/node/Preference";
@@ -17,6 +18,7 @@ import { createReports } from "@/node/service/reporter/createReports";
 import { createNetwork } from "@/node/service/rest/createNetwork";
 import { ShellManager } from "@/node/service/shell/ShellManager";
 import type { SseManager } from "@/node/service/sse/SseManager";
+import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 import { unbuilt, type LateServer } from "@/node/service/unbuilt";
 import type { PathRecord } from "@/node/shellapp";
 
@@ -66,12 +68,14 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     StatusManager: network.statusManager,
   };
 
+  const hashWorkers = new WorkerQueue(Math.min(4, Math.ceil(cpus().length / 2)));
   account.setWork({
     begin: (signal) =>
       signIns.begin(signal, () => {
         const { openUserStore: openStore } = stores;
         const signIn = new SignIn({ account, rest, openStore, broadcast: (message) => network.sseManager.broadcast(message) });
-        return { signIn, services: createMemberServices(signIn, host, { ...stores, ...network, lifeCycler, reports, shell }) };
+        const parts = { ...stores, ...network, lifeCycler, reports, shell, rest, hashWorkers, halyx: ofProcess.NimbraPipeIpc };
+        return { signIn, services: createMemberServices(signIn, host, parts) };
       }),
     end: () => signIns.end(),
   });

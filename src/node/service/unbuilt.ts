@@ -1,5 +1,3 @@
-import type { MissionOptions } from "@/common/contract/missionManager";
-
 /** Watches the member's drive folder. It belongs to a sign-in, and stops before the store closes. */
 export type DriveManager = {
   /**
@@ -10,17 +8,6 @@ export type DriveManager = {
   readonly start: () => Promise<void>;
   /** Leaves it alone until the next start: the folder is being moved, or the member has signed out. */
   readonly stop: () => Promise<void>;
-};
-
-/** The transfers of a sign-in. */
-export type MissionManager = {
-  /** Ends them all; their rows show them as failed. Called also at the beginning: a program that was killed has left some. */
-  readonly tryToStopAllMissionsAndReset: () => Promise<void>;
-  /** The file of a transfer, by the key of its row, has another name now. */
-  readonly updateMissionName: (fileItemId: number, name: string) => void;
-  readonly downloadDir: (folderId: number, options: MissionOptions, label: string) => Promise<void>;
-  /** Ends the transfers of these rows. With `deleteWithoutSave` the caller brings the rows in order. */
-  readonly del: (fileItemIds: readonly number[], deleteWithoutSave: boolean) => Promise<void>;
 };
 
 /** Brings local files and folders to the server. */
@@ -69,12 +56,6 @@ export type LateServer = { readonly start: () => Promise<void> };
 /** They stand in for features that are still to be built. Whoever builds one hands it in where its line is used, and removes it here. */
 export const unbuilt = {
   driveManager: { start: async () => {}, stop: async () => {} } satisfies DriveManager,
-  missionManager: {
-    tryToStopAllMissionsAndReset: async () => {},
-    updateMissionName: () => {},
-    downloadDir: async () => {},
-    del: async () => {},
-  } satisfies MissionManager,
   downStreamSynchronizer: { syncRoom: async () => {}, syncByRoomIdAndDirId: async () => {} } satisfies DownStreamSynchronizer,
   missionInitiator: {
     uploadFilePaths: async () => {

@@ -18,7 +18,8 @@ import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
-import type { DriveComparison, MissionInitiator, MissionManager, PeerAddresses } from "@/node/service/unbuilt";
+import type { DriveComparison, MissionInitiator, PeerAddresses } from "@/node/service/unbuilt";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 export type FileManagerParts = {
   readonly signIn: SignIn;

@@ -9,7 +9,8 @@ import type { FileItemTaskQueue } from "@/node/service/filelist/FileItemTaskQueu
 import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
-import type { DownStreamSynchronizer, MissionManager } from "@/node/service/unbuilt";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import type { DownStreamSynchronizer } from "@/node/service/unbuilt";
 
 const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;
 

@@ -2,7 +2,8 @@ import { Logger } from "@/common/logsink";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
-import type { DownStreamSynchronizer, MissionManager } from "@/node/service/unbuilt";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import type { DownStreamSynchronizer } from "@/node/service/unbuilt";
 import type { WaitingTimes } from "@/node/service/waitingTimes";
 
 export type ListedFoldersParts = {

@@ -11,7 +11,8 @@ import { SharedFetches } from "@/node/service/filelist/SharedFetches";
 import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
-import type { DownStreamSynchronizer, MissionManager } from "@/node/service/unbuilt";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import type { DownStreamSynchronizer } from "@/node/service/unbuilt";
 import { waitingTimes, type WaitingTimes } from "@/node/service/waitingTimes";
 
 export type FileListParts = {

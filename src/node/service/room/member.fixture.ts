@@ -1,9 +1,12 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { WindowMessage } from "@/common/constants/windowMessages";
+import { HttpRoad } from "@/common/node/HttpRoad";
 import type { AdminServerAddress } from "@/common/contract/restManager";
 import { parseWithTextIds } from "@/common/bigIntSafeJson";
 import type { SseMessage } from "@/common/contract/sseMessages";
+import type { InvokeShell } from "@/node/lib/invoke";
 import { createEventCenter } from "@/node/lib/serviceEvents";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
@@ -16,18 +19,24 @@ import type { SignIn } from "@/node/service/login/SignIn";
 import type { DriveRequests } from "@/node/service/rest/bindRequests";
 import { HttpError } from "@/node/service/rest/HttpError";
 import { createSpaceServices } from "@/node/service/room/createSpaceServices";
+import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
+import { createTransferServices } from "@/node/service/transfer/createTransferServices";
 import { unbuilt } from "@/node/service/unbuilt";
 import { DriveClient, LinkClient } from "../../../../standins/clients.fixture";
 import type { Control } from "../../../../standins/control";
 import { startStandins } from "../../../../standins";
 
-type Services = ReturnType<typeof createSpaceServices> & ReturnType<typeof createFileServices>;
+type Services = ReturnType<typeof createSpaceServices> &
+  ReturnType<typeof createFileServices> &
+  ReturnType<typeof createTransferServices>;
 
 export type TestMember = Services & {
   readonly lists: FileLists;
   readonly local: LocalFiles;
   /** What the system was asked to open. */
   readonly opened: readonly string[];
+  /** What the windows have been told. */
+  readonly heard: readonly WindowMessage[];
   readonly vid: string;
   readonly corpId: string;
   /** Has the run of the company's other members. */
@@ -74,33 +83,57 @@ export async function openTestMember(): Promise<TestMember> {
   const disk = new FileUtils(() => driveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList);
   const broadcast = (message: SseMessage): void => void signIn.told.push(message);
   const local = createLocalFiles(signIn, disk, broadcast);
-  const { missionManager: missions, downStreamSynchronizer: downStream, missionInitiator: initiator } = unbuilt;
+  const { downStreamSynchronizer: downStream, missionInitiator: initiator } = unbuilt;
   const { driveComparison: comparison, peerAddresses: peers } = unbuilt;
+  const { nimbra_admin_address: host, nimbra_admin_port: port, cacert_path: cacertPath } = drive.server;
+  const server = { url: `https://${host}:${port}`, host, cacertPath };
+  const spaces = createSpaceServices(signIn, disk, createEventCenter());
+  const heard: WindowMessage[] = [];
+  const hashWorkers = new WorkerQueue(2);
+  const transfers = createTransferServices(signIn, {
+    local,
+    hashWorkers,
+    broadcast,
+    getLists: () => lists.request,
+    recent: spaces.RecentFileManager,
+    reports: { oss: () => {}, ossNoAuth: () => {}, moniter: () => {}, moniterNoAuth: () => {} },
+    road: new HttpRoad({ getProxyConfig: async () => ({}) as never }),
+    getServer: async () => server,
+    halyx: { getEncryptMode: async () => ({ cryptType: 0 }) },
+    preference: { get: async () => null, set: async () => {} },
+    invokeShell: (async (method: string, params: never) => {
+      if (method === "mainService.broadcast") heard.push(params);
+      else opened.push(...(params as string[]));
+    }) as InvokeShell,
+  });
+  const { MissionManager: missions } = transfers;
   const listParts = { ...local, missions, downStream };
   const lists = createFileLists(signIn, listParts);
   const opened: string[] = [];
   const shell = { openFile: (path: string) => void opened.push(path) };
   const { control } = standins;
-  const { nimbra_admin_address: host, nimbra_admin_port: port, cacert_path: cacertPath } = drive.server;
   const colleague = (await control.members()).find((other) => other.vid !== vid)?.vid ?? "";
   const member: TestMember = {
-    ...createSpaceServices(signIn, disk, createEventCenter()),
+    ...spaces,
+    ...transfers,
     ...createFileServices(signIn, { ...listParts, lists, shell, initiator, comparison, peers, broadcast }),
     lists,
     local,
     opened,
+    heard,
     vid,
     corpId,
     control,
     colleague,
     signIn,
     tables,
-    server: { url: `https://${host}:${port}`, host, cacertPath },
+    server,
     folder: join(driveRoot, "Acme"),
     send: (cgi, fields) => drive.ask(cgi, fields),
     beforeAnswer: async () => {},
     async close() {
       await signIn.end();
+      await hashWorkers.clear();
       await standins.close();
       rmSync(profile, { recursive: true });
     },

@@ -11,12 +11,13 @@ import { MovingTree } from "@/node/service/fs/MovingTree";
 import { PathDamon } from "@/node/service/fs/PathDamon";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { SseManager } from "@/node/service/sse/SseManager";
-import type { DriveManager, MissionManager } from "@/node/service/unbuilt";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import type { DriveManager } from "@/node/service/unbuilt";
 
 export type StorageMoveNeeds = {
   readonly sseManager: Pick<SseManager, "broadcast">;
   readonly disk: Pick<FileUtils, "folderTurns">;
-  readonly missions: MissionManager;
+  readonly missions: Pick<MissionManager, "tryToStopAllMissionsAndReset">;
   readonly driveManager: DriveManager;
 };
 

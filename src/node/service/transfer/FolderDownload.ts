@@ -8,7 +8,7 @@ import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 /** Brings what the server lists into the store. */
 export type FolderLists = {
   readonly fetch: (spaceId: string, folderId: string, refetch?: boolean) => Promise<void>;
-  readonly fetchDir: (spaceId: string, folderId: string, fetchType: string) => Promise<void>;
+  readonly fetchDir: (spaceId: string, folderId: string, fetchType: "downloadFetch") => Promise<void>;
   /** Every folder below it that was never listed. */
   readonly fetchDirRecursively: (folderId: number) => Promise<void>;
 };

@@ -1,20 +1,20 @@
 import { stat } from "node:fs/promises";
-import { sep } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { MSG_FILE, TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
-import { encodeFileName } from "@/node/lib/encodeFileName";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
-import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { baseColumns, FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
-import type { DriveFiles, PlaceCopy } from "@/node/service/transfer/driveFiles";
+import type { LocalCopies } from "@/node/service/fs/LocalCopies";
+import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import type { SourceState } from "@/node/service/transfer/engines";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import type { SaveAsParts } from "@/node/service/transfer/SaveAs";
 import type { MissionRows } from "@/node/service/transfer/MissionRows";
 
 const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, FILE_MOVED, PEND, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
@@ -22,8 +22,9 @@ const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, FILE_MOVED, PEND, START,
 export type ListenerParts = {
   readonly tables: Pick<UserTables, "files" | "rooms">;
   readonly rows: MissionRows;
-  readonly copies: PlaceCopy;
-  readonly disk: DriveFiles;
+  readonly copies: Pick<LocalCopies, "place">;
+  readonly disk: SaveAsParts["disk"];
+  readonly paths: Pick<PathBuilder, "buildPathForFileItems">;
   readonly builder: Pick<FileItemBuilder, "fillRedundantFields">;
   readonly tellPages: (message: SseMessage) => void;
   /** In the system's program for it, or only for a look. */
@@ -159,23 +160,21 @@ export class MissionListener {
 
   /** The row is that of the server's file from now on. A listing may have been quicker, and have made one too. */
   private async takeOver(row: FileItem, file: Vorlix_FileInfo): Promise<void> {
-    const { files } = this.parts.tables;
+    const { tables, builder, paths } = this.parts;
+    const { files } = tables;
     const store = await files.getSqliteHelper();
     await store.runTogether(async () => {
       const other = await files.getFileItemByRemoteFileId(file.file_id);
-      if (other && other.local_id !== row.local_id) await files.deleteFileItem(other);
+      if (other && other.local_id !== row.local_id) {
+        await files.deleteFileItem(other);
+        if (row.diskPath === "") for (const column of baseColumns) row[column] = other[column];
+      }
       row.fillValueFromMemoryModel(file);
-      await this.parts.builder.fillRedundantFields(row, file.space_id, file);
-      await this.findPlace(row);
+      await builder.fillRedundantFields(row, file.space_id, file);
       await files.fastUpdateFileInfo(row);
+      await files.fastUpdateStatIno(row);
+      await paths.buildPathForFileItems([row]);
     });
-  }
-
-  private async findPlace(row: FileItem): Promise<void> {
-    const parent = row.isRootItem() ? undefined : await this.parts.tables.files.getFileItemByRemoteFileId(row.father_id);
-    const name = encodeFileName(row.name);
-    row.relativePath = parent ? parent.relativePath + sep + name : name;
-    row.relativeIds = parent ? parent.relativeIds + FileItem.RelativeIdSep + row.file_id : row.file_id;
   }
 
   /** The member's own file stays where it is. If it has changed since it went up, there is no copy here. */
@@ -207,7 +206,7 @@ export class MissionListener {
         await tables.files.save(own, "MissionListener");
         await this.takeOver(own, mission.newFileInfo!);
         row.fillValueFromMemoryModel(mission.conflictFileInfo!);
-        if (wasKept) Object.assign(row, { diskPath: "", statIno: "", localBaseMTime: "", baseSize: "", baseMD5: "" });
+        if (wasKept) row.forgetCopy();
         await tables.files.fastUpdateFileInfo(row);
         await tables.files.fastUpdateStatIno(row);
       });

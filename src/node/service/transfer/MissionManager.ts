@@ -11,8 +11,8 @@ import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
 import type { SignIn } from "@/node/service/login/SignIn";
-import type { DriveFiles } from "@/node/service/transfer/driveFiles";
 import type { TransferFailure } from "@/node/service/transfer/engines";
 import { FolderDownload, type FolderLists } from "@/node/service/transfer/FolderDownload";
 import { MissionEngines, type EngineNews, type EngineParts } from "@/node/service/transfer/MissionEngines";
@@ -21,14 +21,14 @@ import { MissionItem } from "@/node/service/transfer/MissionItem";
 import { MissionNews } from "@/node/service/transfer/MissionNews";
 import type { MissionRepair } from "@/node/service/transfer/MissionRepair";
 import type { MissionRows } from "@/node/service/transfer/MissionRows";
-import { SaveAs } from "@/node/service/transfer/SaveAs";
+import { SaveAs, type SaveAsParts } from "@/node/service/transfer/SaveAs";
 
 const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, PEND, SIGNING, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
 const { Synced_OutOfDate, Synced_UpToDate, Not_Synced_Upload } = VersionState;
 
 export type MissionParts = EngineParts & {
   readonly signIn: Pick<SignIn, "corpId" | "tables">;
-  readonly disk: DriveFiles;
+  readonly disk: SaveAsParts["disk"] & Pick<FileUtils, "localPath">;
   readonly rows: MissionRows;
   readonly repair: Pick<MissionRepair, "repair9007DownloadFail" | "deleteAllFinishedSaveAsFileItem">;
   readonly lists: FolderLists;

@@ -9,12 +9,15 @@ import { Logger } from "@/common/logsink";
 import { encodeFileName } from "@/node/lib/encodeFileName";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import type { DriveFiles } from "@/node/service/transfer/driveFiles";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
+import type { TakenFiles } from "@/node/service/fs/TakenFiles";
 import type { FolderLists } from "@/node/service/transfer/FolderDownload";
 import { saveAsMark } from "@/node/service/transfer/MissionRepair";
 
 export type SaveAsParts = {
-  readonly disk: DriveFiles;
+  readonly disk: Pick<FileUtils, "copyPath" | "exists" | "findFreePath" | "giveFreely"> & {
+    readonly taken: Pick<TakenFiles, "give">;
+  };
   readonly tables: Pick<UserTables, "files">;
   readonly lists: Pick<FolderLists, "fetchDirRecursively">;
 };

@@ -81,7 +81,8 @@ export async function openTestManager() {
       rows,
       disk,
       tellPages,
-      copies: { place: async (row) => ({ hasCopy: placed.push(row.name) > 0 }) },
+      copies: { place: async (row) => ({ hasCopy: placed.push(row.name) > 0, conflictPath: "" }) },
+      paths: { buildPathForFileItems: async () => {} },
       builder: { fillRedundantFields: async () => {} },
       open: async () => {},
     }).initEventListener(manager);
