@@ -2,6 +2,7 @@ import {
   buildInfo as built,
   halyxPictureHost,
   name,
+  partner,
   reportRoomId,
   storageOrigin,
   version,
@@ -26,6 +27,8 @@ export {
   /** Stands in addresses of pictures for the company's own server. */
   halyxPictureHost,
   name,
+  /** A company whose directory another one shares, and its topmost department there; without them nobody's is shared. */
+  partner,
   /** The space that error reports are kept in; empty where there is none. */
   reportRoomId,
   /** What download addresses begin with, in place of the company's own server. */

@@ -17,6 +17,7 @@ import { Logger } from "@/renderer/platform/Logger";
 import { moniter } from "@/renderer/platform/moniter";
 import { createOwnWindow } from "@/renderer/platform/ownWindow";
 import { createPlatform, platformKey, type Platform } from "@/renderer/platform/platform";
+import { createPreloadAdapter, preloadAdapterKey } from "@/renderer/platform/PreloadAdapter";
 import { storeKey } from "@/renderer/useStore";
 import { templateFilters } from "@/renderer/utils/templateFilters";
 
@@ -48,6 +49,7 @@ export async function startPage(root: Component): Promise<Page> {
   const app = createApp(root)
     .use(templateFilters(i18n))
     .provide(platformKey, platform)
+    .provide(preloadAdapterKey, createPreloadAdapter(platform))
     .provide(storeKey, store)
     .provide(i18nKey, i18n)
     .provide(busKey, createBus())

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { createPreloadAdapter } from "@/renderer/platform/PreloadAdapter";
 import { openTestPage } from "@/renderer/testPage";
 
 const page = (service: (method: string, args: readonly unknown[]) => unknown) =>
@@ -90,4 +91,10 @@ test.each(versions)("Halyx %s can keep members from being chosen: %s", async (ve
   const shell = { modules: { ThirdPartyAppChecker: { getHalyxVersion: async () => version } } };
   const { platform } = await openTestPage({ render: () => null }, { shell });
   expect(await platform.Api.isSelectContactSupportDisabledUserIds()).toBe(want);
+});
+
+test("the company's settings come as they are stored, or as the server has them", async () => {
+  const { platform } = await page((_method, [isLocal]) => ({ name: isLocal ? "stored" : "server" }));
+  const { getCorpSetting } = createPreloadAdapter(platform);
+  expect(await Promise.all([getCorpSetting(true), getCorpSetting(false)])).toEqual([{ name: "stored" }, { name: "server" }]);
 });

@@ -10,11 +10,11 @@ const logger = new Logger("renderer/platform/shell/AppIPC");
 /** Halyx as pages reach it, by way of the shell. */
 export const createAppIPC = (bridge: PageBridge, getGlobal: GetGlobal) => ({
   /** Names are like "halyx/searchContacts"; the time limit is in milliseconds. Who calls says what comes back. */
-  async request<Answer extends object = object>(
+  request: async <Answer extends object = object>(
     name: `halyx/${string}`,
     data: object = {},
     options: { readonly timeout?: number } = {},
-  ): Promise<Answer> {
+  ): Promise<Answer> => {
     logger.info("request option=", options);
     try {
       return (await bridge.invoke(pageChannels.nimbra_message, name, data, options)) as Answer;

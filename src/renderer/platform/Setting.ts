@@ -11,7 +11,7 @@ export function createSetting({ facts }: PageBridge, getGlobal: GetGlobal, invok
   const shell = () => getGlobal("mainProcessModule").settingController;
   return {
     /** Once as they are stored, once as the server has them; nobody waits. */
-    fetchUserSetting(onAnswer: (setting: UserSettingFields | undefined, isLocal: boolean) => void = () => {}): void {
+    fetchUserSetting: (onAnswer: (setting: UserSettingFields | undefined, isLocal: boolean) => void = () => {}): void => {
       const ask = async (isLocal: boolean): Promise<void> =>
         onAnswer(await invoke("UserSettingManager.fetchUserSetting", isLocal), isLocal);
       ask(true)
@@ -19,7 +19,7 @@ export function createSetting({ facts }: PageBridge, getGlobal: GetGlobal, invok
         .catch(() => {}); // logged by the client
     },
     fetchUserSettingByLocal: () => invoke("UserSettingManager.fetchUserSetting", true),
-    updateUserSetting(key: keyof SettingChange, value: boolean | number): void {
+    updateUserSetting: (key: keyof SettingChange, value: boolean | number): void => {
       invoke("UserSettingManager.updateUserSetting", { [key]: value }).catch(() => {}); // logged by the client
     },
     updateUserSettingByLocal: (values: Partial<UserSettingFields> = {}) =>

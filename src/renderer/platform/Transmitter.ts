@@ -128,12 +128,12 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
     },
 
     /** The same over a window of the documents, which not every build has. */
-    async showLettrioAppOpenDialog(
+    showLettrioAppOpenDialog: async (
       kind: Kind,
       multiSelect = true,
       withSize = false,
       further: readonly unknown[] = [],
-    ): Promise<readonly ChosenFile[]> {
+    ): Promise<readonly ChosenFile[]> => {
       try {
         const answer = await shell().LettrioWindowController?.showOpenDialog(kind, multiSelect, withSize, further);
         return answer ? (JSON.parse(answer) as readonly ChosenFile[]) : [];
@@ -146,15 +146,15 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
     checkUploadFilesIsOverlimit: (paths: readonly string[]) => invoke("FileManager.checkUploadFilesIsOverlimit", paths),
 
     /** By way of the folder on this machine. */
-    async newUploadByPath(paths: readonly string[], { father_id }: { readonly father_id: string }): Promise<void> {
+    newUploadByPath: async (paths: readonly string[], { father_id }: { readonly father_id: string }): Promise<void> => {
       if (paths.length > 0) await invoke("FileManager.moveFileByFilePaths", paths, father_id);
       else logger.info("newUploadByPath filePaths is Empty");
     },
 
-    async uploadByPath(
+    uploadByPath: async (
       paths: readonly string[],
       { space_id, father_id }: Readonly<Record<"space_id" | "father_id", string>>,
-    ): Promise<void> {
+    ): Promise<void> => {
       if (paths.length === 0) {
         logger.info("uploadByPath filePaths is Empty");
         return;
@@ -168,7 +168,7 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
     },
 
     /** Uploads that have a row already, by its key. */
-    async uploadById(fileItemIds: readonly number[]): Promise<void> {
+    uploadById: async (fileItemIds: readonly number[]): Promise<void> => {
       if (fileItemIds.length === 0) return;
       try {
         await invoke("FileOperationManager.uploadByFileItemIds", fileItemIds, source);
@@ -182,15 +182,15 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
      * Files whose copy is up to date are left alone, but for a copy in a place of the member's choice. Only copies of several
      * files fail with their error; all else shows at the file.
      */
-    async download(target: Downloaded | readonly Downloaded[], options: DownloadOptions = {}): Promise<void> {
+    download: async (target: Downloaded | readonly Downloaded[], options: DownloadOptions = {}): Promise<void> => {
       if (isList(target) && options.userSelectSavePath) await saveCopies(target);
       else await Promise.all(asList(target).map((file) => downloadOne(file, options)));
     },
 
-    async pause(target: Transferred | readonly Transferred[]): Promise<void> {
+    pause: async (target: Transferred | readonly Transferred[]): Promise<void> => {
       await Promise.all(asList(target).map((file) => invoke("MissionManager.stop", keyOf(file))));
     },
-    async resume(target: Transferred | readonly Transferred[]): Promise<void> {
+    resume: async (target: Transferred | readonly Transferred[]): Promise<void> => {
       await Promise.all(asList(target).map((file) => invoke("MissionManager.start", keyOf(file), source)));
     },
     getSyncFileItems: () => invoke("MissionManager.getMissions"),

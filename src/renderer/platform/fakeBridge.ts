@@ -9,7 +9,7 @@ export type FakeShell = {
   readonly modules?: Parts<ShellModules>;
   readonly globals?: Partial<ShellGlobals>;
   /** To what pages ask by channel. */
-  readonly answers?: Readonly<Record<string, (...args: unknown[]) => unknown>>;
+  readonly answers?: Readonly<Record<string, (...args: any[]) => unknown>>;
 };
 
 export type FakeBridge = PageBridge & {

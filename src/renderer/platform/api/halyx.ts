@@ -77,7 +77,7 @@ export function createHalyxMembers({ invoke, AppIPC, getGlobal, Logic, standAlon
 
   return {
     /** By name. Halyx is asked, without it the directory on this machine; a failure gives an empty list. */
-    async getMemberInfoList(query: DirectoryQuery): Promise<readonly DirectoryEntry[]> {
+    getMemberInfoList: async (query: DirectoryQuery): Promise<readonly DirectoryEntry[]> => {
       if (await standAlone.checkIsStandalongLogin()) {
         const { type, list: memberList } = query;
         return (await invoke("PartyManager.getMemberInfoList", { type, memberList })) ?? [];

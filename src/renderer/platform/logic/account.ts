@@ -19,7 +19,7 @@ export function createAccountLogic({ facts }: PageBridge, getGlobal: GetGlobal, 
     getDownloadDirectory: (): string | undefined => account().rootDirectory,
     getHalyxAppOnlineStatus: (): boolean => account().isHalyxAppOnline,
     getLoginAccount: account,
-    getLoginDevice() {
+    getLoginDevice: () => {
       const { corpId, vid } = account();
       logger.info("getLoginDevice---loginAccount:", corpId, vid);
       return account().getLoginDevice();

@@ -47,7 +47,7 @@ export function createFileLogic(bridge: PageBridge, getGlobal: GetGlobal, invoke
   return {
     getLocalPath,
     /** With the system's program for it. */
-    async open(file: Identified): Promise<void> {
+    open: async (file: Identified): Promise<void> => {
       await shell().mainService.openFileInSystem(await pathOf(file));
       invoke("RecentFileManager.recordFileOpenOpToRecent", file.id).catch(() => {}); // logged by the client
       report({ itemname: "file_operate_open/double_click_client" }, { biz: "file" });
@@ -69,7 +69,7 @@ export function createFileLogic(bridge: PageBridge, getGlobal: GetGlobal, invoke
     openlettrioAndReport: (file: OnlineDocument, from?: From) =>
       openlettrio(file.doc_id ? { ...file, id: file.doc_id, url: file.doc_url } : { ...file }, from),
     /** With a text alone it is the channel that the member has come by. */
-    async openLettrioTmlStore(options: { readonly query?: Readonly<Record<string, unknown>> } | string = {}, channel = "") {
+    openLettrioTmlStore: async (options: { readonly query?: Readonly<Record<string, unknown>> } | string = {}, channel = "") => {
       const isChannel = typeof options === "string";
       const { corpId } = shell().loginAccount;
       report({ itemname: "n_template_view", corpid: corpId, channel1: isChannel ? options : channel }, { biz: "new_report" });

@@ -30,7 +30,7 @@ export function createSystemLogic(getGlobal: GetGlobal, invoke: InvokeClient) {
     openSchemaUrl: (url: string) => shell().mainService.openSchemeUrl(url),
     openUrlInBrowser: (url: string) => shell().mainService.openSchemeUrl(url),
     /** Halyx lets the member choose; the choice comes by another way. */
-    async openContact(data: Readonly<Record<string, unknown>>): Promise<void> {
+    openContact: async (data: Readonly<Record<string, unknown>>): Promise<void> => {
       await shell().mainService.appIpcRequest("halyx/selectContactsForNimbra", data);
     },
     openHalyxChatRoom: (roomId: string) => invoke("AdminManger.openHalyxChatRoom", roomId),
@@ -41,7 +41,7 @@ export function createSystemLogic(getGlobal: GetGlobal, invoke: InvokeClient) {
     closeDocker: () => shell().mainService.closeDocker(),
     relaunchApp: () => shell().mainService.relaunchApp(),
     setLaunchSuccessFlag: () => shell().LaunchProcessWatcher.setLaunchResult(1),
-    async removeDbFileAndQuit(): Promise<void> {
+    removeDbFileAndQuit: async (): Promise<void> => {
       await shell().DBFatalErrorHelper.removeDBFile();
       await shell().DBFatalErrorHelper.quitApp();
     },
@@ -50,7 +50,7 @@ export function createSystemLogic(getGlobal: GetGlobal, invoke: InvokeClient) {
     lettrioShortcutDialogShouldShow: async (): Promise<boolean> =>
       (await invoke("ShortcutManager.shouldLettrioShowDialog")) === true,
 
-    async openTollan(): Promise<void> {
+    openTollan: async (): Promise<void> => {
       const options = { frame: true, show: true, height: 600, width: 900 };
       const window = await shell().LettrioWindowController?.openWindow(`${REQUEST_ORIGIN}/tollan`, options);
       await window?.onNavigated(() => {

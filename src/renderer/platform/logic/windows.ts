@@ -26,7 +26,7 @@ export function createWindowLogic(bridge: PageBridge, getGlobal: GetGlobal) {
 
   return {
     isWindows,
-    isWindows32(): boolean {
+    isWindows32: (): boolean => {
       const agent = navigator.userAgent.toLowerCase();
       return !agent.includes("win64") && !agent.includes("x64");
     },
@@ -57,24 +57,24 @@ export function createWindowLogic(bridge: PageBridge, getGlobal: GetGlobal) {
 
     focusMainWindow,
     /** Twice, since the desktop may raise another window when this one closes. */
-    async closeCurrentWindowAndOpenMainWindow(): Promise<void> {
+    closeCurrentWindowAndOpenMainWindow: async (): Promise<void> => {
       await focusMainWindow();
       await new Promise((resolve) => setTimeout(resolve, 500));
       await focusMainWindow();
       await ownWindow()?.close();
     },
-    async closePreviewFile(): Promise<void> {
+    closePreviewFile: async (): Promise<void> => {
       await (await windows().getInstanceMainWindow())?.focus();
     },
     /** Opens or raises it first. */
-    async sendMessageToMainWindow(...[channel, ...args]: WindowMessage): Promise<void> {
+    sendMessageToMainWindow: async (...[channel, ...args]: WindowMessage): Promise<void> => {
       await (await windows().getMainWindow(true))?.send(channel, ...args);
     },
-    async sendMessageToMainWindowAndNotNeedFocus(...[channel, ...args]: WindowMessage): Promise<void> {
+    sendMessageToMainWindowAndNotNeedFocus: async (...[channel, ...args]: WindowMessage): Promise<void> => {
       await (await windows().getMainWindow())?.send(channel, ...args);
     },
     /** `name` is a global that holds the id of a window. */
-    async renderSendEvent(name: string, ...[channel, ...args]: WindowMessage): Promise<void> {
+    renderSendEvent: async (name: string, ...[channel, ...args]: WindowMessage): Promise<void> => {
       const window = bridge.windowById(Number(bridge.getGlobal(name)));
       await window?.focus();
       await window?.send(channel, ...args);
