@@ -10,7 +10,6 @@ type Unbuilt =
   | "DocManager"
   | "FeedbackManager"
   | "FileOperationManager"
-  | "FileOperator"
   | "LettrioLevelDB"
   | "NotifyManager"
   | "PreviewManager"

@@ -3,6 +3,7 @@ import type { SseMessage } from "@/common/contract/sseMessages";
 import type { ServiceHost } from "@/node/service";
 import { createAccountServices } from "@/node/service/account/createAccountServices";
 import type { Stores } from "@/node/service/createStores";
+import { createFileOperator } from "@/node/service/file/createFileOperator";
 import { createFileLists, createFileServices } from "@/node/service/filelist/createFileServices";
 import { createLocalFiles } from "@/node/service/fs/createLocalFiles";
 import { FileUtils } from "@/node/service/fs/FileUtils";
@@ -69,6 +70,14 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     ...spaces,
     ...transfers,
     ...createFileServices(signIn, { ...listParts, lists, shell, initiator, comparison, peers, broadcast }),
+    FileOperator: createFileOperator(signIn, {
+      ...lists,
+      local,
+      missions,
+      broadcast,
+      reports: reports.services.ReportManager,
+      reloadLists: (fileId) => void invokeShell("mainService.broadcast", ["file_reloadFilelist", fileId]),
+    }),
     MoveCompat: local.moveCompat,
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),
     ReportAdminLogManager: new ReportAdminLogManager(signIn),

@@ -46,6 +46,27 @@ export class DriveTree {
     if (known && (await look(path))) await this.files.moveDiskPath(known, relative(this.spaceFolder(row), path));
   }
 
+  /** The server has moved an entry into another space, where it has another row. Its copy goes along, a folder with all that is in it. */
+  bring(from: FileItem, to: FileItem): Promise<boolean> {
+    return this.disk.inTurn(async () => {
+      const path = this.disk.copyPath(from);
+      const copy = path === "" ? undefined : await look(path);
+      if (!copy) return false;
+      const wanted = join(this.spaceFolder(to), await this.openPlace(to));
+      const target = (await look(wanted)) ? await this.disk.findFreePath(wanted) : wanted;
+      await this.disk.rename(path, target);
+      const moved = await look(target);
+      if (!moved || identityOf(moved) !== identityOf(copy)) return false;
+      const { statIno, localBaseMTime, baseSize, baseMD5 } = from;
+      const baseStoreId = from.baseStoreId === from.store_id ? to.store_id : from.baseStoreId;
+      const diskPath = relative(this.spaceFolder(to), target);
+      const base = { diskPath, statIno, localBaseMTime, baseSize, baseMD5, baseStoreId };
+      await this.files.fastUpdateStatIno(Object.assign(to, base));
+      await this.settleAll([to]);
+      return true;
+    });
+  }
+
   spaceFolder({ corpName, indexedDriveRoomName }: Pick<RoomItem, "corpName" | "indexedDriveRoomName">): string {
     const isKnown = corpName !== "" && indexedDriveRoomName !== "";
     return this.disk.localPath({ drivePath: isKnown ? join(corpName, indexedDriveRoomName) : "" });

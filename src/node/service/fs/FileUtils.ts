@@ -14,7 +14,7 @@ import { EA_KEY_INODE, ExtendedAttributeHelper } from "@/node/service/fs/Extende
 import { FsChecksum } from "@/node/service/fs/FsChecksum";
 import { FsRetrySet } from "@/node/service/fs/FsRetrySet";
 import { PrivateTrash } from "@/node/service/fs/PrivateTrash";
-import { identityOf, look } from "@/node/service/fs/Stats";
+import { identityOf, look, type FileState } from "@/node/service/fs/Stats";
 import { TakenFiles } from "@/node/service/fs/TakenFiles";
 import { isKnownDigest } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
@@ -216,15 +216,15 @@ export class FileUtils {
 
   /**
    * A file or a whole folder, but nothing outside the drive folder, and not that folder itself. It goes into the private trash;
-   * what the program keeps for itself below ".Temp" is gone at once.
+   * what the program keeps for itself below ".Temp" is gone at once. `served`: what a file was when the server had the same.
    */
-  async remove(path: string): Promise<void> {
+  async remove(path: string, served?: Pick<FileState, "size" | "mtimeMs">): Promise<void> {
     if (!(await look(path))) return this.log.warn("remove file is not exist", path);
     if (!(await liesBelow(this.getDriveRoot(), path)))
       return this.log.error(`Dangerous action!!!! you try to delete a illegal folder ${path}`);
     if (this.isTemporary(path)) return rm(path, { recursive: true, force: true, maxRetries: 3 });
     try {
-      await this.trash.remove(path);
+      await this.trash.remove(path, served);
     } catch (error) {
       // Something in the folder is open elsewhere: the rest goes all the same.
       if (!busyCodes.has(codeOf(error)) || !(await look(path))?.isDirectory()) throw error;

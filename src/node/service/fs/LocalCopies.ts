@@ -102,6 +102,19 @@ export class LocalCopies {
     });
   }
 
+  /** The member has deleted the entry: what lies here goes into the private trash, a folder with everything in it. */
+  async remove(row: FileItem): Promise<void> {
+    // An upload from the drive folder would begin anew if its file stayed.
+    const isOwnUpload = row.isUploadingFileItem() && (await this.isOwn(row, row.uploadFilePath));
+    const path = isOwnUpload ? row.uploadFilePath : this.disk.copyPath(row);
+    if (path === "") return;
+    const served = row.baseSize === "" ? undefined : { size: Number(row.baseSize), mtimeMs: Number(row.localBaseMTime) };
+    await this.disk.inTurn(async () => {
+      this.disk.whiteList.addFileToWhiteList(path);
+      await this.disk.remove(path, served);
+    });
+  }
+
   /** Somebody has deleted the file on the server. False when the member has changed the copy: it stays, and is a new file. */
   async withdraw(row: FileItem): Promise<boolean> {
     return this.disk.inTurn(async () => {

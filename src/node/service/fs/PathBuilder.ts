@@ -8,7 +8,7 @@ import { encodeFileName } from "@/node/lib/encodeFileName";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import type { WatchEventStore } from "@/node/service/drive/WatchEventStore";
-import { chooseFileNames, nameKey, type FindOwner, type Named } from "@/node/service/fs/chooseFileNames";
+import { chooseFileNames, nameKey, type FindOwners, type Named } from "@/node/service/fs/chooseFileNames";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import type { LocalCopies } from "@/node/service/fs/LocalCopies";
@@ -91,6 +91,13 @@ export class PathBuilder {
     if (!item) return this.log.error("buildForFileItem quit!, you can't pass a null item");
     await this.placeChildren([item], await this.findFolder(item));
     if (save) await this.save([item]);
+  }
+
+  /** What the entry would be called on the disk if the server called it so. */
+  async findLocalName(item: FileItem, name: string): Promise<string> {
+    const renamed = Object.assign(new FileItem(), item, { name });
+    await this.buildForFileItem(renamed, false);
+    return basename(renamed.relativePath) || encodeFileName(name);
   }
 
   /** By way of all folders above it. */
@@ -189,29 +196,28 @@ export class PathBuilder {
       return;
     }
     const foldsNames = await this.needs.disk.foldsNames();
-    const findOwner = await this.findOwners(items, folder, foldsNames);
-    const names = await chooseFileNames(items, foldsNames, findOwner);
+    const names = await chooseFileNames(items, foldsNames, await this.findOwners(items, folder, foldsNames));
     for (const [at, item] of items.entries()) setPlace(item, folder, names[at]!);
   }
 
-  private async findOwners(items: readonly Named[], folder: Chain, foldsNames: boolean): Promise<FindOwner> {
+  private async findOwners(items: readonly Named[], folder: Chain, foldsNames: boolean): Promise<FindOwners> {
     const { files } = this.needs;
     const { space_id, father_id } = items[0] as FileItem;
     if (foldsNames) {
       const siblings = (await files.listFileFieldsByParentId(childColumns, father_id)) as unknown as Child[];
-      const owners = new Map(
-        siblings
-          .filter(({ relativePath, file_id }) => relativePath !== "" && file_id !== "")
-          .map(({ relativePath, local_id }) => [nameKey(basename(relativePath), true), local_id]),
-      );
-      return (name) => owners.get(nameKey(name, true));
+      const placed = siblings.filter(({ relativePath, file_id }) => relativePath !== "" && file_id !== "");
+      const owners = collect(placed.map(({ relativePath, local_id = 0 }) => [nameKey(basename(relativePath), true), local_id]));
+      return (name) => owners.get(nameKey(name, true)) ?? [];
     }
-    const pathOf = (name: string): string => join(folder.relativePath, name);
-    const wanted = items.flatMap(({ name, relativePath }) => [encodeFileName(name), basename(relativePath)]).filter(Boolean);
-    const known = new Set(wanted);
-    const owners = await files.getOwnersOfRelativePaths(space_id, wanted.map(pathOf));
-    return async (name) =>
-      (known.has(name) ? owners : await files.getOwnersOfRelativePaths(space_id, [pathOf(name)])).get(pathOf(name));
+    const read = async (names: readonly string[]) => {
+      const paths = names.map((name) => join(folder.relativePath, name));
+      const owners = await files.getOwnersOfRelativePaths(space_id, paths);
+      return collect(owners.map(({ relativePath, local_id }) => [basename(relativePath), local_id]));
+    };
+    const wanted = new Set(items.flatMap(({ name, relativePath }) => [encodeFileName(name), basename(relativePath)]));
+    wanted.delete("");
+    const known = await read([...wanted]);
+    return async (name) => (wanted.has(name) ? known : await read([name])).get(name) ?? [];
   }
 
   private async findFolder(item: FileItem): Promise<Chain | undefined> {
@@ -237,6 +243,16 @@ export class PathBuilder {
   private save(items: readonly FileItem[]): Promise<void> {
     return this.needs.files.updatePlaces(items);
   }
+}
+
+function collect<Key>(entries: ReadonlyArray<readonly [Key, number]>): ReadonlyMap<Key, readonly number[]> {
+  const collected = new Map<Key, number[]>();
+  for (const [key, value] of entries) {
+    const list = collected.get(key);
+    if (list) list.push(value);
+    else collected.set(key, [value]);
+  }
+  return collected;
 }
 
 /** Whether anything has changed. An entry is never placed below itself. */

@@ -3,8 +3,8 @@ import { encodeFileName, markFileName } from "@/node/lib/encodeFileName";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 
 export type Named = Pick<FileItem, "local_id" | "name" | "relativePath" | "diskPath">;
-/** Who has a name in the folder already, by the key of its row. */
-export type FindOwner = (name: string) => Promise<number | undefined> | number | undefined;
+/** The rows that have a name in the folder already, by their keys. */
+export type FindOwners = (name: string) => Promise<readonly number[]> | readonly number[];
 
 /** Some disks take "A" for "a" and hold accents in another form than the server. */
 export const nameKey = (name: string, foldsNames: boolean): string => (foldsNames ? name.normalize("NFC").toLowerCase() : name);
@@ -16,15 +16,16 @@ export const nameKey = (name: string, foldsNames: boolean): string => (foldsName
 export async function chooseFileNames(
   entries: readonly Named[],
   foldsNames: boolean,
-  findOwner: FindOwner = () => undefined,
+  findOwners: FindOwners = () => [],
 ): Promise<readonly string[]> {
   const taken = new Set<string>();
   const names = entries.map(() => "");
+  // They are given new names here, so what they had is free.
+  const own = new Set(entries.map(({ local_id }) => local_id));
   const claim = async (at: number, name: string): Promise<boolean> => {
     const key = nameKey(name, foldsNames);
     if (taken.has(key)) return false;
-    const owner = await findOwner(name);
-    if (owner !== undefined && owner !== entries[at]?.local_id) return false;
+    if ((await findOwners(name)).some((owner) => !own.has(owner))) return false;
     taken.add(key);
     names[at] = name;
     return true;

@@ -10,12 +10,13 @@ import type { InvokeShell } from "@/node/lib/invoke";
 import { createEventCenter } from "@/node/lib/serviceEvents";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
+import { createFileOperator } from "@/node/service/file/createFileOperator";
+import type { FileOperator } from "@/node/service/file/FileOperator";
 import { createFileLists, createFileServices, type FileLists } from "@/node/service/filelist/createFileServices";
 import { createLocalFiles, type LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import { encodeForm } from "@/node/model/logic_model/encodeForm";
-import { openTestSignIn } from "@/node/service/login/signIn.fixture";
-import type { SignIn } from "@/node/service/login/SignIn";
+import { openTestSignIn, type TestSignIn } from "@/node/service/login/signIn.fixture";
 import type { DriveRequests } from "@/node/service/rest/bindRequests";
 import { HttpError } from "@/node/service/rest/HttpError";
 import { createSpaceServices } from "@/node/service/room/createSpaceServices";
@@ -28,7 +29,7 @@ import { startStandins } from "../../../../standins";
 
 type Services = ReturnType<typeof createSpaceServices> &
   ReturnType<typeof createFileServices> &
-  ReturnType<typeof createTransferServices>;
+  ReturnType<typeof createTransferServices> & { readonly FileOperator: FileOperator };
 
 export type TestMember = Services & {
   readonly lists: FileLists;
@@ -42,7 +43,7 @@ export type TestMember = Services & {
   /** Has the run of the company's other members. */
   readonly control: Control;
   readonly colleague: string;
-  readonly signIn: SignIn;
+  readonly signIn: TestSignIn;
   readonly tables: UserTables;
   /** The drive server. */
   readonly server: AdminServerAddress;
@@ -117,6 +118,14 @@ export async function openTestMember(): Promise<TestMember> {
     ...spaces,
     ...transfers,
     ...createFileServices(signIn, { ...listParts, lists, shell, initiator, comparison, peers, broadcast }),
+    FileOperator: createFileOperator(signIn, {
+      ...lists,
+      local,
+      missions,
+      broadcast,
+      reports: { moniter: () => {}, oss: () => {} },
+      reloadLists: () => {},
+    }),
     lists,
     local,
     opened,

@@ -166,15 +166,17 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.findOne("diskPath=? and diskPath<>'' and +space_id=?", [diskPath, spaceId]);
   }
 
-  /** Which rows have one of these places, below the space's folder. */
-  async getOwnersOfRelativePaths(spaceId: string, paths: readonly string[]): Promise<ReadonlyMap<string, number>> {
-    const found = new Map<string, number>();
+  /** The rows that belong to one of these places, below the space's folder. */
+  async getOwnersOfRelativePaths(
+    spaceId: string,
+    paths: readonly string[],
+  ): Promise<ReadonlyArray<{ readonly relativePath: string; readonly local_id: number }>> {
+    const found: StoredRow[] = [];
     for (const part of inChunks([...new Set(paths)], idsPerStatement)) {
-      const condition = `relativePath in (${part.map(() => "?").join(",")}) and +space_id=? and ${isShown} and file_type<>${uploadPlaceholderType}`;
-      const rows = await this.findFields(["relativePath", "local_id"], condition, [...part, spaceId]);
-      for (const { relativePath, local_id } of rows) found.set(String(relativePath), Number(local_id));
+      const condition = `relativePath in (${part.map(() => "?").join(",")}) and +space_id=? and ${isShown} and file_id<>''`;
+      found.push(...(await this.findFields(["relativePath", "local_id"], condition, [...part, spaceId])));
     }
-    return found;
+    return found as never;
   }
 
   /** Files and folders whose copy has to follow the server to another place. */

@@ -125,6 +125,21 @@ export class Vorlix_FileCreateReq extends defineRecord({
   update_conflict_bg: boolean(),
 }) {}
 
+/** An online document made from a template. */
+export class Vorlix_CreateDocByTplReq extends defineRecord({
+  /** Whose template it is. */
+  func: int32(),
+  vid: int64(),
+  corp_id: int64(),
+  father_id: text(),
+  space_id: text(),
+  name: text(),
+  /** Seconds. */
+  timestamp: int32(),
+  /** The template. */
+  doc_id: text(),
+}) {}
+
 export class Vorlix_FileCreateRsp extends defineRecord({
   new_file_2: optional(nested(Vorlix_FileInfo)),
   /** The document made from a template. */
@@ -248,6 +263,10 @@ export const fileEndpoints = {
   filehub: defineEndpoint<Vorlix_FilehubReq, Vorlix_FilehubRsp>("disk/filehub", Vorlix_FilehubRsp),
   newfilemgr: defineEndpoint<Vorlix_NewFileMgrReq, Vorlix_NewFileMgrRsp>("disk/newfilemgr", Vorlix_NewFileMgrRsp),
   filecreate: defineEndpoint<Vorlix_FileCreateReq, Vorlix_FileCreateRsp>("disk/filecreate", Vorlix_FileCreateRsp),
+  createDocByDocTpl: defineEndpoint<Vorlix_CreateDocByTplReq, Vorlix_FileCreateRsp>(
+    "doc/create_doc_by_doctpl",
+    Vorlix_FileCreateRsp,
+  ),
   querytaskresult: defineEndpoint<Vorlix_QueryTaskResultReq, Vorlix_QueryTaskResultRsp>(
     "disk/querytaskresult",
     Vorlix_QueryTaskResultRsp,

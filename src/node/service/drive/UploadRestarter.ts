@@ -1,0 +1,41 @@
+import { Logger } from "@/common/logsink";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+
+/** Uploads that read from the drive folder go on when their files are somewhere else. */
+export class UploadRestarter {
+  private readonly log = new Logger("DriveIndexer");
+
+  constructor(
+    private readonly files: FileItemController,
+    private readonly disk: FileUtils,
+    private readonly missions: Pick<MissionManager, "add" | "start">,
+  ) {}
+
+  /** The entry lies elsewhere now, with all that is in it. What failed in a folder may have failed for that. Never fails. */
+  async restartUploadMission(row: FileItem): Promise<void> {
+    try {
+      const moved: FileItem[] = [];
+      for (const upload of await this.listUploads(row)) {
+        if (upload.uploadFilePath !== "" && (await this.disk.exists(upload.uploadFilePath))) continue;
+        const path = this.disk.copyPath(upload) || this.disk.localPath(upload);
+        if (!(await this.disk.exists(path))) continue;
+        await this.files.updateUploadFilePath(upload.local_id!, path);
+        moved.push(upload);
+      }
+      if (moved.length === 0) return;
+      const ids = moved.map(({ local_id = 0 }) => local_id);
+      await this.missions.start(await this.missions.add(ids, { syncType: 1 }, "DriveIndexer"), "DriveIndexer");
+    } catch (error) {
+      this.log.error("uploads are left where they were", row.name, error);
+    }
+  }
+
+  private async listUploads(row: FileItem): Promise<readonly FileItem[]> {
+    if (!row.isDirectory()) return row.isUploadingFile() ? [row] : [];
+    const failed = await this.files.getAllUploadFailFileItemsByFolderId(row.file_id);
+    return [...(await this.files.getAllUploadingFileItemsByFolderId(row)), ...failed];
+  }
+}

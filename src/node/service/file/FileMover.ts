@@ -1,0 +1,201 @@
+import { basename, join } from "node:path";
+import { TransformState } from "@/common/constants/fileItem";
+import { Logger } from "@/common/logsink";
+import { Vldiskfilecomm_ObjectStatus, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
+import { StringUtils } from "@/node/lib/StringUtils";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
+
+/** More entries take the server so long that it does them as a task. */
+const mostAtOnce = 500;
+
+/** Moves files and folders on the server, then their rows and copies. */
+export class FileMover {
+  private readonly log = new Logger("FileOperator");
+  private readonly tables: FileOperatorParts["signIn"]["tables"];
+
+  constructor(private readonly parts: FileOperatorParts) {
+    this.tables = parts.signIn.tables;
+  }
+
+  async move(
+    fileIds: readonly string[],
+    corpId: string,
+    folderId: string,
+    spaceId: string,
+    fromDriveWatcher = false,
+  ): Promise<void> {
+    if (fileIds.length === 0) return;
+    try {
+      const rows = await this.read(fileIds);
+      const from = rows[0]?.space_id ?? spaceId;
+      if (from === spaceId) await this.moveInSameSpace(fileIds, corpId, folderId, spaceId, fromDriveWatcher);
+      else await this.moveToOtherSpace(fileIds, corpId, folderId, spaceId, await this.takesLong(rows, from));
+    } catch (error) {
+      this.parts.news.notDone("FILE_MOVE_ERROR", error, fileIds);
+      throw error;
+    }
+  }
+
+  /** From the watcher the member has moved the copies already, under the names that they had. */
+  async moveInSameSpace(
+    fileIds: readonly string[],
+    corpId: string,
+    folderId: string,
+    spaceId: string,
+    fromDriveWatcher = false,
+  ): Promise<true> {
+    const { server, news, local } = this.parts;
+    const { files } = this.tables;
+    return this.marked(fileIds, folderId, spaceId, async () => {
+      const before = await this.read(fileIds);
+      const request = { func: Func.kFileMove, corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
+      const { files: records } = await server.manage(request);
+      news.left(fileIds);
+
+      const names = new Map(records.map((record) => [record.file_id, record]));
+      const rows = await this.read(fileIds);
+      for (const row of rows) {
+        const { name = row.name, seq_id = row.seq_id } = names.get(row.file_id) ?? {};
+        Object.assign(row, { name, seq_id: seq_id || row.seq_id, father_id: folderId });
+        row.newSortedFilename = StringUtils.encodeAlphanumeric(name);
+      }
+      await files.updateColumns(rows, ["name", "seq_id", "father_id", "newSortedFilename"]);
+      await local.paths.buildPathForFileItems(rows);
+      await files.passOnSyncFlag([folderId]);
+      if (fromDriveWatcher) {
+        const folder = await files.getFileItemByRemoteFileId(folderId);
+        for (const row of before) {
+          const target = folder ? local.disk.copyPath(folder) : local.tree.spaceFolder(row);
+          if (row.diskPath !== "") await local.tree.noteMove(row, join(target, basename(row.diskPath)));
+        }
+      }
+      await local.tree.follow(rows);
+      const moved = await this.read(fileIds);
+      news.gone(before);
+      news.added(moved);
+      for (const row of moved) await this.parts.uploads.restartUploadMission(row);
+      return true as const;
+    });
+  }
+
+  /** The server gives what is moved new ids. */
+  async moveToOtherSpace(
+    fileIds: readonly string[],
+    corpId: string,
+    folderId: string,
+    spaceId: string,
+    needAsyncMove = false,
+  ): Promise<void> {
+    const { server, news, saveRecords } = this.parts;
+    await this.marked(fileIds, folderId, spaceId, async () => {
+      const before = await this.read(fileIds);
+      const target = { corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
+      const { files: records } = needAsyncMove
+        ? await server.move(target, false)
+        : await server.manage({ ...target, func: Func.kFileMove });
+      news.left(fileIds);
+      await saveRecords(records, spaceId);
+      const after = await this.read(records.map(({ file_id }) => file_id));
+      // The server numbers names, so only the order tells which is which.
+      const isPaired = before.length === fileIds.length && after.length === fileIds.length;
+      if (!isPaired) this.log.warn(`${fileIds.length} entries were moved, ${after.length} have come: the copies follow later`);
+      await this.parts.missions.del(
+        before.map(({ local_id = 0 }) => local_id),
+        false,
+      );
+      const brought: FileItem[] = [];
+      for (const [at, row] of before.entries()) if (isPaired && (await this.bring(row, after[at]!))) brought.push(row);
+      await this.tables.files.deleteFileItem(brought);
+      await this.retire(before.filter((row) => !brought.includes(row)));
+      if (isPaired) await this.downloadAgain(before, after);
+      news.gone(before);
+      news.added(await this.read(after.map(({ file_id }) => file_id)));
+    });
+  }
+
+  async moveAsyncRequest(
+    fileIds: readonly string[],
+    corpId: string,
+    spaceId: string,
+    folderId: string,
+    replace = false,
+  ): Promise<readonly Vorlix_FileInfo[]> {
+    const target = { corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
+    return (await this.parts.server.move(target, replace)).files;
+  }
+
+  /** In the order of the ids; those that are not known are left out. */
+  private async read(fileIds: readonly string[]): Promise<readonly FileItem[]> {
+    const rows = new Map((await this.tables.files.getFileItemByRemoteFileIds(fileIds)).map((row) => [row.file_id, row]));
+    return fileIds.flatMap((id) => rows.get(id) ?? []);
+  }
+
+  private async takesLong(rows: readonly FileItem[], spaceId: string): Promise<boolean> {
+    const { files, rooms } = this.tables;
+    const folders = rows.filter((row) => row.isDirectory());
+    let count = rows.length - folders.length;
+    for (const folder of folders) count += await files.getCountOfChildrenUnderCertainFolder(folder);
+    let hasUnknown = false;
+    if (folders.length > 0 && (await rooms.getPageRequestByRoomId(spaceId))) {
+      for (const folder of folders) hasUnknown ||= (await files.getCountOfNeverListChildDirUnderCertainFolder(folder)) > 0;
+    }
+    this.log.info(`move ${count} entries, ${folders.length} folders, something is not listed yet: ${hasUnknown}`);
+    return count > mostAtOnce || hasUnknown;
+  }
+
+  /** Whether nothing of the old row is left to do. */
+  private async bring(from: FileItem, to: FileItem): Promise<boolean> {
+    const { disk, tree } = this.parts.local;
+    if (disk.copyPath(from) === "") return true;
+    try {
+      if (!(await tree.bring(from, to))) return false;
+    } catch (error) {
+      this.log.error(`${from.name} does not follow into the other space`, error);
+      return false;
+    }
+    const { files } = this.tables;
+    to.versionState = from.versionState;
+    if (from.isUploadingFile()) to.updateTransformStateAndTransformSubState(TransformState.Uploading, from.transformSubState);
+    await files.forceUpdateFileItemState(to);
+    await this.parts.uploads.restartUploadMission(to);
+    return true;
+  }
+
+  /** What was on its way down goes on in the new place. */
+  private async downloadAgain(before: readonly FileItem[], after: readonly FileItem[]): Promise<void> {
+    const { missions } = this.parts;
+    const wanted = after.filter((_row, at) => before[at]?.isDownloadingFile());
+    if (wanted.length === 0) return;
+    const ids = wanted.map(({ local_id = 0 }) => local_id);
+    await missions.start(await missions.add(ids, { syncType: 0 }, "FileOperator"), "FileOperator");
+  }
+
+  /** Their copies are those of deleted files: the rows stay until that has been seen to. */
+  private async retire(rows: readonly FileItem[]): Promise<void> {
+    const { files } = this.tables;
+    const retired = rows.map((row) => Object.assign(row, { file_status: Vldiskfilecomm_ObjectStatus.kObjectDeleted }));
+    await files.updateColumns(retired, ["file_status"]);
+    await files.forgetDeleted(retired);
+  }
+
+  /** Meanwhile nobody takes the copies for removed ones, or makes their folders anew. */
+  private async marked<Result>(
+    fileIds: readonly string[],
+    folderId: string,
+    spaceId: string,
+    move: () => Promise<Result>,
+  ): Promise<Result> {
+    const { watchEvents } = this.parts.local;
+    for (const id of fileIds) watchEvents.setMoveEvent(id, folderId, spaceId);
+    try {
+      return await move();
+    } catch (error) {
+      this.log.error("move fail", fileIds, folderId, error);
+      throw error;
+    } finally {
+      for (const id of fileIds) watchEvents.deleteMoveEvent(id);
+    }
+  }
+}

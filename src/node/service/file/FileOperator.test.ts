@@ -1,0 +1,158 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { VersionState } from "@/common/constants/fileItem";
+import { Vldiskfilecomm_EntryType, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
+import { DriveResult } from "@/common/wire/results";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { PermissionError } from "@/node/service/file/PermissionError";
+import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+
+const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
+let member: TestMember;
+let spaceId: string;
+let otherId: string;
+
+beforeAll(async () => {
+  member = await openTestMember();
+  [spaceId, otherId] = [await member.control.addSpace(member.vid, "共享"), await member.control.addSpace(member.vid, "资料")];
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+});
+afterAll(() => member.close());
+beforeEach(() => void member.signIn.told.splice(0));
+
+const at = (path: string): string => join(member.folder, path);
+const list = (id = spaceId, space = spaceId) => member.FileListFetcher.listFileInDirByOrderType(space, id, false);
+const row = async (id: string): Promise<FileItem> => (await member.tables.files.getFileItemByRemoteFileId(id))!;
+const told = (type: string): unknown[] =>
+  member.signIn.told.filter((one) => one.type === type).map((one) => "data" in one && one.data);
+const namesOnServer = async (id = spaceId): Promise<string[]> =>
+  (await member.control.filesOf(member.vid, id)).map(({ name }) => name).sort();
+const fileIn = (path: string): string[] =>
+  readdirSync(at(path))
+    .filter((name) => name !== ".Nimbra")
+    .sort();
+
+/** A file of the server's with a copy in the drive folder. */
+async function keep(name: string, folderId?: string): Promise<string> {
+  const { control, vid, local } = member;
+  const id = await control.addFile(vid, spaceId, name, folderId ? { folderId } : {});
+  await list(folderId);
+  const path = join(await local.disk.ensureDownloadTempDir(), id);
+  writeFileSync(path, name);
+  await local.copies.place(await row(id), path);
+  return id;
+}
+
+test("a new folder appears everywhere at once, and takes what is moved into it; renamed, it takes that along", async () => {
+  const { FileOperator, corpId } = member;
+  const folder = await FileOperator.createDirectory("计划", corpId, spaceId, spaceId);
+  expect(existsSync(at("共享/计划"))).toBe(true);
+  expect(told("MSG_FILE_DIRECTORY_ADD")).toMatchObject([{ fileItems: [{ file_id: folder.file_id }], isCreateByUpload: false }]);
+
+  const file = await keep("a.txt");
+  await FileOperator.move([file], corpId, folder.file_id, spaceId);
+  await FileOperator.rename(folder.file_id, corpId, "报告");
+  expect(readFileSync(at("共享/报告/a.txt"), "utf8")).toBe("a.txt");
+  expect(await row(file)).toMatchObject({ relativePath: "报告/a.txt", diskPath: "报告/a.txt", father_id: folder.file_id });
+  expect(told("MSG_FILE_FILE_DELETE")).toEqual([[file]]);
+  expect(JSON.stringify(told("MSG_FILE_FILE_ADD"))).not.toContain("encry_key");
+});
+
+test("a name that is taken gets a number on the server, and the disk follows, also when the member renamed the copy there", async () => {
+  const { FileOperator, corpId } = member;
+  const [taken, one, two] = [await keep("taken.txt"), await keep("one.txt"), await keep("two.txt")];
+  await FileOperator.rename(one, corpId, "taken.txt");
+  renameSync(at("共享/two.txt"), at("共享/three.txt"));
+  await member.control.addFile(member.vid, spaceId, "three.txt");
+  await FileOperator.rename(two, corpId, "three.txt", true);
+  for (const id of [taken, one, two]) {
+    const { name, diskPath } = await row(id);
+    expect([diskPath, existsSync(at(`共享/${name}`))]).toEqual([name, true]);
+  }
+  expect([(await row(one)).name, (await row(two)).name]).not.toContain("taken.txt");
+});
+
+test("what goes to another space takes its copy along", async () => {
+  const { FileOperator, corpId, control, vid } = member;
+  const folder = await control.addFile(vid, spaceId, "搬家", { kind });
+  const inside = await keep("inside.txt", folder);
+  const file = await keep("mover.txt");
+  await list();
+  await FileOperator.move([folder, file], corpId, otherId, otherId);
+  expect(await namesOnServer(otherId)).toEqual(["inside.txt", "mover.txt", "搬家"]);
+  expect([fileIn("资料"), fileIn("资料/搬家")]).toEqual([["mover.txt", "搬家"], ["inside.txt"]]);
+  expect([await row(inside), await row(file)]).toEqual([null, null]);
+  const moved = (await list(otherId, otherId))?.fileList.find(({ name }) => name === "mover.txt");
+  expect(await row(moved!.file_id)).toMatchObject({ diskPath: "mover.txt", versionState: VersionState.Synced_UpToDate });
+});
+
+test("a copy made by the server is here as rows and folders", async () => {
+  const { FileOperator, corpId, control, vid } = member;
+  const folder = await control.addFile(vid, spaceId, "原件", { kind });
+  await control.addFile(vid, spaceId, "x", { folderId: folder });
+  await list();
+  const { copy_fail_files } = await FileOperator.copy([folder], corpId, otherId, otherId);
+  expect(copy_fail_files).toEqual([]);
+  expect(existsSync(at("资料/原件"))).toBe(true);
+  expect(await FileOperator.copyAndCutReplace([folder], corpId, otherId, otherId, true)).toBe(true);
+  expect(await FileOperator.copyAndCutReplace(["gone"], corpId, otherId, otherId, true)).toBe(false);
+});
+
+test("deleting takes only what the server no longer has; the copies go into the private trash", async () => {
+  const { FileOperator, corpId, control, vid } = member;
+  const ids = [await keep("gone.txt"), await keep("left.txt"), await keep("refused.txt")];
+  const keys = await Promise.all(ids.map(async (id) => (await row(id)).local_id!));
+  const func = Vorlix_NewFileMgrFunc.kFileDelete;
+  const refuse = (nth: number, ret: number) =>
+    control.misbehave({ peer: "drive", name: "disk/newfilemgr", func, nth, times: 1, misdeed: { kind: "ret", ret } });
+  await control.removeFile(vid, ids[0]!);
+  await refuse(1, DriveResult.noSuchFile);
+  await refuse(4, DriveResult.holdsForbidden);
+  await expect(FileOperator.delete(keys, corpId)).rejects.toMatchObject({ ret: DriveResult.holdsForbidden });
+  await control.behave();
+
+  const [error] = told("file_delete_error") as [{ err: object; fileItems: FileItem[] }];
+  expect(Object.keys(error.err).sort()).toEqual(["code", "message", "ret", "url"]);
+  expect(error.fileItems).toHaveLength(1);
+  const left = error.fileItems[0]!.name;
+  expect(fileIn("共享").filter((name) => ["gone.txt", "left.txt", "refused.txt"].includes(name))).toEqual([left]);
+  const trash = readdirSync(join(dirname(member.folder), ".Temp/.trash"), { recursive: true }).map(String);
+  expect(trash.filter((path) => path.endsWith("gone.txt"))).toHaveLength(1);
+  expect(await namesOnServer()).toContain(left);
+});
+
+test("what the server refuses changes nothing here, and says why", async () => {
+  const { FileOperator, corpId, control } = member;
+  const file = await keep("mine.txt");
+  await control.misbehave({ peer: "drive", name: "disk/newfilemgr", misdeed: { kind: "ret", ret: DriveResult.notAllowed } });
+  await expect(FileOperator.rename(file, corpId, "yours.txt")).rejects.toThrow(PermissionError);
+  await expect(FileOperator.move([file], corpId, otherId, otherId)).rejects.toMatchObject({ ret: DriveResult.notAllowed });
+  await expect(FileOperator.star(file, corpId, true)).rejects.toThrow();
+  await control.behave();
+  expect(told("file_move_error")).toMatchObject([{ fileIdList: [file], err: { ret: DriveResult.notAllowed } }]);
+  expect(await row(file)).toMatchObject({ name: "mine.txt", star: false, diskPath: "mine.txt" });
+  expect(member.local.watchEvents.hasMoveOrRenameEven(file)).toBe(false);
+});
+
+test("documents open before they are stored, also from a template", async () => {
+  const { FileOperator, corpId } = member;
+  const word = await FileOperator.createWord("会议", corpId, spaceId, spaceId);
+  expect(word).toMatchObject({ name: "会议", versionState: VersionState.Synced_UpToDate });
+  expect(word.doc_url).toContain("https://");
+  await expect(FileOperator.createExcel("表", corpId, spaceId, spaceId, "no such", 4)).rejects.toThrow();
+  await list();
+  expect(await row(word.file_id)).toMatchObject({ relativePath: "会议" });
+});
+
+test("the recycle bin gives back and removes for good", async () => {
+  const { FileOperator, corpId, control, vid } = member;
+  mkdirSync(at("共享"), { recursive: true });
+  const [back, away] = [await control.addFile(vid, spaceId, "back"), await control.addFile(vid, spaceId, "away")];
+  await list();
+  await FileOperator.delete(await Promise.all([back, away].map(async (id) => (await row(id)).local_id!)), corpId);
+  expect(await FileOperator.getRestorePathInRecycle(back)).toEqual({ restore_path: "共享", father_delete: false });
+  await FileOperator.restoreDirectoryOrFileInRecycle(back);
+  expect(await FileOperator.deleteDirectoryOrFileInRecycle(away)).toMatchObject({ affected: 1, req_cnt: 1 });
+  expect(await namesOnServer()).toContain("back");
+});

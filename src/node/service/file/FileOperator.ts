@@ -1,0 +1,283 @@
+import { basename, dirname, join } from "node:path";
+import type { ServiceOf } from "@/common/contract/calls";
+import { Logger } from "@/common/logsink";
+import { OSUtils } from "@/common/OSUtils";
+import { inChunks } from "@/common/utils/inChunks";
+import { Vldiskfilecomm_ObjectStatus, Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
+import { DriveResult } from "@/common/wire/results";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
+import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import { FileCreator } from "@/node/service/file/FileCreator";
+import { FileMover } from "@/node/service/file/FileMover";
+import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
+import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
+import type { ReportManager } from "@/node/service/ReportManager";
+import type { HttpError } from "@/node/service/rest/HttpError";
+
+const requestsAtOnce = 8;
+
+export type FileOperatorNeeds = FileOperatorParts & {
+  readonly builder: FileItemBuilder;
+  readonly reports: Pick<ReportManager, "moniter" | "oss">;
+  /** Has every window read its list again. */
+  readonly reloadLists: (fileId: string) => void;
+};
+
+/**
+ * The one place that changes files on the drive server for the member. The server goes first: what it refuses changes nothing here.
+ * Then the rows follow, and the drive folder follows the rows. What fails after the server has done its part is mended by the next
+ * listing.
+ */
+export class FileOperator implements ServiceOf<"FileOperator"> {
+  private readonly log = new Logger("FileOperator");
+  private readonly tables: FileOperatorParts["signIn"]["tables"];
+  private readonly mover: FileMover;
+  private readonly creator: FileCreator;
+
+  constructor(private readonly needs: FileOperatorNeeds) {
+    this.tables = needs.signIn.tables;
+    this.mover = new FileMover(needs);
+    this.creator = new FileCreator(needs, needs.builder);
+  }
+
+  // New files
+
+  async createDirectory(name: string, corpId: string, spaceId: string, fatherId: string): Promise<FileItem> {
+    try {
+      const folder = await this.creator.createDirectory(name, corpId, spaceId, fatherId);
+      const { corpId: CropID } = this.needs.signIn;
+      this.needs.reports.oss({ itemname: "file_operate_new_folder", CropID }, { biz: "file" });
+      return folder;
+    } finally {
+      this.count(20);
+    }
+  }
+
+  createWord(...document: DocumentArguments): Promise<FileItem> {
+    return this.createDoc(Vorlix_FileCreateFunc.kCreateWordV2, ...document);
+  }
+
+  createExcel(...document: DocumentArguments): Promise<FileItem> {
+    return this.createDoc(Vorlix_FileCreateFunc.kCreateExcelV2, ...document);
+  }
+
+  createDoc(func: number, ...document: DocumentArguments): Promise<FileItem> {
+    return this.creator.createDoc(func, ...document);
+  }
+
+  // Names and places
+
+  /** From the watcher the member has renamed the copy already. Fails when the server refuses. */
+  async rename(fileId: string, corpId: string, newName: string, fromDriveWatcher = false): Promise<void> {
+    const { news, local } = this.needs;
+    const { files } = this.tables;
+    const row = await files.getFileItemByRemoteFileId(fileId);
+    if (!row) return this.log.warn("rename, no row of file", fileId);
+    if (row.name === newName) return this.log.info("rename, it is called so already", fileId);
+    if (fromDriveWatcher) local.watchEvents.setRenameEvent(fileId, newName);
+    try {
+      await this.renameKnown(row, corpId, newName, fromDriveWatcher);
+    } finally {
+      local.watchEvents.deleteRenameEvent(fileId);
+    }
+    const renamed = (await files.getFileItemByRemoteFileId(fileId)) ?? row;
+    news.renamed(renamed);
+    await this.needs.uploads.restartUploadMission(renamed);
+  }
+
+  private async renameKnown(row: FileItem, corpId: string, newName: string, fromDriveWatcher: boolean): Promise<void> {
+    const { server, local } = this.needs;
+    const { files } = this.tables;
+    const { file_id: fileId } = row;
+    const { file } = await server.manage({ func: Func.kFileRename, corp_id: corpId, file_id: fileId, new_name: newName });
+    const name = file?.name || newName; // a taken one gets a number
+    const localName = await local.paths.findLocalName(row, name);
+    await files.renameFileOrFolder(fileId, { name, mtime: file?.mtime || row.mtime }, localName);
+    if (file?.seq_id) await files.updateColumns({ local_id: row.local_id, seq_id: file.seq_id }, ["seq_id"]);
+    if (fromDriveWatcher && row.diskPath !== "")
+      await local.tree.noteMove(row, join(dirname(local.disk.copyPath(row)), basename(newName)));
+    await local.tree.follow([row]);
+  }
+
+  move(...args: Parameters<FileMover["move"]>): Promise<void> {
+    return this.mover.move(...args);
+  }
+
+  moveInSameSpace(...args: Parameters<FileMover["moveInSameSpace"]>): Promise<true> {
+    return this.mover.moveInSameSpace(...args);
+  }
+
+  moveToOtherSpace(...args: Parameters<FileMover["moveToOtherSpace"]>): Promise<void> {
+    return this.mover.moveToOtherSpace(...args);
+  }
+
+  moveAsyncRequest(...args: Parameters<FileMover["moveAsyncRequest"]>): Promise<readonly Vorlix_FileInfo[]> {
+    return this.mover.moveAsyncRequest(...args);
+  }
+
+  /** Copies on the server. Folders appear in the drive folder; nothing is downloaded. `copy_fail_files` are those that it left out. */
+  async copy(
+    fileIds: readonly string[],
+    corpId: string,
+    folderId: string,
+    spaceId: string,
+  ): Promise<Vorlix_NewFileMgrRsp & { readonly copy_fail_files: readonly Vorlix_FileInfo[] }> {
+    const { server, news, local, saveRecords } = this.needs;
+    try {
+      const target = { corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
+      const { reply, task } = await server.copy(target);
+      await saveRecords(task.files, spaceId);
+      const copies = await this.tables.files.getFileItemByRemoteFileIds(task.files.map(({ file_id }) => file_id));
+      for (const copy of copies) await local.paths.mkdirForFileItem(copy);
+      news.added(copies);
+      return Object.assign(reply, { copy_fail_files: task.copy_fail_files });
+    } catch (error) {
+      this.log.error("copy fail", (error as HttpError).ret, error);
+      news.notDone("FILE_COPY_ERROR", error, fileIds);
+      throw error;
+    }
+  }
+
+  /** Entries of the same name make way on the server. Never fails, but answers whether it worked. */
+  async copyAndCutReplace(
+    fileIds: readonly string[],
+    corpId: string,
+    folderId: string,
+    spaceId: string,
+    isCopy: boolean,
+  ): Promise<boolean> {
+    const target = { corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
+    try {
+      await (isCopy ? this.needs.server.copy(target, true) : this.needs.server.move(target, true));
+      this.needs.reloadLists(fileIds[0] ?? "");
+      return true;
+    } catch (error) {
+      this.log.error("copyAndCutReplace fail", error);
+      return false;
+    }
+  }
+
+  // Removal
+
+  /** By the keys of the rows. What lies on this machine goes into the private trash. */
+  async delete(ids: readonly number[], corpId: string): Promise<true> {
+    const { missions, news } = this.needs;
+    try {
+      const rows = await this.tables.files.getFileItemById(ids);
+      await missions.del(ids, false);
+      const entries = rows.filter((row) => !row.isUploadingFileItem());
+      const { gone, error } = await this.deleteOnServer(entries, corpId);
+      await this.removeHere([...gone, ...rows.filter((row) => row.isUploadingFileItem())]);
+      if (error) {
+        const left = entries.filter((row) => !gone.includes(row));
+        news.notDeleted(error, left);
+        throw error;
+      }
+      return true;
+    } finally {
+      this.count(14);
+    }
+  }
+
+  /** When one of several is gone already the server refuses them all, so each is asked for by itself. */
+  private async deleteOnServer(
+    rows: readonly FileItem[],
+    corpId: string,
+  ): Promise<{ readonly gone: readonly FileItem[]; readonly error?: unknown }> {
+    if (rows.length === 0) return { gone: [] };
+    const remove = async (some: readonly FileItem[]): Promise<unknown> => {
+      const ids = some.map(({ file_id }) => file_id);
+      const request = { func: Func.kFileDelete, corp_id: corpId, file_ids: ids };
+      return this.needs.server.manage(request).then(
+        () => undefined,
+        (error: unknown) => error,
+      );
+    };
+    const isMissing = (error: unknown): boolean => (error as HttpError | undefined)?.ret === DriveResult.noSuchFile;
+    const error = await remove(rows);
+    if (!error) return { gone: rows };
+    if (!isMissing(error)) return { gone: [], error };
+    if (rows.length === 1) return { gone: rows };
+    const gone: FileItem[] = [];
+    let failure: unknown;
+    for (const part of inChunks(rows, requestsAtOnce)) {
+      const errors = await Promise.all(part.map((row) => remove([row])));
+      for (const [at, one] of errors.entries()) {
+        if (!one || isMissing(one)) gone.push(part[at]!);
+        else failure ??= one;
+      }
+    }
+    return { gone, error: failure };
+  }
+
+  private async removeHere(rows: readonly FileItem[]): Promise<void> {
+    const { files } = this.tables;
+    const left: FileItem[] = [];
+    for (const row of rows) {
+      try {
+        await this.needs.local.copies.remove(row);
+      } catch (error) {
+        this.log.error(`the copy of ${row.name} is left for later`, error);
+        left.push(Object.assign(row, { file_status: Vldiskfilecomm_ObjectStatus.kObjectDeleted }));
+      }
+    }
+    await files.updateColumns(left, ["file_status"]);
+    await files.deleteFileItem(rows.filter((row) => !left.includes(row)));
+    this.needs.news.gone(rows);
+  }
+
+  // Marks
+
+  async star(fileId: string, corpId: string, isStar: boolean): Promise<void> {
+    await this.needs.server.manage({ func: Func.kFileStar, corp_id: corpId, file_id: fileId, star: isStar });
+    await this.change(fileId, { star: isStar });
+  }
+
+  /** Never fails. */
+  async link(fileId: string, _corpId: string, isShared: boolean): Promise<void> {
+    await this.change(fileId, { share: isShared }).catch((error: unknown) => this.log.error("link fail", error));
+  }
+
+  // The recycle bin. Its list is fetched for itself.
+
+  async restoreDirectoryOrFileInRecycle(fileId: string): Promise<true> {
+    await this.askBin("FileListFetcher:restoreDirectoryOrFileInRecycle", { func: Func.kFileRestore, file_id: fileId });
+    return true;
+  }
+
+  deleteDirectoryOrFileInRecycle(fileId: string, fileIds: readonly string[] = []): Promise<Vorlix_NewFileMgrRsp> {
+    const request = { func: Func.kFileDeletePermanently, file_id: fileId, file_ids: fileIds };
+    return this.askBin("deleteDirectoryOrFileInRecycle", request);
+  }
+
+  async getRestorePathInRecycle(fileId: string): Promise<Pick<Vorlix_NewFileMgrRsp, "restore_path" | "father_delete">> {
+    const request = { func: Func.kGetFileRestorePath, file_id: fileId };
+    const { restore_path, father_delete } = await this.askBin("getRestorePathInRecycle", request);
+    return { restore_path, father_delete };
+  }
+
+  private async askBin(
+    name: string,
+    request: Omit<Parameters<FileOperatorParts["server"]["manage"]>[0], "corp_id">,
+  ): Promise<Vorlix_NewFileMgrRsp> {
+    const { corpId } = this.needs.signIn;
+    const bin = await this.tables.rooms.getTrashRoom(corpId);
+    if (!bin) throw new Error(`${name}, corpId is: ${corpId}, but trashRoomItem == null`);
+    return this.needs.server.manage({ ...request, corp_id: corpId, space_id: bin.roomId });
+  }
+
+  private async change(fileId: string, values: Partial<Pick<FileItem, "star" | "share">>): Promise<void> {
+    const { files } = this.tables;
+    const row = await files.getFileItemByRemoteFileId(fileId);
+    const columns = Object.keys(values) as Array<keyof typeof values>;
+    if (row) await files.updateColumns({ local_id: row.local_id, ...values }, columns);
+  }
+
+  /** `sublogid` on Windows; elsewhere it is the next one. */
+  private count(sublogid: number): void {
+    this.needs.reports.moniter({ sublogid: sublogid + (OSUtils.isWindows() ? 0 : 1) }, { biz: "nimbra_IDKey" });
+  }
+}
+
+type DocumentArguments = [name: string, corpId: string, spaceId: string, fatherId: string, tplId?: string, tplLevel?: number];

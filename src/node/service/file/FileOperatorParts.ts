@@ -1,0 +1,18 @@
+import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import type { FileNews } from "@/node/service/file/FileNews";
+import type { ServerFiles } from "@/node/service/file/ServerFiles";
+import type { UploadRestarter } from "@/node/service/drive/UploadRestarter";
+import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
+import type { SignIn } from "@/node/service/login/SignIn";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+
+export type FileOperatorParts = {
+  readonly signIn: SignIn;
+  readonly server: ServerFiles;
+  readonly news: FileNews;
+  readonly local: LocalFiles;
+  /** Takes records of the server over into the rows of a space, in its turn. */
+  readonly saveRecords: (records: readonly Vorlix_FileInfo[], spaceId: string) => Promise<unknown>;
+  readonly missions: Pick<MissionManager, "del" | "add" | "start">;
+  readonly uploads: Pick<UploadRestarter, "restartUploadMission">;
+};
