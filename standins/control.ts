@@ -98,6 +98,10 @@ export interface Control {
   changeHalyx(change: Partial<HalyxSettings>): Promise<void>;
   /** Answers how many clients were on the link to get it. */
   sendFromHalyx(name: string, record: object): Promise<number>;
+  /** The same as a question; answers what the client says to it. */
+  askFromHalyx(name: string, record: object): Promise<unknown>;
+  /** The member quits Halyx, or starts it again. */
+  runHalyx(isOn: boolean): Promise<void>;
 }
 
 /** The control server answers only these. */
@@ -141,6 +145,8 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   halyx: true,
   changeHalyx: true,
   sendFromHalyx: true,
+  askFromHalyx: true,
+  runHalyx: true,
 };
 
 type SentBytes = { readonly base64: string };

@@ -6,8 +6,10 @@ export type Misdeed =
   | { readonly kind: "ret"; readonly ret: number }
   /** An HTTP status; on the Halyx link, the failure answer with this as its text. */
   | { readonly kind: "status"; readonly status: number }
-  /** The drive server answers with just this, whatever the request: an `err_code` in a good reply, half a reply, no JSON. */
+  /** The drive server and Halyx answer with just this, whatever the request: an `err_code` in a good reply, half a reply, no JSON. */
   | { readonly kind: "text"; readonly text: string }
+  /** On the Halyx link: the answer comes once more. */
+  | { readonly kind: "twice" }
   /** Nothing is carried out. Of a download so many bytes arrive first. */
   | { readonly kind: "cut" | "silence"; readonly afterBytes?: number }
   /** The drive server and storage carry the request out and cut the connection in place of the answer. */

@@ -126,5 +126,7 @@ export function makeControl(world: World, halyx: Halyx): Control {
       halyx.settings = { ...halyx.settings, ...change };
     },
     sendFromHalyx: async (name, record) => halyx.send(name, record),
+    askFromHalyx: (name, record) => halyx.ask(name, record),
+    runHalyx: (isOn) => (isOn ? halyx.listen() : halyx.close()),
   };
 }

@@ -150,6 +150,28 @@ test.each(misdeeds)("misbehaves once on demand: $misdeed.kind", async ({ misdeed
   expect((await drive.post("disk/home", home)).ret).toBe(0);
 });
 
+test("Halyx answers twice or not in its own language on demand, asks its clients, and can be quit and started again", async () => {
+  const { control, file } = standins;
+  await control.misbehave({ peer: "halyx", name: "halyx_getVid", nth: 1, misdeed: { kind: "twice" } });
+  await control.misbehave({ peer: "halyx", name: "halyx_getVid", nth: 2, misdeed: { kind: "text", text: '{"name":"odd"}' } });
+  const asked = [link.ask("halyx_getVid"), soon(link.ask("halyx_getVid").catch(() => {}))];
+  expect(await Promise.all(asked)).toMatchObject([{ ret: 0 }, "silence"]);
+  expect(link.arrived.map(({ name }) => name.replace(/-.*/, ""))).toEqual(
+    expect.arrayContaining(["halyx_getVid", "halyx_getVid", "odd"]),
+  );
+
+  await control.runHalyx(false);
+  await expect(LinkClient.open(file)).rejects.toThrow();
+  await control.runHalyx(true);
+  const again = await LinkClient.open(file);
+  const answer = control.askFromHalyx("nimbra_getLoginInfo", {});
+  const { name } = await again.waitFor((message) => message.name === "nimbra_getLoginInfo");
+  const { record } = again.arrived.find((message) => message.name === name) as { record: { ac_id: string } };
+  again.write({ name: `${name}-${record.ac_id}`, record: { ret: -1000 } });
+  expect(await answer).toMatchObject({ ret: -1000 });
+  again.close();
+});
+
 test("a misdeed hits one function of a shared address, at its n-th call", async () => {
   const misdeed: Misdeed = { kind: "ret", ret: -9010 };
   await standins.control.misbehave({ peer: "drive", func: SpaceMgrFunc.kGetSpaceList, nth: 2, misdeed });

@@ -57,11 +57,18 @@ async function openFirstWindow({ account, driveWindows, loginWindow }: Shell): P
 
 function followLaunch(shell: Shell, onMainWindowShown: () => void): void {
   const { desktop, events, account } = shell;
+  const trustCompany = (): void => {
+    trustCompanyServer(shell).catch((error: unknown) => launchLog.error("the company's certificate is not in use", error));
+  };
   events.on("NODE_SERVER_READY", () => {
     markLaunch("local service ready");
     account.announceLogin();
     void shell.sessionProxy.update();
-    trustCompanyServer(shell).catch((error: unknown) => launchLog.error("the company's certificate is not in use", error));
+    trustCompany();
+  });
+  events.on("loginIn", trustCompany);
+  shell.transport.onLink((isUp) => {
+    if (isUp) trustCompany();
   });
   events.on("NODE_SVR_RESTART", () => broadcast(desktop, "node_svr_restart"));
   events.once("main_window_shown", () => {

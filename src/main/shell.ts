@@ -70,7 +70,8 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
 
   // A start at login counts as one only until somebody starts the program himself.
   let isStillHidden = isHidden;
-  app.on("secondStart", () => void (isStillHidden = false));
+  const endHiddenStart = (): void => void (isStillHidden = false);
+  app.on("secondStart", endHiddenStart);
   const isAutoRun = (): boolean => isStillHidden;
 
   const modes = new ModeController(preference);
@@ -117,5 +118,18 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
   });
   const controllers = { mode, settings, account, halyx, driveWindows, loginWindow, sessionProxy };
   const road = new HttpRoad(proxy);
-  return { desktop, transport, preference, events, dispatcher, store, base, invoke, road, isAutoRun, ...controllers };
+  return {
+    desktop,
+    transport,
+    preference,
+    events,
+    dispatcher,
+    store,
+    base,
+    invoke,
+    road,
+    isAutoRun,
+    endHiddenStart,
+    ...controllers,
+  };
 }

@@ -21,6 +21,7 @@ type Outcome =
 
 type Request = { readonly name: string; readonly record: LinkRecord; readonly isEncrypted: boolean; readonly fault: string };
 
+const answerLimitMs = 5_000;
 const nobodySignedIn = -1;
 const driveNotOpen = -2;
 
@@ -51,6 +52,9 @@ export class Halyx {
   private readonly server: Server;
   private readonly clients = new Set<Socket>();
   private readonly answers: Answers;
+  private readonly waiting = new Map<string, (answer: unknown) => void>();
+  private asked = 0;
+  private socketPath = "";
 
   constructor(
     private readonly world: World,
@@ -83,11 +87,15 @@ export class Halyx {
     this.own.settings = settings;
   }
 
-  async listen(socketPath: string): Promise<void> {
-    await new Promise<void>((resolve, reject) => this.server.once("error", reject).listen(socketPath, resolve));
+  /** Again at the same place after it was closed. */
+  async listen(socketPath = this.socketPath): Promise<void> {
+    this.socketPath = socketPath;
+    if (!this.server.listening)
+      await new Promise<void>((resolve, reject) => this.server.once("error", reject).listen(socketPath, resolve));
   }
 
   async close(): Promise<void> {
+    if (!this.server.listening) return;
     const closed = new Promise((resolve) => this.server.close(resolve));
     for (const client of this.clients) client.destroy();
     await closed;
@@ -97,6 +105,19 @@ export class Halyx {
   send(name: string, record: object): number {
     for (const client of this.clients) this.write(client, name, record, true);
     return this.clients.size;
+  }
+
+  /** Sends it with an id, under which the client answers. */
+  ask(name: string, record: object): Promise<unknown> {
+    const id = `h${++this.asked}`;
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => reject(new Error(`${name} is not answered`)), answerLimitMs);
+      this.waiting.set(`${name}-${id}`, (answer) => {
+        clearTimeout(timer);
+        resolve(answer);
+      });
+      this.send(name, { ...record, ac_id: id });
+    });
   }
 
   private write(client: Socket, name: string, record: unknown, isEncrypted: boolean): void {
@@ -132,6 +153,11 @@ export class Halyx {
   }
 
   private async handle(client: Socket, { name, record, isEncrypted, fault }: Request): Promise<void> {
+    const takeAnswer = this.waiting.get(name);
+    if (takeAnswer) {
+      this.waiting.delete(name);
+      return takeAnswer({ ...record, isEncrypted });
+    }
     const misdeed = this.world.faults.take("halyx", name);
     if (misdeed?.kind === "delay") await delay(misdeed.delayMs);
     const outcome = this.misbehave(misdeed) ?? this.answer(name, record, fault, misdeed?.kind === "runOut");
@@ -147,7 +173,9 @@ export class Halyx {
     const answerName = `${name}-${String(record["ac_id"])}`;
     if (outcome === "cut") client.destroy();
     else if (outcome === "silence") return;
-    else if ("ret" in outcome) this.write(client, answerName, outcome, isEncrypted);
+    else if (misdeed?.kind === "text") client.write(`${misdeed.text}\n`);
+    else if ("ret" in outcome)
+      for (let left = misdeed?.kind === "twice" ? 2 : 1; left > 0; left--) this.write(client, answerName, outcome, isEncrypted);
     else this.write(client, `${answerName}-error`, outcome.failure, isEncrypted);
   }
 

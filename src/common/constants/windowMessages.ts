@@ -1,4 +1,5 @@
 import type { MissionRecord } from "@/common/contract/missionManager";
+import type { Language } from "@/common/contract/shellModules";
 
 type None = () => void;
 type Missions = (missions: readonly MissionRecord[]) => void;
@@ -50,6 +51,12 @@ export type WindowMessages = {
 
   /** The same: a link of the program's own inside that page. */
   MSG_WINDOW_HANDLE_URL_ADPTER: (url: unknown) => void;
+
+  // ---- passed on from Halyx
+  UpdateHalyxLangConfig: (language: Language) => void;
+  halyx_completeComment: (record: object) => void;
+  halyx_unreadCountChange: (record: object) => void;
+  halyx_closeDiscussWindow: (record: object) => void;
 
   // ---- changes on the server
   receiveNoticeInfo: (spaceId: string, newCount: number, notice: Notice, isSilent: boolean) => void;

@@ -248,9 +248,9 @@ export const shellModuleKinds = {
   appConnectionManager: {
     halyx_getVid: "call",
     halyx_getHalyxLangConfig: "call",
-    halyx_encryptKeyWithToken: "missing",
-    halyx_decryptKeyWithToken: "missing",
-    appIpcMessage: "missing",
+    halyx_encryptKeyWithToken: "call",
+    halyx_decryptKeyWithToken: "call",
+    appIpcMessage: "call",
     nimbra_winTest: "missing",
   },
   loginAccount: {

@@ -138,3 +138,25 @@ test("the server's address is asked again only after three seconds", async () =>
   }
   expect(ports).toMatchObject([{ nimbra_admin_port: 1 }, { nimbra_admin_port: 1 }, { nimbra_admin_port: 2 }]);
 });
+
+test("pages hear a message of Halyx until they end it or end themselves, and read what another client has enciphered", async () => {
+  let say = (_name: string, _record: unknown): void => {};
+  await startHalyx((request, answer) => {
+    say = answer;
+    answer(reply(request), "no record");
+  });
+  const halyx = connect();
+  const heard: unknown[] = [];
+  const handler = (record: object): void => void heard.push(record);
+  const undo = await halyx.appIpcMessage("on", "halyx_news", handler);
+  await halyx.appIpcMessage("on", "halyx_news", handler); // the same again
+  expect(await halyx.appIpcRequest("halyx/anything", {}, { slient: true })).toEqual({});
+  say("halyx_news", { n: 1 });
+  await expect.poll(() => heard).toEqual([{ n: 1 }]);
+  undo?.();
+  say("halyx_news", { n: 2 });
+  expect(await halyx.appIpcRequest("halyx/anything")).toEqual({});
+  expect(heard).toEqual([{ n: 1 }]);
+  const card = JSON.stringify({ files: [{ name: "报告.txt" }] });
+  expect(await halyx.halyx_decryptKeyWithToken(await halyx.halyx_encryptKeyWithToken(card))).toBe(card);
+});

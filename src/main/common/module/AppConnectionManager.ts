@@ -1,7 +1,8 @@
+import type { Undo } from "@/common/cleanup";
 import type { AdminServerConfig, HalyxVidReply, ProxySetting } from "@/common/contract/mainService";
 import type { Language } from "@/common/contract/shellModules";
 import { Logger } from "@/common/logsink";
-import { decryptText } from "@/main/base/appConnect/ConnectionCrypto";
+import { decryptText, encryptText } from "@/main/base/appConnect/ConnectionCrypto";
 import type { HalyxTransport, LinkRecord } from "@/main/base/appConnect/HalyxSocket";
 import type { ShellModule } from "@/main/lib/ShellModule";
 
@@ -10,6 +11,13 @@ export type RequestOptions = {
   readonly timeout?: number;
   /** How often the request is sent at most; it is sent once in any case. */
   readonly retryNum?: number;
+  /** Nobody waits for an answer when false. */
+  readonly needCallback?: boolean;
+};
+
+export type IpcRequestOptions = RequestOptions & {
+  /** Answers the whole reply with its result code, not its data alone. */
+  readonly slient?: boolean;
 };
 
 type Reply<Data> = { readonly ret?: number; readonly data?: Data };
@@ -34,15 +42,20 @@ export type ConnectionFacts = {
   readonly applyProxy: (setting?: ProxySetting) => void;
 };
 
+const isRecord = (reply: unknown): boolean => typeof reply === "object" && reply !== null;
+
 const languages: ReadonlyArray<Language | undefined> = [undefined, "zh-CN", "zh-TW", "en"];
 const proxyTypes: ReadonlyArray<ProxySetting["type"]> = ["", "http", "socks", "socks"];
 const serverConfigLifeMs = 3_000;
+const languageLimitMs = 2_000;
+const settingLimitMs = 1_500;
 /** No answer comes to what was never sent: Halyx gets a moment to start, and the member no long wait. */
 const unsentPauseMs = 300;
 
 /** Asks Halyx, the host messenger, whose sign-in, proxy, server address and language the program follows. */
 export class AppConnectionManager implements ShellModule<"appConnectionManager"> {
   private readonly log = new Logger("main/common/module/appConnect");
+  private readonly pageHandlers = new Map<(record: object) => void, Map<string, Undo>>();
   private language: Language | undefined;
   private serverConfig: { readonly askedAtMs: number; readonly reply: Reply<AdminServerConfig> } | undefined;
 
@@ -52,9 +65,17 @@ export class AppConnectionManager implements ShellModule<"appConnectionManager">
   ) {}
 
   /** One request; the reply is the whole record of Halyx. */
-  winEventPromise<R>(name: string, fields: LinkRecord, { timeout = 0, retryNum = 2 }: RequestOptions = {}): Promise<R> {
+  winEventPromise<R extends object>(
+    name: string,
+    fields: LinkRecord,
+    { timeout = 0, retryNum = 2, needCallback = true }: RequestOptions = {},
+  ): Promise<R> {
     const record = { ...fields, send_pipe: "halyx", ac_id: Math.random().toString(36).slice(2) };
     this.log.info(name, record);
+    if (!needCallback) {
+      this.transport.send(name, record).catch((error: unknown) => this.log.error(`${name} could not be sent`, error));
+      return Promise.resolve({} as R);
+    }
     return new Promise<R>((resolve, reject) => {
       const startMs = Date.now();
       let sends = 0;
@@ -67,7 +88,7 @@ export class AppConnectionManager implements ShellModule<"appConnectionManager">
       const offSuccess = this.transport.on<R>(`${name}-${record.ac_id}`, (reply) => {
         stop();
         this.log.info(`${name} costedTime ${Date.now() - startMs}`);
-        resolve(reply);
+        resolve(isRecord(reply) ? reply : ({} as R));
       });
       const offFailure = this.transport.on(`${name}-${record.ac_id}-error`, (reason) => {
         stop();
@@ -92,10 +113,40 @@ export class AppConnectionManager implements ShellModule<"appConnectionManager">
   }
 
   /** Any request by its path, "halyx/getCustomName"; answers the data of the reply. */
-  async appIpcRequest(path: string, fields: LinkRecord, options?: RequestOptions): Promise<object> {
-    if (await this.facts.isStandalone()) throw new Error(`can not ${path} in standalong version`);
-    const record = { ...fields, is_encrypted: fields["is_encrypted"] || 1 };
-    return (await this.winEventPromise<Reply<object>>(path.replace("/", "_"), record, options)).data ?? {};
+  async appIpcRequest(path: string, fields: LinkRecord = {}, { slient, ...options }: IpcRequestOptions = {}): Promise<object> {
+    const reply = (await this.facts.isStandalone())
+      ? { ret: 0, data: await this.answerAlone(path) }
+      : await this.winEventPromise<Reply<object>>(
+          path.replace("/", "_"),
+          { ...fields, is_encrypted: Number(fields["is_encrypted"] ?? 1) },
+          options,
+        );
+    return slient ? reply : (reply.data ?? {});
+  }
+
+  /** What a program without Halyx knows by itself. */
+  private async answerAlone(path: string): Promise<object> {
+    return path === "halyx/getHalyxLangConfig" ? { type: await this.facts.ownLanguage() } : {};
+  }
+
+  /** For pages. "off" takes the handler that "on" was given; the undo does the same when the page ends. */
+  async appIpcMessage(mode: "on" | "off", name: string, handler: (record: object) => void): Promise<Undo | undefined> {
+    const known = this.pageHandlers.get(handler) ?? new Map<string, Undo>();
+    known.get(name)?.();
+    known.delete(name);
+    if (known.size === 0) this.pageHandlers.delete(handler);
+    if (mode === "off" || (await this.facts.isStandalone())) return undefined;
+    this.pageHandlers.set(handler, known.set(name, this.transport.on(name, handler)));
+    return () => void this.appIpcMessage("off", name, handler);
+  }
+
+  /** Enciphers what links on the clipboard carry: only clients beside a Halyx of the same kind can read it. */
+  async halyx_encryptKeyWithToken(text: string): Promise<string> {
+    return encryptText(text, this.transport.keys().token);
+  }
+
+  async halyx_decryptKeyWithToken(text: string): Promise<string> {
+    return decryptText(text, this.transport.keys().token);
   }
 
   /** The member of Halyx, and unless told otherwise a code with which the drive lets that member in. */
@@ -105,16 +156,36 @@ export class AppConnectionManager implements ShellModule<"appConnectionManager">
     return await this.winEventPromise("halyx_getVid", { isNotNeedCode, appVersion, appPath, is_encrypted: 0 }, { timeout });
   }
 
-  /** Kept from the first answer to the end of the process; a later change arrives as a message. */
+  /** Kept from the first answer on; a later change arrives as a message. */
   async halyx_getHalyxLangConfig(): Promise<Language> {
     if (this.language || (await this.facts.isStandalone())) return this.language ?? (await this.facts.ownLanguage());
     const fields = { is_encrypted: 0 };
     const { ret, data } = await this.winEventPromise<Reply<{ type?: number }>>("halyx_getHalyxLangConfig", fields, {
-      timeout: 2_000,
+      timeout: languageLimitMs,
     });
-    this.language = (ret === 0 && languages[data?.type ?? 0]) || (await this.facts.ownLanguage());
+    return await this.takeLanguage(ret === 0 ? data?.type : 0);
+  }
+
+  /** As Halyx numbers it; 0 leaves the choice to us. */
+  async takeLanguage(type = 0): Promise<Language> {
+    this.language = languages[Number(type)] ?? (await this.facts.ownLanguage());
     this.facts.languageKnown(this.language);
     return this.language;
+  }
+
+  /** 0 when Halyx reports none. */
+  async halyx_getHalyxFontConfig(): Promise<number> {
+    const options = { timeout: languageLimitMs };
+    const reply = await this.winEventPromise<Reply<{ type?: number }>>("halyx_getHalyxFontConfig", { is_encrypted: 0 }, options);
+    return (reply.ret === 0 && reply.data?.type) || 0;
+  }
+
+  /** The folder that the member has chosen in Halyx. */
+  async halyx_nimbraDownloadPath(): Promise<string | undefined> {
+    return await this.askSettings("halyx_nimbraDownloadPath", true, async () => {
+      const reply = await this.winEventPromise<Reply<string>>("halyx_nimbraDownloadPath", {}, { timeout: settingLimitMs });
+      return reply.ret === 0 ? reply.data : undefined;
+    });
   }
 
   async halyx_getHalyxProxyConfig(wantsResult = false): Promise<ProxySetting | "" | undefined> {
@@ -123,7 +194,7 @@ export class AppConnectionManager implements ShellModule<"appConnectionManager">
       return undefined;
     }
     return await this.askSettings("halyx_getHalyxProxyConfig", wantsResult, async () => {
-      const reply = await this.winEventPromise<Reply<ProxyData>>("halyx_getHalyxProxyConfig", {}, { timeout: 1_500 });
+      const reply = await this.winEventPromise<Reply<ProxyData>>("halyx_getHalyxProxyConfig", {}, { timeout: settingLimitMs });
       if (reply.ret !== 0) return undefined;
       const setting = this.readProxy(reply.data ?? {});
       this.facts.applyProxy(setting);
@@ -139,7 +210,7 @@ export class AppConnectionManager implements ShellModule<"appConnectionManager">
         const reply = await this.winEventPromise<Reply<AdminServerConfig>>(
           "halyx_getHalyxAdminServerConfig",
           {},
-          { timeout: 1_500 },
+          { timeout: settingLimitMs },
         );
         this.serverConfig = { askedAtMs, reply };
       }

@@ -3,13 +3,10 @@ import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { platformBranch } from "@/common/platformBranch";
 import type { SchemeUrl } from "@/common/schemeUrl";
-import { broadcast } from "@/main/common/controller/broadcast";
+import { openSpace, type SpacePlace } from "@/main/nimbra/openSpace";
 import type { Shell } from "@/main/shell";
 
-type SpacePlace = Readonly<Record<"corpId" | "spaceId" | "folderId" | "fileId", string>>;
 type Query = SchemeUrl["query"];
-
-const failureTitle = "打开空间失败";
 
 /**
  * The commands of the drive's links. Anybody can write a link: none runs, reads or tells anything that the member could not see
@@ -88,25 +85,9 @@ export class NimbraSchemaProtocolController {
     this.shell.loginWindow.focusLoginWindow();
   }
 
-  private async openSpace({ corpId, spaceId, folderId, fileId }: SpacePlace): Promise<void> {
-    const { desktop, driveWindows, invoke } = this.shell;
-    try {
-      const answer = await invoke("RoomManager.checkCorpIdAndRoomIdIsValid", corpId, spaceId);
-      if (answer?.isValid) {
-        await driveWindows.getOrOpenMainWindow();
-        broadcast(desktop, "jumpToSpaceOrFileFromHalyx", { corpid: corpId, topId: spaceId, id: fileId, folderid: folderId });
-      } else if (answer?.showMessage) this.showFailure(answer.message);
-    } catch (error) {
-      this.log.error("openSpace fail", error);
-      this.showFailure("业务异常，请稍后重试");
-    }
+  private async openSpace(place: SpacePlace): Promise<void> {
+    await openSpace(this.shell, place);
     this.report("ReportManager.oss", "open_halyx_application_success_", "start_application");
-  }
-
-  private showFailure(message: string): void {
-    const { desktop, driveWindows } = this.shell;
-    if (driveWindows.getInstanceMainWindow()) driveWindows.openMainWindow();
-    broadcast(desktop, "showErrorMessageFromMainProcess", failureTitle, message);
   }
 
   private createLettrio(): void {

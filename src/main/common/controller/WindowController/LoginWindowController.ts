@@ -46,6 +46,8 @@ export type LoginWindowOptions = {
 /** Signs the member in as Halyx knows him, and owns the window that is shown when that fails. */
 export class LoginWindowController extends BaseWindowController implements ShellModule<"LoginWindowController"> {
   private attempt: Promise<void> | undefined;
+  /** Why the page is shown. */
+  private scene = "";
 
   constructor(private readonly options: LoginWindowOptions) {
     super(faceId.drive, options.desktop);
@@ -61,6 +63,11 @@ export class LoginWindowController extends BaseWindowController implements Shell
     if (signOutScenes.has(from) || from === "loginOpenDisk" || (await isStandalone())) this.showPage(from);
     else await (this.attempt ??= this.followHalyx().finally(() => (this.attempt = undefined)));
     return undefined;
+  }
+
+  /** The page says that Halyx has not answered. */
+  get isWaitingForHalyx(): boolean {
+    return this.hasInstanceLoginWindow() && this.scene === "halyxGetVidFail";
   }
 
   closeLoginWindow(): void {
@@ -137,6 +144,7 @@ export class LoginWindowController extends BaseWindowController implements Shell
   }
 
   private showPage(scene: string): void {
+    this.scene = scene;
     this.desktop.published.set("launchAfterLoginPage", true);
     const query: Record<string, string> = scene ? { from: scene } : {};
     const known = this.getInstanceLoginWindow();
