@@ -24,6 +24,11 @@ const hidden = [
     want: "GET /sse?skey=***&a=1 http://u:***@host/?code=***&b",
   },
   { name: "what opens a shared file", text: `{share_code:'s1',shareCode:'s2'}`, want: "{share_code:***,shareCode:***}" },
+  {
+    name: "what opens stored content",
+    text: `{uploadFileKey:'a',fileInfoEncryKey:'b'}`,
+    want: "{uploadFileKey:***,fileInfoEncryKey:***}",
+  },
   { name: "headers", text: "Authorization: Basic dTpw next", want: "Authorization: *** next" },
 ];
 test.each(hidden)("hides $name", ({ text, want }) => expect(hideSecrets(text)).toBe(want));

@@ -1,6 +1,6 @@
 /** The end of a name says it: `vlSkey`, `nimbra_ticket`, `httpIpcToken`, `proxyPassword`. */
 const names =
-  "sid|skey|ukey|encry_?key|ticket|pwd|passw(?:or)?d|cookies?|cookie_?value|token|secret|vcode|share_?code|authorization|(?<!\\w)code";
+  "sid|skey|ukey|encry_?key|file_?key|content_?key|ticket|pwd|passw(?:or)?d|cookies?|cookie_?value|token|secret|vcode|share_?code|authorization|(?<!\\w)code";
 const mark = "\\\\*[\"'`]"; // as written in JSON text that lies in JSON text
 
 const separator = `(?:${mark})?\\s*(?:,\\s*(?:${mark})?value(?:${mark})?\\s*)?[:=]\\s*`;

@@ -1,9 +1,10 @@
 import { randomBytes } from "node:crypto";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { VersionState } from "@/common/constants/fileItem";
+import { UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -22,6 +23,8 @@ afterAll(async () => {
   await member.close();
   rmSync(folder, { recursive: true });
 });
+
+afterEach(() => member.control.behave());
 
 const rowOf = async (fileId: string): Promise<FileItem> => {
   await member.lists.request.fetch(spaceId, spaceId);
@@ -53,30 +56,158 @@ async function transfer(ids: readonly number[], syncType: number): Promise<void>
   await end;
 }
 
-async function newUpload(path: string): Promise<number> {
+/** The placeholder of a local file with these bytes. */
+async function newUpload(name: string, plain: Uint8Array | string, parent?: FileItem): Promise<number> {
   const { tables, signIn } = member;
+  const path = join(mkdtempSync(join(folder, "from-")), name);
+  writeFileSync(path, plain);
   const room = await tables.rooms.getRoomByRoomId(spaceId);
-  const row = await new FileItemBuilder(signIn, tables).createUploadFileItem(path, room!);
+  const row = await new FileItemBuilder(signIn, tables).createUploadFileItem(path, room!, parent);
   await tables.files.save(row, "test");
   return row.local_id!;
 }
 
+const readRow = async (id: number): Promise<FileItem> => (await member.tables.files.getFileItemById(id))!;
+const pathOf = (row: FileItem): string => member.local.disk.copyPath(row);
+const namesOnServer = async (): Promise<string[]> => (await member.control.filesOf(member.vid, spaceId)).map(({ name }) => name);
+
 test("a file goes up and comes down byte for byte", async () => {
   const plain = randomBytes(3_000_000);
-  const path = join(folder, "报告.pdf");
-  writeFileSync(path, plain);
-  const id = await newUpload(path);
+  const id = await newUpload("报告.pdf", plain);
+  const { uploadFilePath } = await readRow(id);
   await transfer([id], 1);
-  const { files } = member.tables;
-  const row = (await files.getFileItemById(id))!;
+  const row = await readRow(id);
   expect(row).toMatchObject({ name: "报告.pdf", versionState: VersionState.Synced_UpToDate, baseStoreId: row.store_id });
   expect(await member.control.contentOf(row.file_id)).toMatchObject({ sizeBytes: plain.length });
-  expect(readFileSync(path).equals(plain)).toBe(true);
-  expect(readFileSync(join(member.folder, row.indexedDriveRoomName, row.diskPath)).equals(plain)).toBe(true);
+  expect(readFileSync(uploadFilePath).equals(plain)).toBe(true);
+  expect(readFileSync(pathOf(row)).equals(plain)).toBe(true);
 
   const theirs = randomBytes(2_000_000);
   const down = await rowOf(await member.control.putFile(member.colleague, spaceId, "theirs.bin", theirs));
   await transfer([down.local_id!], 0);
-  const kept = (await files.getFileItemById(down.local_id!))!;
-  expect(readFileSync(join(member.folder, kept.indexedDriveRoomName, kept.diskPath)).equals(theirs)).toBe(true);
+  expect(readFileSync(pathOf(await readRow(down.local_id!))).equals(theirs)).toBe(true);
+});
+
+test("a transfer that was paused goes on where it stood", async () => {
+  const { control, MissionManager: missions } = member;
+  const plain = randomBytes(12_000_000);
+  const id = await newUpload("paused.bin", plain);
+  await control.misbehave({ peer: "storage", name: "cargon_handler", nth: 5, misdeed: { kind: "silence" } });
+  await missions.start(await missions.add(id, { syncType: 1 }));
+  await vi.waitFor(async () => expect((await missions.getMissions()).at(-1)?.syncByteCount).toBe(4 * 1_048_560), 10_000);
+  await missions.stop(id);
+  await control.behave();
+  const before = (await control.requests({ peer: "storage" })).length;
+  const end = ended([id]);
+  await missions.start(id);
+  await end;
+  expect((await control.requests({ peer: "storage" })).length - before).toBe(8);
+  const { file_id } = await readRow(id);
+  expect(await control.contentOf(file_id)).toMatchObject({ sizeBytes: plain.length });
+});
+
+test.each([
+  { name: "the answer is lost", isLost: true, isAway: false },
+  { name: "a listing is quicker", isLost: false, isAway: false },
+  { name: "the answer is lost, and the server out of reach until a retry", isLost: true, isAway: true },
+])("an upload makes one file and one row when $name", async ({ name, isLost, isAway }) => {
+  const { control, MissionManager: missions, tables } = member;
+  const id = await newUpload(`${name}.txt`, name);
+  const report = { peer: "drive", name: "disk/filecreate", func: 5, times: 1 } as const;
+  if (isLost) await control.misbehave({ ...report, misdeed: { kind: "lost" } });
+  const list = { peer: "drive", name: "disk/newfilemgr", func: 2, times: 2 } as const;
+  if (isAway) await control.misbehave({ ...list, misdeed: { kind: "status", status: 503 } });
+  member.beforeAnswer = async ({ func, store_id }) => {
+    if (func === 5 && store_id) await member.lists.request.fetch(spaceId, spaceId);
+  };
+  const result = transfer([id], 1);
+  if (isAway) {
+    await expect(result).rejects.toMatchObject({ errorCode: UploadError.NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED });
+    const end = ended([id]);
+    await missions.start(id);
+    await end;
+  } else await result;
+  member.beforeAnswer = async () => {};
+  expect((await namesOnServer()).filter((found) => found.startsWith(name))).toEqual([`${name}.txt`]);
+  await member.lists.request.fetch(spaceId, spaceId, true);
+  const rows = (await tables.files.listFileByParentId(spaceId)).filter((row) => row.name.startsWith(name));
+  expect(rows).toMatchObject([{ local_id: id, relativeIds: rows[0]?.file_id, relativePath: `${name}.txt` }]);
+});
+
+test("an edit becomes a new version; when a colleague was quicker, both files stay", async () => {
+  const { control, colleague, tables } = member;
+  const kept = await rowOf(await control.putFile(colleague, spaceId, "plan.txt", Buffer.from("one")));
+  const id = kept.local_id!;
+  await transfer([id], 0);
+  const path = pathOf(await readRow(id));
+  const edit = async (text: string): Promise<void> => {
+    writeFileSync(path, text);
+    await tables.files.updateUploadFilePath(id, path);
+    await tables.files.updateColumns({ local_id: id, versionState: VersionState.Synced_LocalChanged }, ["versionState"]);
+    await transfer([id], 1);
+  };
+  await edit("two");
+  expect(await control.contentOf(kept.file_id)).toMatchObject({ sizeBytes: 3 });
+  expect(await readRow(id)).toMatchObject({ versionState: VersionState.Synced_UpToDate, file_id: kept.file_id });
+
+  await control.putVersion(colleague, kept.file_id, Buffer.from("theirs"));
+  await edit("mine!");
+  const space = join(path, "..");
+  await vi.waitFor(() => {
+    const texts = readdirSync(space)
+      .filter((name) => name.startsWith("plan"))
+      .map((name) => readFileSync(join(space, name), "utf8"));
+    expect(texts.toSorted((a, b) => a.localeCompare(b))).toEqual(["mine!", "theirs"]);
+  }, 10_000);
+  expect(readFileSync(pathOf(await readRow(id)), "utf8")).toBe("theirs");
+  expect((await namesOnServer()).filter((name) => name.startsWith("plan"))).toHaveLength(2);
+});
+
+test("a new file whose folder is gone fails, and keeps its place for a retry", async () => {
+  const { control, colleague } = member;
+  const place = await rowOf(await control.addFile(colleague, spaceId, "away", { kind: 1 }));
+  const id = await newUpload("late.txt", "late", place);
+  await control.removeFile(colleague, place.file_id);
+  await expect(transfer([id], 1)).rejects.toMatchObject({ errorCode: UploadError.NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED });
+  expect(await readRow(id)).toMatchObject({ name: "late.txt" });
+});
+
+test("copies for the member replace nothing and stay in the folder that was chosen", async () => {
+  const { control, colleague, MissionManager: missions } = member;
+  const target = mkdtempSync(join(folder, "copies-"));
+  const away = await control.addFile(colleague, spaceId, "a", { kind: 1 });
+  const inner = await control.addFile(colleague, spaceId, "b", { kind: 1, folderId: away });
+  const first = await rowOf(await control.putFile(colleague, spaceId, "report.pdf", Buffer.from("1"), { folderId: away }));
+  await rowOf(await control.putFile(colleague, spaceId, "report.pdf", Buffer.from("2"), { folderId: inner }));
+  const hostile = await rowOf(await control.putFile(colleague, spaceId, "../../evil", Buffer.from("3")));
+  await transfer([first.local_id!], 0); // one is here already, the other comes from the server
+  writeFileSync(join(target, "report.pdf"), "the member's");
+  mkdirSync(join(target, "a"));
+  const copies = [first.file_id, hostile.file_id, away].map((id) => missions.saveAs(id, target));
+  await Promise.all(copies);
+  const read = (...names: string[]): string => readFileSync(join(target, ...names), "utf8");
+  await vi.waitFor(() => {
+    expect(read("report(1).pdf")).toBe("1");
+    expect(read("a(1)", "report.pdf")).toBe("1");
+    expect(read("a(1)", "b", "report.pdf")).toBe("2");
+    expect(readdirSync(target)).toHaveLength(5);
+  }, 10_000);
+  expect(read("report.pdf")).toBe("the member's");
+  expect(readdirSync(folder)).not.toContain("evil");
+});
+
+test("a folder that was never listed comes down whole", async () => {
+  const { control, colleague, MissionManager: missions, tables } = member;
+  const top = await control.addFile(colleague, spaceId, "deep", { kind: 1 });
+  const below = await control.addFile(colleague, spaceId, "er", { kind: 1, folderId: top });
+  for (const folderId of [top, below])
+    for (const name of ["1.txt", "2.txt"]) await control.putFile(colleague, spaceId, name, Buffer.from(name), { folderId });
+  await tables.rooms.staticSetPageRequest(spaceId);
+  const row = await rowOf(top);
+  await missions.downloadDir(row.local_id!, {}, "Client");
+  const path = member.local.disk.localPath(await readRow(row.local_id!));
+  await vi.waitFor(() => expect(readFileSync(join(path, "er", "2.txt"), "utf8")).toBe("2.txt"), 10_000);
+  await vi.waitFor(async () =>
+    expect(await readRow(row.local_id!)).toMatchObject({ versionState: VersionState.Synced_UpToDate }),
+  );
 });
