@@ -33,7 +33,10 @@ async function forceStates() {
   await session.send("CSS.enable");
   const { root } = await session.send("DOM.getDocument");
   for (const state of ["hover", "active", "focus", "focus-visible"]) {
-    const { nodeIds } = await session.send("DOM.querySelectorAll", { nodeId: root.nodeId, selector: `[data-state="${state}"]` });
+    const mark = `[data-state="${state}"]`;
+    // A label's field has the keyboard in its place.
+    const selector = state.startsWith("focus") ? `${mark}:not(label), label${mark} input` : mark;
+    const { nodeIds } = await session.send("DOM.querySelectorAll", { nodeId: root.nodeId, selector });
     const forcedPseudoClasses = state === "active" ? ["hover", "active"] : [state];
     for (const nodeId of nodeIds) await session.send("CSS.forcePseudoState", { nodeId, forcedPseudoClasses });
   }

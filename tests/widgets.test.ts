@@ -103,3 +103,21 @@ test("a department of 10,000 members opens at once, and the keyboard goes throug
   await press("Space");
   await expect.poll(() => page.locator(":focus [role='checkbox']").getAttribute("aria-checked")).toBe("true");
 });
+
+test("a server's notice runs nothing, covers nothing but its place, and its links leave the page alone", async () => {
+  const { page, show } = gallery;
+  await show("notice-banner");
+  await page.evaluate(() => {
+    const opened: unknown[] = [];
+    Object.assign(globalThis, { opened, open: (address: string) => void opened.push(address) });
+  });
+  const address = page.url();
+  for (const link of ["h3", "#script", "#own", "#plain", "#ofPage"]) await page.locator(link).click();
+  expect(await page.evaluate(() => ["opened", "isHacked"].map((name) => Reflect.get(globalThis, name)))).toEqual([
+    ["https://drive.test/news?a=1&task_id=7", "https://drive.test/help"],
+    undefined,
+  ]);
+  expect(page.url()).toBe(address);
+  expect(await page.locator(".nb_serverMarkup input").count()).toBe(0);
+  expect(await page.locator(".nb_serverMarkup > div").boundingBox()).toMatchObject({ y: 13, height: 72 });
+});

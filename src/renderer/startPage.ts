@@ -13,6 +13,7 @@ import { i18nKey } from "@/renderer/i18n/i18n";
 import { startI18n } from "@/renderer/i18n/startI18n";
 import { startFaultReports } from "@/renderer/platform/FaultlogRenderHelper";
 import { catchPageErrors } from "@/renderer/platform/badJS";
+import { Links, linksKey } from "@/renderer/platform/links";
 import { Logger } from "@/renderer/platform/Logger";
 import { moniter } from "@/renderer/platform/moniter";
 import { createOwnWindow } from "@/renderer/platform/ownWindow";
@@ -46,6 +47,7 @@ export async function startPage(root: Component): Promise<Page> {
     return () => store.commit("folder_setFocusArea", { focusArea });
   };
 
+  const links = new Links();
   const app = createApp(root)
     .use(templateFilters(i18n))
     .provide(platformKey, platform)
@@ -53,11 +55,14 @@ export async function startPage(root: Component): Promise<Page> {
     .provide(storeKey, store)
     .provide(i18nKey, i18n)
     .provide(busKey, createBus())
+    .provide(linksKey, links)
     .provide(widgetHostKey, {
       isMac: !platform.Logic.isWindows(),
       holdShortcuts,
       ownWindow: createOwnWindow(platform),
+      openLink: links.open,
     });
+  app.onUnmount(links.watch(document));
   const logger = new Logger("renderer/startPage");
   app.config.errorHandler = (error, _component, where) => logger.error(where, error);
   startFaultReports(app, bridge.facts, () => platform.getGlobal("pageFaults"));

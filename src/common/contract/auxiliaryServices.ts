@@ -11,6 +11,8 @@ export type UpdateInfo = {
     readonly advanceUpdatePageUrl?: string;
     readonly updateInstallPackageUrl?: string;
     readonly feedUrl?: string;
+    /** Its installation was begun before, and this is still the old version. */
+    readonly hadTryToForceUpdateVersion?: string;
   };
   /** The program can't go on without it. */
   readonly force?: boolean;

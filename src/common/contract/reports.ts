@@ -2,7 +2,9 @@ import { Call } from "@/common/contract/call";
 
 /** One entry of the usage reports. */
 export type UsageRecord = { readonly itemname: string } & {
-  readonly [Field in "CropID" | "DocID" | "JsonVal" | "corpid" | "channel1" | "extra2" | "extra3"]?: string;
+  readonly [
+    Field in "CropID" | "DocID" | "JsonVal" | "corpid" | "itemid" | "channel1" | "channel2" | "extra2" | "extra3"
+  ]?: string;
 };
 
 /** One occurrence of something that is counted. */

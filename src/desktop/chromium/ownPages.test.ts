@@ -76,6 +76,7 @@ test.each(cases)("answers $status to $name", async ({ path, headers, status }) =
 test("keeps files with a hash in their name for good, and asks about the others each time", async () => {
   expect((await ask("/assets/main-x1.js")).headers["cache-control"]).toContain("immutable");
   const first = await ask("/main.html");
+  expect(first.headers["content-security-policy"]).toContain("script-src 'self'");
   expect(first.headers["cache-control"]).toBe("no-cache");
   expect((await ask("/main.html", { "if-none-match": String(first.headers.etag) })).statusCode).toBe(304);
 });

@@ -42,6 +42,9 @@ const pageFileTypes: Readonly<Record<string, string>> = {
 /** What comes from outside may be shown and read, but is never a page of ours, even when someone opens its address. */
 const foreign = { "content-security-policy": "sandbox", "x-content-type-options": "nosniff" };
 
+/** Only scripts of the build run in our pages: a handler or an address in markup that slips in stays dead. */
+const ownPolicy = { "content-security-policy": "script-src 'self'; object-src 'none'; base-uri 'none'" };
+
 const forwardedRequestHeaders = ["content-type", "content-length", "accept", "range"];
 const droppedAnswerHeaders = new Set(["set-cookie", "connection", "keep-alive", "transfer-encoding", ...Object.keys(foreign)]);
 
@@ -115,7 +118,7 @@ export class OwnPages {
     const type = pageFileTypes[extname(file)] ?? "application/octet-stream";
     // The build writes a hash into the name of everything below "assets".
     const caching = path.startsWith("/assets/") ? "max-age=31536000, immutable" : "no-cache";
-    await sendFile(file, { "content-type": type, "cache-control": caching }, request, response);
+    await sendFile(file, { "content-type": type, "cache-control": caching, ...ownPolicy }, request, response);
   }
 
   private async sendPicture(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {

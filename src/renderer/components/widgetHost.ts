@@ -18,6 +18,8 @@ export type WidgetHost = {
   /** Switches the shortcuts of the page off while a dialog lies above it; the answer switches them on again. */
   readonly holdShortcuts: () => Undo;
   readonly ownWindow: OwnWindow;
+  /** Where a link of a server's markup leads is the page's affair. */
+  readonly openLink: (address: string) => void;
   /** The way to the company's support, in the headers that ask for it. It is told where it stands. */
   readonly contactUs?: Component<{ from?: string }>;
 };
@@ -27,6 +29,9 @@ const nothing = (): void => {};
 const alone: WidgetHost = {
   isMac: navigator.userAgent.includes("Mac OS"),
   holdShortcuts: () => nothing,
+  openLink(address) {
+    if (/^https?:/i.test(address)) window.open(address, "_blank", "noopener");
+  },
   ownWindow: { isMax: () => false, onMaxChange: () => nothing, min: nothing, toggleMax: nothing, close: nothing },
 };
 

@@ -52,6 +52,7 @@ export function createEventsCenter(bridge: PageBridge) {
     appDidLogin: channel("didLogin"),
     halyxAppOnlineChange: channel("HalyxAppOnlineChange"),
     hotUpdate: channel("hotUpdate"),
+    autoUpdateMessage: channel("autoUpdateMessage"),
     showSetting: channel("MSG_MENU_SETTING"),
 
     // ---- commands that came by an address

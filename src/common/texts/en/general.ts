@@ -10,4 +10,5 @@ export const general: Record<keyof typeof sameKeys, string> = {
   取消: "Cancel",
   确定: "OK",
   内容加载失败: "The content could not be loaded",
+  跳过: "Skip",
 };

@@ -4,6 +4,7 @@ import { recent } from "@/common/texts/en/recent";
 import { signIn } from "@/common/texts/en/signIn";
 import { spaces } from "@/common/texts/en/spaces";
 import { time } from "@/common/texts/en/time";
+import { updates } from "@/common/texts/en/updates";
 import { windows } from "@/common/texts/en/windows";
 import type { Texts } from "@/common/texts/translator";
 
@@ -14,5 +15,6 @@ export const en: Texts = {
   ...signIn,
   ...spaces,
   ...time,
+  ...updates,
   ...windows,
 };

@@ -4,6 +4,7 @@ import { recent } from "@/common/texts/zh-TW/recent";
 import { signIn } from "@/common/texts/zh-TW/signIn";
 import { spaces } from "@/common/texts/zh-TW/spaces";
 import { time } from "@/common/texts/zh-TW/time";
+import { updates } from "@/common/texts/zh-TW/updates";
 import { windows } from "@/common/texts/zh-TW/windows";
 import type { Texts } from "@/common/texts/translator";
 
@@ -14,5 +15,6 @@ export const zhTW: Texts = {
   ...signIn,
   ...spaces,
   ...time,
+  ...updates,
   ...windows,
 };

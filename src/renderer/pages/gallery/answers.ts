@@ -1,2 +1,4 @@
 /** What the local service answers to the dialogs of the gallery, by the name of the function. */
-export const answers: Readonly<Record<string, (...args: readonly unknown[]) => unknown>> = {};
+export const answers: Readonly<Record<string, (...args: readonly unknown[]) => unknown>> = {
+  "autoUpdateManager.getAutoUpdateInfo": () => ({ updateInfo: { version: "3.1.0" } }),
+};

@@ -1,8 +1,10 @@
 import { h, type Component } from "vue";
+import WindowFrame from "@/renderer/components/WindowFrame.vue";
 import ContextMenu from "@/renderer/components/overlay/ContextMenu.vue";
 import type { PageOverlays } from "@/renderer/components/overlay/overlays";
 import DialogSample from "@/renderer/pages/gallery/DialogSample.vue";
 import SamplePage from "@/renderer/pages/gallery/SamplePage.vue";
+import NoticeSample from "@/renderer/pages/gallery/NoticeSample.vue";
 import { systemFiles, systemMessage, systemShell } from "@/renderer/pages/gallery/systemDialogs";
 import Buttons from "@/renderer/pages/gallery/widgets/Buttons.vue";
 import Choices from "@/renderer/pages/gallery/widgets/Choices.vue";
@@ -16,6 +18,7 @@ import States from "@/renderer/pages/gallery/widgets/States.vue";
 import ToolTips from "@/renderer/pages/gallery/widgets/ToolTips.vue";
 import { fileMenu, longName } from "@/renderer/pages/gallery/sampleTexts";
 import SystemDialog from "@/renderer/pages/systemDialog/SystemDialog.vue";
+import Update from "@/renderer/update/Update.vue";
 
 /** What stands in a page: a picture each. `data-state="hover"` on an element shows it as if the pointer were there. */
 export const widgets: Readonly<Record<string, Component>> = {
@@ -34,6 +37,10 @@ export const widgets: Readonly<Record<string, Component>> = {
 /** Whole windows: a picture each. */
 export const windows: Readonly<Record<string, Component>> = {
   page: SamplePage,
+  "notice-banner": () => h(NoticeSample, { kind: "banner" }),
+  "notice-dialog": () => h(NoticeSample, { kind: "dialog" }),
+  "notice-slides": () => h(NoticeSample, { kind: "sDialog" }),
+  update: () => h(WindowFrame, { headerName: "更新版本" }, { windowFrame_content: () => h(Update, { forceUpdate: true }) }),
   "system-message": () => h(SystemDialog, { question: systemMessage, shell: systemShell }),
   "system-files": () => h(SystemDialog, { question: systemFiles, shell: systemShell }),
 };

@@ -1,0 +1,70 @@
+import { flushPromises } from "@vue/test-utils";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import NBGlobalAdSlideDialog from "@/renderer/notices/NBGlobalAdSlideDialog.vue";
+import type { Advert } from "@/renderer/notices/useAdvert";
+import { openTestPage } from "@/renderer/testPage";
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
+afterEach(() => void vi.useRealTimers());
+
+async function openSlides(advert: Partial<Advert>) {
+  const told: unknown[] = [];
+  const page = await openTestPage(NBGlobalAdSlideDialog, {
+    service(method, args) {
+      const [first] = args as readonly Readonly<Record<string, unknown>>[];
+      if (method === "ReportManager.oss") told.push(`${String(first?.["itemname"])} ${String(first?.["channel2"])}`);
+      if (method === "ConfigManager.closeAd") told.push({ needReport: first?.["needReport"], onlyReport: first?.["onlyReport"] });
+    },
+  });
+  const change = async (fields: Partial<Advert>): Promise<void> => {
+    const old = page.store.state.advert.adStatusMap["nimbra-sDialog"] as object;
+    page.store.commit("updateAdStatusMap", { "nimbra-sDialog": { ...old, ...fields } });
+    await flushPromises();
+  };
+  await change({ task_id: "7", vid: "1", htmlList: ["a", "b"], ...advert });
+  return { ...page, told, change };
+}
+const press = async (selector: string): Promise<void> => {
+  document.querySelector<HTMLElement>(selector)?.click();
+  await flushPromises();
+};
+
+test("a notice is seen after three seconds on view, however often its entry changes", async () => {
+  const { told, change } = await openSlides({ needReportExposureAfterThreeSecond: true, dontReportOnShow: true });
+  vi.advanceTimersByTime(5_000);
+  expect(told).toEqual([]);
+  await change({ visible: true });
+  vi.advanceTimersByTime(2_000);
+  await change({ next: true });
+  vi.advanceTimersByTime(1_500);
+  await flushPromises();
+  const seen = { needReport: true, onlyReport: true };
+  expect(told.splice(0)).toEqual(["n_splash_show splash", "n_splash_play next", seen]);
+  await press(".nb_adSlides_skip");
+  expect(told).toEqual([{ needReport: false, onlyReport: undefined }, "n_splash_close 2"]);
+});
+
+test("closed before, it is seen by its closing; a click beside it closes only where it may", async () => {
+  const { told, store, change } = await openSlides({
+    visible: true,
+    needReportExposureAfterThreeSecond: true,
+    dontReportOnShow: true,
+    closeByMask: false,
+  });
+  await press(".nb_adStage");
+  expect(told.splice(0)).toEqual(["n_splash_show splash"]);
+  await change({ closeByMask: true });
+  await press(".nb_adStage");
+  vi.advanceTimersByTime(5_000);
+  await flushPromises();
+  expect(told).toEqual([{ needReport: true, onlyReport: undefined }, "n_splash_close 1"]);
+  expect(store.state.advert.adStatusMap["nimbra-sDialog"]).toMatchObject({ visible: false, task_id: "7" });
+});
+
+test("past the last page nothing turns, and the wish is over", async () => {
+  const { told, store, change } = await openSlides({ visible: true, dontReportOnShow: true, htmlList: ["a"] });
+  told.splice(0);
+  await change({ next: true });
+  expect(told).toEqual([]);
+  expect(store.state.advert.adStatusMap["nimbra-sDialog"]).toMatchObject({ next: false });
+});
