@@ -11,6 +11,8 @@ export type Notice = {
   readonly room_id: string;
   readonly new_num: number;
   readonly silent: boolean;
+  /** "1": this member has done it. */
+  readonly self_op?: string;
   /** JSON text; its `type` says what has happened. */
   readonly msg_detail: string;
 };

@@ -8,9 +8,10 @@ export function inTurn(work: () => Promise<void>): () => Promise<void> {
 
   const begin = (): Promise<void> => {
     next = undefined;
-    const run = work().finally(() => (running = next ? running : undefined));
-    running = run;
-    return run;
+    running = work().finally(() => {
+      if (!next) running = undefined;
+    });
+    return running;
   };
   return () => {
     if (!running) return begin();

@@ -1,22 +1,14 @@
 import type { FileRow } from "@/common/contract/fileRow";
 import type { UserCorpInfo } from "@/common/store/modules/aliasName";
+import type { DirectoryEntry } from "@/renderer/platform/api/halyx";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
 
-/** As Halyx answers them; our own directory knows less. */
-type Member = {
-  readonly userId: string;
-  readonly name: string;
-  readonly shortName?: string;
-  readonly userType?: number;
-  readonly corpName?: string;
-};
-
 const talkoraUser = 4;
 const partnerUser = 2;
 
-const corpInfoOf = ({ userType, corpName = "" }: Member): UserCorpInfo => ({
+const corpInfoOf = ({ userType, corpName = "" }: DirectoryEntry): UserCorpInfo => ({
   isTkUser: userType === talkoraUser,
   isExternalUser: userType === partnerUser && corpName !== "",
   externalCorpName: corpName,
@@ -43,9 +35,9 @@ export function useAliasNames() {
   }
 
   async function load(ids: readonly string[], ownId: string): Promise<void> {
-    const members = ((await Api.getMemberInfoList({ type: 1, list: ids })) ?? []) as readonly Member[];
-    const names = members.map((member) => [member.userId, member.shortName || member.name] as const);
-    const infos = members.map((member) => [member.userId, corpInfoOf(member)] as const);
+    const members = await Api.getMemberInfoList({ type: 1, list: ids });
+    const names = members.map((member) => [member.userId ?? "", member.shortName || member.name] as const);
+    const infos = members.map((member) => [member.userId ?? "", corpInfoOf(member)] as const);
     const withOwn = <Value>(entries: ReadonlyArray<readonly [string, Value]>): Record<string, Value> =>
       Object.fromEntries([...entries, ...entries.filter(([id]) => id === ownId).map(([, own]) => ["__myself", own] as const)]);
     store.commit("updateAliasNameMap", withOwn(names));

@@ -61,9 +61,13 @@ export function useFolderView(host: FolderViewHost): FolderView {
 
   /** The folder last asked for: its rows may still be on their way. */
   let wanted = nowhere;
+  let visits = 0;
+  /** The server's id of the file to choose there. */
+  let target = "";
   let refreshTimer: ReturnType<typeof setInterval> | undefined;
   const stopRefreshing = (): void => clearInterval(refreshTimer);
   onScopeDispose(() => {
+    visits++;
     wanted = nowhere;
     stopRefreshing();
   });
@@ -139,8 +143,12 @@ export function useFolderView(host: FolderViewHost): FolderView {
     const order = host.order();
     const request = { spaceId: asked.topId, fatherId: asked.id, offset, pageSize, ...order };
     const answer = await Api.listFileInDirByOrderTypeInLocalDB(request);
-    const { sortType, ascOrDesc } = host.order();
-    return asked === wanted && sortType === order.sortType && ascOrDesc === order.ascOrDesc ? answer : undefined;
+    return asked === wanted && isInOrder(order) ? answer : undefined;
+  }
+
+  function isInOrder({ sortType, ascOrDesc }: ReturnType<FolderViewHost["order"]>): boolean {
+    const now = host.order();
+    return sortType === now.sortType && ascOrDesc === now.ascOrDesc;
   }
 
   /** Down to the last row that is on the screen or chosen, in whole pages, and one page for what has moved meanwhile. */
@@ -162,67 +170,76 @@ export function useFolderView(host: FolderViewHost): FolderView {
     const id = folder.folderid || folder.id || folder.topId;
     if (!id) return;
     rememberSelection();
-    const entered: Directory = { id, topId: folder.topId || id };
     const isNew = id !== wanted.id;
-    wanted = entered;
-    wishes = {};
-    stopRefreshing();
-    if (isNew) host.onEnter?.(entered, options);
+    if (isNew) {
+      wanted = { id, topId: folder.topId || id };
+      wishes = {};
+      host.onEnter?.(wanted, options);
+    }
     // The left bar names the new space already; within one space the old rows stay until the new ones are there.
-    if (entered.topId !== directory.value.topId) showFolder([], []);
+    if (wanted.topId !== directory.value.topId) showFolder([], []);
+    target = folder.selectedFileId || (isNew && store.state.file.selectdFileIdToFoldermap[id]) || "";
+    stopRefreshing();
     loading.value = true;
-
-    const isOnView = (): boolean => wanted === entered;
-    let hasAnswer = false;
-    let target = folder.selectedFileId || store.state.file.selectdFileIdToFoldermap[id] || "";
-    const choose = async (): Promise<void> => {
-      await nextTick(); // the list has its rows
-      if (!target || !isOnView() || !children.value.some((row) => row.id === target)) return;
-      bus.emit("file_selectAndScolltoFilePos", target);
-      target = "";
-    };
+    const visit = ++visits;
     try {
-      const order = host.order();
-      const pageSize = Math.max(wholePages(host.countShownRows(id)), await countDownTo(target, entered));
-      if (!isOnView()) return;
-      const request = { spaceId: entered.topId, fatherId: id, offset: 0, pageSize, ...order };
-      await Api.listFileInDirByOrderType(request, async (answer, isLocal) => {
-        if (!answer || !isOnView()) return;
-        hasAnswer = true;
-        const key = answer.pageRequest ? id : entered.topId;
-        if (isLocal) {
+      const hasAnswer = await listFolder(() => visit === visits, isNew);
+      if (visit === visits && !hasAnswer) failure.value = unknownFailure;
+    } catch (error) {
+      logger.error("viewDirectory Error => file, options", wanted, options, error);
+      if (visit === visits) failure.value = (error as { readonly code?: number }).code ?? unknownFailure;
+    }
+    if (visit !== visits) return;
+    stopRefreshing();
+    if (directory.value !== wanted) showFolder([], []);
+    loading.value = false;
+    showLoading.value = false;
+  }
+
+  /** Answers whether there was an answer: a call that was cancelled says nothing about the folder. */
+  async function listFolder(isOnView: () => boolean, isNew: boolean): Promise<boolean> {
+    const { id: fatherId, topId: spaceId } = wanted;
+    const order = host.order();
+    const pageSize = Math.max(wholePages(host.countShownRows(fatherId)), await countDownTo(target));
+    if (!isOnView()) return false;
+    let hasAnswer = false;
+    await Api.listFileInDirByOrderType({ spaceId, fatherId, offset: 0, pageSize, ...order }, async (answer, isLocal) => {
+      if (!answer || !isOnView()) return;
+      hasAnswer = true;
+      const key = answer.pageRequest ? fatherId : spaceId;
+      if (isLocal) {
+        showLoading.value = answer.fileList.length === 0 && !SpaceFetchedSet.has(key);
+        loading.value = showLoading.value;
+        if (isNew || !isFrozen()) {
           showFolder(toItems(answer.fileList), answer.parentSegments);
           hasMore.value = answer.fileList.length >= pageSize;
-          showLoading.value = answer.fileList.length === 0 && !SpaceFetchedSet.has(key);
-          loading.value = showLoading.value;
-          getAliasNameMapData(answer.fileList);
-          if (host.order().sortType !== order.sortType || host.order().ascOrDesc !== order.ascOrDesc)
-            readInBackground({ again: true });
-          // The service stores a long list page by page.
-          refreshTimer = setInterval(() => readInBackground({ again: true }), refreshMs);
-          await choose();
-          return;
         }
+        getAliasNameMapData(answer.fileList);
+        if (!isInOrder(order)) readInBackground({ again: true });
+        // The service stores a long list page by page.
+        refreshTimer = setInterval(() => readInBackground({ again: true }), refreshMs);
+      } else {
         stopRefreshing();
-        SpaceFetchedSet.add(key);
         failure.value = answer.ret;
+        if (answer.ret === 0) SpaceFetchedSet.add(key);
         breadCrumbResult.value = answer.parentSegments;
         await wish({ again: true });
-        if (target && (await countDownTo(target, entered)) > children.value.length) await wish({ all: true });
-        await choose();
-      });
-      if (isOnView() && !hasAnswer) failure.value = unknownFailure;
-    } catch (error) {
-      logger.error("viewDirectory Error => file, options", entered, options, error);
-      if (isOnView()) failure.value = (error as { readonly code?: number }).code ?? unknownFailure;
-    } finally {
-      if (isOnView()) {
-        stopRefreshing();
-        if (directory.value !== entered) showFolder([], []);
-        loading.value = false;
-        showLoading.value = false;
+        // A file that has just come to be known may lie further down.
+        if (isTargetMissing() && (await countDownTo(target)) > children.value.length) await wish({ all: true });
       }
-    }
+      await chooseTarget();
+    });
+    return hasAnswer;
+  }
+
+  const isTargetMissing = (): boolean => target !== "" && !children.value.some(({ id }) => id === target);
+
+  /** Once: later the member may have chosen something else, or looks at another place. */
+  async function chooseTarget(): Promise<void> {
+    await nextTick(); // the list has its rows
+    if (target === "" || isTargetMissing()) return;
+    bus.emit("file_selectAndScolltoFilePos", target);
+    target = "";
   }
 
   /** Rows, name and way change together, so that no folder's files ever stand under another's name. */
@@ -242,9 +259,9 @@ export function useFolderView(host: FolderViewHost): FolderView {
   }
 
   /** So many whole pages that the file is among them; 0 when the store does not know it. */
-  async function countDownTo(fileId: string, { id }: Directory): Promise<number> {
+  async function countDownTo(fileId: string): Promise<number> {
     if (!fileId) return 0;
-    const ids = await Api.listFileRemoteIdByParentIdAndCondition({ fatherId: id, ...host.order() });
+    const ids = await Api.listFileRemoteIdByParentIdAndCondition({ fatherId: wanted.id, ...host.order() });
     return wholePages(ids.indexOf(fileId) + 1);
   }
 

@@ -77,7 +77,7 @@ export function useRowMouse({ fileAt, isSearch, showOpening }: RowMouse) {
     page.selectSingleFile(file);
     page.fileOperationClick((await mayDownload(file)) ? "downloadAndOpen" : "preview", [file]);
     const { corpid } = Logic.getCorpInfo();
-    Api.oss({ itemname: "file_operate_open/file_list", CropID: corpid }, { biz: "file" })?.catch(() => {}); // logged by the client
+    void Api.oss({ itemname: "file_operate_open/file_list", CropID: corpid }, { biz: "file" });
   }
 
   /** What a member may only look at never comes to this machine. */

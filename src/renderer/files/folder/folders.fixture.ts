@@ -1,0 +1,62 @@
+import type { FileRow } from "@/common/contract/fileRow";
+import type { FakeService } from "@/renderer/platform/fakeService";
+
+/** A stored row; its `local_id` is the number in its name. */
+export const storedRow = (name: string, fields: Partial<FileRow> = {}): FileRow =>
+  ({
+    local_id: Number(/\d+/.exec(name)?.[0]),
+    file_id: `id-${name}`,
+    store_id: "",
+    name,
+    file_type: 2,
+    file_status: 1,
+    size: "1024",
+    mtime: 1,
+    relativePath: "",
+    roomName: "空间",
+    thumb: "",
+    versionState: 1,
+    transformState: 1,
+    transformSubState: 1,
+    ...fields,
+  }) as FileRow;
+
+export const storedRows = (count: number, from = 0): FileRow[] =>
+  Array.from({ length: count }, (_one, index) => storedRow(`${String(from + index).padStart(5, "0")}.txt`));
+
+/** The listings of the local service over folders that a test fills and changes. The server answers when the test says so. */
+export function createFakeFolders(folders: Record<string, readonly FileRow[]>) {
+  const asked: string[] = [];
+  let answerOfServer: () => Promise<number> = async () => 0;
+
+  function list(folderId: string, offset: number, pageSize: number, isAscending: boolean, ret = 0) {
+    const rows = [...(folders[folderId] ?? [])].sort((a, b) => a.name.localeCompare(b.name) * (isAscending ? 1 : -1));
+    return {
+      dirId: folderId,
+      fileList: pageSize === 0 ? rows : rows.slice(offset, offset + pageSize),
+      parentSegments: [{ topId: "space", folderid: folderId, name: `folder ${folderId}` }],
+      pageRequest: false,
+      ret,
+    };
+  }
+
+  const service: FakeService = async (method, args) => {
+    const [, name] = method.split(".");
+    const [, folderId, ...rest] = args as [string, string, ...never[]];
+    if (method.startsWith("FileListFetcher.")) asked.push(`${name} ${folderId}`);
+    if (name === "listFileInDirByOrderType") {
+      const [isLocal, offset, pageSize, , isAscending] = rest as unknown as [boolean, number, number, number, boolean];
+      return list(folderId, offset, pageSize, isAscending, isLocal ? 0 : await answerOfServer());
+    }
+    if (name === "listFileInDirByOrderTypeInLocalDB") {
+      const [offset, pageSize, , isAscending] = rest as unknown as [number, number, number, boolean];
+      return list(folderId, offset, pageSize, isAscending);
+    }
+    if (name === "listFileRemoteIdByParentIdAndCondition") {
+      const [id, , isAscending] = args as [string, number, boolean];
+      return list(id, 0, 0, isAscending).fileList.map(({ file_id }) => file_id);
+    }
+    return undefined;
+  };
+  return { folders, service, asked, answerFromServer: (answer: () => Promise<number>) => (answerOfServer = answer) };
+}

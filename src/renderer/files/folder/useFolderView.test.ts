@@ -1,0 +1,147 @@
+import { flushPromises } from "@vue/test-utils";
+import { expect, test } from "vitest";
+import { defineComponent, h, shallowReactive } from "vue";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { useBus } from "@/renderer/bus/bus";
+import { createFakeFolders, storedRow, storedRows } from "@/renderer/files/folder/folders.fixture";
+import type { FolderView } from "@/renderer/files/folder/FolderView";
+import { useFolderView } from "@/renderer/files/folder/useFolderView";
+import { openTestPage } from "@/renderer/testPage";
+
+function later<Value>() {
+  let resolve: (value: Value) => void = () => {};
+  const promise = new Promise<Value>((done) => (resolve = done));
+  return { promise, resolve };
+}
+
+async function openView(fake: ReturnType<typeof createFakeFolders>) {
+  const host = shallowReactive({ ascOrDesc: true, shown: 10, selected: [] as readonly UIFileItem[] });
+  const chosen: string[] = [];
+  let view!: FolderView;
+  const Page = defineComponent(() => {
+    useBus().on("file_selectAndScolltoFilePos", (fileId) => {
+      chosen.push(fileId);
+      host.selected = view.children.value.filter(({ id }) => id === fileId);
+    });
+    view = useFolderView({
+      pageSize: () => 100,
+      order: () => ({ sortType: 1, ascOrDesc: host.ascOrDesc }),
+      countShownRows: () => host.shown,
+      getSelectedFileList: () => host.selected,
+    });
+    return () => h("div");
+  });
+  const page = await openTestPage(Page, { service: fake.service });
+  return { ...page, host, chosen, view, names: () => view.children.value.map(({ name }) => name) };
+}
+
+test("scrolling and sorting before the server has answered neither lose its answer nor each other", async () => {
+  const fake = createFakeFolders({ a: storedRows(300) });
+  const server = later<number>();
+  fake.answerFromServer(() => server.promise);
+  const { view, host, names } = await openView(fake);
+  void view.viewDirectory({ topId: "space", id: "a" });
+  await flushPromises();
+  expect(names()).toHaveLength(100);
+
+  void view.readNextPage();
+  host.ascOrDesc = false;
+  void view.readAgain();
+  await expect.poll(() => names()[0]).toBe("00299.txt");
+
+  fake.folders["a"] = storedRows(301);
+  server.resolve(0);
+  await expect.poll(() => names()[0]).toBe("00300.txt");
+  expect([view.loading.value, view.hasMore.value]).toEqual([false, true]);
+  await view.readAll();
+  expect(new Set(names()).size).toBe(301);
+});
+
+test("rows, name and way are always those of one folder, however fast the member goes on", async () => {
+  const fake = createFakeFolders({ a: storedRows(1), b: storedRows(1, 50), space: storedRows(1, 90) });
+  const answers = new Map([["a", later<number>()], ["b", later<number>()]]); // prettier-ignore
+  fake.answerFromServer(() => answers.get(fake.asked.at(-1)?.split(" ")[1] ?? "")?.promise ?? Promise.resolve(0));
+  const { view, names } = await openView(fake);
+  const shown = () => [view.directory.value.id, view.breadCrumbResult.value[0]?.folderid, ...names()];
+
+  void view.viewDirectory({ topId: "space", id: "a" });
+  await flushPromises();
+  void view.viewDirectory({ topId: "space", id: "b" });
+  expect(shown()).toEqual(["a", "a", "00000.txt"]);
+  await flushPromises();
+  answers.get("a")?.resolve(-9010);
+  await flushPromises();
+  expect(shown()).toEqual(["b", "b", "00050.txt"]);
+  expect(view.failure.value).toBe(0);
+});
+
+test("a remembered file is chosen once, wherever it lies, and one that only the server knows as soon as it is there", async () => {
+  const fake = createFakeFolders({ a: storedRows(500), b: [] });
+  const { view, host, chosen, names } = await openView(fake);
+  await view.viewDirectory({ topId: "space", id: "a", selectedFileId: "id-00250.txt" });
+  expect([chosen, names().length]).toEqual([["id-00250.txt"], 400]);
+  await view.readNextPage();
+  await view.viewDirectory({ topId: "space", id: "b" });
+  host.selected = [];
+  await view.viewDirectory({ topId: "space", id: "a" });
+  expect(chosen).toEqual(["id-00250.txt", "id-00250.txt"]);
+
+  fake.answerFromServer(async () => {
+    fake.folders["b"] = storedRows(400);
+    return 0;
+  });
+  await view.viewDirectory({ topId: "space", id: "b", selectedFileId: "id-00333.txt" });
+  expect(chosen.at(-1)).toBe("id-00333.txt");
+});
+
+test("what is read again reaches down to the last chosen file, and unchanged rows stay the same objects", async () => {
+  const fake = createFakeFolders({ a: storedRows(1000) });
+  const { view, host, names } = await openView(fake);
+  await view.viewDirectory({ topId: "space", id: "a" });
+  await view.readAll();
+  host.selected = view.children.value.slice(420, 421);
+  const [first] = view.children.value;
+  await view.readAgain();
+  expect(names()).toHaveLength(600);
+  expect(view.children.value[0]).toBe(first);
+
+  // So many new ones that the chosen file lies below the pages that are read.
+  fake.folders["a"] = [
+    ...storedRows(1000),
+    ...Array.from({ length: 400 }, (_, n) => storedRow(`00000-${n}`, { local_id: 5000 + n })),
+  ];
+  await view.readAgain();
+  expect(names()).toContain("00420.txt");
+});
+
+test("while a name is typed the rows stay, and what has changed comes in afterwards", async () => {
+  const fake = createFakeFolders({ a: storedRows(2) });
+  const { view, store, names } = await openView(fake);
+  await view.viewDirectory({ topId: "space", id: "a" });
+  store.commit("folder_updateFileListStatus", { status: "rename" });
+  fake.folders["a"] = storedRows(3);
+  await view.askServerAgain();
+  expect(names()).toHaveLength(2);
+  store.commit("folder_updateFileListStatus", { status: "normal" });
+  await flushPromises();
+  expect(names()).toHaveLength(3);
+});
+
+const failures = [
+  { name: "refused by the server", answer: async () => -9010, want: -9010 },
+  { name: "a service that fails", answer: () => Promise.reject(-5004), want: -5004 }, // oxlint-disable-line
+];
+test.each(failures)("$name: the rows of an earlier visit stay, with the reason", async ({ answer, want }) => {
+  const fake = createFakeFolders({ a: storedRows(2) });
+  fake.answerFromServer(answer as () => Promise<number>);
+  const { view, names } = await openView(fake);
+  await view.viewDirectory({ topId: "space", id: "a" });
+  expect([view.failure.value, view.loading.value, names().length]).toEqual([want, false, 2]);
+});
+
+test("ten uploads that have no id of the server yet are ten rows", async () => {
+  const uploads = storedRows(10).map((row) => ({ ...row, file_id: "", versionState: 2 }));
+  const { view, names } = await openView(createFakeFolders({ a: uploads }));
+  await view.viewDirectory({ topId: "space", id: "a" });
+  expect(names()).toHaveLength(10);
+});

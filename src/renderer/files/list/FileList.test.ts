@@ -1,0 +1,108 @@
+import { flushPromises } from "@vue/test-utils";
+import { expect, test } from "vitest";
+import { defineComponent, h, nextTick, shallowRef } from "vue";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { storedRow, storedRows } from "@/renderer/files/folder/folders.fixture";
+import { mergeRows } from "@/renderer/files/folder/mergeRows";
+import FileList from "@/renderer/files/list/FileList.vue";
+import { shortenName } from "@/renderer/files/list/shortenName";
+import { ThumbnailLoader } from "@/renderer/files/list/ThumbnailLoader";
+import { providePageContext } from "@/renderer/files/pageContext";
+import { useSelection } from "@/renderer/files/selection/useSelection";
+import { openTestPage } from "@/renderer/testPage";
+
+async function openList(rows = storedRows(10_000), allowed: readonly number[] = [28]) {
+  const list = shallowRef<readonly UIFileItem[]>([]);
+  const done: unknown[] = [];
+  const Page = defineComponent(() => {
+    const { offer } = providePageContext();
+    offer(useSelection(() => list.value).members);
+    offer({
+      fileOperationClick: (key, files) => done.push([key, ...files.map(({ name }) => name)]),
+      viewDirectoryAndPushHistory: async (folder) => void done.push(["enter", folder.id]),
+      showRightContextMenu: (_event, file) => done.push(["menu", file.name]),
+    });
+    return () => h(FileList, { list: list.value, listId: "a" });
+  });
+  const service = (method: string, [ids]: readonly unknown[]) =>
+    method === "FileAuthManager.getFileRoleInfo"
+      ? (ids as string[]).map((file_id) => ({ file_id, role_info_simple_json: { allow_operations: allowed } }))
+      : undefined;
+  const page = await openTestPage(Page, { service });
+  list.value = mergeRows([], rows, {});
+  await nextTick();
+  const row = (name: string) => page.root.querySelector(`[data-name][title="${name}"]`) as HTMLElement;
+  const press = (name: string, type: string, detail = 1, more = {}) =>
+    row(name).dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail, ...more }));
+  return { ...page, list, done, row, press };
+}
+
+test("of 10,000 rows only those on view are built, and a row keeps its element when others come above it", async () => {
+  const { root, list, row } = await openList();
+  expect(root.querySelectorAll("[role=row]").length).toBeLessThan(30);
+  const element = row("00003.txt").closest("[role=row]");
+  list.value = [...mergeRows([], [storedRow("new 20000")], {}), ...list.value];
+  await nextTick();
+  expect(row("00003.txt").closest("[role=row]")).toBe(element);
+  expect(element?.getAttribute("aria-rowindex")).toBe("5");
+});
+
+test("a click chooses, the next one on the name renames, two together open", async () => {
+  const { press, row, done } = await openList();
+  const longerThanDoubleClick = () => new Promise((resolve) => setTimeout(resolve, 300));
+  press("00001.txt", "click");
+  await longerThanDoubleClick();
+  expect(row("00001.txt").closest("[role=row]")?.getAttribute("aria-selected")).toBe("true");
+  expect(done).toEqual([]);
+
+  press("00001.txt", "click");
+  press("00001.txt", "click", 2);
+  press("00001.txt", "dblclick", 2);
+  await longerThanDoubleClick();
+  expect(done).toEqual([["downloadAndOpen", "00001.txt"]]);
+
+  press("00001.txt", "click");
+  await expect.poll(() => done.at(-1)).toEqual(["rename", "00001.txt"]);
+});
+
+test("a file that the member may only look at is shown and never downloaded", async () => {
+  const { press, done } = await openList(storedRows(1), [29]);
+  press("00000.txt", "dblclick", 2);
+  await expect.poll(() => done).toEqual([["preview", "00000.txt"]]);
+});
+
+test("folders are entered; a file on its way up can't be opened; the right button asks for the menu", async () => {
+  const rows = [storedRow("folder 1", { file_type: 1 }), storedRow("upload 2", { versionState: 2, file_id: "" })];
+  const { press, done } = await openList(rows);
+  press("upload 2", "dblclick", 2);
+  press("folder 1", "dblclick", 2);
+  press("folder 1", "mouseup", 1, { button: 2 });
+  await flushPromises();
+  expect(done).toEqual([["enter", "id-folder 1"], ["menu", "folder 1"]]); // prettier-ignore
+});
+
+test("pictures load three at a time, and a broken one or another list holds nothing up", async () => {
+  const asked: string[] = [];
+  const answers = new Map<string, (isThere: boolean) => void>();
+  const loader = new ThumbnailLoader((address) => {
+    asked.push(address);
+    return new Promise((resolve) => answers.set(address, resolve));
+  });
+  const files = (names: string) => names.split("").map((thumbFileId) => ({ thumbFileId }));
+  loader.resetListAndLoad(files("abcdefg"));
+  expect(asked.join("")).toBe("abc");
+  answers.get("a")?.(false);
+  await flushPromises();
+  loader.resetListAndLoad(files("xad"));
+  answers.get("b")?.(true);
+  answers.get("c")?.(true);
+  await flushPromises();
+  expect([asked.join(""), ...["a", "b", "x"].map(loader.isImgInLoadedMap)]).toEqual(["abcdx", false, true, false]);
+});
+
+const names = [
+  { name: "a".repeat(23), want: "a".repeat(23) },
+  { name: `${"a".repeat(20)}.txt`, want: `${"a".repeat(12)}...aaaaa.txt` },
+  { name: "手持终端需求说明书 v2.3.docx", want: "手持终端需求...v2.3.docx" },
+];
+test.each(names)("a tile shows of $name beginning and end", ({ name, want }) => expect(shortenName(name)).toBe(want));
