@@ -52,7 +52,7 @@ test("a burst in one folder is told once, and keeps nothing from those who look 
     [3_500, "moved"],
     [5_000, "first"],
   ]);
-  const listed = (folder: string) => `FileListFetcher.listFilesInDir,${corpId},s,${folder}`;
+  const listed = (folder: string) => `FileListFetcher.listFilesInDir,${corpId},s,${folder},false,false,0,0,false`;
   expect(calls.filter((call) => call.startsWith("FileList"))).toEqual([listed("g"), listed("f"), listed("f")]);
 });
 

@@ -85,13 +85,16 @@ export class NimbraNotices {
     this.log.info("notice", { corpId, spaceId, type });
     if (corpId !== this.needs.corpId()) return;
     const tell = (): void => this.needs.tellWindows("receiveNoticeInfo", spaceId, newCount, notice, silent);
-    if (!(type >= 200 && type <= 299) || type === NoticeType.fileRestored) return tell();
+    const isFileChange = type >= 200 && type <= 299;
+    const isRestored = type === NoticeType.fileRestored;
+    if (!isFileChange || isRestored) tell();
+    if (!isFileChange) return;
 
     const folders = foldersOf(detail);
     if (!folders[0] || !spaceId || !(await this.isFetched(spaceId))) return;
     const place = [spaceId, ...folders].join();
     if (type === NoticeType.fileDeleted) tell();
-    else this.queue.addTask(place, tell);
+    else if (!isRestored) this.queue.addTask(place, tell);
     this.queue.addTask(`list ${place}`, () => this.refreshFolders(corpId, spaceId, folders));
   }
 
@@ -105,8 +108,9 @@ export class NimbraNotices {
 
   /** Files that are kept on the disk follow also while no window shows their folder. */
   private refreshFolders(corpId: string, spaceId: string, folders: readonly string[]): void {
+    const whole = [0, 0] as const;
     for (const folder of new Set(folders.filter((id) => id !== "")))
-      this.needs.invoke("FileListFetcher.listFilesInDir", corpId, spaceId, folder).catch(() => {}); // logged by the client
+      this.needs.invoke("FileListFetcher.listFilesInDir", corpId, spaceId, folder, false, false, ...whole, false).catch(() => {}); // logged by the client
   }
 
   private refreshSpaces(): void {

@@ -1,0 +1,30 @@
+import { expect, test } from "vitest";
+import { invokeFrom, startForTest } from "./nimbra";
+
+test("a colleague's file reaches open windows and the local store within three seconds, also after a break", async (context) => {
+  const { mainWindow, control } = await startForTest(context);
+  await mainWindow.evaluate(() => {
+    const around = globalThis as any;
+    around.heard = [];
+    for (const channel of ["receiveNoticeInfo", "nimbra_ws_connected"])
+      around.desktop.on(channel, (_from: unknown, spaceId?: string) => around.heard.push(spaceId ?? channel));
+  });
+  const heard = () => mainWindow.evaluate<string[]>("heard");
+  const [member, colleague] = await control.members();
+  const spaceId = await control.addSpace(colleague?.vid ?? "", "项目");
+  await expect.poll(heard, { timeout: 5_000 }).toEqual([spaceId]);
+  await invokeFrom(mainWindow, "RoomManager.getRoomListExceptTrashRoom", {}, false);
+  const [company] = await control.companiesOf(member?.vid ?? "");
+  await invokeFrom(mainWindow, "FileListFetcher.listFilesInDir", company?.id ?? "", spaceId, spaceId);
+
+  const namesHere = async () => {
+    const { body } = await invokeFrom(mainWindow, "FileListFetcher.listFileInDirByOrderTypeInLocalDB", spaceId, spaceId);
+    return body?.fileList.map(({ name }) => name);
+  };
+  await control.addFile(colleague?.vid ?? "", spaceId, "报告.txt");
+  await expect.poll(heard, { timeout: 3_000 }).toEqual([spaceId, spaceId]);
+  await expect.poll(namesHere, { timeout: 1_000 }).toEqual(["报告.txt"]);
+
+  await control.breakNotices("cut");
+  await expect.poll(heard, { timeout: 5_000 }).toEqual([spaceId, spaceId, "nimbra_ws_connected"]);
+});
