@@ -1,0 +1,4 @@
+import Unreachable from "@/renderer/pages/unreachable/Unreachable.vue";
+import { startPage } from "@/renderer/startPage";
+
+(await startPage(Unreachable)).app.mount("#app");
