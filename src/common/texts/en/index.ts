@@ -1,20 +1,34 @@
+import { announcements } from "@/common/texts/en/announcements";
+import { documents } from "@/common/texts/en/documents";
 import { files } from "@/common/texts/en/files";
 import { general } from "@/common/texts/en/general";
+import { members } from "@/common/texts/en/members";
+import { permissions } from "@/common/texts/en/permissions";
 import { recent } from "@/common/texts/en/recent";
+import { settings } from "@/common/texts/en/settings";
 import { signIn } from "@/common/texts/en/signIn";
 import { spaces } from "@/common/texts/en/spaces";
+import { storage } from "@/common/texts/en/storage";
 import { time } from "@/common/texts/en/time";
+import { transfers } from "@/common/texts/en/transfers";
 import { updates } from "@/common/texts/en/updates";
 import { windows } from "@/common/texts/en/windows";
 import type { Texts } from "@/common/texts/translator";
 
 export const en: Texts = {
+  ...announcements,
+  ...documents,
   ...files,
   ...general,
+  ...members,
+  ...permissions,
   ...recent,
+  ...settings,
   ...signIn,
   ...spaces,
+  ...storage,
   ...time,
+  ...transfers,
   ...updates,
   ...windows,
 };

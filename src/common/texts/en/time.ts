@@ -18,4 +18,16 @@ export const time: Record<keyof typeof sameKeys, string> = {
   周五: "Fri.",
   周六: "Sat.",
   yyyy年m月d日: "m/d/yyyy",
+
+  "1 天内过期": "Expires within 1 day",
+  "{A} 天后过期": "Expires in {A} days",
+  无限期: "No expiry",
+  yyyy年mm月dd日: "mm/dd/yyyy",
+  "剩余 {x} 秒": "{x}s left",
+  "剩余 {x} 分": "0 min left | {x}min left | {x}mins left",
+  "剩余 {x} 小时": "{x}hour left | {x}hour left | {x}hours left",
+  "剩余 {x} 日": "{x}day left | {x}day left | {x}days left",
+  "{x} 分钟前 {A} 更新": "{x} min ago, {A} | {x} min ago, {A} | {x} mins ago, {A}",
+  "{A} 天内过期": "Expires within {A} days",
+  "{A} 天内过期 ·": "Expires within {A} days ·",
 };

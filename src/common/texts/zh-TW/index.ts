@@ -1,20 +1,34 @@
+import { announcements } from "@/common/texts/zh-TW/announcements";
+import { documents } from "@/common/texts/zh-TW/documents";
 import { files } from "@/common/texts/zh-TW/files";
 import { general } from "@/common/texts/zh-TW/general";
+import { members } from "@/common/texts/zh-TW/members";
+import { permissions } from "@/common/texts/zh-TW/permissions";
 import { recent } from "@/common/texts/zh-TW/recent";
+import { settings } from "@/common/texts/zh-TW/settings";
 import { signIn } from "@/common/texts/zh-TW/signIn";
 import { spaces } from "@/common/texts/zh-TW/spaces";
+import { storage } from "@/common/texts/zh-TW/storage";
 import { time } from "@/common/texts/zh-TW/time";
+import { transfers } from "@/common/texts/zh-TW/transfers";
 import { updates } from "@/common/texts/zh-TW/updates";
 import { windows } from "@/common/texts/zh-TW/windows";
 import type { Texts } from "@/common/texts/translator";
 
 export const zhTW: Texts = {
+  ...announcements,
+  ...documents,
   ...files,
   ...general,
+  ...members,
+  ...permissions,
   ...recent,
+  ...settings,
   ...signIn,
   ...spaces,
+  ...storage,
   ...time,
+  ...transfers,
   ...updates,
   ...windows,
 };

@@ -1,5 +1,6 @@
 import { computed, ref, shallowRef } from "vue";
 import type { FileQuestion, FolderContent, FolderEntry } from "@/common/contract/systemDialog";
+import { useI18n } from "@/renderer/i18n/i18n";
 import type { DialogShell } from "@/renderer/pages/systemDialog/dialogShell";
 
 export type Choosing = { readonly extend?: boolean; readonly toggle?: boolean };
@@ -10,6 +11,7 @@ export function useFileChooser(
   shell: Pick<DialogShell, "list" | "createFolder">,
   answer: (paths: readonly string[]) => void,
 ) {
+  const { translate } = useI18n();
   const folder = shallowRef<FolderContent>({ path: question.folder, parent: "", entries: [] });
   const marked = shallowRef<ReadonlySet<string>>(new Set());
   const current = ref(-1);
@@ -39,7 +41,7 @@ export function useFileChooser(
       current.value = anchor = -1;
       failure.value = "";
     } catch {
-      failure.value = `无法打开“${path}”`;
+      failure.value = translate("无法打开“{x}”", { x: path });
     }
   }
 
@@ -93,7 +95,7 @@ export function useFileChooser(
   function save(): void {
     const typed = saveName.value.trim();
     if (typed === "" || typed === "." || typed === ".." || typed.includes("/")) {
-      failure.value = "请输入有效的文件名";
+      failure.value = translate("请输入有效的文件名");
       return;
     }
     const [extension = "*"] = extensions.value;
@@ -102,7 +104,7 @@ export function useFileChooser(
     const isThere = folder.value.entries.some((entry) => entry.name === name);
     if (isThere && !replaces.value) {
       replaces.value = true;
-      failure.value = `“${name}”已存在，要替换它吗？`;
+      failure.value = translate("“{x}”已存在，要替换它吗？", { x: name });
     } else answer([pathOf(name)]);
   }
 
@@ -110,7 +112,7 @@ export function useFileChooser(
     try {
       await open(await shell.createFolder(folder.value.path, name.trim()));
     } catch {
-      failure.value = "无法新建文件夹";
+      failure.value = translate("新建文件夹失败");
     }
   }
 
