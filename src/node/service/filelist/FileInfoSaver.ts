@@ -96,7 +96,7 @@ export class FileInfoSaver {
     const { files } = this.signIn.tables;
     const changes = await this.compare(records, spaceId);
     const [added, changed] = [[...changes.added.values()], [...changes.changed]];
-    if (added.length > 0) await files.save(added, "FileInfoSaver");
+    if (added.length > 0) await files.save(added, "FileInfoSaver", hasPlaces);
     await files.updateColumns(changed, listedColumns);
     await files.fastUpdateFileItemState(changed);
     const misplaced = [...added, ...changes.moved];

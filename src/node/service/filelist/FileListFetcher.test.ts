@@ -1,4 +1,6 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { FolderListing } from "@/common/contract/fileListFetcher";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
@@ -9,11 +11,13 @@ let member: TestMember;
 let spaceId: string;
 
 beforeAll(async () => {
-  member = await openTestMember();
+  member = await openTestMember({ times: { stateRefreshMs: 20, preloadEveryMs: 20, preloadAfterMs: 60 } });
   spaceId = await member.control.addSpace(member.colleague, "共享");
   await member.RoomManager.getRoomListExceptTrashRoom({}, false);
 });
 afterAll(() => member.close());
+
+vi.setConfig({ testTimeout: 30_000 });
 
 const namesOf = (listing: FolderListing | undefined): string[] => listing?.fileList.map(({ name }) => name) ?? [];
 const list = (folderId = spaceId, isLocal = false) => member.FileListFetcher.listFileInDirByOrderType(spaceId, folderId, isLocal);
@@ -45,4 +49,76 @@ test("a folder is listed at once as it was, and then as the server has it", asyn
   expect([namesOf(stale), stale?.ret]).toEqual([["b"], DriveResult.notAllowed]);
   await control.removeFile(colleague, folder);
   expect(await list(folder)).toMatchObject({ ret: DriveResult.noSuchFile, fileList: [] });
+});
+
+test("after a change the list reaches down to the file in question", async () => {
+  const { control, colleague, FileListFetcher: fetcher } = member;
+  const folder = await control.addFile(colleague, spaceId, "many", { kind });
+  const ids = [];
+  for (const name of ["a", "b", "c", "d"]) ids.push(await control.addFile(colleague, spaceId, name, { folderId: folder }));
+  const reach = async (loadedSize: number, fileId?: string) =>
+    (await fetcher.listFileInDirByOrderTypeAfterFileChange(spaceId, folder, false, 1, true, loadedSize, fileId))?.fileList.length;
+  expect([await reach(1, ids[2]), await reach(2, ids[0]), await reach(2), await reach(0, "unknown")]).toEqual([3, 2, 2, 0]);
+  expect(namesOf(await fetcher.listFileInDirByOrderType(spaceId, folder, true, 1, 2, 1, false))).toEqual(["c", "b"]);
+  expect(namesOf(await fetcher.listFileInDirByOrderType(spaceId, folder, true, 0, 0, 99))).toEqual([]);
+
+  await control.removeFile(colleague, ids[0]!);
+  await list(folder);
+  // An id that only begins like the folder's is another folder.
+  expect(await fetcher.checkFilesRemovedInDir([ids[0]!, ids[1]!], folder.slice(0, -1))).toEqual([ids[0]]);
+  expect(await fetcher.checkFilesRemovedInDir(ids, folder)).toEqual(ids);
+});
+
+test("a space that has grown big is listed folder by folder from then on, and ahead of the member", async () => {
+  const { control, colleague, tables, corpId } = member;
+  const big = await control.addSpace(colleague, "大");
+  await control.growFiles(big, 600);
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  await tables.corps.updateColumnsByCorpId(corpId, { focusRoomId: big });
+  const listing = await member.FileListFetcher.listFileInDirByOrderType(big, big, false);
+  expect(listing).toMatchObject({ ret: 0, pageRequest: true, fileList: [{ listChildEver: 0 }, { listChildEver: 0 }] });
+  await expect.poll(() => tables.files.getNeedPreLoadDirsByRoomId(big, 1), { timeout: 20_000 }).toEqual([]);
+  expect((await tables.files.listFileItemBySpaceId(big)).length).toBe((await control.filesOf(colleague, big)).length);
+});
+
+test("whoever opens a folder at the same time shares one request; a notice during one begins another", async () => {
+  const { control, colleague, FileListFetcher: fetcher } = member;
+  const countRequests = async () => (await control.requests({ peer: "drive", name: "disk/newfilemgr" })).length;
+  await list();
+  const before = await countRequests();
+  await Promise.all([list(), list()]);
+  expect((await countRequests()) - before).toBe(1);
+
+  let notice: Promise<unknown> | undefined;
+  member.beforeAnswer = async () => {
+    member.beforeAnswer = async () => {};
+    await control.addFile(colleague, spaceId, "during");
+    notice = fetcher.listFilesInDir("", spaceId, spaceId, false, true, 0, 0, false);
+  };
+  await list();
+  await notice;
+  expect(namesOf(await list(spaceId, true))).toContain("during");
+});
+
+test("a kept folder gets what colleagues add; a copy that is missing is asked after and not forgotten", async () => {
+  const { control, colleague, tables, folder: top } = member;
+  const folder = await control.addFile(colleague, spaceId, "kept", { kind });
+  const put = (name: string) => control.putFile(colleague, spaceId, name, Buffer.from(name), { folderId: folder });
+  await put("first");
+  await list();
+  const row = (await tables.files.getFileItemByRemoteFileId(folder))!;
+  await member.MissionManager.downloadDir(row.local_id!, {}, "Client");
+  const second = await put("second");
+  await list(folder);
+  const path = join(top, row.indexedDriveRoomName, "kept", "second");
+  await expect.poll(() => readFileSync(path, "utf8")).toBe("second");
+
+  await expect.poll(async () => (await tables.files.getFileItemByRemoteFileId(second))?.versionState).toBe(3);
+  rmSync(path);
+  await list(folder);
+  await expect.poll(() => member.compared).toContain(path);
+  expect(await tables.files.getFileItemByRemoteFileId(second)).toMatchObject({
+    versionState: 3,
+    diskPath: join("kept", "second"),
+  });
 });

@@ -97,7 +97,10 @@ export class FileListRequest {
     // Only a list from where the last one ended tells of deletions, and only one from the start has everything.
     if (refetch && firstSeq > 0) seq = await readFrom(0);
     const isFull = firstSeq === 0 || refetch;
-    if (isFull) await this.paths.buildForDir(spaceId);
+    if (isFull) {
+      await this.paths.buildForDir(spaceId);
+      await this.tables.files.rollUpSpace(spaceId);
+    }
     await this.settleDeleted(deletedFolders, spaceId);
     const room = await this.noteListed(spaceId, { fetchSeq: seq });
     const costedTime = timer.dumpToLog();

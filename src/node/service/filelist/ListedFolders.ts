@@ -1,15 +1,20 @@
 import { Logger } from "@/common/logsink";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { SignIn } from "@/node/service/login/SignIn";
+import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
-import type { DownStreamSynchronizer } from "@/node/service/unbuilt";
+import type { DownStreamSynchronizer, DriveComparison } from "@/node/service/unbuilt";
 import type { WaitingTimes } from "@/node/service/waitingTimes";
 
 export type ListedFoldersParts = {
   readonly signIn: SignIn;
+  readonly disk: Pick<FileUtils, "copyPath" | "exists">;
   readonly paths: Pick<PathBuilder, "mkdirAndUpdateInode">;
-  readonly missions: Pick<MissionManager, "downloadDir">;
+  readonly comparison: DriveComparison;
+  readonly missions: Pick<MissionManager, "add" | "start">;
+  readonly request: Pick<FileListRequest, "fetchDirRecursively">;
   readonly downStream: Pick<DownStreamSynchronizer, "syncByRoomIdAndDirId">;
   readonly times: Pick<WaitingTimes, "stateRefreshMs">;
 };
@@ -42,20 +47,36 @@ export class ListedFolders {
     const listed = [...this.waiting];
     this.waiting.clear();
     try {
-      for (const [folderId] of listed) {
-        const folders = await this.parts.signIn.tables.files.listFoldersByParentId(folderId);
-        if (folders.length > 0) await this.parts.paths.mkdirAndUpdateInode(folders);
-      }
+      for (const [folderId] of listed) await this.updateFileItemState(folderId);
       for (const spaceId of new Set(listed.map(([, { space_id }]) => space_id))) await this.completeKeptFolders(spaceId);
     } catch (error) {
       this.log.error("the drive folder does not follow what was listed", error);
     }
   }
 
+  private async updateFileItemState(folderId: string): Promise<void> {
+    const { disk, comparison, paths, signIn } = this.parts;
+    const { files } = signIn.tables;
+    const folders = await files.listFoldersByParentId(folderId);
+    if (folders.length > 0) await paths.mkdirAndUpdateInode(folders);
+    const missing: string[] = [];
+    for (const path of (await files.listCopiesByParentId(folderId)).map((row) => disk.copyPath(row)))
+      if (!(await disk.exists(path))) missing.push(path);
+    if (missing.length === 0) return;
+    // They may have been moved: the row of a file that the member still has must not forget it.
+    this.log.info("found miss file count", missing.length);
+    comparison.compareSoon(missing);
+  }
+
+  /** Only files that nobody has tried to fetch: others are under way, or have been stopped or refused. */
   private async completeKeptFolders(spaceId: string): Promise<void> {
-    for (const folder of await this.parts.signIn.tables.files.getIncompleteKeptFolders(spaceId)) {
-      if (folder.isSyncing || !folder.canDownload()) continue;
-      await this.parts.missions.downloadDir(folder.local_id ?? 0, { syncType: 0, isAutoSync: true }, "Auto-Sync");
+    const { missions, request, signIn } = this.parts;
+    const { files } = signIn.tables;
+    for (const folder of await files.getIncompleteKeptFolders(spaceId)) {
+      if (!folder.canDownload()) continue;
+      await request.fetchDirRecursively(folder.local_id!);
+      const added = await missions.add(await files.getUntriedDownloads(folder), { syncType: 0 }, "Auto-Sync");
+      if (added.length > 0) await missions.start(added, "Auto-Sync");
     }
   }
 }

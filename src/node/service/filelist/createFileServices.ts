@@ -17,7 +17,7 @@ import { waitingTimes, type WaitingTimes } from "@/node/service/waitingTimes";
 
 export type FileListParts = {
   readonly paths: PathBuilder;
-  readonly missions: Pick<MissionManager, "updateMissionName" | "downloadDir" | "del">;
+  readonly missions: Pick<MissionManager, "updateMissionName" | "add" | "start" | "del">;
   readonly downStream: DownStreamSynchronizer;
 };
 
@@ -44,7 +44,7 @@ export function createFileServices(signIn: SignIn, { lists, times = waitingTimes
     signIn,
     local,
     fetches,
-    listedFolders: new ListedFolders({ ...parts, signIn, times }),
+    listedFolders: new ListedFolders({ ...parts, ...lists, signIn, times }),
     preload: new FolderPreload({ ...lists, signIn, fetches, times }),
     getAllParentSegments: (folderId) => manager.getAllParentSegments(folderId),
   });

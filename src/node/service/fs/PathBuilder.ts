@@ -67,8 +67,12 @@ export class PathBuilder {
     for (let depth = 1; level.length > 0; depth++) {
       const changed: Child[] = [];
       const folders: Child[] = [];
+      const lists = await files.listFileFieldsByParentIds(
+        childColumns,
+        level.map(({ file_id }) => file_id),
+      );
       for (const folder of level) {
-        const children = (await files.listFileFieldsByParentId(childColumns, folder.file_id)) as unknown as Child[];
+        const children: readonly Child[] = lists.get(folder.file_id) ?? [];
         const names = await chooseFileNames(children, foldsNames);
         for (const [at, child] of children.entries()) {
           const isPlaced = folder.relativePath !== "" || child.father_id === child.space_id;

@@ -23,6 +23,7 @@ import { createSpaceServices } from "@/node/service/room/createSpaceServices";
 import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 import { createTransferServices } from "@/node/service/transfer/createTransferServices";
 import { unbuilt } from "@/node/service/unbuilt";
+import { waitingTimes } from "@/node/service/waitingTimes";
 import { DriveClient, LinkClient } from "../../../../standins/clients.fixture";
 import type { Control } from "../../../../standins/control";
 import { startStandins } from "../../../../standins";
@@ -34,6 +35,8 @@ type Services = ReturnType<typeof createSpaceServices> &
 export type TestMember = Services & {
   readonly lists: FileLists;
   readonly local: LocalFiles;
+  /** Paths in the drive folder that were to be looked at. */
+  readonly compared: readonly string[];
   /** What the system was asked to open. */
   readonly opened: readonly string[];
   /** What the windows have been told. */
@@ -57,7 +60,7 @@ export type TestMember = Services & {
 };
 
 /** The services of one member with stores and a drive folder of their own, and the drive server behind them. */
-export async function openTestMember(): Promise<TestMember> {
+export async function openTestMember({ times = waitingTimes } = {}): Promise<TestMember> {
   const profile = mkdtempSync(join(tmpdir(), "nb-member-"));
   const standins = await startStandins({ profile });
   const link = await LinkClient.open(standins.file);
@@ -85,7 +88,9 @@ export async function openTestMember(): Promise<TestMember> {
   const broadcast = (message: SseMessage): void => void signIn.told.push(message);
   const local = createLocalFiles(signIn, disk, broadcast);
   const { downStreamSynchronizer: downStream, missionInitiator: initiator } = unbuilt;
-  const { driveComparison: comparison, peerAddresses: peers } = unbuilt;
+  const { peerAddresses: peers } = unbuilt;
+  const compared: string[] = [];
+  const comparison = { compareSoon: (paths: readonly string[]) => void compared.push(...paths) };
   const { nimbra_admin_address: host, nimbra_admin_port: port, cacert_path: cacertPath } = drive.server;
   const server = { url: `https://${host}:${port}`, host, cacertPath };
   const spaces = createSpaceServices(signIn, disk, createEventCenter());
@@ -117,7 +122,7 @@ export async function openTestMember(): Promise<TestMember> {
   const member: TestMember = {
     ...spaces,
     ...transfers,
-    ...createFileServices(signIn, { ...listParts, lists, shell, initiator, comparison, peers, broadcast }),
+    ...createFileServices(signIn, { ...listParts, lists, shell, initiator, comparison, peers, broadcast, times }),
     FileOperator: createFileOperator(signIn, {
       ...lists,
       local,
@@ -127,6 +132,7 @@ export async function openTestMember(): Promise<TestMember> {
       reloadLists: () => {},
     }),
     lists,
+    compared,
     local,
     opened,
     heard,

@@ -42,9 +42,10 @@ export class FileItemController extends FileItemQueries {
   }
 
   /** Adds or replaces whole rows. `reason` names the caller in the log. */
-  async save(rows: OneOrMore<FileItem>, reason: string): Promise<void> {
+  async save(rows: OneOrMore<FileItem>, reason: string, isRolledUp = true): Promise<void> {
     this.log.debug("save", reason, toList(rows).length);
-    this.rollUp(await this.insert(rows), toList(rows));
+    const store = await this.insert(rows);
+    if (isRolledUp) this.rollUp(store, toList(rows));
   }
 
   /** Saves many rows and lets other writes in between. `tag` names the caller in the log. */
@@ -87,6 +88,12 @@ export class FileItemController extends FileItemQueries {
       store,
       list.filter(({ changedStates }) => changedStates.length > 0),
     );
+  }
+
+  /** After many rows of the space have got their place without being rolled up. */
+  async rollUpSpace(spaceId: string): Promise<void> {
+    const folders = await this.getWronglyMarkedFolders(spaceId);
+    this.rollUp(await this.getSqliteHelper(), [{ space_id: spaceId, corpId: this.member.corpId }, ...folders].map(changeAt));
   }
 
   /** After the end of the program, or of all transfers: what was under way has failed. */

@@ -1,6 +1,6 @@
 import { relative, sep } from "node:path";
 import type { Params, Row as StoredRow, SQLiteHelper } from "@quorvane/nm-db";
-import { FILELIST_SORTTYPE, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { FILELIST_SORTTYPE, SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
@@ -198,6 +198,17 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(`father_id=? and ${isShown} and file_type=${kEntryDir}`, [parentId]);
   }
 
+  /** The keys of files below a folder that have no copy here, and no transfer yet. */
+  async getUntriedDownloads(folder: FileItem): Promise<number[]> {
+    const isUntried = `versionState=${VersionState.Not_Synced_Download} and transformSubState=${Idle} and syncFlag<>${SyncFlag.NotSync}`;
+    const condition = `${inSubtree} and ${isShown} and file_type=${kEntryFile} and store_id<>'' and ${isUntried}`;
+    return (await this.findFields(["local_id"], condition, subtreeOf(folder))).map(({ local_id }) => Number(local_id));
+  }
+
+  listCopiesByParentId(parentId: string): Promise<FileItem[]> {
+    return this.find(`father_id=? and ${isShown} and file_type=${kEntryFile} and diskPath<>''`, [parentId]);
+  }
+
   /** Folders that the member keeps on this machine and that lack something, without those below another one. */
   async getIncompleteKeptFolders(spaceId: string): Promise<FileItem[]> {
     const condition = `space_id=? and ${isKept} and ${isShown} and file_type=${kEntryDir} and versionState<>? ${shallowestFirst}`;
@@ -260,6 +271,24 @@ export class FileItemQueries extends TableController<FileItem> {
   ): Promise<StoredRow[] | FileItem[]> {
     if (!columns || columns.length === 0) return this.listFileByParentId(parentId);
     return this.findFields(columns, `father_id=? and ${isShown} ${plainOrder}`, [parentId]);
+  }
+
+  /** The same of many folders at once; those without children are left out. */
+  async listFileFieldsByParentIds<Column extends FileColumn>(
+    columns: readonly Column[],
+    parentIds: readonly string[],
+  ): Promise<ReadonlyMap<string, Array<Pick<FileItem, Column | "father_id">>>> {
+    const lists = new Map<string, Array<Pick<FileItem, Column | "father_id">>>();
+    for (const ids of inChunks(parentIds, idsPerStatement)) {
+      const condition = `father_id in (${ids.map(() => "?").join(",")}) and ${isShown} ${plainOrder}`;
+      const rows = await this.findFields([...new Set(["father_id", ...columns])], condition, ids);
+      for (const row of rows as unknown as Array<Pick<FileItem, Column | "father_id">>) {
+        const list = lists.get(row.father_id);
+        if (list) list.push(row);
+        else lists.set(row.father_id, [row]);
+      }
+    }
+    return lists;
   }
 
   /** Those of the paths that are being uploaded into the folder already. */
@@ -338,17 +367,18 @@ export class FileItemQueries extends TableController<FileItem> {
     return { isOutOfStepBelow, isInTransferBelow, isUnlistedBelow } as Subtree;
   }
 
-  /** Folders whose marks don't fit what lies below them: the places where that lies. */
-  async getWronglyMarkedFolders(): Promise<Array<Pick<FileItem, "father_id" | "space_id" | "corpId">>> {
+  /** Folders whose marks don't fit what lies below them: the places where that lies. Of one space, or of all. */
+  async getWronglyMarkedFolders(spaceId?: string): Promise<Array<Pick<FileItem, "father_id" | "space_id" | "corpId">>> {
     const below = "relativeIds>=folder.relativeIds and relativeIds<folder.relativeIds || ?";
     const isOutOfStepBelow = `exists(select 1 from File where ${below} and ${isOutOfStep})`;
     const isUnlistedBelow = `exists(select 1 from File where ${below} and ${isNeverListed} and isSaveAs=0)`;
     const sql = `select folder.file_id as father_id, folder.space_id, folder.corpId
       from File as folder left join Room on Room.space_id=folder.space_id
-      where folder.file_type=${kEntryDir} and folder.file_status=1 and folder.isSaveAs=0 and folder.relativeIds<>''
+      where ${spaceId === undefined ? "" : "folder.space_id=? and "}folder.file_type=${kEntryDir} and folder.file_status=1 and folder.isSaveAs=0 and folder.relativeIds<>''
       and (folder.transformSubState<>${Idle}
         or (folder.versionState=${VersionState.Synced_UpToDate}) = (${isOutOfStepBelow} or (Room.pageRequest=1 and ${isUnlistedBelow})))`;
-    return (await (await this.getSqliteHelper()).query(sql, [afterSeparator, afterSeparator])) as Array<
+    const params = [afterSeparator, afterSeparator, ...(spaceId === undefined ? [] : [spaceId])];
+    return (await (await this.getSqliteHelper()).query(sql, params)) as Array<
       StoredRow & Pick<FileItem, "father_id" | "space_id" | "corpId">
     >;
   }

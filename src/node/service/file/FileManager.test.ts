@@ -1,0 +1,137 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
+import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+
+vi.setConfig({ testTimeout: 30_000 });
+
+const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
+let member: TestMember;
+let spaceId: string;
+let folder: string;
+let outside: string;
+
+beforeAll(async () => {
+  member = await openTestMember();
+  outside = mkdtempSync(join(tmpdir(), "nb-outside-"));
+  const { control, vid } = member;
+  spaceId = await control.addSpace(vid, "共享");
+  folder = await control.addFile(vid, spaceId, "计划", { kind });
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+});
+afterAll(async () => {
+  await member.close();
+  rmSync(outside, { recursive: true });
+});
+
+const put = (name: string, text = name): Promise<string> =>
+  member.control.putFile(member.vid, spaceId, name, Buffer.from(text), { folderId: folder });
+const list = () => member.FileListFetcher.listFileInDirByOrderType(spaceId, folder, false);
+const row = async (id: string) => (await member.tables.files.getFileItemByRemoteFileId(id)) as FileItem;
+
+test("a folder that is no longer kept loses its copies and its uploads; what only the member has goes into the trash", async () => {
+  const { MissionManager: missions, FileManager: manager, tables, signIn } = member;
+  const [same, edited] = [await put("same"), await put("edited")];
+  await list();
+  const kept = await row(folder);
+  await missions.downloadDir(kept.local_id!, {}, "Client");
+  await expect.poll(async () => (await row(edited)).diskPath && (await row(same)).diskPath).toBeTruthy();
+  const path = await manager.getLocalPathByFileRemoteId(edited);
+  writeFileSync(path, "mine");
+  const { local_id: _key, ...place } = await row(same);
+  const upload = Object.assign(new FileItem(), place, { file_id: "", file_type: -100, diskPath: "", name: "new" });
+  upload.updateTransformStateAndTransformSubState(3, TransformSubState.UploadFail);
+  await tables.files.save(upload, "test");
+
+  await manager.stopSyncFileItem(kept.local_id!);
+  expect((await list())?.fileList.map(({ name, versionState }) => [name, versionState])).toEqual([
+    ["edited", VersionState.Not_Synced_Download],
+    ["same", VersionState.Not_Synced_Download],
+  ]);
+  expect(await row(edited)).toMatchObject({ diskPath: "", syncFlag: SyncFlag.NotSync });
+  expect(await member.local.disk.exists(path)).toBe(false);
+  expect(holdsText(join(signIn.driveRoot, ".Temp", ".trash"), "mine")).toBe(true);
+});
+
+const holdsText = (top: string, text: string): boolean =>
+  readdirSync(top, { recursive: true, withFileTypes: true }).some(
+    (entry) => entry.isFile() && readFileSync(join(entry.parentPath, entry.name), "utf8") === text,
+  );
+
+test("files copied into the drive folder replace nothing, and are looked at without a wait", async () => {
+  const source = join(outside, "note.txt");
+  for (const text of ["one", "two"]) {
+    writeFileSync(source, text);
+    await member.FileManager.moveFileByFilePaths(source, spaceId);
+  }
+  expect(member.compared.map((path) => readFileSync(path, "utf8"))).toEqual(["one", "two"]);
+});
+
+test("Halyx is asked to forward files by a link of its own; each gets an entry", async () => {
+  const ids = [await put("a"), await put("b")];
+  await list();
+  await member.FileManager.shareFileItemsToHalyx(ids);
+  expect(member.opened.at(-1)).toMatch(/^halyx:\/\/hyclouddisk\/sendfiles\?code=[\w-]+$/);
+  expect((await member.FileManager.getHxStoreId(ids)).hxStoreId).toHaveLength(2);
+  expect((await member.FileManager.getHxStoreId(ids, true)).fileForwardInfos).toHaveLength(2);
+});
+
+test("the key of a content reaches pages with the files that are forwarded, and in no other answer", async () => {
+  const ids = [await put("z"), await put("y")];
+  const listed = await list();
+  const infos = await member.FileManager.getFileInfoByFileIds(ids);
+  expect(infos.map(({ name }) => name)).toEqual(["z", "y"]);
+  const key = infos[0]?.encry_key ?? "";
+  expect(key).not.toBe("");
+  const others = [listed, await member.FileManager.getFileInfoByFileId(ids[0]!)];
+  expect(JSON.stringify(infos)).toContain(key);
+  expect(JSON.stringify(others)).not.toContain(key);
+});
+
+test("the path of a folder that was never listed is asked for", async () => {
+  const { control, vid, tables } = member;
+  const space = await control.addSpace(vid, "大");
+  const top = await control.addFile(vid, space, "top", { kind });
+  const deep = await control.addFile(vid, space, "deep", { kind, folderId: top });
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  await member.FileListFetcher.updateFileInfoFromServer(deep);
+  expect((await row(deep)).relativePath).toBe("");
+  const segments = await member.FileManager.getAllParentSegments(deep);
+  expect(segments.map(({ name }) => name)).toEqual(["大", "top", "deep"]);
+  expect((await tables.files.getFileItemByRemoteFileId(deep))?.relativePath).toBe(join("top", "deep"));
+});
+
+test("an upload has 2000 entries at most, those in folders included", async () => {
+  const top = join(outside, "many");
+  mkdirSync(join(top, "in", "side"), { recursive: true });
+  for (let n = 0; n < 1997; n++) writeFileSync(join(top, "in", "side", String(n)), "");
+  const isOver = (...paths: string[]) => member.FileManager.checkUploadFilesIsOverlimit(paths);
+  expect(await isOver(top)).toBe(false);
+  expect(await isOver(top, join(outside, "missing"))).toBe(false);
+  expect(await isOver(top, join(top, "in", "side", "1"))).toBe(false);
+  expect(await isOver(top, join(top, "in", "side", "1"), join(top, "in", "side", "2"))).toBe(true);
+});
+
+test("a pasted address becomes a shortcut, and nothing else in it", async () => {
+  const path = await member.FileManager.writeFileByContent("https://a.example/\r\nIconFile=\\\\b\\c");
+  expect(readFileSync(path, "utf8")).toBe("[InternetShortcut]\r\nURL=https://a.example/IconFile=\\\\b\\c");
+  rmSync(path);
+});
+
+test("pinned files come in the member's order, without those that are gone", async () => {
+  const { TopFileManager: pins, control } = member;
+  const [a, b, gone] = [await put("pin a"), await put("pin b"), await put("pin gone")];
+  expect(await pins.getTopFileList()).toEqual([]);
+  const own = { id: "own", topId: "self", isPersonalSpace: true };
+  await pins.setTopFileList([...[b, gone, a].map((id) => ({ id, topId: spaceId })), own]);
+  await control.removeFile(member.vid, gone);
+  expect(await pins.getTopFileList()).toMatchObject([{ name: "pin b" }, { name: "pin a" }, own]);
+  const infoRequests = (await control.requests({ peer: "drive", name: "disk/newfilemgr" })).length;
+  await pins.getTopFileList();
+  const asked = (await control.requests({ peer: "drive", name: "disk/newfilemgr" })).slice(infoRequests);
+  expect(asked).toHaveLength(1); // the one that is gone
+});
