@@ -1,6 +1,6 @@
 /// <reference types="vite/types/importMeta.d.ts" />
 /**
- * `crashLoop.js [SECONDS [SEED]]` kills processes that write to stores, at random moments, and looks at what they leave behind.
+ * `crashLoop.js [SECONDS [SEED [SCENARIO]]]` kills processes that write to stores, at random moments, and looks at what they leave behind.
  * The same seed gives the same moments, as far as the machine is as fast as before.
  */
 import { fork, type ChildProcess } from "node:child_process";
@@ -66,10 +66,15 @@ async function repeat(name: string, endsAt: number, seed: string): Promise<numbe
   while (Date.now() < endsAt) {
     const folder = await mkdtemp(join(tmpdir(), `crash-${name}-`));
     await mkdir(storesOf(folder));
-    for (let round = 0; round < roundsPerFolder && Date.now() < endsAt; round += 1, rounds += 1) {
-      await crash(name, scenario, folder, pace, random).catch((cause: unknown) => {
-        throw new Error(`${name} fails in round ${rounds} with seed ${seed}; see ${folder}`, { cause });
-      });
+    const close = await scenario.open?.(storesOf(folder));
+    try {
+      for (let round = 0; round < roundsPerFolder && Date.now() < endsAt; round += 1, rounds += 1) {
+        await crash(name, scenario, folder, pace, random).catch((cause: unknown) => {
+          throw new Error(`${name} fails in round ${rounds} with seed ${seed}; see ${folder}`, { cause });
+        });
+      }
+    } finally {
+      await close?.();
     }
     await rm(folder, { recursive: true });
   }
@@ -81,11 +86,10 @@ if (process.send) {
   const [name, folder] = args as [string, string];
   await workUntilKilled(name, folder);
 } else {
-  const [seconds = "600", seed = String(Date.now())] = args;
+  const [seconds = "600", seed = String(Date.now()), only] = args;
   console.log(`seed ${seed}`);
   const endsAt = Date.now() + Number(seconds) * 1000;
-  const all = [...scenarios.keys()].map(async (name) =>
-    console.log(`${name}: ${await repeat(name, endsAt, seed)} crashes, nothing lost`),
-  );
+  const names = only === undefined ? [...scenarios.keys()] : [only];
+  const all = names.map(async (name) => console.log(`${name}: ${await repeat(name, endsAt, seed)} crashes, nothing lost`));
   await Promise.all(all);
 }

@@ -27,6 +27,7 @@ import { waitingTimes } from "@/node/service/waitingTimes";
 import { DriveClient, LinkClient } from "../../../../standins/clients.fixture";
 import type { Control } from "../../../../standins/control";
 import { startStandins } from "../../../../standins";
+import type { Seat } from "../../../../standins/seats";
 
 type Services = ReturnType<typeof createSpaceServices> &
   ReturnType<typeof createFileServices> &
@@ -56,6 +57,9 @@ export type TestMember = Services & {
   send(cgi: string, fields: object): Promise<unknown>;
   /** Holds back what the server has answered to a request. */
   beforeAnswer: (form: Readonly<Record<string, unknown>>) => Promise<void>;
+  /** Signs out. */
+  end(): Promise<void>;
+  /** With what was begun for the member. */
   close(): Promise<void>;
 };
 
@@ -63,7 +67,23 @@ export type TestMember = Services & {
 export async function openTestMember({ times = waitingTimes } = {}): Promise<TestMember> {
   const profile = mkdtempSync(join(tmpdir(), "nb-member-"));
   const standins = await startStandins({ profile });
-  const link = await LinkClient.open(standins.file);
+  const member = await openMemberAt(profile, standins, times);
+  return Object.assign(member, {
+    async close() {
+      await member.end();
+      await standins.close();
+      rmSync(profile, { recursive: true });
+    },
+  });
+}
+
+/** The same over stand-ins that run already. Another one with the same profile goes on with store and drive folder. */
+export async function openMemberAt(
+  profile: string,
+  { file, control }: Pick<Seat, "file" | "control">,
+  times = waitingTimes,
+): Promise<TestMember> {
+  const link = await LinkClient.open(file);
   const drive = await DriveClient.signIn(link);
   const { data } = await link.ask("halyx_getVid");
   link.close();
@@ -117,7 +137,6 @@ export async function openTestMember({ times = waitingTimes } = {}): Promise<Tes
   const lists = createFileLists(signIn, listParts);
   const opened: string[] = [];
   const shell = { openFile: (path: string) => void opened.push(path) };
-  const { control } = standins;
   const colleague = (await control.members()).find((other) => other.vid !== vid)?.vid ?? "";
   const member: TestMember = {
     ...spaces,
@@ -146,12 +165,11 @@ export async function openTestMember({ times = waitingTimes } = {}): Promise<Tes
     folder: join(driveRoot, "Acme"),
     send: (cgi, fields) => drive.ask(cgi, fields),
     beforeAnswer: async () => {},
-    async close() {
+    async end() {
       await signIn.end();
       await hashWorkers.clear();
-      await standins.close();
-      rmSync(profile, { recursive: true });
     },
+    close: () => member.end(),
   };
   return member;
 }

@@ -134,8 +134,12 @@ export class MissionItem {
     return !registration.includes("");
   }
 
-  forgetRegistration(): void {
-    Object.assign(this, { sha: "", md5: "", uploadDomain: "", uploadFileKey: "", uploadFileId: "", uploadSource: "" });
+  /** Its file is in its place, and called as the server has it. What the upload needed goes: finished missions stay for long. */
+  follow(row: FileItem): void {
+    const { name, file_id: fileItemRemoteId, store_id: storeId, father_id: parentId, versionState, drivePath } = row;
+    Object.assign(this, { name, fileItemRemoteId, storeId, parentId, versionState, drivePath });
+    Object.assign(this, { sha: row.sha, md5: row.md5, uploadFilePath: "", newFileInfo: undefined, conflictFileInfo: undefined });
+    Object.assign(this, { uploadDomain: "", uploadFileKey: "", uploadFileId: "", uploadSource: "" });
   }
 
   isDownload(): boolean {

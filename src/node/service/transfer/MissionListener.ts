@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import { setImmediate } from "node:timers/promises";
-import { MSG_FILE, TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { MSG_FILE, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import type { SseMessage } from "@/common/contract/sseMessages";
@@ -36,6 +36,7 @@ export class MissionListener {
   private readonly log = new Logger("node/service/MissionListener");
   private manager!: MissionManager;
   private arrived: MissionItem[] = [];
+  private home: MissionItem[] = [];
 
   constructor(private readonly parts: ListenerParts) {}
 
@@ -58,43 +59,39 @@ export class MissionListener {
     this.parts.rows.remove(saved.filter(isAlone));
   }
 
-  /** Those of a moment go on together. */
+  /** Their rows are read together; then each goes its own way, for a large file may have to be copied. */
   private async handleMissionComplete(mission: MissionItem): Promise<void> {
     this.arrived.push(mission);
     if (this.arrived.length > 1) return;
     await setImmediate();
     const missions = this.arrived;
     this.arrived = [];
+    const rows = await this.readRows(missions);
+    void this.handleDownloadSuccessMissionInfos(missions, rows);
+    void this.handleUploadSuccessMissionInfos(missions, rows);
+  }
+
+  private async readRows(missions: readonly MissionItem[]): Promise<readonly FileItem[]> {
     try {
-      const rows = await this.parts.tables.files.getFileItemById(missions.map(({ fileItemId }) => fileItemId));
-      await Promise.all([
-        this.handleDownloadSuccessMissionInfos(missions, rows),
-        this.handleUploadSuccessMissionInfos(missions, rows),
-      ]);
+      return await this.parts.tables.files.getFileItemById(missions.map(({ fileItemId }) => fileItemId));
     } catch (error) {
-      this.log.error("finished transfers are not in their places", error);
-    } finally {
-      for (const { unStoppablePromiseResolve } of missions) unStoppablePromiseResolve();
+      this.log.error("the rows of finished transfers can't be read", error);
+      return [];
     }
   }
 
   async handleDownloadSuccessMissionInfos(missions: readonly MissionItem[], rows: readonly FileItem[]): Promise<void> {
-    await this.finish(missions, rows, (mission) => mission.isDownloadSuccess(), {
-      act: (mission, row) => (mission.isSaveAsMission ? this.saveCopy(mission, row) : this.placeDownload(mission, row)),
-      failedState: TransformSubState.DownloadFail,
-      codeOf: () => DownloadError.DOWNLOAD_MOVE_TMP_FILE_FAIL,
-    });
+    const downloads = missions.filter((mission) => mission.isDownloadSuccess());
+    await this.finish(downloads, rows, (mission, row) =>
+      mission.isSaveAsMission ? this.saveCopy(mission, row) : this.placeDownload(mission, row),
+    );
   }
 
   async handleUploadSuccessMissionInfos(missions: readonly MissionItem[], rows: readonly FileItem[]): Promise<void> {
-    await this.finish(missions, rows, (mission) => mission.isUploadSuccess(), {
-      act: async (mission, row) => {
-        await this.takeOver(row, mission.newFileInfo!);
-        mission.fileItemRemoteId = row.file_id;
-        await this.copyFileToDrive(mission, row);
-      },
-      failedState: TransformSubState.UploadFail,
-      codeOf: codeOfCopy,
+    const uploads = missions.filter((mission) => mission.isUploadSuccess());
+    await this.finish(uploads, rows, async (mission, row) => {
+      await this.takeOver(row, mission.newFileInfo!);
+      await this.copyFileToDrive(mission, row);
     });
   }
 
@@ -102,34 +99,52 @@ export class MissionListener {
   private async finish(
     missions: readonly MissionItem[],
     rows: readonly FileItem[],
-    isMeant: (mission: MissionItem) => boolean,
-    { act, failedState, codeOf }: Ending,
+    bringHome: (mission: MissionItem, row: FileItem) => Promise<void>,
   ): Promise<void> {
     const byId = new Map(rows.map((row) => [row.local_id, row]));
-    const done: MissionItem[] = [];
     await Promise.all(
-      missions.filter(isMeant).map(async (mission) => {
+      missions.map(async (mission) => {
         const row = byId.get(mission.fileItemId);
         try {
           if (!row) throw new Error("its row is gone");
-          await act(mission, row);
-          mission.versionState = row.versionState;
-          done.push(mission);
+          await bringHome(mission, row);
+          mission.follow(row);
+          this.noteHome(mission);
         } catch (error) {
-          this.log.error("a finished transfer is not in its place:", mission.name, error);
-          await this.manager.setMissionItemError(mission.fileItemId, failedState, codeOf(error as NodeJS.ErrnoException));
+          this.takeFailure(mission, error as NodeJS.ErrnoException);
         }
       }),
     );
-    await this.tellComplete(done);
   }
 
-  private async tellComplete(missions: readonly MissionItem[]): Promise<void> {
-    if (missions.length === 0) return;
-    this.parts.rows.save(missions);
-    await this.parts.rows.settle();
-    const rows = await this.parts.tables.files.getFileItemById(missions.map(({ fileItemId }) => fileItemId));
-    this.parts.tellPages({ type: MSG_FILE.FILE_UPDATE, data: rows.filter((row) => row.isSaveAs === 0) });
+  private takeFailure(mission: MissionItem, error: NodeJS.ErrnoException): void {
+    this.log.error("a finished transfer is not in its place:", mission.name, error);
+    const { DownloadFail, UploadFail } = TransformSubState;
+    const [state, code] = mission.isDownload()
+      ? [DownloadFail, DownloadError.DOWNLOAD_MOVE_TMP_FILE_FAIL]
+      : [UploadFail, codeOfCopy(error)];
+    this.manager.setMissionItemError(mission.fileItemId, state, code);
+    mission.unStoppablePromiseResolve();
+  }
+
+  private noteHome(mission: MissionItem): void {
+    this.home.push(mission);
+    if (this.home.length === 1) void this.tellComplete();
+  }
+
+  /** Those of a moment in one message. */
+  private async tellComplete(): Promise<void> {
+    await setImmediate();
+    const missions = this.home;
+    this.home = [];
+    try {
+      await this.parts.rows.saveEnd(missions);
+      const shown = (await this.readRows(missions)).filter((row) => row.isSaveAs === 0);
+      if (shown.length > 0) this.parts.tellPages({ type: MSG_FILE.FILE_UPDATE, data: shown });
+    } catch (error) {
+      this.log.error("the end of transfers is not stored", error);
+    }
+    for (const mission of missions) mission.unStoppablePromiseResolve();
     this.manager.emitMessage(COMPLETE, missions);
   }
 
@@ -186,54 +201,39 @@ export class MissionListener {
       row.versionState = VersionState.Not_Synced_Download;
       await this.parts.tables.files.updateColumns(row, ["versionState"]);
     }
-    mission.forgetRegistration();
-    mission.uploadFilePath = "";
-    Object.assign(row, { uploadFilePath: "", uploadSource: "", replacedStoreId: "" });
-    await this.parts.tables.files.updateColumns(row, ["uploadFilePath", "uploadSource", "replacedStoreId"]);
   }
 
   /** The colleague's file keeps the row, and the member's gets one of its own. */
   private async handleMissionConflict(mission: MissionItem): Promise<void> {
-    const { tables, disk } = this.parts;
+    const { tables, disk, tellPages } = this.parts;
+    const { files } = tables;
     try {
-      const row = await tables.files.getFileItemById(mission.fileItemId);
+      const row = await files.getFileItemById(mission.fileItemId);
       if (!row) throw new Error("its row is gone");
       const own = Object.assign(new FileItem(), { corpId: row.corpId, versionState: VersionState.Not_Synced_Upload });
       const wasKept = disk.copyPath(row) === mission.uploadFilePath;
-      const store = await tables.files.getSqliteHelper();
+      const store = await files.getSqliteHelper();
       await store.runTogether(async () => {
-        own.file_id = ""; // until it is filled
-        await tables.files.save(own, "MissionListener");
+        await files.save(own, "MissionListener");
         await this.takeOver(own, mission.newFileInfo!);
         row.fillValueFromMemoryModel(mission.conflictFileInfo!);
+        row.versionState = wasKept ? VersionState.Synced_OutOfDate : VersionState.Not_Synced_Download;
         if (wasKept) row.forgetCopy();
-        await tables.files.fastUpdateFileInfo(row);
-        await tables.files.fastUpdateStatIno(row);
+        await files.fastUpdateFileInfo(row);
+        await files.fastUpdateStatIno(row);
+        await files.forceUpdateFileItemState(row);
       });
       await this.copyFileToDrive(mission, own);
-      row.versionState = wasKept ? VersionState.Synced_OutOfDate : VersionState.Not_Synced_Download;
-      row.updateTransformStateAndTransformSubState(TransformState.Idle, TransformSubState.Idle);
-      await tables.files.forceUpdateFileItemState(row);
-      this.parts.tellPages({ type: MSG_FILE.FILE_ADD, data: [own] });
-      this.parts.tellPages({ type: MSG_FILE.FILE_UPDATE, data: [row] });
-      this.manager.emitMessage(COMPLETE, [mission]);
-      mission.unStoppablePromiseResolve();
+      tellPages({ type: MSG_FILE.FILE_ADD, data: await files.getFileItemById([own.local_id!]) });
+      mission.follow(own);
+      this.noteHome(mission);
+      await mission.unStoppablePromise;
       if (wasKept) await this.manager.start(await this.manager.add(row.local_id!, {}, "MissionListener"), "MissionListener");
     } catch (error) {
-      this.log.error("a conflict is not settled", mission.name, error);
-      const code = codeOfCopy(error as NodeJS.ErrnoException);
-      await this.manager.setMissionItemError(mission.fileItemId, TransformSubState.UploadFail, code);
-    } finally {
-      mission.unStoppablePromiseResolve();
+      this.takeFailure(mission, error as NodeJS.ErrnoException);
     }
   }
 }
-
-type Ending = {
-  readonly act: (mission: MissionItem, row: FileItem) => Promise<void>;
-  readonly failedState: number;
-  readonly codeOf: (error: NodeJS.ErrnoException) => number;
-};
 
 function codeOfCopy({ code }: NodeJS.ErrnoException): number {
   if (code === "ENOSPC") return UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY;

@@ -213,8 +213,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   }
 
   /** The engine was done, but the file did not get to its place. */
-  async setMissionItemError(id: number, subState: number, errorCode: number): Promise<void> {
-    await this.setupMissions();
+  setMissionItemError(id: number, subState: number, errorCode: number): void {
     const mission = this.missionItems.get(id);
     if (!mission) return this.log.warn("no mission to fail", id);
     mission.transformSubState = subState;
@@ -264,6 +263,9 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       const mission = new MissionItem(row);
       this.missionItems.set(mission.fileItemId, mission);
       if (mission.isUploadingMission()) lost.push(mission);
+      // It was in its place, and the program ended before the row said so.
+      const isHere = row.versionState === Synced_UpToDate && row.baseStoreId === row.store_id;
+      if (isHere && mission.isDownloadFail()) mission.transformSubState = TransformSubState.DownloadSuccess;
     }
     const unfinished = [...this.missionItems.values()].filter((mission) => mission.isDownload() && !mission.isDownloadSuccess());
     await tempFiles.removeAllBut(unfinished);

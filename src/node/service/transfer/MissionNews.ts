@@ -38,10 +38,11 @@ export class MissionNews {
   }
 
   describe = (mission: MissionItem): MissionRecord => {
-    const { newFileInfo, isSaveAsMission, saveAsPath } = mission;
+    const { fileItemRemoteId, isSaveAsMission, saveAsPath } = mission;
+    const hasNewFile = mission.isUploadSuccess() && fileItemRemoteId !== "";
     return {
       fileItemId: mission.fileItemId,
-      fileItemRemoteId: mission.fileItemRemoteId,
+      fileItemRemoteId,
       roomId: mission.roomId,
       parentId: mission.parentId,
       name: mission.name,
@@ -58,7 +59,7 @@ export class MissionNews {
       isClientUpload: mission.isClientUpload,
       isSaveAsMission,
       isP2PDownloading: mission.isP2PDownloading,
-      ...(newFileInfo && { newFileInfo: { file_id: newFileInfo.file_id } }),
+      ...(hasNewFile && { newFileInfo: { file_id: fileItemRemoteId } }),
     };
   };
 

@@ -46,6 +46,17 @@ export class MissionRows {
     await this.writing;
   }
 
+  /** Their files are in their places. Of uploads nothing stays that would let them go on. */
+  async saveEnd(missions: readonly MissionItem[]): Promise<void> {
+    const store = await this.files.getSqliteHelper();
+    const rows = missions.map((mission) => this.rowOf(mission));
+    await this.settle();
+    await store.runTogether(async () => {
+      await this.files.fastUpdateTransmitSyncingInfo(rows, "MissionRows");
+      await this.files.updateColumns(rows, ["uploadFilePath", "uploadSource", "replacedStoreId"]);
+    });
+  }
+
   /** Of missions on their way. Their states stay, so that no folder's mark has to be worked out. */
   async saveProgress(missions: readonly MissionItem[]): Promise<void> {
     const counts = missions.map(({ fileItemId: local_id, syncByteCount }) => ({ local_id, syncByteCount }));
