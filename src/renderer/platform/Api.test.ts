@@ -48,6 +48,19 @@ test("opening another folder ends the listing of the one before, which asks noth
   ]);
 });
 
+test("what fits no function of the service does not compile", async () => {
+  const { Api } = (await page(() => undefined)).platform;
+  const wrong = [
+    // @ts-expect-error: a name is missing
+    () => Api.createDirectory({ name: "a", corpId: "1", spaceId: "s" }),
+    // @ts-expect-error: one file is no list
+    () => Api.copyFile({ id: "f", corpId: "1", destId: "d", spaceId: "s" }),
+    // @ts-expect-error: two services have a function of that name
+    () => Api.getList({}),
+  ];
+  expect(wrong).toHaveLength(3);
+});
+
 test("records become arguments in their order", async () => {
   const calls: unknown[] = [];
   const { platform } = await page((method, args) => void calls.push([method, ...args]));

@@ -7,9 +7,10 @@ import { startPage } from "@/renderer/startPage";
 
 // A whole page as the program's windows have it, with neither shell nor service behind it.
 const language = new URLSearchParams(location.search).get("language") ?? "zh-CN";
-const halyx_getHalyxLangConfig = async () => language as "en";
+const globals = { halyxLanguage: language as "en" };
+const halyx_getHalyxLangConfig = async () => globals.halyxLanguage;
 Object.assign(window, {
-  desktop: createFakeBridge({ modules: { appConnectionManager: { halyx_getHalyxLangConfig } } }),
+  desktop: createFakeBridge({ globals, modules: { appConnectionManager: { halyx_getHalyxLangConfig } } }),
   fetch: answerInvoke((method, args) => answers[method]?.(...args)),
 });
 loadFileIcons();
