@@ -87,6 +87,20 @@ test("what goes to another space takes its copy along", async () => {
   expect(await row(moved!.file_id)).toMatchObject({ diskPath: "mover.txt", versionState: VersionState.Synced_UpToDate });
 });
 
+test("the server moves as a task what may take long", async () => {
+  const { FileOperator, corpId, control, vid, tables } = member;
+  const [folder, file] = [await control.addFile(vid, spaceId, "深", { kind }), await control.addFile(vid, spaceId, "flat.txt")];
+  await control.addFile(vid, spaceId, "unlisted", { kind, folderId: folder });
+  await list();
+  await tables.rooms.staticSetPageRequest(spaceId);
+  for (const id of [file, folder]) await FileOperator.move([id], corpId, otherId, otherId);
+  const requests = await control.requests({ peer: "drive", name: "disk/newfilemgr" });
+  const moves = requests.map(({ sent }) => JSON.stringify(sent)).filter((sent) => sent.includes(`"father_id":"${otherId}"`));
+  const isTask = (id: string): boolean => moves.some((sent) => sent.includes(id) && /"async":"?(?:true|1)/.test(sent));
+  expect([isTask(file), isTask(folder)]).toEqual([false, true]);
+  expect(await namesOnServer(otherId)).toContain("unlisted");
+});
+
 test("a copy made by the server is here as rows and folders", async () => {
   const { FileOperator, corpId, control, vid } = member;
   const folder = await control.addFile(vid, spaceId, "原件", { kind });

@@ -15,9 +15,11 @@ type Journey = {
   readonly folders: Set<string>;
   /** Copies that have made way and still have to get to their own places. */
   readonly displaced: FileItem[];
+  /** What was read before one of them tells of old places. */
+  moves: number;
 };
 
-const startJourney = (): Journey => ({ folders: new Set(), displaced: [] });
+const startJourney = (): Journey => ({ folders: new Set(), displaced: [], moves: 0 });
 
 /**
  * Makes the disk follow the rows: folders and copies of files go to where `relativePath` says that they belong, wherever they
@@ -53,7 +55,7 @@ export class DriveTree {
       const copy = path === "" ? undefined : await look(path);
       if (!copy) return false;
       const wanted = join(this.spaceFolder(to), await this.openPlace(to));
-      const target = (await look(wanted)) ? await this.disk.findFreePath(wanted) : wanted;
+      const target = (await look(wanted)) ? await this.findFreePath(to, wanted) : wanted;
       await this.disk.rename(path, target);
       const moved = await look(target);
       if (!moved || identityOf(moved) !== identityOf(copy)) return false;
@@ -75,33 +77,38 @@ export class DriveTree {
   // In a turn of the caller's
 
   /**
-   * Where the copy of a file lies, or is to lie, below the space's folder; the folders above it are there then. No other row lays
-   * claim to the place, and no folder stands in it.
+   * Where the copy of an entry lies, or is to lie, below the space's folder; the folders above it are there then. No other row lays
+   * claim to the place, and no folder stands in it. `row` has just been read.
    */
   async openPlace(row: FileItem): Promise<string> {
     const journey = startJourney();
-    const settled = await this.settle(row, journey);
+    const { diskPath } = await this.settle(row, journey);
+    const folder = diskPath === "" ? await this.openParent(row, journey) : "";
     await this.settleAll(journey.displaced);
-    if (settled?.diskPath) return settled.diskPath;
-    const folder = await this.openParent(row, startJourney());
-    if (folder === undefined) throw new Error(`the place of ${row.name} in the drive folder is not known`);
+    if (diskPath !== "") return diskPath;
+    if (folder === undefined || row.relativePath === "")
+      throw new Error(`the place of ${row.name} in the drive folder is not known`);
     const wanted = join(folder, basename(row.relativePath));
-    const top = this.spaceFolder(row);
-    const isClaimed = async (place: string): Promise<boolean> => {
-      const owner = await this.files.getFileItemByDiskPath(row.space_id, place);
-      return owner !== null && owner.local_id !== row.local_id;
-    };
-    const isTaken = (await isClaimed(wanted)) || (await look(join(top, wanted)))?.isDirectory();
-    if (!isTaken) return wanted;
-    return relative(top, await this.disk.findFreePath(join(top, wanted), (path) => isClaimed(relative(top, path))));
+    const path = join(this.spaceFolder(row), wanted);
+    const isTaken = (await this.isClaimed(row, path)) || (await look(path))?.isDirectory();
+    return isTaken ? relative(this.spaceFolder(row), await this.findFreePath(row, path)) : wanted;
   }
 
-  /** The folder of a row, and those above it. Whether it is there. */
+  /** The folder of a row that has just been read, and those above it. Whether it is there. */
   async openFolder(folder: FileItem): Promise<boolean> {
     const journey = startJourney();
-    const settled = await this.settle(folder, journey, true);
+    const { diskPath } = await this.settle(folder, journey, true);
     await this.settleAll(journey.displaced);
-    return Boolean(settled?.diskPath);
+    return diskPath !== "";
+  }
+
+  private async isClaimed(row: FileItem, path: string): Promise<boolean> {
+    const owner = await this.files.getFileItemByDiskPath(row.space_id, relative(this.spaceFolder(row), path));
+    return owner !== null && owner.local_id !== row.local_id;
+  }
+
+  private findFreePath(row: FileItem, path: string): Promise<string> {
+    return this.disk.findFreePath(path, (free) => this.isClaimed(row, free));
   }
 
   private async settleAll(rows: readonly FileItem[]): Promise<void> {
@@ -122,17 +129,22 @@ export class DriveTree {
   }
 
   /** Answers the row as it is afterwards. A folder that is missing was perhaps moved by the member: it is made only when it is needed. */
-  private async settle(given: FileItem, journey: Journey, isNeeded = false): Promise<FileItem | null> {
-    const row = await this.files.getFileItemById(given.local_id!);
-    if (!row || row.relativePath === "" || journey.folders.has(row.file_id)) return row;
+  private async settle(row: FileItem, journey: Journey, isNeeded = false): Promise<FileItem> {
+    if (row.relativePath === "" || journey.folders.has(row.file_id)) return row;
     if (!isNeeded && row.diskPath === "") return row;
+    const top = this.spaceFolder(row);
+    // Then all folders above it are where they belong, too.
+    if (row.diskPath === row.relativePath && (await look(join(top, row.diskPath)))?.isDirectory() === row.isDirectory())
+      return row;
     if (row.isDirectory()) journey.folders.add(row.file_id);
+    const { moves } = journey;
     const folder = await this.openParent(row, journey);
     if (folder === undefined) return row;
+    if (journey.moves > moves) Object.assign(row, await this.files.getFileItemById(row.local_id!));
     const wanted = join(folder, basename(row.relativePath));
     if (row.diskPath !== "" && row.diskPath !== wanted && (await this.move(row, wanted, journey))) row.diskPath = wanted;
     if (isNeeded && row.isDirectory()) {
-      const isThere = row.diskPath !== "" && (await look(join(this.spaceFolder(row), row.diskPath)));
+      const isThere = row.diskPath !== "" && (await look(join(top, row.diskPath)));
       await this.make(row, isThere ? row.diskPath : wanted, journey);
     }
     return row;
@@ -147,10 +159,11 @@ export class DriveTree {
       return "";
     }
     const parent = await this.files.getFileItemByRemoteFileId(row.father_id);
-    return (parent && (await this.settle(parent, journey, true))?.diskPath) || undefined;
+    return (parent && (await this.settle(parent, journey, true)).diskPath) || undefined;
   }
 
   private async move(row: FileItem, wanted: string, journey: Journey): Promise<boolean> {
+    journey.moves++;
     const top = this.spaceFolder(row);
     const [from, to] = [join(top, row.diskPath), join(top, wanted)];
     const copy = await look(from);
@@ -187,7 +200,7 @@ export class DriveTree {
     const found = await this.files.getFileItemByDiskPath(row.space_id, place);
     const owner = found?.local_id === row.local_id ? null : found; // something else stands where its own copy was
     if (owner?.relativePath === place) return false;
-    const free = await this.disk.findFreePath(path);
+    const free = await this.findFreePath(row, path);
     await this.disk.rename(path, free);
     if (await look(path)) return false;
     this.log.info(`${path} makes way as ${free}`);

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import {
   existsSync,
   mkdirSync,
@@ -10,7 +11,8 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { setTimeout as delay } from "node:timers/promises";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { VersionState } from "@/common/constants/fileItem";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { fileItem, openTestTables, type TestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
@@ -108,6 +110,26 @@ test.each(rivals)("a new version replaces a copy that is $name, and loses nothin
   expect(others.map(at)).toEqual(conflictPath === "" ? [] : [conflictPath]);
   if (kept.length > 0) expect(others[0]).toMatch(/^x \(Ann 冲突版本 \d\d-\d\d \d{6}\)\.txt$/);
   else expect(trashed()).toHaveLength(1);
+});
+
+test("whenever a member saves while new versions come, what they have saved is there afterwards", async () => {
+  const digest = (text: string): string => createHash("md5").update(text).digest("hex");
+  vi.spyOn(disk.checksum, "md5").mockImplementation(async (filePath) => {
+    return { success: true, filePath, checksum: digest(readFileSync(filePath, "utf8")) };
+  });
+  const row = fileItem("x.txt");
+  await download(row, "first");
+  for (let n = 0; n < 40; n++) {
+    const placing = stored(row).then((known) => download(known, `server ${n}`));
+    await delay(Math.random() * 10);
+    if (n % 2) writeFileSync(at("x.txt"), `mine ${n}`);
+    else {
+      writeFileSync(join(tables.folder, "draft"), `mine ${n}`);
+      renameSync(join(tables.folder, "draft"), at("x.txt"));
+    }
+    await placing;
+    expect([...list().map(read), ...trashed()]).toContain(`mine ${n}`);
+  }
 });
 
 test("an upload from the drive folder stays where it is; later edits count as such; one from elsewhere is copied", async () => {

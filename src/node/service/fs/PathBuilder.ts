@@ -148,12 +148,14 @@ export class PathBuilder {
     }
     if (watchEvents.hasMoveOrRenameEven(item.file_id)) return false; // the member is at it
     const path = disk.localPath(item);
-    if (path === "" || !(await disk.exists(dirname(path)))) return false;
-    const { statIno } = item;
-    await disk.inTurn(() => tree.openFolder(item));
+    // The member has perhaps removed the folder above it. That of the space is made with the first one in it.
+    if (path === "" || !(item.isRootItem() || (await disk.exists(dirname(path))))) return false;
     const known = await this.needs.files.getFileItemById(item.local_id!);
-    if (known) Object.assign(item, { diskPath: known.diskPath, statIno: known.statIno });
-    return item.statIno !== statIno;
+    if (!known) return false;
+    await disk.inTurn(() => tree.openFolder(known));
+    const isOther = known.statIno !== item.statIno;
+    Object.assign(item, { diskPath: known.diskPath, statIno: known.statIno });
+    return isOther;
   }
 
   /** After a listing: makes folders that are missing, and takes files that lie here already for the copies that they are. */

@@ -2,7 +2,7 @@ import { AsyncResource } from "node:async_hooks";
 import { sep } from "node:path";
 import PQueue from "p-queue";
 import type { Params, SQLiteHelper } from "@quorvane/nm-db";
-import { TransformSubState } from "@/common/constants/fileItem";
+import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { inChunks } from "@/common/utils/inChunks";
 import {
   baseColumns,
@@ -148,6 +148,24 @@ export class FileItemController extends FileItemQueries {
   /** All that is known of the copies on this machine. */
   fastUpdateStatIno(rows: OneOrMore<FileItem>): Promise<void> {
     return this.updateColumns(rows, baseColumns);
+  }
+
+  /** There are copies of the rows' versions now. Where the server has a newer one already, they are out of date. */
+  async noteCopies(rows: readonly FileItem[]): Promise<void> {
+    if (rows.length === 0) return;
+    const { Synced_OutOfDate, Synced_UpToDate } = VersionState;
+    const store = await this.getSqliteHelper();
+    const state = `case when store_id=? then ${Synced_UpToDate} else ${Synced_OutOfDate} end`;
+    const sql = `update File set versionState=${state} where local_id=?`;
+    await store.runForEach(
+      sql,
+      rows.map(({ store_id, local_id }) => [store_id, local_id]),
+    );
+    const stored = new Map(
+      (await this.getFileItemByLocalIds(rows.map((row) => row.local_id!))).map((row) => [row.local_id, row]),
+    );
+    for (const row of rows) row.versionState = stored.get(row.local_id)?.versionState ?? row.versionState;
+    this.rollUp(store, rows);
   }
 
   /** A copy lies elsewhere in its space, and a folder has taken along what is in it. */

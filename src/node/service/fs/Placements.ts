@@ -1,0 +1,136 @@
+import { basename, dirname, join } from "node:path";
+import { Logger } from "@/common/logsink";
+import { inChunks } from "@/common/utils/inChunks";
+import { baseColumns, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
+import { conflictName } from "@/node/service/fs/conflictName";
+import type { Base, CopyBases } from "@/node/service/fs/CopyBases";
+import type { DriveTree } from "@/node/service/fs/DriveTree";
+import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
+import { look, Stats } from "@/node/service/fs/Stats";
+
+/** Members save at any moment, also while their last version is being put aside. */
+const mostTries = 10;
+const placesAtOnce = 32;
+
+/** A complete file on its way to the place of its row. */
+type Placement = {
+  readonly row: FileItem;
+  readonly file: string;
+  readonly base: Base;
+  /** Set when it lies in its place already. */
+  readonly ownPlace?: string;
+  tries: number;
+  conflictPath: string;
+  readonly done: (conflictPath: string) => void;
+  readonly failed: (error: unknown) => void;
+};
+
+type Aimed = { readonly placement: Placement; readonly place: string; readonly path: string };
+
+/**
+ * Puts files in their places, those together that come together: each write of the store waits for the disk. For every file the order
+ * holds, wherever the program ends: the old copy is taken and judged, the base of the new one is written, it gets its name, the row is
+ * up to date.
+ */
+export class Placements {
+  private readonly log = new Logger("node/service/LocalCopies");
+  private waiting: Placement[] = [];
+
+  constructor(
+    private readonly disk: FileUtils,
+    private readonly files: FileItemController,
+    private readonly tree: DriveTree,
+    private readonly bases: CopyBases,
+    private readonly nickname: string,
+  ) {}
+
+  /** Answers the path of the member's own version, if they had changed the copy that was replaced. */
+  add(placement: Pick<Placement, "row" | "file" | "base" | "ownPlace">): Promise<string> {
+    return new Promise((done, failed) => {
+      this.waiting.push({ ...placement, tries: 0, conflictPath: "", done, failed });
+      // One turn takes all that wait.
+      this.disk.inTurn(() => this.work()).catch(failed);
+    });
+  }
+
+  private async work(): Promise<void> {
+    const batch = this.waiting;
+    this.waiting = [];
+    for (const part of inChunks(batch, placesAtOnce)) {
+      for (let left = part; left.length > 0;) left = await this.placeAll(left);
+    }
+  }
+
+  /** Answers those whose place was taken again meanwhile. */
+  private async placeAll(placements: readonly Placement[]): Promise<readonly Placement[]> {
+    const aimed = new Map<string, Aimed>();
+    const left: Placement[] = [];
+    for (const placement of placements) {
+      try {
+        const aim = await this.aim(placement);
+        if (aimed.has(aim.path)) left.push(placement);
+        else aimed.set(aim.path, aim);
+      } catch (error) {
+        placement.failed(error);
+      }
+    }
+    const aims = [...aimed.values()];
+    try {
+      await this.files.updateColumns(
+        aims.map(({ placement: { row, base }, place }) => Object.assign(row, base, { diskPath: place })),
+        baseColumns,
+      );
+      const placed: Placement[] = [];
+      await Promise.all(
+        aims.map(async (aim) => {
+          if (await this.give(aim)) placed.push(aim.placement);
+          else left.push(aim.placement);
+        }),
+      );
+      await this.files.noteCopies(placed.map(({ row }) => row));
+      for (const { done, conflictPath } of placed) done(conflictPath);
+      return left;
+    } catch (error) {
+      for (const { failed } of placements) failed(error); // those that are done stay so
+      return [];
+    }
+  }
+
+  /** Clears the place. */
+  private async aim(placement: Placement): Promise<Aimed> {
+    const { row, base, ownPlace, file } = placement;
+    if (ownPlace !== undefined) return { placement, place: ownPlace, path: file };
+    if (++placement.tries > mostTries) throw new Error(`${row.name} does not stop changing`);
+    const known = await this.files.getFileItemById(row.local_id!);
+    if (!known) throw new Error(`${row.name} is gone`);
+    const place = await this.tree.openPlace(known);
+    const path = join(this.tree.spaceFolder(known), place);
+    this.disk.whiteList.addFileToWhiteList(path);
+    placement.conflictPath = (await this.putAside(known, path, base)) || placement.conflictPath;
+    return { placement, place, path };
+  }
+
+  private async give({ placement: { row, file }, path }: Aimed): Promise<boolean> {
+    if (file !== path && !(await this.disk.taken.give(file, path))) return false;
+    await ExtendedAttributeHelper.storeFileItemDetailIntoEa(path, row);
+    return true;
+  }
+
+  /** Answers the conflict copy's path if the old file becomes one. */
+  private async putAside(known: FileItem, path: string, next: Base): Promise<string> {
+    const { taken, trash } = this.disk;
+    if (!(await look(path))) return "";
+    const file = await taken.take(path);
+    if ((await this.bases.isUnchanged(known, file)) || (await this.bases.hasContent(file, next))) {
+      await trash.remove(file, await Stats.state(file), path);
+      await taken.leave(file);
+      return "";
+    }
+    const wanted = join(dirname(path), conflictName(basename(path), this.nickname, new Date()));
+    const conflictPath = (await taken.give(file, wanted)) ? wanted : await this.disk.giveFreely(file, wanted);
+    this.log.info(`${path} was changed here and on the server, the member's version is ${conflictPath}`);
+    return conflictPath;
+  }
+}
