@@ -19,7 +19,7 @@ export default defineConfig({
         shell: entry("src/main/index.ts"),
         service: entry("src/node/server.ts"),
         hash_worker: entry("src/node/service/transfer/blocks/hash_worker.ts"),
-        openWorker: entry("src/node/service/transfer/download/openWorker.ts"),
+        contentWorker: entry("src/node/service/transfer/download/contentWorker.ts"),
         sqliteWorker: entry("packages/nm-db/src/sqliteWorker.ts"),
         md5Script: entry("src/node/service/fs/md5Script.ts"),
         standins: entry("standins/main.ts"),

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
@@ -83,18 +83,17 @@ test.each(spoiled)("$name never becomes the file, and the next attempt begins an
   expect(hasArrived(mission, plain)).toBe(true);
 });
 
-test("a block that fails for good costs only itself: the next attempt goes on in the middle of it", async () => {
+test("a block that fails for good leaves what has come: the next attempt goes on in the middle of it", async () => {
   const plain = randomBytes(9_000_000);
   const mission = await downloads.missionOf(await put(plain));
   await member.control.misbehave({ peer: "storage", name: "download", misdeed: { kind: "cut", afterBytes: 1_000_000 } });
   await expect(downloads.run(mission)).rejects.toMatchObject({ errorCode: -50019 });
-  const { size } = statSync(mission.downloadTmpPath);
-  expect(size).toBe(3_000_000);
+  expect(statSync(mission.downloadTmpPath).size).toBe(2 * 1_048_560);
   await member.control.behave();
   const before = await countRequests();
   await downloads.run(mission);
   expect(hasArrived(mission, plain)).toBe(true);
-  expect(Math.min(...(await rangesSince(before)).map((range) => Number.parseInt(range, 10)))).toBe(size);
+  expect(Math.min(...(await rangesSince(before)).map((range) => Number.parseInt(range, 10)))).toBe(2 * 1_048_576);
 });
 
 test("paused and started again at once, a download keeps what it has, and the first run leaves the second alone", async () => {
@@ -129,16 +128,16 @@ test("on a full disk what fits is kept, and counts when there is room again", as
   expect(hasArrived(mission, plain)).toBe(true);
 });
 
-test("a complete file that was not put in its place is taken as it is, a damaged one is not", async () => {
+test("a complete file that was not put in its place is taken as it is; a damaged one is not, and comes again", async () => {
   const plain = randomBytes(2_000_000);
   const mission = await downloads.missionOf(await put(plain));
   await downloads.run(mission);
   const before = await countRequests();
   await downloads.run(mission);
   expect(await countRequests()).toBe(before);
-  truncateSync(mission.finishedPath, 1_000_000);
-  truncateSync(mission.finishedPath, 2_000_000);
-  writeFileSync(mission.downloadTmpPath, randomBytes(3_000_000)); // longer than what storage holds
+  writeFileSync(mission.finishedPath, randomBytes(2_000_000));
+  await expect(downloads.run(mission)).rejects.toMatchObject({ errorCode: -50008 });
+  writeFileSync(mission.downloadTmpPath, randomBytes(3_000_000)); // longer than the file
   await downloads.run(mission);
   expect(hasArrived(mission, plain)).toBe(true);
 });

@@ -1,4 +1,4 @@
-import { rm, stat } from "node:fs/promises";
+import { rename, stat } from "node:fs/promises";
 import { DownloadError } from "@/common/constants/MissionErrorCode";
 import { TransformSubState } from "@/common/constants/fileItem";
 import { Events } from "@/common/events";
@@ -8,8 +8,7 @@ import { plainSizeOf, storedSizeOf } from "@/common/wire/storedFile";
 import type { CompanyCipher } from "@/node/service/transfer/CompanyCipher";
 import type { AddressRequest } from "@/node/service/transfer/download/AddressRequest";
 import { BlockStream } from "@/node/service/transfer/download/BlockStream";
-import { ContentOpener, type OpenTask, SpoiledContent } from "@/node/service/transfer/download/ContentOpener";
-import { FrontFile } from "@/node/service/transfer/download/FrontFile";
+import { type ContentTask, ContentThread } from "@/node/service/transfer/download/ContentThread";
 import { StoredContent } from "@/node/service/transfer/download/StoredContent";
 import { DownloaderError } from "@/node/service/transfer/DownloaderError";
 import type { DownloadEngine, DownloadEvents } from "@/node/service/transfer/engines";
@@ -41,7 +40,7 @@ class Run {
 /** Downloads from the company's storage. */
 export class Downloader extends Events<DownloadEvents> implements DownloadEngine {
   private readonly log = new Logger("node/service/Downloader");
-  private readonly opener = new ContentOpener();
+  private readonly thread = new ContentThread();
   /** Both by the key of the file's row; those that wait in the order they came. */
   private readonly waiting = new Map<number, MissionItem>();
   private readonly runs = new Map<number, Run>();
@@ -68,7 +67,7 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
 
   /** For when all are cancelled. */
   close(): Promise<void> {
-    return this.opener.close();
+    return this.thread.close();
   }
 
   private startNext(): void {
@@ -120,55 +119,37 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
     await parts.ensureDownloadTempDir().catch((error: Error) => {
       throw new DownloaderError(error.message, DownloadError.DOWNLOAD_TEMP_PATH_ENSURE_ERROR);
     });
-    if (await this.isFinished(run)) return;
     const askAddress = () => parts.addresses.send(mission, stop.signal);
     const content = new StoredContent(parts.road, await askAddress(), askAddress, stop.signal);
     mission.transferSize = await findStoredSize(mission, content);
-    const file = await FrontFile.open(mission.downloadTmpPath, mission.transferSize);
+    const file = await this.thread.open(await this.describeTask(mission), stop.signal);
     try {
-      await this.fetch(run, content, file);
+      run.stream = new BlockStream(content, file, mission.transferSize, stop);
+      this.reportProgress();
+      await run.stream.run();
+      await file.finish();
     } catch (error) {
-      if (error instanceof SpoiledContent) await rm(mission.downloadTmpPath, { force: true });
+      await file.close(error);
       throw error;
-    } finally {
-      await file.close();
     }
+    await file.close();
   }
 
-  /** Fetches, deciphers and checks side by side. */
-  private async fetch(run: Run, content: StoredContent, file: FrontFile): Promise<void> {
-    const { mission, stop } = run;
-    const cipher = mission.fileInfoEncryKey === "" ? "aes" : await this.parts.cipher.ofDownloads();
-    const opening = this.open(run, { ...taskOf(mission), cipher }, file.length);
-    run.stream = new BlockStream(content, file, mission.transferSize, stop, opening.follow);
-    this.reportProgress();
-    opening.finished.catch((error: unknown) => stop.abort(error)); // a wrong key shows long before the end
-    await Promise.allSettled([run.stream.run(), opening.finished]);
-    stop.signal.throwIfAborted();
-  }
-
-  /** The program may have ended before a complete download was put in its place. */
-  private async isFinished(run: Run): Promise<boolean> {
-    const { finishedPath, size } = run.mission;
-    const found = await stat(finishedPath).catch(() => undefined);
-    if (!found) return false;
-    if (found.size === size) {
-      const task = { ...taskOf(run.mission), key: "", storedPath: finishedPath, storedBytes: size };
-      const isRight = await this.open(run, task, size).finished.then(
-        () => true,
-        () => false,
-      );
-      run.stop.signal.throwIfAborted();
-      if (isRight) return true;
-    }
-    await rm(finishedPath);
-    return false;
-  }
-
-  private open({ stop }: Run, task: OpenTask, front: number): ReturnType<ContentOpener["begin"]> {
-    const opening = this.opener.begin(task, front);
-    stop.signal.addEventListener("abort", opening.stop, { once: true });
-    return opening;
+  private async describeTask(mission: MissionItem): Promise<ContentTask> {
+    const { downloadTmpPath: path, finishedPath, size: sizeBytes, transferSize, fileInfoMD5, fileInfoEncryKey: key } = mission;
+    const isKnown = fileInfoMD5 !== "" && !fileInfoMD5.endsWith("00000");
+    // The program may have ended before a complete download was put in its place.
+    const finished = await stat(finishedPath).catch(() => undefined);
+    if (finished?.size === sizeBytes) await rename(finishedPath, path);
+    return {
+      path,
+      finishedPath,
+      sizeBytes,
+      storedBytes: transferSize,
+      md5: isKnown ? fileInfoMD5.toLowerCase() : "",
+      key,
+      cipher: key === "" ? "aes" : await this.parts.cipher.ofDownloads(),
+    };
   }
 
   private reportProgress(): void {
@@ -182,28 +163,6 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
       this.emit("Download", mission, bytes);
     }
   }
-}
-
-function taskOf(mission: MissionItem): OpenTask {
-  const {
-    downloadTmpPath: storedPath,
-    finishedPath,
-    size: sizeBytes,
-    fileInfoMD5,
-    fileInfoEncryKey: key,
-    transferSize,
-  } = mission;
-  const isKnown = fileInfoMD5 !== "" && !fileInfoMD5.endsWith("00000");
-  return {
-    storedPath,
-    storedBytes: transferSize,
-    draftPath: `${storedPath}.decrypt`,
-    finishedPath,
-    sizeBytes,
-    md5: isKnown ? fileInfoMD5.toLowerCase() : "",
-    key,
-    cipher: "aes",
-  };
 }
 
 /** Old records of enciphered files don't have it. */

@@ -43,7 +43,7 @@ export class MissionItem {
   transmitTime: number;
   transmitErrorCode: number;
 
-  /** What has come so far lies there, as stored. */
+  /** What has come so far lies there. */
   downloadTmpPath = "";
   uploadFilePath: string;
   /** State of the local file when it was read. */

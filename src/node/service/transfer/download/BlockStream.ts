@@ -1,25 +1,24 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { Logger } from "@/common/logsink";
-import type { FrontFile } from "@/node/service/transfer/download/FrontFile";
+import { storedPieceBytes } from "@/common/wire/storedFile";
+import type { ContentFile } from "@/node/service/transfer/download/ContentThread";
 import type { StoredContent } from "@/node/service/transfer/download/StoredContent";
 
 const blockBytes = 4 * 1024 ** 2;
 const sideBySide = 4;
 const attempts = 3;
 const pauseMs = 1000;
-/** Data comes in pieces of 16 KiB, which would cost as much to write as to fetch. */
-const writeBytes = 1024 ** 2;
 
 type Block = {
   readonly start: number;
-  readonly bytes: Buffer;
+  readonly bytes: Uint8Array<SharedArrayBuffer>;
   received: number;
   readonly onWritten: () => void;
 };
 
 /**
- * Fetches the rest of a content, several blocks side by side, and appends it in order. The first block is written while it comes, the
- * ones behind it wait in memory: a download that breaks off loses little.
+ * Fetches the rest of a content, several blocks side by side, and appends it in order. The first block is written while it comes, piece
+ * by piece, the ones behind it wait in memory: a download that breaks off loses little.
  */
 export class BlockStream {
   private readonly log = new Logger("node/service/Downloader");
@@ -30,11 +29,10 @@ export class BlockStream {
 
   constructor(
     private readonly content: Pick<StoredContent, "read">,
-    private readonly file: Pick<FrontFile, "length" | "append">,
+    private readonly file: Pick<ContentFile, "length" | "append">,
     private readonly totalBytes: number,
     /** Ends everything. The first reason counts, from whichever side. */
     private readonly stop: AbortController,
-    private readonly onGrown: (length: number) => void,
   ) {
     this.next = file.length;
   }
@@ -54,7 +52,7 @@ export class BlockStream {
   }
 
   private async fetchBlocks(): Promise<void> {
-    const room = Buffer.allocUnsafeSlow(Math.min(blockBytes, this.totalBytes - this.next));
+    const room = new Uint8Array(new SharedArrayBuffer(Math.min(blockBytes, this.totalBytes - this.next)));
     while (this.next < this.totalBytes && !this.stop.signal.aborted) {
       const bytes = room.subarray(0, this.totalBytes - this.next);
       const written = new Promise<void>((onWritten) => this.blocks.push({ start: this.next, bytes, received: 0, onWritten }));
@@ -70,7 +68,7 @@ export class BlockStream {
     for (let attempt = 1; block.received < bytes.length; attempt++) {
       try {
         await this.content.read(start + block.received, start + bytes.length, this.totalBytes, (part) => {
-          part.copy(bytes, block.received);
+          bytes.set(part, block.received);
           block.received += part.length;
           if (block === this.blocks[0]) this.wakeWriter();
         });
@@ -86,7 +84,7 @@ export class BlockStream {
     try {
       while (this.file.length < this.totalBytes) {
         const ready = this.takeReady();
-        if (ready.length > 0) await this.append(ready);
+        if (ready) await this.append(ready);
         else if (this.stop.signal.aborted) return;
         else await new Promise<void>((done) => (this.wakeWriter = done));
       }
@@ -95,23 +93,21 @@ export class BlockStream {
     }
   }
 
-  /** What is worth a write: so much, or the last of a block, or all there is when it ends. */
-  private takeReady(): Buffer {
+  /** The pieces that are whole by now. */
+  private takeReady(): Uint8Array<SharedArrayBuffer> | undefined {
     const [block] = this.blocks;
-    if (!block) return Buffer.alloc(0);
+    if (!block) return undefined;
     const { start, bytes, received } = block;
-    const ready = bytes.subarray(this.file.length - start, received);
-    const isDue = ready.length >= writeBytes || received === bytes.length || this.stop.signal.aborted;
-    return isDue ? ready : Buffer.alloc(0);
+    const end = received === bytes.length ? received : received - (received % storedPieceBytes);
+    const written = this.file.length - start;
+    return end > written ? bytes.subarray(written, end) : undefined;
   }
 
-  private async append(ready: Buffer): Promise<void> {
+  private async append(ready: Uint8Array<SharedArrayBuffer>): Promise<void> {
     await this.file.append(ready);
     const [{ start, bytes, onWritten }] = this.blocks as [Block];
-    if (this.file.length === start + bytes.length) {
-      this.blocks.shift();
-      onWritten();
-    }
-    this.onGrown(this.file.length);
+    if (this.file.length < start + bytes.length) return;
+    this.blocks.shift();
+    onWritten();
   }
 }
