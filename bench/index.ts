@@ -1,6 +1,7 @@
 /** `npm run bench [-- GROUP]` prints a line a figure: name, value, aim, and "ok" or "short". */
 import { measureClient } from "./client";
 import type { Figure } from "./figure";
+import { measurePages } from "./pages";
 import { measureRuntime } from "./runtime";
 import { measureShell } from "./shell";
 import { measureStart } from "./start";
@@ -11,6 +12,7 @@ const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
   start: measureStart,
   runtime: measureRuntime,
   shell: measureShell,
+  pages: measurePages,
   stores: measureStores,
   client: measureClient,
 };
