@@ -64,15 +64,16 @@ test.each(listings)("a space listed $name in pages of two ends as the server has
   await list();
   expect(await paths()).toEqual(["a", "a/1", "a/inner", "a/inner/2", "b", "b/3"]);
 
-  // The pages end between the two: for a moment "a" and "inner" lie in each other.
   await move(inner, spaceId);
   await move(a, inner);
   for (const name of ["x", "y", "z"]) await add(name, b);
   await member.control.renameFile(member.colleague, files[0], "1 new");
   await member.control.removeFile(member.colleague, files[1]);
+  // It comes with the last page: until then "a" and "inner" lie in each other.
+  await member.control.renameFile(member.colleague, inner, "out");
   await list();
   await list();
-  expect(await paths()).toEqual(["b", "b/3", "b/x", "b/y", "b/z", "inner", "inner/a", "inner/a/1 new"]);
+  expect(await paths()).toEqual(["b", "b/3", "b/x", "b/y", "b/z", "out", "out/a", "out/a/1 new"]);
 });
 
 test("a page that can't be stored is asked for again", async () => {

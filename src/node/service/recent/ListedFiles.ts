@@ -1,4 +1,3 @@
-import PQueue from "p-queue";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
@@ -10,9 +9,6 @@ const marks = ["star", "oper_type", "oper_time", "open_time"] as const;
 
 /** Keeps the rows of files from lists over all spaces: some lie in spaces whose files were never listed. */
 export class ListedFiles {
-  /** One list after the other, or two would add the same file. */
-  private readonly turns = new PQueue({ concurrency: 1 });
-
   constructor(
     private readonly tables: Pick<UserTables, "files" | "rooms">,
     private readonly builder: FileItemBuilder,
@@ -24,7 +20,9 @@ export class ListedFiles {
    */
   async keep(records: readonly Vorlix_FileInfo[], corpId: string): Promise<FileItem[]> {
     const { files, rooms } = this.tables;
-    return this.turns.add(async () => {
+    const store = await files.getSqliteHelper();
+    // Together, or another list adds the same file in between.
+    return store.runTogether(async () => {
       const known = await files.getFileItemByRemoteFileIds(records.map(({ file_id }) => file_id));
       const spaces = await rooms.getRoomByRoomIds([...new Set(records.map(({ space_id }) => space_id))]);
       const rows = new Map(known.map((row) => [row.file_id, row]));

@@ -107,7 +107,7 @@ test.each(orders)("a folder's entries in order of $order", async ({ sort, isAsce
 
 test("many ids are looked up in lists; an empty id finds no placeholder", async () => {
   const items = Array.from({ length: 120 }, (_, n) => fileItem(`x${n}`));
-  await tables.files.miniBatchSaveWithPriority([...items, fileItem("up", { file_id: "" })], "s", Date.now());
+  await save(...items, fileItem("up", { file_id: "" }));
   const found = await tables.files.getFileItemByRemoteFileIds([...idsOf(items), ""]);
   expect(idsOf(found).sort()).toEqual(idsOf(items).sort());
   expect(await tables.files.getFileItemByRemoteFileId("")).toBeNull();

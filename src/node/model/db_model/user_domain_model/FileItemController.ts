@@ -1,9 +1,6 @@
-import { AsyncResource } from "node:async_hooks";
 import { sep } from "node:path";
-import PQueue from "p-queue";
 import type { Params, SQLiteHelper } from "@quorvane/nm-db";
 import { TransformSubState, VersionState } from "@/common/constants/fileItem";
-import { inChunks } from "@/common/utils/inChunks";
 import {
   baseColumns,
   FileItemRemoteFields,
@@ -22,16 +19,10 @@ import { StringUtils } from "@/node/lib/StringUtils";
 
 const { DownloadFail, UploadFail } = TransformSubState;
 
-/** So many rows that another save never waits long for its turn. */
-const rowsPerBatch = 500;
-
 type Stored = Pick<FileItem, "local_id">;
 
 /** The only way to the files of the store. Whoever writes states has them rolled up to folders, space and company. */
 export class FileItemController extends FileItemQueries {
-  /** The save asked for last goes first: a folder that the member opens does not wait for the rest of a large space. */
-  private readonly batches = new PQueue({ concurrency: 1 });
-
   constructor(
     store: () => Promise<SQLiteHelper>,
     member: Member,
@@ -46,16 +37,6 @@ export class FileItemController extends FileItemQueries {
     this.log.debug("save", reason, toList(rows).length);
     const store = await this.insert(rows);
     if (isRolledUp) this.rollUp(store, toList(rows));
-  }
-
-  /** Saves many rows and lets other writes in between. `tag` names the caller in the log. */
-  async miniBatchSaveWithPriority(rows: readonly FileItem[], tag: string, time: number): Promise<void> {
-    this.log.debug("save in batches", tag, rows.length);
-    // Bound, or a batch would run in the transaction of the one before it.
-    const saves = [...inChunks(rows, rowsPerBatch)].map((batch) =>
-      AsyncResource.bind(async () => this.rollUp(await this.insert(batch), batch)),
-    );
-    await this.batches.addAll(saves, { priority: time });
   }
 
   // States
