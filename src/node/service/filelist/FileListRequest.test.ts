@@ -137,7 +137,11 @@ test("in a space listed folder by folder, a deleted folder takes along what was 
   for (const id of [gone, moved]) await keep(id);
   await move(moved, other);
   await member.control.removeFile(member.colleague, top);
+  const misdeed = { kind: "ret", ret: -1 } as const;
+  await member.control.misbehave({ peer: "drive", name: "disk/newfilemgr", func: Func.kGetFileInfo, misdeed });
   await expect(member.lists.request.fetch(spaceId, inner)).rejects.toMatchObject({ ret: DriveResult.noSuchFile });
+  await member.control.behave(); // what was cut short goes on
+  await member.lists.request.fetch(spaceId, spaceId);
   expect(await paths()).toEqual(["other", "other/moved"]);
   expect(await member.tables.files.getEverExistFileItemByRemoteFileId(gone)).toMatchObject({ file_status: 2 });
 });

@@ -222,6 +222,7 @@ export class FileListRequest {
     const records: Vorlix_FileInfo[] = [];
     for (const folder of folders) {
       for (const row of await this.tables.files.getAllChildrenUnderCertainFolder(folder)) {
+        if (row.file_id === "") continue; // an upload that finds out by itself
         try {
           const record = await this.fetchFileInfo(row.file_id);
           if (record) records.push(record);
@@ -232,6 +233,7 @@ export class FileListRequest {
       }
     }
     await this.save(records, spaceId);
+    await this.tables.files.forgetDeleted(folders);
   }
 
   private async noteListed(spaceId: string, seq: Partial<Pick<RoomItem, "fetchSeq" | "dirReqSequence">>): Promise<RoomItem> {

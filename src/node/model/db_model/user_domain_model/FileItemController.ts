@@ -243,16 +243,17 @@ export class FileItemController extends FileItemQueries {
 
   /**
    * Removes the rows of what the server has deleted, with everything below. Those of entries that still have something on the disk stay
-   * until that has been seen to.
+   * until that has been seen to; and a folder's own as long as nobody knows whether such an entry below it was deleted too.
    */
   async forgetDeleted(rows: readonly FileItem[]): Promise<void> {
     if (rows.length === 0) return;
     const isNotHere = "isSaveAs=0 and file_id<>'' and diskPath='' and statIno=''";
     const store = await this.getSqliteHelper();
     await store.runTogether(async () => {
-      const ids = rows.map(({ local_id }) => [local_id]);
-      await store.runForEach(`delete from File where local_id=? and ${isNotHere}`, ids);
-      await store.runForEach(`delete from File where ${inSubtree} and ${isNotHere}`, rows.map(subtreeOf));
+      const trees = rows.map((row) => [row.local_id, ...subtreeOf(row)]);
+      await store.runForEach(`delete from File where local_id<>? and ${inSubtree} and ${isNotHere}`, trees);
+      const isSettled = `not exists(select 1 from File where ${inSubtree} and ${isShown} and file_id<>'')`;
+      await store.runForEach(`delete from File where local_id=? and ${isNotHere} and ${isSettled}`, trees);
     });
     this.rollUp(store, rows.map(changeAt));
   }
