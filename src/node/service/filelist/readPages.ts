@@ -7,6 +7,9 @@ const log = new Logger("node/service/FileListRequest");
 /** So many times the same page may fail, one after the other. */
 const attempts = 3;
 
+/** A list that gets no further is over, whatever the server says. */
+const mostStalls = 3;
+
 export type PageReader = {
   readonly ask: (seq: number) => Promise<Vorlix_NewFileMgrRsp>;
   /** When it fails, the page is asked for again. */
@@ -17,12 +20,13 @@ export type PageReader = {
 
 /** Reads a list from `seq` to its end and answers where the next listing goes on. */
 export async function readPages(seq: number, { ask, save, isLast, timer }: PageReader): Promise<number> {
-  for (let failures = 0, sent = seq; ;) {
+  for (let failures = 0, stalls = 0, sent = seq; ;) {
     try {
       const page = await ask(sent);
       timer.addSplit(`cgi page detail, reqSequence[${sent}], respSequence[${page.seq}] respCount = ${page.files.length}`);
       await save(page);
-      if (isLast(page, sent)) return page.seq;
+      if (page.seq <= sent) stalls++;
+      if (isLast(page, sent) || stalls === mostStalls) return page.seq;
       [failures, sent] = [0, page.seq];
     } catch (error) {
       log.error("_fetchFiles error ", error);

@@ -340,7 +340,7 @@ export class FileItemQueries extends TableController<FileItem> {
 
   getUnFetchDirInsideCertainFolder(relativeIds: string, limit: number): Promise<FileItem[]> {
     const range = [relativeIds, generateRelativeRange(relativeIds)];
-    return this.find(`${inSubtree} and ${isNeverListed} ${shallowestFirst} limit ?`, [...range, limit]);
+    return this.find(`${inSubtree} and ${isNeverListed} and isSaveAs=0 ${shallowestFirst} limit ?`, [...range, limit]);
   }
 
   async getFilesInsideCertainFolderRecursively(folder: FileItem): Promise<FileItem[]> {
