@@ -3,7 +3,19 @@ import { Call } from "@/common/contract/call";
 /** One entry of the usage reports. */
 export type UsageRecord = { readonly itemname: string } & {
   readonly [
-    Field in "CropID" | "DocID" | "JsonVal" | "corpid" | "itemid" | "channel1" | "channel2" | "extra2" | "extra3"
+    Field in
+      | "CropID"
+      | "DocID"
+      | "JsonVal"
+      | "Vid"
+      | "type"
+      | "corpid"
+      | "itemid"
+      | "channel1"
+      | "channel2"
+      | "extra1"
+      | "extra2"
+      | "extra3"
   ]?: string;
 };
 

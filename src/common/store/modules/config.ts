@@ -51,7 +51,7 @@ const defaults = (): ConfigState => ({
   hasFinishFetchRoomListFlag: false,
   hasExistQuitLookFlag: false,
   forceUpdateMode: false,
-  openDocWithExternal: false,
+  openDocWithExternal: true, // until there are windows of ours for them
   testValue: undefined,
 });
 const { field } = fieldMutations(defaults);

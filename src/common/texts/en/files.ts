@@ -222,4 +222,11 @@ export const files: Record<keyof typeof sameKeys, string> = {
   主文件夹: "Home",
   桌面: "Desktop",
   计算机: "Computer",
+  "找不到文件 {x}": "File not found: {x}",
+  "暂不支持上传大小超过 10GB 的文件": "Files larger than 10 GB can't be uploaded yet",
+  文件正在使用: "File in use",
+  "操作无法完成，因为其中的文件夹或文件已在另一程序中打开，请关闭该文件夹或文件，然后重试":
+    "A folder or file is open in another program. Close it and try again.",
+  删除失败: "Delete failed",
+  所选文件夹下包含无权限操作的内容: "The folder contains files that you are not allowed to operate.",
 };

@@ -193,17 +193,12 @@ export class FileManager implements ServiceOf<"FileManager"> {
 
   // Single files
 
+  /** Fails when the server can't tell: the page then asks the member. */
   async getFileCheckVirus(fileIds: readonly string[]): Promise<number> {
     const { rest, vid, corpId: corpid } = this.parts.signIn;
-    const func = Vorlix_DownloadFunc.kFileCheckVirus;
-    try {
-      const request = new Vorlix_DownloadReq({ func, vid, corpid, file_ids: fileIds });
-      // The server reads them in either field.
-      return (await disk.download(rest, Object.assign(request, { file_id: fileIds }))).flag;
-    } catch (error) {
-      this.log.error("getFileCheckVirus", error);
-      return 0;
-    }
+    const request = new Vorlix_DownloadReq({ func: Vorlix_DownloadFunc.kFileCheckVirus, vid, corpid, file_ids: fileIds });
+    // The server reads them in either field.
+    return (await disk.download(rest, Object.assign(request, { file_id: fileIds }))).flag;
   }
 
   async getHistoryFiles(fileId: string): Promise<readonly FileHistoryRecord[]> {

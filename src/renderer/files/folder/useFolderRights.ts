@@ -1,0 +1,27 @@
+import { watch } from "vue";
+import type { Directory } from "@/renderer/files/folder/FolderView";
+import { useFileAuth } from "@/renderer/permissions/useFileAuth";
+import { useStore } from "@/renderer/useStore";
+
+/** Keeps in the store which folder is on view and what the member may do there: at once as it is known, then as the server has it. */
+export function useFolderRights(directory: () => Directory): void {
+  const store = useStore();
+  const { mxAuth_getDirectoryAllowOperation } = useFileAuth();
+
+  watch(
+    // At its top a folder has the rights of its space, which may come later.
+    [directory, () => store.getters.folder_curSpace.roleInfo] as const,
+    async ([{ id, topId: spaceId }], _before, onCleanup) => {
+      if (!id) return;
+      let isOnView = true;
+      onCleanup(() => (isOnView = false));
+      for (const isLocal of [true, false]) {
+        const allowOperationsInCurDirectory = await mxAuth_getDirectoryAllowOperation({ directoryId: id, isLocal });
+        if (!isOnView) return;
+        const attrs = { focusParentId: id, allowOperationsInCurDirectory };
+        store.commit("folder_updateSpaceList", { action: "updateSpaceAttr", params: { spaceId, attrs } });
+      }
+    },
+    { immediate: true },
+  );
+}

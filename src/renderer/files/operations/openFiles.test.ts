@@ -1,0 +1,62 @@
+import { flushPromises } from "@vue/test-utils";
+import { expect, test } from "vitest";
+import { OperationCodes } from "@/renderer/DriveConstants";
+import { fileOf, openOperations, withCopy } from "@/renderer/files/operations/operations.fixture";
+
+const opened = (sent: ReadonlyArray<readonly unknown[]>): unknown[] =>
+  sent.flatMap(([channel, path]) => (/openFileInSystem|openSchemeUrl/.test(String(channel)) ? [path] : []));
+const pathOf = (method: string, [id]: readonly unknown[]) =>
+  method === "FileManager.getLocalPathByFileRemoteId" ? `/drive/${String(id)}` : method === "MissionManager.add" ? [1] : 0;
+
+test("a file that is not here is checked, fetched and then opened; of files that are here the first one opens", async () => {
+  const [far, near, next] = [fileOf("1.png"), fileOf("2.txt", withCopy), fileOf("3.txt", withCopy)];
+  const { page, asked, bridge } = await openOperations([], { answer: pathOf });
+  await page.open([far]);
+  expect(asked.map(([method, ...args]) => [method, args[0]])).toEqual([
+    ["FileManager.getFileCheckVirus", ["id-1.png"]],
+    ["MissionManager.add", 1],
+    ["MissionManager.start", [1]],
+  ]);
+  expect(asked[1]?.[2]).toMatchObject({ openAfterDownload: true });
+  expect(opened(bridge.sent)).toEqual([]);
+
+  await page.open([near, next]);
+  expect(opened(bridge.sent)).toEqual(["/drive/id-2.txt"]);
+});
+
+test("what the member may only look at never comes here, whichever way it is asked for", async () => {
+  const file = fileOf("1.txt");
+  const { page, methods } = await openOperations([], { allowed: [OperationCodes.kOperation_SpaceFilePreview] });
+  await page.open([file]);
+  await page.preview(file);
+  await page.startDownload(file);
+  expect(methods()).toEqual([]);
+  expect(document.body.textContent).toContain("当前权限无法下载");
+});
+
+const checks = [
+  { name: "a clean file", answer: () => 0, says: "", opens: true },
+  { name: "a suspect file", answer: () => 1, says: "仍要打开", opens: false },
+  { name: "an infected file", answer: () => 2, says: "包含病毒或恶意程序", opens: false },
+  { name: "a check that fails", answer: () => Promise.reject(-5004), says: "仍要打开", opens: false }, // prettier-ignore
+];
+test.each(checks)("$name", async ({ answer, says, opens }) => {
+  const { page, bridge, press } = await openOperations([], {
+    answer: (method, args) => (method.endsWith("getFileCheckVirus") ? answer() : pathOf(method, args)),
+  });
+  void page.open([fileOf("1.txt", withCopy)]);
+  await flushPromises();
+  expect([opened(bridge.sent).length > 0, document.body.textContent?.includes(says)]).toEqual([opens, true]);
+  press("仍要打开");
+  await flushPromises();
+  expect(opened(bridge.sent).length).toBe(says === "包含病毒或恶意程序" ? 0 : 1);
+});
+
+test("documents open in the browser, and an address of another kind starts nothing", async () => {
+  const { page, bridge } = await openOperations([]);
+  const document = (doc_url: string) => fileOf("1", { file_type: 20, doc_url });
+  await page.open([document("https://drive.test/scrivo/word?docid=1")]);
+  void page.open([document("file:///bin/sh")]);
+  await flushPromises();
+  expect(opened(bridge.sent)).toEqual(["https://drive.test/scrivo/word?docid=1"]);
+});

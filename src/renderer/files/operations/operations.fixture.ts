@@ -1,0 +1,63 @@
+import { defineComponent, shallowRef } from "vue";
+import { createMemoryHistory, createRouter } from "vue-router";
+import type { FileRow } from "@/common/contract/fileRow";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { OperationCodes } from "@/renderer/DriveConstants";
+import { storedRow } from "@/renderer/files/folder/folders.fixture";
+import { mergeRows } from "@/renderer/files/folder/mergeRows";
+import { useFileOperations } from "@/renderer/files/operations/useFileOperations";
+import { providePageContext, type PageContext } from "@/renderer/files/pageContext";
+import { useSelection } from "@/renderer/files/selection/useSelection";
+import type { FakeShell } from "@/renderer/platform/fakeBridge";
+import type { FakeService } from "@/renderer/platform/fakeService";
+import { openTestPage } from "@/renderer/testPage";
+
+export const fileOf = (name: string, fields?: Partial<FileRow>): UIFileItem =>
+  mergeRows([], [storedRow(name, { space_id: "s", father_id: "s_d1", ...fields })], {})[0] as UIFileItem;
+
+export const withCopy = { versionState: 3 };
+const everything = Object.values(OperationCodes);
+
+/** A page with the folder "s_d1" of the space "s" on view, and all operations. `asked` has the calls that are no reports. */
+export async function openOperations(
+  files: readonly UIFileItem[],
+  {
+    answer = () => undefined,
+    allowed = everything,
+    shell,
+  }: { answer?: FakeService; allowed?: readonly number[]; shell?: FakeShell } = {},
+) {
+  const list = shallowRef(files);
+  const asked: Array<readonly [method: string, ...args: unknown[]]> = [];
+  let page = {} as PageContext;
+  const Page = defineComponent(() => {
+    const context = providePageContext();
+    ({ page } = context);
+    context.offer(useSelection(() => list.value).members);
+    useFileOperations({
+      ...context,
+      changeRows: (change) => void (list.value = list.value.flatMap((row) => change(row) ?? [])),
+    });
+    context.offer({
+      getCommonParams: () => ({ vid: "5", corpid: "8", father_id: "s_d1", space_id: "s" }),
+      getDataSource: () => ({ roomId: "s", folderId: "s_d1", allowOperationsInCurDirectory: allowed, fileList: list.value }),
+    });
+    return () => null;
+  });
+  const service: FakeService = (method, args) => {
+    if (method === "FileAuthManager.getFileRoleInfo")
+      return (args[0] as string[]).map((file_id) => ({ file_id, role_info_simple_json: { allow_operations: allowed } }));
+    if (/^ReportManager|customName$/.test(method)) return undefined; // the page itself asks for names of products
+    asked.push([method, ...args]);
+    return answer(method, args);
+  };
+  const routes = [{ path: "/", component: { render: () => null } }];
+  const opened = await openTestPage(Page, {
+    service,
+    shell,
+    prepare: ({ app }) => app.use(createRouter({ history: createMemoryHistory(), routes })),
+  });
+  const press = (text: string): void =>
+    [...document.querySelectorAll("button")].find((button) => button.textContent?.trim() === text)?.click();
+  return { ...opened, page, list, asked, press, methods: () => asked.map(([method]) => method.split(".")[1]) };
+}

@@ -1,0 +1,78 @@
+import { onScopeDispose, shallowRef } from "vue";
+import { UPLOAD_MAX_FILE_SIZE } from "@/common/constants/transfers";
+import { useMessages } from "@/renderer/components/overlay/overlays";
+import { OperationCodes } from "@/renderer/DriveConstants";
+import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import type { PageContext } from "@/renderer/files/pageContext";
+import { useStore } from "@/renderer/useStore";
+
+/** Marks drags of the drive's own files, also those that come from another window. */
+export const ownDragType = "nb_movefileids";
+
+/** Files of this machine that are let go over the list go up into the folder on view. */
+export function useDropZone(page: PageContext) {
+  const store = useStore();
+  const messages = useMessages();
+  const { reportOperation } = useFileReports();
+  const isDragOver = shallowRef(false);
+  let dragFromInside = false;
+
+  const hide = (): void => void (isDragOver.value = false);
+  const mayUpload = (): boolean =>
+    page.getDataSource().allowOperationsInCurDirectory.includes(OperationCodes.kOperation_SpaceUploadObj);
+
+  /** While a drag is under way, a page learns only the types. */
+  function bringsFiles({ dataTransfer }: DragEvent): boolean {
+    const types = [...(dataTransfer?.types ?? [])].map((type) => type.toLowerCase());
+    return types.includes("files") && !types.includes(ownDragType) && !dragFromInside && !store.state.folder.spaceListDragStatus;
+  }
+
+  function dragover(event: DragEvent): void {
+    if (!bringsFiles(event)) return;
+    event.preventDefault(); // also where nothing may go up: only a drop can be answered
+    if (event.dataTransfer) event.dataTransfer.dropEffect = mayUpload() ? "copy" : "none";
+    isDragOver.value = mayUpload();
+  }
+
+  function dragleave({ currentTarget, relatedTarget }: DragEvent): void {
+    const isInside = relatedTarget instanceof Node && (currentTarget as Node).contains(relatedTarget);
+    if (!isInside) hide();
+  }
+
+  async function drop(event: DragEvent): Promise<void> {
+    hide();
+    if (!bringsFiles(event)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const files = [...(event.dataTransfer?.files ?? [])];
+    if (files.length === 0) return;
+    if (!mayUpload()) return void messages.toast({ type: "error", message: "空间管理员已限制你不可上传文件" });
+    const small = files.filter(({ size }) => size <= UPLOAD_MAX_FILE_SIZE);
+    if (small.length === 0 && files.length === 1) {
+      const message = "暂不支持上传大小超过 10GB 的文件";
+      await messages.alert({ title: "操作提示", message, confirmButtonText: "确认" });
+      return;
+    }
+    const paths = (await window.desktop.filePaths(small)).filter((path) => path !== "");
+    if (paths.length === 0) return;
+    await page.handleFileUpload(paths);
+    reportOperation("upload/drag");
+  }
+
+  const leaveWindow = ({ clientX, clientY, relatedTarget }: DragEvent): void => {
+    if (relatedTarget !== null || clientX > 0 || clientY > 0) return;
+    hide();
+    dragFromInside = false;
+  };
+  document.body.addEventListener("dragleave", leaveWindow);
+  onScopeDispose(() => document.body.removeEventListener("dragleave", leaveWindow));
+
+  return {
+    isDragOver,
+    events: { dragenter: dragover, dragover, dragleave, drop },
+    members: {
+      setDragFromInside: (isFromInside) => void (dragFromInside = isFromInside),
+      isDragFromInside: () => dragFromInside,
+    } satisfies Partial<PageContext>,
+  };
+}

@@ -1,0 +1,188 @@
+import { TransformSubState } from "@/common/constants/fileItem";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { ErrorCode } from "@/common/error/errorMsgConfig";
+import { VirusFlag } from "@/common/wire/files";
+import { useMessages } from "@/renderer/components/overlay/overlays";
+import {
+  isDir,
+  isLocalChange,
+  isLocalUpload,
+  isNormalFile,
+  isOnline,
+  isOutOfDate,
+  isSyncing,
+  isUpToDate,
+} from "@/renderer/files/fileItemRules";
+import { useDownloadRight } from "@/renderer/files/operations/useDownloadRight";
+import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import { usePreviewTypes } from "@/renderer/files/operations/usePreviewTypes";
+import type { PageContext } from "@/renderer/files/pageContext";
+import { useI18n } from "@/renderer/i18n/i18n";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+import { useStore } from "@/renderer/useStore";
+
+type Files = readonly UIFileItem[];
+
+const logger = new Logger("renderer/BaseMixinOperation");
+const isList = (target: UIFileItem | Files): target is Files => Array.isArray(target);
+const hasCopy = (file: UIFileItem): boolean => isUpToDate(file) || isLocalChange(file) || isOutOfDate(file);
+const isMoving = ({ transformSubState }: UIFileItem): boolean =>
+  transformSubState === TransformSubState.Downloading || transformSubState === TransformSubState.Uploading;
+
+/** Opens folders, files and documents, whoever asks: a double click, a key or a menu. */
+export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
+  const { Api, Logic, Transmitter } = usePlatform();
+  const store = useStore();
+  const messages = useMessages();
+  const { translate } = useI18n();
+  const { isPreviewImage } = usePreviewTypes();
+  const filterDownloadable = useDownloadRight();
+  const reports = useFileReports();
+
+  const tellForbidden = (): void => void messages.tips({ type: "error", message: "当前权限无法下载" });
+
+  // ---- first what speaks against it
+
+  async function openMixinOperation(target: UIFileItem | Files, fromRecent = false, previewCallback?: () => void): Promise<void> {
+    const files = await withoutForbidden(isList(target) ? target : [target]);
+    if (files.length > 0 && (await askAboutViruses(files))) await openMixinCheckOperation(files, fromRecent, previewCallback);
+  }
+
+  /** What a member may only look at never comes to this machine. */
+  async function withoutForbidden(files: Files): Promise<Files> {
+    const missing = files.filter((file) => !isDir(file) && !isOnline(file) && !isLocalUpload(file) && !hasCopy(file));
+    if (missing.length === 0) return files;
+    const allowed = new Set(await filterDownloadable(missing));
+    const forbidden = new Set(missing.filter((file) => !allowed.has(file)));
+    if (forbidden.size > 0) tellForbidden();
+    return files.filter((file) => !forbidden.has(file));
+  }
+
+  async function askAboutViruses(files: Files): Promise<boolean> {
+    const ids = files.flatMap((file) => (isDir(file) || isOnline(file) ? [] : file.id || []));
+    if (ids.length === 0) return true;
+    logger.info("getFileCheckVirus fileIdList:", ids);
+    const flag = await Api.getFileCheckVirus(ids).catch((error: unknown) => {
+      logger.error("getFileCheckVirus error", error);
+      return store.state.status.onLine ? VirusFlag.suspect : VirusFlag.clean;
+    });
+    if (flag === VirusFlag.infected) {
+      await messages.alert({ message: "无法打开该文件，因为该文件包含病毒或恶意程序。", confirmButtonText: "确认" });
+      return false;
+    }
+    if (flag !== VirusFlag.suspect) return true;
+    const question = { title: "文件提示", message: "该文件可能包含病毒，确认继续打开该文件？", confirmButtonText: "仍要打开" };
+    return (await messages.confirm(question)) === "confirm";
+  }
+
+  // ---- then each kind in its own way
+
+  /** In their order, until one has been opened; what still has to come here does not count. */
+  async function openMixinCheckOperation(files: Files, fromRecent = false, previewCallback?: () => void): Promise<void> {
+    for (const file of files) {
+      if (isDir(file) || isMoving(file)) continue;
+      if (!isOnline(file)) {
+        if (await openFile(file, previewCallback)) return;
+      } else if (store.state.config.openDocWithExternal) return openInBrowser(file);
+      else await openDocument(file, fromRecent);
+    }
+  }
+
+  async function openFile(file: UIFileItem, previewCallback?: () => void): Promise<boolean> {
+    if (isLocalUpload(file)) await Transmitter.uploadById(file.fileItemId === undefined ? [] : [file.fileItemId]);
+    // Pictures, too: there is no window of ours yet to show them in.
+    else if (!hasCopy(file) || (isOutOfDate(file) && (await wantsNewVersion(file))))
+      await Transmitter.download(file, { openAfterDownload: true });
+    else {
+      if (previewCallback && isPreviewImage(file)) previewCallback();
+      else await openCopy(file);
+      return true;
+    }
+    return false;
+  }
+
+  async function wantsNewVersion(file: UIFileItem): Promise<boolean> {
+    const message = "本地版本与云端版本不一致，是否重新下载？";
+    const answer = await messages.confirm({ title: "操作提示", message, confirmButtonText: "重新下载" });
+    if (answer !== "confirm") reports.reportNewLettrioStatistics(file, "n_drive_open_file");
+    return answer === "confirm";
+  }
+
+  async function openCopy(file: UIFileItem): Promise<void> {
+    try {
+      await Logic.open(file);
+    } catch (error) {
+      logger.error("openMixinOperation1 error", error);
+      const desc = translate("找不到文件 {x}", { x: file.name });
+      await messages.alert({ message: "操作失败", desc, confirmButtonText: "确认" });
+    }
+  }
+
+  async function openInBrowser({ doc_url: url }: UIFileItem): Promise<void> {
+    logger.info("openDocWithExternal doc Url => ", url);
+    // The address comes from the server, and the system would start any program for it.
+    if (/^https?:\/\//i.test(url)) await Logic.openSchemaUrl(url);
+    else await messages.alert({ message: "操作失败", confirmButtonText: "确认" });
+  }
+
+  async function openDocument(file: UIFileItem, fromRecent: boolean): Promise<void> {
+    try {
+      await Logic.openlettrioAndReport(file, { isfromRecent: fromRecent, from: "nimbraFileList" });
+      reports.reportNewLettrioStatistics(file, "n_drive_open_all");
+      reports.reportOpenStatistics(file, "n_drive_open_file");
+    } catch (error) {
+      logger.error("openMixinOperation2 error", error);
+      if ((error as { readonly code?: number }).code === ErrorCode.LettrioFileWasDeleted) await offerDeletion(file);
+    }
+    if (fromRecent) void Api.oss({ itemname: "file_operate_open_from_recent", type: "lettrio" }, { biz: "fileOperate" });
+  }
+
+  async function offerDeletion(file: UIFileItem): Promise<void> {
+    const texts = { title: "提示", message: "文件不存在", desc: "文件已被删除，将会移动到回收站", confirmButtonText: "确定" };
+    if ((await messages.msgbox({ ...texts, showCancelButton: false })) === "confirm") await page.deleteMixinOperation([file]);
+  }
+
+  async function open(files: Files): Promise<void> {
+    for (const folder of files.filter(isDir)) await openFolder(folder);
+    const others = files.filter((file) => !isDir(file));
+    if (others.length > 0) await openMixinOperation(others);
+  }
+
+  async function openFolder(folder: UIFileItem): Promise<void> {
+    if (isGlobalSearch()) return page.jumpToFolderPos(folder);
+    // Whoever opens a folder by hand begins at its top, without the file that was chosen there last.
+    const { [folder.id]: _chosen, ...others } = store.state.file.selectdFileIdToFoldermap;
+    store.commit("file_updateSelectdFileIdToFoldermap", others);
+    page.searchClear();
+    await page.viewDirectoryAndPushHistory(folder);
+  }
+
+  /** With the system's program for it, as long as there is no window for it. */
+  async function preview(file: UIFileItem): Promise<void> {
+    if (!isNormalFile(file)) return;
+    if ((await filterDownloadable([file])).length > 0) await openMixinOperation(file);
+    else tellForbidden();
+  }
+
+  async function startDownload(file: UIFileItem): Promise<void> {
+    if (hasCopy(file) || isLocalUpload(file) || isSyncing(file)) return;
+    if ((await filterDownloadable([file])).length > 0) await Transmitter.download(file);
+    else tellForbidden();
+  }
+
+  return {
+    open,
+    openMixinOperation,
+    preview,
+    quickLook: preview,
+    startDownload,
+    async cancelUploadOrDownload(files): Promise<void> {
+      await Transmitter.cancelFileItem(files);
+    },
+    saveas(file) {
+      void Transmitter.download(file, { userSelectSavePath: true });
+      reports.reportOperation("save_as");
+    },
+  } satisfies Partial<PageContext>;
+}

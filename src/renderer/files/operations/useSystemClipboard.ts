@@ -1,0 +1,31 @@
+import { usePlatform } from "@/renderer/platform/platform";
+
+/** Lies on the clipboard in place of files, so that an earlier copy is not pasted. */
+const noFiles = "Nimbra:Empty";
+/** Halyx pastes cards of files that begin with it. */
+export const cardStart = "tknimbra://";
+
+/** The system's clipboard, as far as files go. */
+export function useSystemClipboard() {
+  const { Api, Logic } = usePlatform();
+
+  async function writeOnMac(entries: readonly string[]): Promise<void> {
+    const { build } = await import("plist");
+    await Logic.writeClipboad(build([...entries]), "NSFilenamesPboardType");
+  }
+
+  return {
+    async writeFiles(paths: readonly string[], cards: readonly string[]): Promise<void> {
+      if (!Logic.isWindows()) return writeOnMac([...paths, ...cards]);
+      const windows = await Api.getWindowsPlatformApi();
+      if (paths.length + cards.length === 0) await windows.copyFileListToClipBoardMultiType([noFiles]);
+      else await windows.copyFileListToClipBoardMultiType(paths, cards[0], "nimbraCardUrl");
+    },
+    async clearFiles(): Promise<void> {
+      if (Logic.isWindows()) await (await Api.getWindowsPlatformApi()).copyFileListToClipBoard([noFiles]);
+      else await writeOnMac([]);
+    },
+    readFiles: async (): Promise<readonly string[]> =>
+      (await Logic.readFileListFromClipBoard()).filter((path) => path !== "" && path !== noFiles && !path.includes(cardStart)),
+  };
+}
