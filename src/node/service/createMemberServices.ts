@@ -84,7 +84,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
   };
   const repair = new PathRepair(signIn, host.preference);
   void lifeCycler.onAppDidLogin(signIn, [
-    () => missions.tryToStopAllMissionsAndReset(),
+    () => missions.setupMissions().catch(() => {}), // the first who needs them tries again
     () => services.ReportAdminLogManager.reportAdminLog(Vorlix_AdminLogType.kAdminLogLogin),
     () => driveManager.start(),
     () => reports.followSignIn(signIn),

@@ -43,7 +43,7 @@ export class MissionLogReporter {
     parts.signIn.signal.addEventListener("abort", () => this.requests.clear());
   }
 
-  initEventListener(manager: MissionManager): void {
+  initEventListener(manager: Pick<MissionManager, "on">): void {
     manager.on(MSG_MISSION.START, (mission) => this.start(mission));
     manager.on(MSG_MISSION.STOP, (missions) => {
       for (const { fileItemId } of missions) this.speedCacheMap.delete(fileItemId);

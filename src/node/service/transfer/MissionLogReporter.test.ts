@@ -1,0 +1,37 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { TransformState, TransformSubState } from "@/common/constants/fileItem";
+import { MSG_MISSION } from "@/common/constants/transfers";
+import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
+import { MissionItem } from "@/node/service/transfer/MissionItem";
+import { MissionLogReporter } from "@/node/service/transfer/MissionLogReporter";
+import { Events } from "@/common/events";
+import type { MissionEvents } from "@/node/service/transfer/missionEvents";
+
+const signedIn = { corpId: "1", vid: "7", identity: { corp_id: "1", vid: "7" }, signal: new AbortController().signal };
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test("a finished download tells its speed and marks the files of a folder together", async () => {
+  const items: string[] = [];
+  const post = vi.fn(async () => ({ body: {} }));
+  const recordOperation = vi.fn(async () => {});
+  const manager = new Events<MissionEvents>();
+  new MissionLogReporter({
+    signIn: { ...signedIn, rest: { post } } as never,
+    reports: { oss: ({ itemname }) => void items.push(itemname), moniter: () => {} },
+    recent: { recordOperation },
+  }).initEventListener(manager);
+  const missions = ["a", "b"].map((name, local_id) => new MissionItem(fileItem(name, { local_id, size: "10000000" })));
+  for (const mission of missions) {
+    mission.transformState = TransformState.Downloading;
+    manager.emit(MSG_MISSION.START, mission);
+    mission.transformSubState = TransformSubState.DownloadSuccess;
+  }
+  vi.advanceTimersByTime(10_000);
+  manager.emit(MSG_MISSION.COMPLETE, missions);
+  await vi.waitFor(() => expect(post).toHaveBeenCalledOnce());
+  expect(items.filter((name) => name === "file_operate_download_speed##1.00")).toHaveLength(2);
+  expect(post.mock.calls[0]).toMatchObject(["disk/newfilemgr", { file_ids: ["a", "b"] }]);
+  expect(recordOperation).toHaveBeenCalledTimes(2);
+});
