@@ -1,4 +1,5 @@
 import type { Events } from "@/common/events";
+import type { FileState } from "@/node/service/fs/Stats";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { PieceCipher } from "@/node/service/transfer/pieceCipher";
 
@@ -74,14 +75,7 @@ export type UploadedFile<Raw = MissionItem> = {
 };
 
 /** Read before the first byte. The same after the last one: then the server has the file as it was. */
-export type SourceState = {
-  /** Bytes. */
-  readonly size: number;
-  /** As `Stats.inode` makes it. */
-  readonly statIno: string;
-  /** Milliseconds with their fractions. */
-  readonly mtimeMs: number;
-  readonly ctimeMs: number;
+export type SourceState = FileState & {
   /** With which the content is stored: all its pieces need the same. */
   readonly cipher?: PieceCipher;
 };

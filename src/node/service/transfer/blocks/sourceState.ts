@@ -1,12 +1,9 @@
 import { stat } from "node:fs/promises";
+import { stateOf } from "@/node/service/fs/Stats";
 import type { SourceState } from "@/node/service/transfer/engines";
 
-/** Of a file that is to be sent. Fails when there is none. */
-export async function readSource(path: string): Promise<SourceState> {
-  const { size, ino, birthtimeMs, mtimeMs, ctimeMs } = await stat(path);
-  // The next new file gets the inode number of a deleted one.
-  return { size, statIno: birthtimeMs > 0 ? `${ino}-${birthtimeMs}` : String(ino), mtimeMs, ctimeMs };
-}
+/** Of a file that is to be sent, or of the one that a link names. Fails when there is none. */
+export const readSource = async (path: string): Promise<SourceState> => stateOf(await stat(path));
 
 /** "touched": renamed, say, or with other rights. Its content may be another one all the same: times can be set. */
 export function compareSources(one: SourceState, other: SourceState): "same" | "touched" | "changed" {
