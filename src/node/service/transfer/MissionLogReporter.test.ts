@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TransformState, TransformSubState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
+import { Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { MissionItem } from "@/node/service/transfer/MissionItem";
 import { MissionLogReporter } from "@/node/service/transfer/MissionLogReporter";
@@ -32,6 +33,7 @@ test("a finished download tells its speed and marks the files of a folder togeth
   manager.emit(MSG_MISSION.COMPLETE, missions);
   await vi.waitFor(() => expect(post).toHaveBeenCalledOnce());
   expect(items.filter((name) => name === "file_operate_download_speed##1.00")).toHaveLength(2);
-  expect(post.mock.calls[0]).toMatchObject(["disk/newfilemgr", { file_ids: ["a", "b"] }]);
+  const [, form] = post.mock.calls[0] as unknown[];
+  expect(form).toMatchObject({ func: Vorlix_NewFileMgrFunc.kReportFileMarkSync, file_ids: ["a", "b"] });
   expect(recordOperation).toHaveBeenCalledTimes(2);
 });
