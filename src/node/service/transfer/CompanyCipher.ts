@@ -5,7 +5,6 @@ import { Logger } from "@/common/logsink";
 import type { PieceCipher } from "@/node/service/transfer/pieceCipher";
 
 const sm4 = 1;
-const askAgainMs = 10_000;
 
 /** How the company wants its files enciphered. Only Halyx knows, and it may not run. */
 export class CompanyCipher {
@@ -17,6 +16,7 @@ export class CompanyCipher {
     private readonly halyx: Pick<ServiceOf<"NimbraPipeIpc">, "getEncryptMode">,
     private readonly preference: Pick<Preference, "get" | "set">,
     { corpId }: { readonly corpId: string },
+    private readonly askAgainMs = 10_000,
   ) {
     this.key = `fileCipher_${corpId}`;
   }
@@ -32,7 +32,7 @@ export class CompanyCipher {
       const cipher = await this.find();
       if (cipher) return cipher;
       this.log.warn("an upload waits for Halyx to tell the company's cipher");
-      await delay(askAgainMs, undefined, { signal });
+      await delay(this.askAgainMs, undefined, { signal });
     }
   }
 

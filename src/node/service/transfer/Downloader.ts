@@ -9,6 +9,7 @@ import type { CompanyCipher } from "@/node/service/transfer/CompanyCipher";
 import type { AddressRequest } from "@/node/service/transfer/download/AddressRequest";
 import { BlockStream } from "@/node/service/transfer/download/BlockStream";
 import { type ContentTask, ContentThread } from "@/node/service/transfer/download/ContentThread";
+import { Rooms } from "@/node/service/transfer/download/Rooms";
 import { StoredContent } from "@/node/service/transfer/download/StoredContent";
 import { DownloaderError } from "@/node/service/transfer/DownloaderError";
 import type { DownloadEngine, DownloadEvents } from "@/node/service/transfer/engines";
@@ -41,6 +42,7 @@ class Run {
 export class Downloader extends Events<DownloadEvents> implements DownloadEngine {
   private readonly log = new Logger("node/service/Downloader");
   private readonly thread = new ContentThread();
+  private readonly rooms = new Rooms();
   /** Both by the key of the file's row; those that wait in the order they came. */
   private readonly waiting = new Map<number, MissionItem>();
   private readonly runs = new Map<number, Run>();
@@ -83,6 +85,7 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
     else {
       clearInterval(this.progressTimer);
       this.progressTimer = undefined;
+      this.rooms.rest();
     }
   }
 
@@ -124,7 +127,7 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
     mission.transferSize = await findStoredSize(mission, content);
     const file = await this.thread.open(await this.describeTask(mission), stop.signal);
     try {
-      run.stream = new BlockStream(content, file, mission.transferSize, stop);
+      run.stream = new BlockStream(content, file, mission.transferSize, stop, this.rooms);
       this.reportProgress();
       await run.stream.run();
       await file.finish();

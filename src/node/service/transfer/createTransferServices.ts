@@ -51,6 +51,13 @@ export function createTransferServices(signIn: SignIn, parts: TransferParts) {
   const cipher = new CompanyCipher(parts.halyx, parts.preference, signIn);
   const rows = new MissionRows(tables.files, corpId);
   const repair = new MissionRepair(corpId, tables, lists, tellPages);
+  const downloader = new Downloader({
+    road,
+    cipher,
+    addresses: new AddressRequest(signIn, parts.getServer, repair),
+    ensureDownloadTempDir: () => disk.ensureDownloadTempDir(),
+  });
+  signIn.onEnd(() => downloader.close()); // after the manager has cancelled what runs
   const manager = new MissionManager({
     signIn,
     disk,
@@ -59,12 +66,7 @@ export function createTransferServices(signIn: SignIn, parts: TransferParts) {
     lists,
     tellPages,
     tempFiles: new TempFiles(() => disk.getDownloadTempdDir(), corpId),
-    downloader: new Downloader({
-      road,
-      cipher,
-      addresses: new AddressRequest(signIn, parts.getServer, repair),
-      ensureDownloadTempDir: () => disk.ensureDownloadTempDir(),
-    }),
+    downloader,
     uploader: new Uploader({
       rows,
       repair,

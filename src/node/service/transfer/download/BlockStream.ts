@@ -2,9 +2,9 @@ import { setTimeout as delay } from "node:timers/promises";
 import { Logger } from "@/common/logsink";
 import { storedPieceBytes } from "@/common/wire/storedFile";
 import type { ContentFile } from "@/node/service/transfer/download/ContentThread";
+import type { Rooms } from "@/node/service/transfer/download/Rooms";
 import type { StoredContent } from "@/node/service/transfer/download/StoredContent";
 
-const blockBytes = 4 * 1024 ** 2;
 const sideBySide = 4;
 const attempts = 3;
 const pauseMs = 1000;
@@ -24,6 +24,7 @@ export class BlockStream {
   private readonly log = new Logger("node/service/Downloader");
   /** In order: the first one lies at the front of the file. */
   private readonly blocks: Block[] = [];
+  private readonly taken: SharedArrayBuffer[] = [];
   private next: number;
   private wakeWriter = (): void => {};
 
@@ -33,6 +34,7 @@ export class BlockStream {
     private readonly totalBytes: number,
     /** Ends everything. The first reason counts, from whichever side. */
     private readonly stop: AbortController,
+    private readonly rooms: Rooms,
   ) {
     this.next = file.length;
   }
@@ -48,13 +50,16 @@ export class BlockStream {
     signal.addEventListener("abort", () => this.wakeWriter(), { once: true });
     const tasks = [this.write(), ...Array.from({ length: sideBySide }, () => this.fetchBlocks())];
     await Promise.all(tasks.map((task) => task.catch((error: unknown) => this.stop.abort(error))));
+    this.rooms.giveBack(this.taken);
     signal.throwIfAborted();
   }
 
   private async fetchBlocks(): Promise<void> {
-    const room = new Uint8Array(new SharedArrayBuffer(Math.min(blockBytes, this.totalBytes - this.next)));
+    if (this.next >= this.totalBytes) return;
+    const room = this.rooms.take();
+    this.taken.push(room);
     while (this.next < this.totalBytes && !this.stop.signal.aborted) {
-      const bytes = room.subarray(0, this.totalBytes - this.next);
+      const bytes = new Uint8Array(room, 0, Math.min(room.byteLength, this.totalBytes - this.next));
       const written = new Promise<void>((onWritten) => this.blocks.push({ start: this.next, bytes, received: 0, onWritten }));
       this.next += bytes.length;
       await this.fetch(this.blocks.at(-1) as Block);
