@@ -21,6 +21,7 @@ export const icons = {
   maximize: "M5.5 5.5h9v9h-9z",
   restore: "M5.5 7.5h7v7h-7zM7.5 7.5v-2h7v7h-2",
   close: "M5.5 5.5l9 9M14.5 5.5l-9 9",
+  sorted: "M10 15.5v-11M6.5 8L10 4.5L13.5 8",
   back: "M12 4.5L6.5 10l5.5 5.5",
   forward: "M8 5.5l4.5 4.5L8 14.5",
   check: "M4.5 10.5l3.7 3.7l7.3-8",

@@ -15,7 +15,7 @@ test("every class of a file's icon has a picture", () => {
   );
   const isDrawn = (iconClass: string): boolean => {
     const [family, ...names] = iconClass.split(" ");
-    return names.some((name) => pictures.includes(`${family} ${name.replace(/\d+$/, "")}`));
+    return names.some((name) => pictures.includes(`${family} ${name.replace(/\d+h?$/, "")}`));
   };
 
   const extensions = Object.values(FileClassTable).map((list) => `a.${list.split(" ")[0]}`);
@@ -31,7 +31,9 @@ test("every class of a file's icon has a picture", () => {
   const written = Object.entries(sources)
     .filter(([file]) => !file.endsWith(".test.ts"))
     .flatMap(([, source]) =>
-      [...source.matchAll(/nb_(file|lettrio|preload) nb_\1_[a-zA-Z-]+\d*(?=["'` ])/g)].map(([found]) => found),
+      [...source.matchAll(/nb_(file|lettrio|preload|other|common) nb_\1_(?!icon_)[a-zA-Z_-]+\d*h?(?=["'` ])/g)].map(
+        ([found]) => found,
+      ),
     );
   expect([...computed, ...written].filter((iconClass) => !isDrawn(iconClass))).toEqual([]);
 });

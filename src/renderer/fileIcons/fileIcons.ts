@@ -1,3 +1,4 @@
+import { icons, type IconName } from "@/renderer/components/icons";
 import { badges, documents, folders, sheets, type Mark, type Sheet } from "@/renderer/fileIcons/sheets";
 
 const outline = "M6.5 2H14l6 6v11.5a2.5 2.5 0 0 1-2.5 2.5h-11A2.5 2.5 0 0 1 4 19.5v-15A2.5 2.5 0 0 1 6.5 2z";
@@ -57,20 +58,41 @@ const pictureRule = ([name, picture]: readonly [string, string]): string => {
   return `.nb_${family}[class*="nb_${name}"]${preload}{background-image:${picture}}`;
 };
 
+const personal = "M12 12a4 4 0 1 0 0-8a4 4 0 0 0 0 8M4.5 20c.6-3.4 3.6-5 7.5-5s6.9 1.6 7.5 5";
+const playMark = '<circle cx="12" cy="12" r="11" fill="#1b2230" fill-opacity=".55"/><path d="M9.5 7.5v9l7-4.5z" fill="#fff"/>';
+const others: ReadonlyArray<readonly [name: string, picture: string]> = [
+  ["other_personalSpace", address("0 0 24 24", draw({ line: personal }, "#4a5365"))],
+  ["other_normalSpace", address("0 0 24 24", drawFolder({}))],
+  ["other_videoPlay", address("0 0 24 24", playMark)],
+];
+
+/** Signs of the program, in the colour of the text around them unless they mean good or bad. */
+const signs: Readonly<Record<string, { readonly icon: IconName; readonly colour?: string; readonly turn?: string }>> = {
+  arrow_up: { icon: "sorted" },
+  arrow_down: { icon: "sorted", turn: "180deg" },
+  "breadcrumb-arrow": { icon: "forward" },
+  successGreen: { icon: "done", colour: "--nb_good" },
+  warnRed: { icon: "warning", colour: "--nb_bad" },
+};
+const signRule = ([name, { icon, colour, turn }]: readonly [string, (typeof signs)[string]]): string =>
+  `.nb_common[class*="nb_common_${name}"]{background:${colour ? `var(${colour})` : "currentColor"};mask:${address("0 0 20 20", draw({ line: icons[icon] }, "#000"))} center/contain no-repeat${turn ? `;rotate:${turn}` : ""}}`;
+
 /** One colour each, so that they follow the tokens. */
 const badgeRule = ([name, badge]: readonly [string, (typeof badges)[string]]): string =>
   `.nb_file[class*="nb_file_${name}"]{width:16px;height:16px;background:var(${badge.colour});mask:${address("0 0 16 16", draw(badge, "#000"))} center/contain no-repeat}`;
 
 const sizes = Array.from({ length: 43 }, (_, at) => 12 + 2 * at);
 const sizeRule = (size: number): string =>
-  `:is(.nb_file,.nb_preload,.nb_lettrio):is([class$="${size}"],[class*="${size} "]){width:${size}px;height:${size}px}`;
+  `:is(.nb_file,.nb_preload,.nb_lettrio,.nb_other,.nb_common):is([class$="${size}"],[class*="${size} "]){width:${size}px;height:${size}px}`;
 
 /** The style sheet behind the classes of `getFileIconClass`, `getDocIconClass` and their like, and of the badges of rows. */
 export const fileIconStyles = (): string =>
   [
-    ".nb_file,.nb_preload,.nb_lettrio{display:inline-block;flex:none;width:24px;height:24px;vertical-align:middle;background:center/contain no-repeat}",
+    ".nb_common{display:inline-block;flex:none;width:14px;height:14px;vertical-align:middle}",
+    ".nb_file,.nb_preload,.nb_lettrio,.nb_other{display:inline-block;flex:none;width:24px;height:24px;vertical-align:middle;background:center/contain no-repeat}",
     ".nb_preload{opacity:.45}",
-    ...listPictures().map(pictureRule),
+    ...[...listPictures(), ...others].map(pictureRule),
+    ...Object.entries(signs).map(signRule),
     ...Object.entries(badges).map(badgeRule),
     ...sizes.map(sizeRule),
   ].join("\n");
