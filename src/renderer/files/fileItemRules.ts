@@ -1,5 +1,6 @@
 import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { SpaceType } from "@/common/wire/spaces";
 import * as entryTypes from "@/renderer/files/entryTypes";
 
 type Typed = Pick<UIFileItem, "type">;
@@ -100,3 +101,22 @@ const operationVerbs = [
 
 /** By the server's number of the operation; to be translated. */
 export const getOperationDesc = (operation: number): string => operationVerbs[operation] ?? "";
+
+/** Of a transfer in the list of transfers; "" while nothing has begun. */
+export function getTransimtterSyncClass(file: Synced): string {
+  const { UploadPause, DownloadPause } = TransformSubState;
+  if (file.transformSubState === Downloading) return "nb_file nb_file_download";
+  if (isInStep(UploadSigning, Uploading)(file)) return "nb_file nb_file_upload";
+  if (isInStep(UploadPause, DownloadPause)(file)) return "nb_file nb_file_pause";
+  if (isDone(file)) return isOutOfDate(file) || isLocalChange(file) ? "nb_file nb_file_warn14" : "nb_file nb_file_complete";
+  return "";
+}
+
+/** To be translated. */
+export function getTransmitterDesc({ transformSubState }: Pick<UIFileItem, "transformSubState">): string {
+  if (transformSubState === Downloading) return "下载";
+  return transformSubState === Uploading ? "上传" : "";
+}
+
+export const getSpaceIconClass = ({ type }: { readonly type: number }): string =>
+  `nb_other nb_other_${type === SpaceType.spaceSelf ? "personalSpace" : "normalSpace"}`;

@@ -114,6 +114,15 @@ test("what is read again reaches down to the last chosen file, and unchanged row
   expect(names()).toContain("00420.txt");
 });
 
+test("no row is lost when others come in above between two steps", async () => {
+  const fake = createFakeFolders({ a: storedRows(400, 100) });
+  const { view, names } = await openView(fake);
+  await view.viewDirectory({ topId: "space", id: "a" });
+  fake.folders["a"] = storedRows(450, 50);
+  while (view.hasMore.value) await view.readNextPage();
+  expect(new Set(names()).size).toBe(450);
+});
+
 test("while a name is typed the rows stay, and what has changed comes in afterwards", async () => {
   const fake = createFakeFolders({ a: storedRows(2) });
   const { view, store, names } = await openView(fake);

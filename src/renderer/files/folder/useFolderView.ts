@@ -33,6 +33,7 @@ function getSpaceFetchedSet(platform: Platform): Set<string> {
 }
 
 const refreshMs = 1000;
+const longestStep = 8;
 const unknownFailure = -1;
 const nowhere: Directory = { id: "", topId: "" };
 
@@ -105,29 +106,58 @@ export function useFolderView(host: FolderViewHost): FolderView {
   const readStored = inTurn(async () => {
     // While a name is typed or a frame is drawn, nothing moves below the member's hands.
     if (isFrozen() || directory.value !== wanted) return;
-    const { again = false, next = false, all = false } = wishes;
+    const { again, next, all } = wishes;
     wishes = {};
-    const isWhole = all || again;
-    const offset = isWhole ? 0 : children.value.length;
-    const count = all ? 0 : again ? countNeeded() + (next ? host.pageSize() : 0) : host.pageSize();
-    let answer = await read(offset, count);
+    // Who goes on and on wants to get to the end: each step is as long as all before it, within limits.
+    const step = wholePages(Math.min(children.value.length, longestStep * host.pageSize()));
+    if (all) await readFromTop(0);
+    else if (again) await readFromTop(countNeeded() + (next ? step : 0));
+    else if (next && !(await readOn(step))) await readFromTop(countNeeded() + step);
+  });
+
+  async function readFromTop(count: number): Promise<void> {
+    let answer = await read(0, count);
     let mayHaveMore = answer !== undefined && count > 0 && answer.fileList.length >= count;
-    if (isWhole && answer && mayHaveMore && lacksChosenFile(answer.fileList)) {
+    if (answer && mayHaveMore && lacksChosenFile(answer.fileList)) {
       // It has moved further down, or is gone: only the whole folder tells.
       answer = await read(0, 0);
       mayHaveMore = false;
     }
-    if (!answer) return;
-    if (isFrozen()) {
-      wishes = { ...wishes, again: true };
+    if (!answer || isHeldBack()) return;
+    if (mayHaveMore && countNeeded() > count) {
+      // The member has scrolled on meanwhile: the list must not end above the screen.
+      readInBackground({ again: true });
       return;
     }
-    const items = toItems(answer.fileList);
-    const known = new Set(isWhole ? [] : children.value);
-    show([...known, ...items.filter((item) => !known.has(item))]);
+    show(toItems(answer.fileList));
     hasMore.value = mayHaveMore;
     getAliasNameMapData(answer.fileList);
-  });
+  }
+
+  /** False when what follows no longer fits the last row: the stored folder is another one by now. */
+  async function readOn(count: number): Promise<boolean> {
+    const known = children.value;
+    const answer = await read(Math.max(known.length - 1, 0), count + 1);
+    if (!answer || isHeldBack()) return true;
+    const [overlap, ...rows] = answer.fileList;
+    if (!overlap || overlap.local_id !== children.value.at(-1)?.fileItemId || known.length !== children.value.length)
+      return false;
+    addBelow(toItems(rows));
+    hasMore.value = rows.length >= count;
+    getAliasNameMapData(rows);
+    return true;
+  }
+
+  function addBelow(items: readonly UIFileItem[]): void {
+    const known = new Set(children.value);
+    show([...known, ...items.filter((item) => !known.has(item))]);
+  }
+
+  /** Then the rows are read again later. */
+  function isHeldBack(): boolean {
+    if (isFrozen()) wishes = { ...wishes, again: true };
+    return isFrozen();
+  }
 
   function wish(more: Wishes): Promise<void> {
     wishes = { ...wishes, ...more };
@@ -216,8 +246,8 @@ export function useFolderView(host: FolderViewHost): FolderView {
         }
         getAliasNameMapData(answer.fileList);
         if (!isInOrder(order)) readInBackground({ again: true });
-        // The service stores a long list page by page.
-        refreshTimer = setInterval(() => readInBackground({ again: true }), refreshMs);
+        // The service stores a long list part by part: until there is a full page, the member sees it come.
+        refreshTimer = setInterval(() => !hasMore.value && readInBackground({ again: true }), refreshMs);
       } else {
         stopRefreshing();
         failure.value = answer.ret;

@@ -13,8 +13,6 @@ export type FileListLayout = {
   readonly left: number;
 };
 
-export const fileListPageSize = 150;
-
 const rowHeight = 40;
 const searchRowHeight = 60;
 const rowMargin = 12;
@@ -52,3 +50,12 @@ export const placeInLayout = (layout: FileListLayout, index: number): RowPlace =
 /** How many rows begin above that height. */
 export const rowsDownTo = ({ lineHeight, columns }: FileListLayout, bottom: number): number =>
   Math.ceil(bottom / lineHeight) * columns;
+
+const listPageSize = 150;
+
+/** How many rows are read at a time: of tiles three screens full. */
+export function pageSizeOf(viewType: FileListViewType, width: number, height: number): number {
+  if (viewType === "list") return listPageSize;
+  const room = (tile.width + tile.gap) * (tile.height + tile.gap);
+  return Math.max(Math.ceil((width * height * 3) / room), 1);
+}

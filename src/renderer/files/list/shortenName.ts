@@ -20,3 +20,17 @@ export function shortenName(name: string, isSearch = false): string {
   const end = takeWidth(signs.toReversed(), 9).toReversed().join("");
   return `${takeWidth(signs, head).join("")}...${end}`;
 }
+
+const lineWidth = 13;
+
+/** Whether a tile's two lines hold the text only when words are broken. */
+export function hasToBreakWords(text: string): boolean {
+  let [lines, used] = [1, 0];
+  for (const word of text.match(/[\u2e80-\uffef]|[^\u2e80-\uffef\s-]+-?\s*|[\s-]+/gu) ?? []) {
+    const width = signsOf(word.trimEnd()).reduce((sum, sign) => sum + widthOf(sign), 0);
+    if (used + width > lineWidth) [lines, used] = [lines + 1, 0];
+    used += width + word.length - word.trimEnd().length;
+    if (lines > 2 || width > lineWidth) return true;
+  }
+  return false;
+}

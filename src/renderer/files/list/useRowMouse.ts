@@ -1,4 +1,4 @@
-import { onScopeDispose } from "vue";
+import { onMounted, onScopeDispose, type ShallowRef } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { AuthType, OperationCodes } from "@/renderer/DriveConstants";
 import { isDir, isLocalUpload, isOnline } from "@/renderer/files/fileItemRules";
@@ -15,10 +15,11 @@ type RowMouse = {
   readonly fileAt: (event: Event) => UIFileItem | undefined;
   readonly isSearch: () => boolean;
   readonly showOpening: (file: UIFileItem) => void;
+  readonly wrapper: Readonly<ShallowRef<HTMLElement | null>>;
 };
 
 /** Choosing, renaming and opening with the mouse, as file managers have it. */
-export function useRowMouse({ fileAt, isSearch, showOpening }: RowMouse) {
+export function useRowMouse({ fileAt, isSearch, showOpening, wrapper }: RowMouse) {
   const page = usePageContext();
   const store = useStore();
   const { Api, Logic } = usePlatform();
@@ -33,10 +34,32 @@ export function useRowMouse({ fileAt, isSearch, showOpening }: RowMouse) {
 
   const isRenaming = (): boolean => store.state.folder.fileListStatus === "rename";
 
+  /** A click beside the files, or anywhere else on their page; dialogs and menus are no part of it. */
+  function clickBeside(event: MouseEvent): void {
+    if (store.state.folder.fileListStatus !== "normal" || event.shiftKey || event.ctrlKey || event.metaKey) return;
+    page.resetSelectdFileList();
+  }
+  function clickOnPage(event: MouseEvent): void {
+    if (event.target instanceof Node && !wrapper.value?.contains(event.target)) clickBeside(event);
+  }
+  onMounted(() => {
+    const area = wrapper.value?.parentElement;
+    area?.addEventListener("click", clickOnPage);
+    onScopeDispose(() => area?.removeEventListener("click", clickOnPage));
+  });
+
+  function closeQuickLook(): void {
+    if (!store.state.config.hasExistQuitLookFlag) return;
+    store.commit("updateHasExistQuitLookFlag", false);
+    Logic.closePreviewFile().catch((error: unknown) => logger.warn("the preview could not be closed", error));
+  }
+
   function click(event: MouseEvent): void {
     const file = fileAt(event);
-    if (!file || isRenaming()) return;
+    if (!file) return clickBeside(event);
+    if (isRenaming()) return;
     forgetRename();
+    closeQuickLook();
     page.setDragFromInside(false);
     if (event.shiftKey || event.ctrlKey || event.metaKey) {
       clicked = undefined;

@@ -10,6 +10,7 @@ import Buttons from "@/renderer/pages/gallery/widgets/Buttons.vue";
 import Choices from "@/renderer/pages/gallery/widgets/Choices.vue";
 import DropMenus from "@/renderer/pages/gallery/widgets/DropMenus.vue";
 import Fields from "@/renderer/pages/gallery/widgets/Fields.vue";
+import FileLists from "@/renderer/pages/gallery/widgets/FileLists.vue";
 import FileIcons from "@/renderer/pages/gallery/widgets/FileIcons.vue";
 import Icons from "@/renderer/pages/gallery/widgets/Icons.vue";
 import People from "@/renderer/pages/gallery/widgets/People.vue";
@@ -38,6 +39,9 @@ export const widgets: Readonly<Record<string, Component>> = {
 /** Whole windows: a picture each. */
 export const windows: Readonly<Record<string, Component>> = {
   page: SamplePage,
+  "file-list": () => h(FileLists, { viewType: "list" }),
+  "file-tiles": () => h(FileLists, { viewType: "grid" }),
+  "file-search": () => h(FileLists, { searchKey: "合同" }),
   "notice-banner": () => h(NoticeSample, { kind: "banner" }),
   "notice-dialog": () => h(NoticeSample, { kind: "dialog" }),
   "notice-slides": () => h(NoticeSample, { kind: "sDialog" }),
