@@ -230,7 +230,7 @@ test("Halyx's address book knows the company", async () => {
   const member = company.members[3];
   const root = String(company.root.id);
   const found = await link.ask("halyx_searchContacts", { keyword: member?.englishName.toUpperCase() }, true);
-  expect(found.data["persons"]).toContainEqual({ vid: String(member?.vid), name: member?.name, imageUrl: "" });
+  expect(found.data["persons"]).toContainEqual(expect.objectContaining({ vid: String(member?.vid), name: member?.name }));
   const all = await link.ask(
     "halyx_getUserCountForNimbra",
     { partyList: [root], vidList: [String(member?.vid)], quitList: [] },

@@ -1,4 +1,6 @@
-import { Refusal, type Company, type Department, type Member } from "../company/company";
+import { Refusal, type Department, type Member } from "../company/company";
+import { avatarUrl } from "../drive/records";
+import type { World } from "../world";
 import type { Answers } from "./halyx";
 
 const foundAtMost = 50;
@@ -7,14 +9,21 @@ const cannotChat = -3;
 const textOf = (value: unknown): string => (typeof value === "string" || typeof value === "number" ? String(value) : "");
 const idsOf = (value: unknown): string[] => (Array.isArray(value) ? value.map(textOf) : []);
 
+/** Most members have a face. A few have none, and of a few others the picture is gone. */
+function faceOf(origin: string, member: Member): string {
+  const kind = Number(member.vid % 8n);
+  if (kind === 0) return "";
+  return kind === 5 ? `${origin}/disk/avatar/gone.svg` : avatarUrl(origin, member);
+}
+
 /** Halyx's address book. Its pickers have nobody to click in them: they choose the first colleagues that may be chosen. */
-export function contactAnswers(company: Company): Answers {
+export function contactAnswers({ company, origin }: Pick<World, "company" | "origin">): Answers {
   const byId = (id: string): Member | undefined => (/^\d+$/.test(id) ? company.member(BigInt(id)) : undefined);
   const departmentById = (id: string): Department | undefined => (/^\d+$/.test(id) ? company.department(BigInt(id)) : undefined);
   const members = (ids: unknown): Member[] => idsOf(ids).flatMap((id) => byId(id) ?? []);
   const departments = (ids: unknown): Department[] => idsOf(ids).flatMap((id) => departmentById(id) ?? []);
 
-  const person = (member: Member) => ({ vid: String(member.vid), name: member.name, imageUrl: "" });
+  const person = (member: Member) => ({ vid: String(member.vid), name: member.name, imageUrl: faceOf(origin, member) });
   const contact = ({ id, name }: { id: bigint; name: string }) => ({
     id: String(id),
     name,
@@ -23,8 +32,17 @@ export function contactAnswers(company: Company): Answers {
     corpName: "",
     isPersonalCorp: false,
   });
-  const memberContact = (member: Member) => contact({ id: member.vid, name: member.name });
-  const userNode = (member: Member) => ({ userId: String(member.vid), name: member.name, iconurl: "", corpName: "", leaf: true });
+  const memberContact = (member: Member) => ({
+    ...contact({ id: member.vid, name: member.name }),
+    imageUrl: faceOf(origin, member),
+  });
+  const userNode = (member: Member) => ({
+    userId: String(member.vid),
+    name: member.name,
+    iconurl: faceOf(origin, member),
+    corpName: "",
+    leaf: true,
+  });
   const departmentNode = ({ id, name }: Department) => ({
     departmentId: String(id),
     name,
