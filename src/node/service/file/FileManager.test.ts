@@ -39,6 +39,7 @@ test("a folder that is no longer kept loses its copies and its uploads; what onl
   await list();
   const kept = await row(folder);
   await missions.downloadDir(kept.local_id!, {}, "Client");
+  const isUpdate = ({ type }: { readonly type: string }): boolean => type === "MSG_FILE_FILE_UPDATE";
   await expect.poll(async () => (await row(edited)).diskPath && (await row(same)).diskPath).toBeTruthy();
   const path = await manager.getLocalPathByFileRemoteId(edited);
   writeFileSync(path, "mine");
@@ -48,6 +49,7 @@ test("a folder that is no longer kept loses its copies and its uploads; what onl
   await tables.files.save(upload, "test");
 
   await manager.stopSyncFileItem(kept.local_id!);
+  expect(signIn.told.findLast(isUpdate)).toMatchObject({ data: [{ name: "edited" }, { name: "same" }] });
   expect((await list())?.fileList.map(({ name, versionState }) => [name, versionState])).toEqual([
     ["edited", VersionState.Not_Synced_Download],
     ["same", VersionState.Not_Synced_Download],

@@ -1,5 +1,5 @@
 import { basename, join } from "node:path";
-import { MSG_FILE, SyncFlag } from "@/common/constants/fileItem";
+import { MSG_FILE, SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import type { ServiceOf } from "@/common/contract/calls";
 import type { FileHistoryRecord, PathSegment } from "@/common/contract/fileManager";
 import type { SseMessage } from "@/common/contract/sseMessages";
@@ -36,6 +36,10 @@ export type FileManagerParts = {
   readonly broadcast: (message: SseMessage) => void;
 };
 
+/** Has a copy here, or a transfer that is not over and done with. A folder holds many that have neither. */
+const isAround = ({ diskPath, versionState, transformSubState }: FileItem): boolean =>
+  diskPath !== "" || versionState !== VersionState.Not_Synced_Download || transformSubState !== TransformSubState.Idle;
+
 /** What pages ask of single files beyond lists. */
 export class FileManager implements ServiceOf<"FileManager"> {
   readonly checkUploadFilesIsOverlimit = checkUploadFilesIsOverlimit;
@@ -59,7 +63,7 @@ export class FileManager implements ServiceOf<"FileManager"> {
     const rows = new Map<number | undefined, FileItem>();
     for (const row of chosen) {
       const below = row.isDirectory() ? await files.getFilesInsideCertainFolderRecursively(row) : [row];
-      for (const file of below) if (!file.isLettrioType()) rows.set(file.local_id, file);
+      for (const file of below) if (isAround(file) && !file.isLettrioType()) rows.set(file.local_id, file);
     }
     for (const row of chosen) await files.updateFileSyncFlag(row, SyncFlag.NotSync);
     await missions.del([...rows.keys()].map(Number), true);
@@ -75,10 +79,10 @@ export class FileManager implements ServiceOf<"FileManager"> {
     for (const row of uploads) await this.removeNewFile(row);
     await files.deleteFileItem(uploads);
 
-    await this.reportFileMarkNotSync(others.map(({ file_id }) => file_id));
     if (others.length > 0) broadcast({ type: MSG_FILE.FILE_UPDATE, data: others });
     const gone = uploads.flatMap(({ file_id: id }) => id || []);
     if (gone.length > 0) broadcast({ type: MSG_FILE.FILE_DELETE, data: gone });
+    await this.reportFileMarkNotSync(others.map(({ file_id }) => file_id));
   }
 
   async reportFileMarkNotSync(fileIds: readonly string[]): Promise<void> {
@@ -88,9 +92,12 @@ export class FileManager implements ServiceOf<"FileManager"> {
   }
 
   async getLocalPathByFileRemoteId(id: string): Promise<string> {
-    const row = (await this.tables.files.getFileItemByRemoteFileId(id)) ?? (await this.tables.rooms.getRoomByRoomId(id));
-    if (!row) this.log.info("getLocalPathByFileRemoteId do not exist", id);
-    return row ? this.parts.disk.localPath(row) : "";
+    const { disk: drive } = this.parts;
+    const row = await this.tables.files.getFileItemByRemoteFileId(id);
+    if (row) return drive.copyPath(row) || drive.localPath(row);
+    const room = await this.tables.rooms.getRoomByRoomId(id);
+    if (!room) this.log.info("getLocalPathByFileRemoteId do not exist", id);
+    return room ? drive.localPath(room) : "";
   }
 
   async moveFileByFilePaths(paths: OneOrMore<string>, folderId: string): Promise<void> {

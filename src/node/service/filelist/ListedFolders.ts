@@ -13,7 +13,7 @@ export type ListedFoldersParts = {
   readonly disk: Pick<FileUtils, "copyPath" | "exists">;
   readonly paths: Pick<PathBuilder, "mkdirAndUpdateInode">;
   readonly comparison: DriveComparison;
-  readonly missions: Pick<MissionManager, "add" | "start">;
+  readonly missions: Pick<MissionManager, "add" | "start" | "getMissions">;
   readonly request: Pick<FileListRequest, "fetchDirRecursively">;
   readonly downStream: Pick<DownStreamSynchronizer, "syncByRoomIdAndDirId">;
   readonly times: Pick<WaitingTimes, "stateRefreshMs">;
@@ -75,7 +75,12 @@ export class ListedFolders {
     for (const folder of await files.getIncompleteKeptFolders(spaceId)) {
       if (!folder.canDownload()) continue;
       await request.fetchDirRecursively(folder.local_id!);
-      const added = await missions.add(await files.getUntriedDownloads(folder), { syncType: 0 }, "Auto-Sync");
+      const left = await files.getUntriedDownloads(folder);
+      if (left.length === 0) continue;
+      // A transfer that has just begun does not show in its row yet.
+      const known = new Set((await missions.getMissions()).map(({ fileItemId }) => fileItemId));
+      const wanted = left.filter((id) => !known.has(id));
+      const added = await missions.add(wanted, { syncType: 0 }, "Auto-Sync");
       if (added.length > 0) await missions.start(added, "Auto-Sync");
     }
   }

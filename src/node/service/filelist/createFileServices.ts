@@ -17,7 +17,7 @@ import { waitingTimes, type WaitingTimes } from "@/node/service/waitingTimes";
 
 export type FileListParts = {
   readonly paths: PathBuilder;
-  readonly missions: Pick<MissionManager, "updateMissionName" | "add" | "start" | "del">;
+  readonly missions: Pick<MissionManager, "updateMissionName" | "add" | "start" | "getMissions" | "del">;
   readonly downStream: DownStreamSynchronizer;
 };
 
