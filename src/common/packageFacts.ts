@@ -1,5 +1,6 @@
 import {
   buildInfo as built,
+  cardPictures,
   halyxPictureHost,
   name,
   partner,
@@ -24,6 +25,8 @@ export type BuildInfo = {
 };
 
 export {
+  /** On the cards that Halyx shows of forms and folders. */
+  cardPictures,
   /** Stands in addresses of pictures for the company's own server. */
   halyxPictureHost,
   name,

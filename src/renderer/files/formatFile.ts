@@ -16,6 +16,10 @@ export type FormatOptions = {
   readonly disableRelativePath?: boolean;
 };
 
+/** What is transferred of a file, both in bytes. */
+export const formatProgress = (syncedBytes: number, sizeBytes: number): UIFileItem["progress"] =>
+  syncedBytes && sizeBytes ? ((syncedBytes / sizeBytes) * 99.9).toFixed(0) : 0;
+
 /** The stored row as pages hold it. */
 export function formatFile(row: FileRow & KnownByPages, { corpId, disableRelativePath }: FormatOptions = {}): UIFileItem {
   const shareAuth = parseRights<ShareAuth>(row.share_auth_raw_json);
@@ -57,7 +61,7 @@ export function formatFile(row: FileRow & KnownByPages, { corpId, disableRelativ
     transformState: row.transformState,
     transformSubState: row.transformSubState,
     transmitErrorCode: row.transmitErrorCode,
-    progress: row.syncByteCount && Number(row.size) ? ((row.syncByteCount / Number(row.size)) * 99.9).toFixed(0) : 0,
+    progress: formatProgress(row.syncByteCount, Number(row.size)),
     speed,
     formatSpeed: formatFileSize(speed),
     star: row.star,

@@ -35,7 +35,7 @@ export type PageContext = {
   // ---- going elsewhere
   readonly viewDirectory: (target: FolderTarget, options?: EnterOptions) => Later;
   readonly viewDirectoryAndPushHistory: (target: FolderTarget, options?: EnterOptions) => Later;
-  readonly jumpToFilePos: (file: UIFileItem) => void;
+  readonly jumpToFilePos: (file: Pick<UIFileItem, "id" | "parentId" | "topId">) => void;
   /** From the results of a search. */
   readonly jumpToFolderPos: (folder: UIFileItem) => void;
   /** The page ends its search; the second one leaves the page of results. */
@@ -83,8 +83,14 @@ export type PageContext = {
   readonly pasteMixinOperation: (skipConflictDialog?: boolean) => Later;
   readonly modifyMixinOperation: (change: Readonly<Record<"id" | "new_name", string>>) => Later;
   readonly deleteMixinOperation: (files: Files, sync?: boolean) => Later;
-  readonly copyLinkMixinOperation: (file: UIFileItem, kind: "normalFile" | "newLettrio" | "oldLettrio" | "pollaro") => Later;
-  readonly forwardHalyxMixinOperation: (files: Files) => Later;
+  readonly copyLinkMixinOperation: (
+    file: UIFileItem,
+    kind: "normalFile" | "newLettrio" | "oldLettrio" | "pollaro",
+    /** Offers to change what the link allows. */
+    allowChange?: boolean,
+    source?: string,
+  ) => Later;
+  readonly forwardHalyxMixinOperation: (files: Files, source?: string) => Later;
   /** Another program holds one of them: the member has been told. */
   readonly checkFileLockedMixinOperation: (ids: string | readonly string[]) => Promise<boolean>;
   readonly closeFileAuthDialog: () => void;

@@ -39,6 +39,9 @@ export function createEventsCenter(bridge: PageBridge) {
     recentFilesChanged: channel("RecentFileItemUpdate"),
     previewReceiveNotice: channel("MainOrDrive_NoticeTo_Preview"),
     receiveNotice: channel("receiveNoticeInfo"),
+    /** Notices flow again after a break. */
+    noticesConnected: channel("nimbra_ws_connected"),
+    reloadFilelist: channel("file_reloadFilelist"),
     lettrioNotice: channel("receiveLettrioNoticeInfo"),
     notifyCenterNotice: channel("receiveNotifyCenterNoticeInfo"),
     docPathInDriveChange: channel("docPathInDriveChange"),

@@ -4,7 +4,7 @@ import { useFileObserver, type FileChange } from "@/renderer/files/folder/FileOb
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { useLiveRows } from "@/renderer/files/folder/useLiveRows";
 import { Logger } from "@/renderer/platform/Logger";
-import { usePlatform } from "@/renderer/platform/platform";
+import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
 
 /** What a list does at once when this window has given a file a new name, or has brought it back. */
@@ -12,7 +12,7 @@ type Follow = (fileId: string) => void;
 
 /** Keeps the folder on view in step with what colleagues, the drive folder and the page itself do to files. */
 export function useFolderChanges(folder: FolderView, scrollToChanged: Follow): void {
-  const { Api } = usePlatform();
+  const { Api, EventsCenter } = usePlatform();
   const store = useStore();
   const observer = useFileObserver();
   const logger = new Logger("renderer/components/file");
@@ -41,6 +41,11 @@ export function useFolderChanges(folder: FolderView, scrollToChanged: Follow): v
     await (isNotice ? folder.askServerAgain() : folder.readAgain());
     if (isOwn && (type === RENAME || type === RECOVERY)) scrollToChanged(file.fileId);
   }
+
+  const askServerAgain = (): void =>
+    void folder.askServerAgain().catch((error: unknown) => logger.error("the folder on view may be old", error));
+  useShellEvent(EventsCenter.noticesConnected, askServerAgain); // what has happened meanwhile comes in no notice
+  useShellEvent(EventsCenter.reloadFilelist, askServerAgain);
 
   onScopeDispose(
     observer.on(FILE_CHANGE, (change) => {

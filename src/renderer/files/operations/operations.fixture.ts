@@ -8,7 +8,6 @@ import { mergeRows } from "@/renderer/files/folder/mergeRows";
 import { useFileOperations } from "@/renderer/files/operations/useFileOperations";
 import { providePageContext, type PageContext } from "@/renderer/files/pageContext";
 import { useSelection } from "@/renderer/files/selection/useSelection";
-import type { FakeShell } from "@/renderer/platform/fakeBridge";
 import type { FakeService } from "@/renderer/platform/fakeService";
 import { openTestPage } from "@/renderer/testPage";
 
@@ -24,23 +23,25 @@ export async function openOperations(
   {
     answer = () => undefined,
     allowed = everything,
-    shell,
-  }: { answer?: FakeService; allowed?: readonly number[]; shell?: FakeShell } = {},
+    pasted = [],
+  }: { answer?: FakeService; allowed?: readonly number[]; pasted?: readonly string[] } = {},
 ) {
   const list = shallowRef(files);
+  const onView = { folderId: "s_d1" };
   const asked: Array<readonly [method: string, ...args: unknown[]]> = [];
   let page = {} as PageContext;
+  let keyboard = {} as ReturnType<typeof useFileOperations>;
   const Page = defineComponent(() => {
     const context = providePageContext();
     ({ page } = context);
     context.offer(useSelection(() => list.value).members);
-    useFileOperations({
+    keyboard = useFileOperations({
       ...context,
       changeRows: (change) => void (list.value = list.value.flatMap((row) => change(row) ?? [])),
     });
     context.offer({
       getCommonParams: () => ({ vid: "5", corpid: "8", father_id: "s_d1", space_id: "s" }),
-      getDataSource: () => ({ roomId: "s", folderId: "s_d1", allowOperationsInCurDirectory: allowed, fileList: list.value }),
+      getDataSource: () => ({ roomId: "s", ...onView, allowOperationsInCurDirectory: allowed, fileList: list.value }),
     });
     return () => null;
   });
@@ -54,10 +55,15 @@ export async function openOperations(
   const routes = [{ path: "/", component: { render: () => null } }];
   const opened = await openTestPage(Page, {
     service,
-    shell,
+    shell: {
+      modules: {
+        loginAccount: { corpId: "8", vid: "5" },
+        mainService: { readFileListFromClipBoard: async () => pasted },
+      },
+    },
     prepare: ({ app }) => app.use(createRouter({ history: createMemoryHistory(), routes })),
   });
   const press = (text: string): void =>
     [...document.querySelectorAll("button")].find((button) => button.textContent?.trim() === text)?.click();
-  return { ...opened, page, list, asked, press, methods: () => asked.map(([method]) => method.split(".")[1]) };
+  return { ...opened, page, keyboard, list, onView, asked, press, methods: () => asked.map(([method]) => method.split(".")[1]) };
 }

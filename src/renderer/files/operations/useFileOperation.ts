@@ -5,6 +5,7 @@ import type { BoxOptions } from "@/renderer/components/overlay/messages";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/DriveConstants";
 import { isDir, isLettrioLink, isSyncing } from "@/renderer/files/fileItemRules";
+import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import type { PageContext } from "@/renderer/files/pageContext";
 import { useI18n } from "@/renderer/i18n/i18n";
@@ -25,6 +26,7 @@ export function useFileOperation(page: PageContext) {
   const { translate } = useI18n();
   const { mxAuth_hasFileAuthToActionByFile, mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
   const { reportOperation } = useFileReports();
+  const tellFailure = useFailureNote();
   const logger = new Logger("renderer/components/file/FileOperation");
 
   const onLast =
@@ -92,6 +94,9 @@ export function useFileOperation(page: PageContext) {
 
   return {
     fileOperationClick: (key, files) =>
-      void fileOperationItemClick(key, files).catch((error: unknown) => logger.error(`${key} err:`, error)),
+      void fileOperationItemClick(key, files).catch((error: unknown) => {
+        logger.error(`${key} err:`, error);
+        tellFailure(error);
+      }),
   } satisfies Partial<PageContext>;
 }

@@ -1,5 +1,11 @@
 import type { FolderView } from "@/renderer/files/folder/FolderView";
+import { useCopyLink } from "@/renderer/files/operations/useCopyLink";
 import { useEditFiles } from "@/renderer/files/operations/useEditFiles";
+import { useFileClipboard } from "@/renderer/files/operations/useFileClipboard";
+import { useForwardFiles } from "@/renderer/files/operations/useForwardFiles";
+import { useJump } from "@/renderer/files/operations/useJump";
+import { useKeyboardOperations } from "@/renderer/files/operations/useKeyboardOperations";
+import { usePasteOrMove } from "@/renderer/files/operations/usePasteOrMove";
 import { useFileOperation } from "@/renderer/files/operations/useFileOperation";
 import { useOpenFiles } from "@/renderer/files/operations/useOpenFiles";
 import { useUploads } from "@/renderer/files/operations/useUploads";
@@ -14,10 +20,23 @@ export type OperationsHost = {
   readonly isGlobalSearch?: () => boolean;
 };
 
-/** Offers to a page of files all that can be done with them. */
-export function useFileOperations({ page, offer, changeRows, isGlobalSearch = () => false }: OperationsHost): void {
-  offer(useOpenFiles(page, isGlobalSearch));
-  offer(useUploads(page));
-  offer(useEditFiles(page, changeRows).members);
-  offer(useFileOperation(page));
+/** Offers to a page of files all that can be done with them, and answers what the keyboard does with the selection. */
+export function useFileOperations({ page, offer, changeRows, isGlobalSearch = () => false }: OperationsHost) {
+  const { members, broadcastFileChange } = useEditFiles(page, changeRows);
+  const pasting = usePasteOrMove(page, broadcastFileChange);
+  const keyboard = useKeyboardOperations(page, pasting.copy);
+  offer({
+    ...members,
+    ...pasting.members,
+    ...useOpenFiles(page, isGlobalSearch),
+    ...useUploads(page),
+    ...useFileClipboard(page),
+    ...useForwardFiles(),
+    ...useCopyLink(),
+    ...useJump(page),
+    ...useFileOperation(page),
+    copy: keyboard.copyByKeyBoard,
+    paste: keyboard.pasteByKeyBoard,
+  });
+  return keyboard;
 }

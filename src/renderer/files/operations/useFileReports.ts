@@ -36,12 +36,12 @@ export function useFileReports() {
     /** Of one of the member's operations on files. */
     reportOperation: (name: string): void =>
       void Api.oss({ itemname: `file_operate_${name}`, CropID: Logic.getCorpInfo().corpid }, { biz: "file" }),
-    reportOpenStatistics(file: Document, itemname: string): void {
+    reportOpenStatistics: (file: Document, itemname: string): void => {
       const channel2 = isLettrio(file) ? "lettrio" : "file";
       void Api.oss({ itemname, ...place(), itemid: file.doc_id, channel2, extra1: "", extra3: "" }, { biz: "new_report" });
     },
     reportNewLettrioStatistics,
-    reportcopyLettrioLink(file: Document, source: string): void {
+    reportcopyLettrioLink: (file: Document, source: string): void => {
       if (source === "Drive") return reportNewLettrioStatistics(file, "n_copy_link");
       const record = { itemname: "lettrio_ops_copy_link/list", CropID: Logic.getCorpInfo().corpid, DocID: file.doc_id };
       void Api.oss(record, { biz: "lettrio" });

@@ -1,0 +1,103 @@
+import { flushPromises } from "@vue/test-utils";
+import { expect, test } from "vitest";
+import { FILE_CHANGE } from "@/renderer/files/fileChange";
+import { useFileObserver } from "@/renderer/files/folder/FileObserver";
+import { fileOf, openOperations, withCopy } from "@/renderer/files/operations/operations.fixture";
+import type { FakeService } from "@/renderer/platform/fakeService";
+
+/** The folder "s_d3" lies in "s_d2", and that at the top of the space. */
+const path = ["s", "s_d2", "s_d3"].map((folderid) => ({ topId: "s", folderid, name: folderid }));
+const drive: FakeService = (method, [id]) => {
+  if (method === "FileManager.getAllParentSegments") return path.slice(0, path.findIndex(({ folderid }) => folderid === id) + 1);
+  if (method === "FileManager.getLocalPathByFileRemoteId") return `/drive/${String(id)}`;
+  return undefined;
+};
+const sentTo = (asked: ReadonlyArray<readonly unknown[]>, method: string): unknown[] =>
+  asked.filter(([name]) => name === `FileOperationManager.${method}`).map(([, ...args]) => args);
+
+test("what was copied here is copied by the server, and can be pasted again until it is deleted", async () => {
+  const [a, b] = [fileOf("1.txt", withCopy), fileOf("2.txt", withCopy)];
+  const { page, asked, bridge, onView, store } = await openOperations([a, b], {
+    answer: drive,
+    pasted: ["/drive/id-1.txt", "/drive/id-2.txt", "tknimbra://x"],
+  });
+  await page.copyMixinOperation([a, b]);
+  const put = bridge.sent.find(([channel]) => channel.endsWith("copyFileListToClipBoardMultiType"));
+  expect([put?.[1], put?.[3]]).toEqual([["/drive/id-1.txt", "/drive/id-2.txt"], "nimbraCardUrl"]);
+  onView.folderId = "s_d2";
+  await page.pasteMixinOperation();
+  await page.pasteMixinOperation();
+  const copy = [["id-1.txt", "id-2.txt"], "8", "s_d2", "s"];
+  expect(sentTo(asked, "copy")).toEqual([copy, copy]);
+
+  await page.deleteMixinOperation([a]);
+  expect(store.state.folder).toMatchObject({ copyFileIdList: ["id-2.txt"], copyFileList: [{ name: "2.txt" }] });
+  expect(bridge.sent).toContainEqual(["windowsPlatformApi.copyFileListToClipBoard", ["Nimbra:Empty"]]);
+});
+
+test("files that another program has copied go up", async () => {
+  const { page, asked } = await openOperations([], { answer: drive, pasted: ["/home/a.txt"] });
+  await page.pasteMixinOperation();
+  expect(sentTo(asked, "upload")).toEqual([[["/home/a.txt"], "s", "s_d1", "Client"]]);
+});
+
+test("cut files arrive in the folder that is open when they are pasted, and both folders are told", async () => {
+  const file = fileOf("1.txt");
+  const { page, asked, app, list, onView, store } = await openOperations([file], { answer: drive });
+  const changed: string[] = [];
+  app.runWithContext(useFileObserver).on(FILE_CHANGE, ({ type, file: { dirId } }) => changed.push(`${type} ${dirId}`));
+  await page.cutMixinOperation([file]);
+  list.value = [];
+  onView.folderId = "s_d3";
+  await page.pasteMixinOperation();
+  expect(sentTo(asked, "move")).toEqual([[["id-1.txt"], "8", "s_d3", "s"]]);
+  expect(changed).toEqual(["move s_d3", "move s_d1"]);
+  expect(store.state.folder.cutFileIdList).toEqual([]);
+});
+
+test("a folder is never moved into itself or one below it, nor a file to where it is", async () => {
+  const folder = fileOf("2", { file_id: "s_d2", file_type: 1 });
+  const [there, other] = [fileOf("3.txt", { father_id: "s_d3" }), fileOf("4.txt")];
+  const { page, asked } = await openOperations([], { answer: drive });
+  const into = { dest_id: "s_d3", spaceId: "s" };
+  await page.pasteOrMoveFile({ id: ["s_d2", "id-3.txt"], file: [folder, there], ...into });
+  expect(sentTo(asked, "move")).toEqual([]);
+  await page.pasteOrMoveFile({ id: ["s_d2", "id-3.txt", "id-4.txt"], file: [folder, there, other], ...into });
+  expect(sentTo(asked, "move")).toEqual([[["id-4.txt"], "8", "s_d3", "s"]]);
+});
+
+test("success is said only of what has succeeded, and a failed move leaves the files cut", async () => {
+  const file = fileOf("1.txt");
+  let refused: readonly object[] | undefined;
+  const { page, keyboard, store } = await openOperations([file], {
+    answer(method, args) {
+      if (!/FileOperationManager.(copy|move)/.test(method)) return drive(method, args);
+      if (refused) return { copy_fail_files: refused };
+      throw -9010;
+    },
+  });
+  page.selectSingleFile(file);
+  await keyboard.duplicate();
+  expect(document.body.textContent).toContain("操作失败，请稍候重试");
+  await page.cutMixinOperation([file]);
+  await page.pasteOrMoveFile({ id: ["id-1.txt"], dest_id: "s_d2", spaceId: "s" });
+  expect(store.state.folder.cutFileIdList).toEqual(["id-1.txt"]);
+
+  refused = [{ file_id: "id-1.txt", name: "1.txt" }];
+  void keyboard.duplicate();
+  await flushPromises();
+  expect(document.body.textContent).toContain("没有权限粘贴1.txt等1个文件");
+  expect(document.body.textContent).not.toContain("复制成功");
+});
+
+test("a file that another program holds is neither moved nor deleted", async () => {
+  const file = fileOf("1.txt");
+  const { page, methods } = await openOperations([file], {
+    answer: (method, args) => (method === "MoveCompat.checkFileItemListLocked" ? true : drive(method, args)),
+  });
+  void page.deleteMixinOperation([file]);
+  void page.pasteOrMoveFile({ id: ["id-1.txt"], dest_id: "s_d2", spaceId: "s" });
+  await flushPromises();
+  expect(document.body.textContent).toContain("文件正在使用");
+  expect(methods().filter((name) => name === "delete" || name === "move")).toEqual([]);
+});

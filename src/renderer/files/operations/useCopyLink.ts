@@ -1,0 +1,89 @@
+import type { LinkAuth } from "@/common/contract/rights";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { useBus } from "@/renderer/bus/bus";
+import { useMessages } from "@/renderer/components/overlay/overlays";
+import { OperationCodes } from "@/renderer/DriveConstants";
+import { isDir, isLettrio } from "@/renderer/files/fileItemRules";
+import { addressesOf, describeLinkAuth } from "@/renderer/files/operations/shareTexts";
+import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import type { PageContext } from "@/renderer/files/pageContext";
+import { useI18n } from "@/renderer/i18n/i18n";
+import { useFileAuth } from "@/renderer/permissions/useFileAuth";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+
+type Kind = Parameters<PageContext["copyLinkMixinOperation"]>[1];
+type Shared = { readonly share_url?: string; readonly share_auth?: LinkAuth };
+
+/** Copies the link of a file with a sentence for those who get it, and tells what they may do with it. */
+export function useCopyLink() {
+  const { Api, Logic } = usePlatform();
+  const bus = useBus();
+  const messages = useMessages();
+  const { translate } = useI18n();
+  const { mxAuth_hasFileAuthToActionByFile } = useFileAuth();
+  const { reportcopyLettrioLink } = useFileReports();
+  const logger = new Logger("renderer/BaseMixinOperation");
+
+  async function fetchLink(file: UIFileItem, kind: Kind): Promise<Shared | undefined> {
+    const { id, doc_id: docId, share_code: shareCode, name: docTitle } = file;
+    if (kind === "oldLettrio") return shareCode ? Api.docInfo({ func: 2, shareCode }) : Api.docMgr({ func: 2, docId });
+    const answer = await Api.getShareUrlByFileId({ fileType: kind, shareCode, fileId: kind === "normalFile" ? id : docId });
+    if (answer?.share_url && kind === "newLettrio")
+      Api.reportForward({ docId, docTitle, shareCode: answer.share_code }).catch(() => {}); // logged by the client
+    return answer;
+  }
+
+  async function writeLink(url: string, file: UIFileItem, kind: Kind): Promise<void> {
+    const { nickname: userName = "" } = (await Logic.asyncGetUserInfo()) ?? {};
+    const type = kind === "normalFile" ? translate("Nimbra文件") : "Lettrio";
+    const values = { userName, type, fileName: file.name };
+    const sentence = translate("[{userName}] 分享了[{type}]「[{fileName}]」，仅企业成员可查看 -", values);
+    const config = (await Api.halyx_getHalyxAdminServerConfig()) || {};
+    await Logic.copy(sentence + addressesOf(url, config, translate));
+  }
+
+  async function tellCopied(file: UIFileItem, kind: Kind, auth: LinkAuth | undefined, allowChange: boolean): Promise<void> {
+    const copied = translate(kind === "pollaro" ? "已复制填写链接" : "已复制分享链接");
+    const rights = auth && kind !== "pollaro" ? describeLinkAuth(auth, isLettrio(file)) : "";
+    const message = rights ? `${copied} · ${translate("当前权限：")}${translate(rights)}` : copied;
+    const hasRights = kind === "normalFile" || kind === "newLettrio";
+    const mayChange =
+      allowChange && hasRights && (await mxAuth_hasFileAuthToActionByFile(OperationCodes.kOperation_ObjAuthInfo, file));
+    messages.tips({
+      type: "success",
+      message,
+      duration: mayChange ? 5000 : 2000,
+      ...(mayChange && {
+        operateDesc: translate("更改"),
+        operateHandler(tip) {
+          tip.close();
+          bus.emit("fileOperation_showFileAuthDialog", [file]);
+          reportChange(file);
+        },
+      }),
+    });
+  }
+
+  function reportChange(file: UIFileItem): void {
+    const { corpid: CropID, vid: Vid } = Logic.getCorpInfo();
+    const type = isDir(file) ? "folder" : isLettrio(file) ? "lettrio" : "file";
+    void Api.oss({ itemname: "file_operate_share_link_get_control", CropID, Vid, type }, { biz: "fileOperate" });
+  }
+
+  return {
+    async copyLinkMixinOperation(file, kind, allowChange = true, source = "Drive"): Promise<void> {
+      try {
+        const { share_url: url, share_auth: auth } = (await fetchLink(file, kind)) ?? {};
+        if (!url) throw new Error("shareUrl is empty");
+        await writeLink(url, file, kind);
+        await tellCopied(file, kind, auth, allowChange);
+        if (kind === "newLettrio" || kind === "oldLettrio") reportcopyLettrioLink(file, source);
+      } catch (error) {
+        logger.error("copyLinkMixinOperation err:", error);
+        messages.tips({ type: "error", message: kind === "pollaro" ? "获取填写链接失败" : "获取分享链接失败" });
+      }
+      void Api.moniter({ sublogid: Logic.isWindows() ? 16 : 17 }, { biz: "nimbra_IDKey" });
+    },
+  } satisfies Partial<PageContext>;
+}

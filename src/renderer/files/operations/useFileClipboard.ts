@@ -1,0 +1,105 @@
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { OperationCodes } from "@/renderer/DriveConstants";
+import { isOldLettrio, isOnline, isSyncing, isUpToDate } from "@/renderer/files/fileItemRules";
+import { FOLDER_ID } from "@/renderer/files/folderIds";
+import { useHalyxCards } from "@/renderer/files/operations/useHalyxCards";
+import { useSystemClipboard } from "@/renderer/files/operations/useSystemClipboard";
+import type { PageContext } from "@/renderer/files/pageContext";
+import { useFileAuth } from "@/renderer/permissions/useFileAuth";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+import { useStore } from "@/renderer/useStore";
+
+type Files = readonly UIFileItem[];
+
+const noFolders: readonly string[] = Object.values(FOLDER_ID);
+const idsOf = (files: Files): readonly string[] => files.map(({ id }) => id);
+
+/** Copies, cuts and pastes between folders, windows, other programs and Halyx. */
+export function useFileClipboard(page: PageContext) {
+  const { Api, Logic } = usePlatform();
+  const store = useStore();
+  const clipboard = useSystemClipboard();
+  const { genCopyPathForHalyx } = useHalyxCards();
+  const { mxAuth_hasDirectoryAuthToAction } = useFileAuth();
+  const logger = new Logger("renderer/BaseMixinOperation");
+
+  /** Whoever copies or cuts anew while an earlier copy is still being gathered means the later one. */
+  let newest = 0;
+
+  const mayBeTaken = (files: Files): boolean => files.length > 0 && !files.some(isSyncing);
+  const setCopied = (files: Files): void =>
+    store.commit("folder_setCopyFileList", { copyFileIdList: idsOf(files), copyFileList: files });
+  const setCut = (files: Files): void =>
+    store.commit("folder_setCutFileList", { cutFileIdList: idsOf(files), cutFileList: files });
+
+  async function copyMixinOperation(files: Files): Promise<void> {
+    const [first, ...others] = files;
+    if (!first || !mayBeTaken(files) || (others.length === 0 && isOldLettrio(first))) return;
+    const turn = ++newest;
+    setCopied(files);
+    setCut([]);
+    await Logic.boardcastDragMoveFileInfos(files);
+    const here = files.filter((file) => isUpToDate(file) && !isOnline(file));
+    const [paths, cards] = await Promise.all([localPathsOf(idsOf(here)), genCopyPathForHalyx(files)]);
+    if (turn === newest) await clipboard.writeFiles(paths, cards);
+  }
+
+  async function localPathsOf(ids: readonly string[]): Promise<readonly string[]> {
+    const paths = await Promise.all(ids.map(Logic.getLocalPath));
+    return paths.flatMap((path) => path || []);
+  }
+
+  async function cutMixinOperation(files: Files): Promise<void> {
+    if (!mayBeTaken(files)) return;
+    newest++;
+    setCut(files);
+    setCopied([]);
+    await Logic.boardcastDragMoveFileInfos(files);
+    logger.info("native copy path set Empty by cut operation");
+    await clipboard.clearFiles();
+  }
+
+  async function pasteMixinOperation(skipConflictDialog?: boolean): Promise<void> {
+    const { folderId, roomId: spaceId } = page.getDataSource();
+    if (noFolders.includes(folderId)) return;
+    const right = OperationCodes.kOperation_SpaceObjPaste;
+    if (!(await mxAuth_hasDirectoryAuthToAction(right, { directoryId: folderId, isLocal: true }))) return;
+    await pasteWebAddress();
+
+    const { copyFileIdList, copyFileList, cutFileIdList, cutFileList } = store.state.folder;
+    const outside = await readFilesFromOutside(copyFileIdList);
+    if (outside.length > 0) {
+      await page.handleFileUpload(outside);
+      setCopied([]);
+      return;
+    }
+    const target = { dest_id: folderId, spaceId };
+    if (copyFileIdList.length > 0)
+      await page.pasteOrMoveFile({ id: copyFileIdList, file: copyFileList, ...target }, true, skipConflictDialog);
+    else if (cutFileIdList.length > 0)
+      await page.pasteOrMoveFile({ id: cutFileIdList, file: cutFileList, ...target }, false, skipConflictDialog);
+  }
+
+  async function pasteWebAddress(): Promise<void> {
+    if (!store.state.config.openRiver) return;
+    const text = Logic.readClipboard("text");
+    if (!/^https?:/.test(text)) return;
+    try {
+      const path = await Api.writeFileByContent(text);
+      if (path) await page.handleFileUpload([path]);
+    } catch (error) {
+      logger.error("filePathList= error", error);
+    }
+  }
+
+  /** Copies of the drive's own files lie on the clipboard, too, for other programs. */
+  async function readFilesFromOutside(copiedIds: readonly string[]): Promise<readonly string[]> {
+    const paths = await clipboard.readFiles();
+    if (paths.length === 0) return [];
+    const own = new Set(await localPathsOf(copiedIds));
+    return paths.filter((path) => !own.has(path));
+  }
+
+  return { copyMixinOperation, cutMixinOperation, pasteMixinOperation } satisfies Partial<PageContext>;
+}

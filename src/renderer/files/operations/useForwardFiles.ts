@@ -1,0 +1,64 @@
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { Vorlix_AdminLogType } from "@/common/wire/account";
+import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import { genLettrioForwardHalyxParams, partitionByFileType, useHalyxCards } from "@/renderer/files/operations/useHalyxCards";
+import type { PageContext } from "@/renderer/files/pageContext";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+
+type Files = readonly UIFileItem[];
+
+/** Gives files to Halyx, which asks for the chat. */
+export function useForwardFiles() {
+  const { Api, AppIPC, Logic } = usePlatform();
+  const { getFolderParams, getPollaroParams } = useHalyxCards();
+  const { reportOperation } = useFileReports();
+  const logger = new Logger("renderer/BaseMixinOperation");
+
+  /** With the keys of their contents: Halyx fetches them by itself. */
+  async function describeFiles(files: Files): Promise<readonly object[]> {
+    if (files.length === 0) return [];
+    const ids = files.map(({ id }) => id);
+    const rows = new Map(((await Api.getFileInfoByFileIds(ids)) ?? []).map((row) => [row.file_id, row]));
+    const { fileForwardInfos: infos = [] } = (await Api.getHxStoreId(ids, true)) ?? {};
+    return files.map(({ id, fileId, name, size }, index) => {
+      if (!infos[index]) logger.warn("fileForwardInfos is empty file.name = ", name);
+      return {
+        file_id: fileId,
+        file_name: name,
+        file_size: String(size),
+        file_encry_key: rows.get(id)?.encry_key ?? "",
+        file_forward_infos: infos[index] ?? {},
+      };
+    });
+  }
+
+  function report(chosen: Files, source: string): void {
+    const { corpid: CropID, vid: Vid } = Logic.getCorpInfo();
+    const { lettrio, files, folders } = partitionByFileType(chosen);
+    reportOperation("send_to_halyx");
+    void Api.moniter({ sublogid: Logic.isWindows() ? 18 : 19 }, { biz: "nimbra_IDKey" });
+    const itemname = source === "Drive" ? "lettrio_forward_pc_menu" : "lettrio_forward_pc_dochome";
+    for (const { doc_id: DocID } of lettrio) void Api.oss({ itemname, CropID, DocID }, { biz: "lettrio" });
+    for (const { id: fileId, doc_id: docId } of chosen)
+      Api.reportAdminLog({ logType: Vorlix_AdminLogType.kAdminLogForward, fileId, docId }).catch(() => {}); // logged by the client
+    const kinds = { lettrio, file: files, folder: folders };
+    const type = Object.entries(kinds).flatMap(([kind, list]) => (list.length > 0 ? kind : []));
+    void Api.oss({ itemname: "file_operate_send_to_halyx", CropID, Vid, type: type.join("/") }, { biz: "fileOperate" });
+  }
+
+  return {
+    async forwardHalyxMixinOperation(chosen: Files, source = "Drive"): Promise<void> {
+      const { lettrio, files, folders, forms } = partitionByFileType(chosen);
+      const [records, formCards, folderCards] = await Promise.all([
+        describeFiles(files),
+        getPollaroParams(forms),
+        getFolderParams(folders),
+      ]);
+      const documents = genLettrioForwardHalyxParams(lettrio);
+      const request = { documents, files: records, forms: [...formCards, ...folderCards] };
+      AppIPC.request("halyx/forwardDocumentsToHalyx", request).catch(() => {}); // logged there
+      report(chosen, source);
+    },
+  } satisfies Partial<PageContext>;
+}

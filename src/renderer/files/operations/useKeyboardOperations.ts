@@ -1,0 +1,49 @@
+import { useMessages } from "@/renderer/components/overlay/overlays";
+import { OperationCodes } from "@/renderer/DriveConstants";
+import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import type { PageContext, PasteRequest } from "@/renderer/files/pageContext";
+import { useFileAuth } from "@/renderer/permissions/useFileAuth";
+import { useStore } from "@/renderer/useStore";
+
+/** What the keyboard does with the selection: it offers everything, so it has to say what is not allowed. */
+export function useKeyboardOperations(page: PageContext, copy: (request: PasteRequest) => Promise<boolean>) {
+  const { folder } = useStore().state;
+  const messages = useMessages();
+  const { mxAuth_hasDirectoryAuthToAction, mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
+  const { reportOperation } = useFileReports();
+
+  const refuse = (message: string): void => void messages.tips({ type: "error", message });
+
+  async function copyByKeyBoard(): Promise<void> {
+    const files = page.getSelectedFileList();
+    if (await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjCopy, files))
+      await page.copyMixinOperation(files);
+    else refuse("当前无权限执行复制操作");
+  }
+
+  async function cutByKeyBoard(): Promise<void> {
+    const files = page.getSelectedFileList();
+    if (await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjDelete, files))
+      await page.cutMixinOperation(files);
+    else refuse("当前无权限执行剪切操作");
+  }
+
+  async function pasteByKeyBoard(): Promise<void> {
+    const query = { directoryId: page.getDataSource().folderId, isLocal: true };
+    if (!(await mxAuth_hasDirectoryAuthToAction(OperationCodes.kOperation_SpaceObjPaste, query)))
+      return refuse("当前无权限执行在该目录下执行粘贴操作");
+    if (folder.copyFileIdList.length > 0) reportOperation("copy/shortcut");
+    else reportOperation(folder.cutFileIdList.length > 0 ? "move/shortcut" : "upload/shortcut");
+    await page.pasteMixinOperation();
+  }
+
+  /** Beside the originals. */
+  async function duplicate(): Promise<void> {
+    const id = page.getSelectedFileIds();
+    const { folderId, roomId } = page.getDataSource();
+    if (id.length > 0 && (await copy({ id, dest_id: folderId, spaceId: roomId })))
+      messages.toast({ type: "success", message: "复制成功" });
+  }
+
+  return { copyByKeyBoard, cutByKeyBoard, pasteByKeyBoard, duplicate };
+}

@@ -1,0 +1,112 @@
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { useMessages } from "@/renderer/components/overlay/overlays";
+import { FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
+import type { useEditFiles } from "@/renderer/files/operations/useEditFiles";
+import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
+import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import type { PageContext, PasteRequest } from "@/renderer/files/pageContext";
+import { useI18n } from "@/renderer/i18n/i18n";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+import { useStore } from "@/renderer/useStore";
+
+type Refused = Readonly<Record<"file_id" | "name", string>>;
+
+/** Copies or moves files into a folder; the server gives taken names a number. */
+export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnType<typeof useEditFiles>["broadcastFileChange"]) {
+  const { Api, Logic, invoke } = usePlatform();
+  const store = useStore();
+  const messages = useMessages();
+  const tellFailure = useFailureNote();
+  const { translate } = useI18n();
+  const { reportOperation } = useFileReports();
+  const logger = new Logger("renderer/components/file");
+
+  const paramsOf = ({ id, dest_id: destId, spaceId }: PasteRequest) => ({
+    id,
+    corpId: Logic.getCorpInfo().corpid,
+    destId,
+    spaceId,
+  });
+
+  /** Answers whether anything has been copied. */
+  async function copy(request: PasteRequest): Promise<boolean> {
+    try {
+      const answer = await Api.copyFile(paramsOf(request));
+      const refused = (answer?.copy_fail_files ?? []) as readonly Refused[];
+      const refusedIds = new Set(refused.map(({ file_id }) => file_id));
+      const copied = request.id.filter((id) => !refusedIds.has(id));
+      pasteTreeItem({ ...request, id: copied });
+      reportOperation("copy");
+      if (refused.length > 0) await tellRefused(refused);
+      return copied.length > 0;
+    } catch (error) {
+      logger.error("copy file err:", error);
+      tellFailure(error);
+      return false;
+    }
+  }
+
+  async function tellRefused(refused: readonly Refused[]): Promise<void> {
+    const names = refused.map(({ name }) => name).join(",");
+    const desc = translate("没有权限粘贴{x}等{y}个文件", { x: names, y: refused.length });
+    await messages.alert({ message: "粘贴失败", desc, confirmButtonText: "确认" });
+  }
+
+  function pasteTreeItem({ id, spaceId, dest_id: parentId }: PasteRequest): void {
+    const last = id.at(-1);
+    if (last === undefined) return;
+    broadcastFileChange(FILE_CHANGE_TYPE.COPY, { topId: spaceId, id: last, parentId });
+    page.resetSelectdFileList();
+  }
+
+  async function move(request: PasteRequest): Promise<void> {
+    const files = new Map((request.file ?? page.getDataSource().fileList).map((file) => [file.id, file]));
+    try {
+      const id = await withoutFutile(request, files);
+      if (id.length === 0 || (await page.checkFileLockedMixinOperation(id))) return;
+      await Api.moveFile(paramsOf({ ...request, id }));
+      forgetCut(request.id);
+      tellMoved(request, id, files);
+      reportOperation("move");
+    } catch (error) {
+      logger.error("move file fail", error);
+      tellFailure(error);
+    }
+  }
+
+  /** A folder can't go into itself or into one below it, and what is there already stays. */
+  async function withoutFutile({ id, dest_id: target }: PasteRequest, files: ReadonlyMap<string, UIFileItem>) {
+    const path = (await invoke("FileManager.getAllParentSegments", target)) ?? [];
+    const above = new Set([target, ...path.map(({ folderid }) => folderid)]);
+    return id.filter((one) => !above.has(one) && files.get(one)?.parentId !== target);
+  }
+
+  function forgetCut(moved: readonly string[]): void {
+    const cut = new Set(store.state.folder.cutFileIdList);
+    if (moved.some((id) => cut.has(id))) store.commit("folder_setCutFileList", { cutFileIdList: [], cutFileList: [] });
+  }
+
+  /** Both the folders that they have left and the one where they are now have changed. */
+  function tellMoved(
+    { spaceId, dest_id: target }: PasteRequest,
+    moved: readonly string[],
+    files: ReadonlyMap<string, UIFileItem>,
+  ) {
+    const places = new Map([[target, { topId: spaceId, id: moved.at(-1) ?? "", parentId: target }]]);
+    for (const id of moved) {
+      const file = files.get(id);
+      if (file) places.set(file.parentId, file);
+    }
+    for (const place of places.values()) broadcastFileChange(FILE_CHANGE_TYPE.MOVE, place);
+  }
+
+  return {
+    copy,
+    members: {
+      async pasteOrMoveFile(request, isCopy = false): Promise<void> {
+        await (isCopy ? copy(request) : move(request));
+      },
+    } satisfies Partial<PageContext>,
+  };
+}
