@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { DownloadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
@@ -8,6 +9,7 @@ import type { SseMessage } from "@/common/contract/sseMessages";
 import { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { inChunks } from "@/common/utils/inChunks";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
@@ -25,6 +27,9 @@ import { SaveAs, type SaveAsParts } from "@/node/service/transfer/SaveAs";
 
 const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, PEND, SIGNING, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
 const { Synced_OutOfDate, Synced_UpToDate, Not_Synced_Upload } = VersionState;
+
+/** A first sync has 100,000, and pages are answered in between. */
+const missionsPerTurn = 1000;
 
 export type MissionParts = EngineParts & {
   readonly signIn: Pick<SignIn, "corpId" | "tables">;
@@ -84,6 +89,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
 
     const missions: MissionItem[] = [];
     for (const row of rows.values()) {
+      if (missions.length % missionsPerTurn === missionsPerTurn - 1) await setImmediate();
       const mission = new MissionItem(row);
       if (hasBegunAnew.has(mission.fileItemId) || mission.isDownloadSuccess()) mission.syncByteCount = 0;
       if (isDownload) {
@@ -131,7 +137,10 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     this.log.info("start", label, missions.length);
     for (const mission of missions) this.engines.take(mission);
     this.emitMessage(PEND, missions);
-    for (const mission of missions) this.engines.begin(mission);
+    for (const some of inChunks(missions, missionsPerTurn)) {
+      for (const mission of some) this.engines.begin(mission);
+      if (some.length === missionsPerTurn) await setImmediate();
+    }
   }
 
   async stop(ids: OneOrMore<number>, silent = false): Promise<void> {
@@ -139,9 +148,9 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     const wanted = toList(ids);
     await this.waitForUnstoppable(wanted);
     const missions = this.find(wanted);
-    await Promise.all(
-      missions.map((mission) => this.engines.takeBack(mission, TransformSubState.DownloadPause, TransformSubState.UploadPause)),
-    );
+    const { DownloadPause, UploadPause } = TransformSubState;
+    for (const some of inChunks(missions, missionsPerTurn))
+      await Promise.all(some.map((mission) => this.engines.takeBack(mission, DownloadPause, UploadPause)));
     if (!silent && missions.length > 0) this.emitMessage(STOP, missions);
   }
 
@@ -260,6 +269,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     for (const row of await this.files.getSyncingFileItems(signIn.corpId)) {
       const isFinishedCopy = row.isSaveAs === 1 && row.versionState === Synced_UpToDate; // being removed
       if (isFinishedCopy || isOfReports(row.space_id)) continue;
+      if (this.missionItems.size % missionsPerTurn === missionsPerTurn - 1) await setImmediate();
       const mission = new MissionItem(row);
       this.missionItems.set(mission.fileItemId, mission);
       if (mission.isUploadingMission()) lost.push(mission);
@@ -267,13 +277,13 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       const isHere = row.versionState === Synced_UpToDate && row.baseStoreId === row.store_id;
       if (isHere && mission.isDownloadFail()) mission.transformSubState = TransformSubState.DownloadSuccess;
     }
-    const unfinished = [...this.missionItems.values()].filter((mission) => mission.isDownload() && !mission.isDownloadSuccess());
-    await tempFiles.removeAllBut(unfinished);
-    if (lost.length > 0) setImmediate(() => void this.startLost(lost));
+    await tempFiles.removeUnlessWanted((id) => this.missionItems.get(id));
+    if (lost.length > 0) void this.startLost(lost);
   }
 
   /** The repair has found out that they are uploads, and nobody else would begin them. */
   private async startLost(missions: readonly MissionItem[]): Promise<void> {
+    await setImmediate(); // the set-up is done by then
     try {
       await this.start(
         missions.map(({ fileItemId }) => fileItemId),

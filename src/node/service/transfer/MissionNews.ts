@@ -1,4 +1,4 @@
-import type { Undo } from "@/common/cleanup";
+import { setImmediate } from "node:timers/promises";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import type { WindowMessage } from "@/common/constants/windowMessages";
 import type { MissionRecord } from "@/common/contract/missionManager";
@@ -19,6 +19,7 @@ const gatherMs = 50;
 export class MissionNews {
   private waiting: Array<{ readonly name: Name; readonly missions: Set<MissionItem> }> = [];
   private timer?: NodeJS.Timeout;
+  private isTelling = false;
 
   constructor(
     private readonly broadcast: (...message: WindowMessage) => unknown,
@@ -28,13 +29,13 @@ export class MissionNews {
   /** What a member has asked for is seen at once. */
   tell(name: Name, missions: readonly MissionItem[]): void {
     this.add(name, missions);
-    this.flush();
+    void this.flush();
   }
 
   /** Together with what else happens at the moment. */
   tellSoon(name: Name, mission: MissionItem): void {
     this.add(name, [mission]);
-    this.timer ??= setTimeout(() => this.flush(), gatherMs).unref();
+    this.timer ??= setTimeout(() => void this.flush(), gatherMs).unref();
   }
 
   describe = (mission: MissionItem): MissionRecord => {
@@ -69,10 +70,18 @@ export class MissionNews {
     else this.waiting.push({ name, missions: new Set(missions) });
   }
 
-  private readonly flush: Undo = () => {
+  /** Message by message: with many missions other work has its turns in between. */
+  private async flush(): Promise<void> {
     clearTimeout(this.timer);
     this.timer = undefined;
-    for (const { name, missions } of this.waiting.splice(0))
-      for (const some of inChunks([...missions], mostInMessage)) this.broadcast(name, some.map(this.describe));
-  };
+    if (this.isTelling) return;
+    this.isTelling = true;
+    for (let next = this.waiting.shift(); next; next = this.waiting.shift()) {
+      for (const some of inChunks([...next.missions], mostInMessage)) {
+        this.broadcast(next.name, some.map(this.describe));
+        if (next.missions.size > mostInMessage) await setImmediate();
+      }
+    }
+    this.isTelling = false;
+  }
 }

@@ -4,6 +4,9 @@ import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 
+/** So many take some milliseconds. */
+const rowsPerWrite = 500;
+
 const registrationColumns = [
   "uploadDomain",
   "uploadFileKey",
@@ -89,8 +92,12 @@ export class MissionRows {
   private async write(): Promise<void> {
     await setImmediate();
     while (this.saveFileItemInfos.size + this.removed.length > 0) {
-      const rows = Array.from(this.saveFileItemInfos.values(), (mission) => this.rowOf(mission));
-      this.saveFileItemInfos.clear();
+      const rows: FileItem[] = [];
+      for (const [id, mission] of this.saveFileItemInfos) {
+        rows.push(this.rowOf(mission));
+        this.saveFileItemInfos.delete(id);
+        if (rows.length === rowsPerWrite) break;
+      }
       const removed = this.removed.splice(0).map((mission) => this.rowOf(mission));
       try {
         await this.files.fastUpdateTransmitSyncingInfo(rows, "MissionRows");

@@ -22,21 +22,23 @@ export class TempFiles {
   async remove(missions: ReadonlyArray<Pick<MissionItem, "fileItemId" | "storeId">>): Promise<void> {
     if (missions.length === 0) return;
     const gone = new Set(missions.map((mission) => this.pathOf(mission)));
-    await this.removeWhere((start) => gone.has(start));
+    await this.removeWhere((_id, start) => gone.has(start));
   }
 
   /** After a restart: parts of downloads that nobody will go on with. */
-  async removeAllBut(missions: readonly MissionItem[]): Promise<void> {
-    const kept = new Set(missions.map((mission) => this.pathOf(mission)));
-    await this.removeWhere((start) => !kept.has(start));
+  async removeUnlessWanted(find: (fileItemId: number) => MissionItem | undefined): Promise<void> {
+    await this.removeWhere((id, start) => {
+      const mission = find(id);
+      return !mission?.isDownload() || mission.isDownloadSuccess() || this.pathOf(mission) !== start;
+    });
   }
 
-  private async removeWhere(isGone: (start: string) => boolean): Promise<void> {
+  private async removeWhere(isGone: (fileItemId: number, start: string) => boolean): Promise<void> {
     const folder = this.folder();
     for (const name of await readdir(folder).catch((): string[] => [])) {
-      const [start, corpId] = /^(\d+)-\d+-[\da-f]{32}/.exec(name) ?? [];
-      if (start !== undefined && corpId === this.corpId && isGone(join(folder, start)))
-        await rm(join(folder, name), { force: true });
+      const [start, corpId, id] = /^(\d+)-(\d+)-[\da-f]{32}/.exec(name) ?? [];
+      if (start === undefined || corpId !== this.corpId || !isGone(Number(id), join(folder, start))) continue;
+      await rm(join(folder, name), { force: true });
     }
   }
 }

@@ -14,22 +14,26 @@ import type { UploaderEvents } from "@/node/service/transfer/Uploader";
 
 /** Does nothing by itself: the test says what happens. */
 class ScriptedEngine<Table extends { [K in keyof Table]: (...args: never[]) => unknown }> extends Events<Table> {
-  readonly held: MissionItem[] = [];
+  private readonly holding = new Set<MissionItem>();
   readonly calls: string[] = [];
+
+  get held(): readonly MissionItem[] {
+    return [...this.holding];
+  }
 
   add(mission: MissionItem): void {
     this.calls.push(`add ${mission.name}`);
-    this.held.push(mission);
+    this.holding.add(mission);
   }
 
   resume(mission: MissionItem): void {
     this.calls.push(`resume ${mission.name}`);
-    this.held.push(mission);
+    this.holding.add(mission);
   }
 
   async cancel(mission: MissionItem): Promise<void> {
     this.calls.push(`cancel ${mission.name}`);
-    this.held.splice(this.held.indexOf(mission), 1);
+    this.holding.delete(mission);
   }
 }
 
