@@ -9,6 +9,7 @@ import { disk, Vorlix_NewFileMgrReq } from "@/node/model/logic_model/disk";
 import type { TestMember } from "@/node/service/room/member.fixture";
 import { Downloader } from "@/node/service/transfer/Downloader";
 import { AddressRequest } from "@/node/service/transfer/download/AddressRequest";
+import type { CargonUploader } from "@/node/service/transfer/blocks/CargonUploader";
 import { CdnUploader } from "@/node/service/transfer/blocks/CdnUploader";
 import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 import type { NewUpload, TransferFailure, UploadedFile } from "@/node/service/transfer/engines";
@@ -69,9 +70,9 @@ export function openTestUploader(member: TestMember, spaceId: string) {
   const place = (raw: MissionItem) => ({ space_id: spaceId, father_id: spaceId, encry_key: raw.fileInfoEncryKey });
   let ids = 0;
 
+  const startCdnUploader = () => new CdnUploader(testRoad(), new WorkerQueue(2), { ofUploads: async () => cipher.value });
   /** As the next run of the program has it. */
-  const start = () => {
-    const uploader = new CdnUploader(testRoad(), new WorkerQueue(2), { ofUploads: async () => cipher.value });
+  const start = (uploader: CargonUploader<MissionItem> = startCdnUploader()) => {
     uploader.createFile = async (file) => {
       registered.push(file);
       const { name, sha, md5, raw } = file;

@@ -4,7 +4,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
-import { openTestUploader } from "@/node/service/transfer/engines.fixture";
+import { CargonUploader } from "@/node/service/transfer/blocks/CargonUploader";
+import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
+import { openTestUploader, testRoad } from "@/node/service/transfer/engines.fixture";
 import type { EarlierUpload, NewUpload, UploadedFile } from "@/node/service/transfer/engines";
 import type { PieceCipher } from "@/node/service/transfer/pieceCipher";
 import type { Misdeed } from "../../../../../standins/faults";
@@ -62,6 +64,18 @@ test.each(contents)("the server gets what the file holds: $name", async ({ bytes
   uploads.cipher.value = cipher;
   const path = write(randomBytes(bytes));
   await expectArrived(await send(uploads.newUpload(path)), path);
+});
+
+test("files without a key go as they are, in smaller blocks", async () => {
+  const path = write(randomBytes(2_000_000));
+  const { uploader, ending } = uploads.restart(new CargonUploader(testRoad(), new WorkerQueue(1)));
+  const upload = uploads.newUpload(path);
+  upload.raw.fileInfoEncryKey = "";
+  const end = ending(upload.id);
+  uploader.add([upload]);
+  const { file } = await end;
+  expect(await offsetsOf(file)).toEqual([0, 1_048_560, 1_572_848]);
+  await expectArrived(file, path);
 });
 
 test("what the server has under the same key is not sent again", async () => {
