@@ -1,5 +1,11 @@
+import { defineComponent, h, shallowReactive } from "vue";
 import type { FileRow } from "@/common/contract/fileRow";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { useBus } from "@/renderer/bus/bus";
+import type { FolderView } from "@/renderer/files/folder/FolderView";
+import { useFolderView } from "@/renderer/files/folder/useFolderView";
 import type { FakeService } from "@/renderer/platform/fakeService";
+import { openTestPage } from "@/renderer/testPage";
 
 /** A stored row; its `local_id` is the number in its name. */
 export const storedRow = (name: string, fields: Partial<FileRow> = {}): FileRow =>
@@ -43,7 +49,7 @@ export function createFakeFolders(folders: Record<string, readonly FileRow[]>) {
   const service: FakeService = async (method, args) => {
     const [, name] = method.split(".");
     const [, folderId, ...rest] = args as [string, string, ...never[]];
-    if (method.startsWith("FileListFetcher.")) asked.push(`${name} ${folderId}`);
+    if (method.startsWith("FileListFetcher.")) asked.push(`${name} ${name === "listFilesInDir" ? rest[0] : folderId}`);
     if (name === "listFileInDirByOrderType") {
       const [isLocal, offset, pageSize, , isAscending] = rest as unknown as [boolean, number, number, number, boolean];
       return list(folderId, offset, pageSize, isAscending, isLocal ? 0 : await answerOfServer());
@@ -59,4 +65,30 @@ export function createFakeFolders(folders: Record<string, readonly FileRow[]>) {
     return undefined;
   };
   return { folders, service, asked, answerFromServer: (answer: () => Promise<number>) => (answerOfServer = answer) };
+}
+
+/** A page that shows one of the folders and nothing else. */
+export async function openFolderView(
+  fake: ReturnType<typeof createFakeFolders>,
+  addParts: (view: FolderView) => void = () => {},
+) {
+  const host = shallowReactive({ ascOrDesc: true, shown: 10, selected: [] as readonly UIFileItem[] });
+  const chosen: string[] = [];
+  let view!: FolderView;
+  const Page = defineComponent(() => {
+    useBus().on("file_selectAndScolltoFilePos", (fileId) => {
+      chosen.push(fileId);
+      host.selected = view.children.value.filter(({ id }) => id === fileId);
+    });
+    view = useFolderView({
+      pageSize: () => 100,
+      order: () => ({ sortType: 1, ascOrDesc: host.ascOrDesc }),
+      countShownRows: () => host.shown,
+      getSelectedFileList: () => host.selected,
+    });
+    addParts(view);
+    return () => h("div");
+  });
+  const page = await openTestPage(Page, { service: fake.service });
+  return { ...page, host, chosen, view, names: () => view.children.value.map(({ name }) => name) };
 }

@@ -1,12 +1,7 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test } from "vitest";
-import { defineComponent, h, shallowReactive } from "vue";
-import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { useBus } from "@/renderer/bus/bus";
-import { createFakeFolders, storedRow, storedRows } from "@/renderer/files/folder/folders.fixture";
-import type { FolderView } from "@/renderer/files/folder/FolderView";
-import { useFolderView } from "@/renderer/files/folder/useFolderView";
-import { openTestPage } from "@/renderer/testPage";
+import type { SpaceItem } from "@/common/contract/spaceItem";
+import { createFakeFolders, openFolderView, storedRow, storedRows } from "@/renderer/files/folder/folders.fixture";
 
 function later<Value>() {
   let resolve: (value: Value) => void = () => {};
@@ -14,32 +9,11 @@ function later<Value>() {
   return { promise, resolve };
 }
 
-async function openView(fake: ReturnType<typeof createFakeFolders>) {
-  const host = shallowReactive({ ascOrDesc: true, shown: 10, selected: [] as readonly UIFileItem[] });
-  const chosen: string[] = [];
-  let view!: FolderView;
-  const Page = defineComponent(() => {
-    useBus().on("file_selectAndScolltoFilePos", (fileId) => {
-      chosen.push(fileId);
-      host.selected = view.children.value.filter(({ id }) => id === fileId);
-    });
-    view = useFolderView({
-      pageSize: () => 100,
-      order: () => ({ sortType: 1, ascOrDesc: host.ascOrDesc }),
-      countShownRows: () => host.shown,
-      getSelectedFileList: () => host.selected,
-    });
-    return () => h("div");
-  });
-  const page = await openTestPage(Page, { service: fake.service });
-  return { ...page, host, chosen, view, names: () => view.children.value.map(({ name }) => name) };
-}
-
 test("scrolling and sorting before the server has answered neither lose its answer nor each other", async () => {
   const fake = createFakeFolders({ a: storedRows(300) });
   const server = later<number>();
   fake.answerFromServer(() => server.promise);
-  const { view, host, names } = await openView(fake);
+  const { view, host, names } = await openFolderView(fake);
   void view.viewDirectory({ topId: "space", id: "a" });
   await flushPromises();
   expect(names()).toHaveLength(100);
@@ -61,7 +35,7 @@ test("rows, name and way are always those of one folder, however fast the member
   const fake = createFakeFolders({ a: storedRows(1), b: storedRows(1, 50), space: storedRows(1, 90) });
   const answers = new Map([["a", later<number>()], ["b", later<number>()]]); // prettier-ignore
   fake.answerFromServer(() => answers.get(fake.asked.at(-1)?.split(" ")[1] ?? "")?.promise ?? Promise.resolve(0));
-  const { view, names } = await openView(fake);
+  const { view, names } = await openFolderView(fake);
   const shown = () => [view.directory.value.id, view.breadCrumbResult.value[0]?.folderid, ...names()];
 
   void view.viewDirectory({ topId: "space", id: "a" });
@@ -77,7 +51,7 @@ test("rows, name and way are always those of one folder, however fast the member
 
 test("a remembered file is chosen once, wherever it lies, and one that only the server knows as soon as it is there", async () => {
   const fake = createFakeFolders({ a: storedRows(500), b: [] });
-  const { view, host, chosen, names } = await openView(fake);
+  const { view, host, chosen, names } = await openFolderView(fake);
   await view.viewDirectory({ topId: "space", id: "a", selectedFileId: "id-00250.txt" });
   expect([chosen, names().length]).toEqual([["id-00250.txt"], 400]);
   await view.readNextPage();
@@ -96,7 +70,7 @@ test("a remembered file is chosen once, wherever it lies, and one that only the 
 
 test("what is read again reaches down to the last chosen file, and unchanged rows stay the same objects", async () => {
   const fake = createFakeFolders({ a: storedRows(1000) });
-  const { view, host, names } = await openView(fake);
+  const { view, host, names } = await openFolderView(fake);
   await view.viewDirectory({ topId: "space", id: "a" });
   await view.readAll();
   host.selected = view.children.value.slice(420, 421);
@@ -116,16 +90,26 @@ test("what is read again reaches down to the last chosen file, and unchanged row
 
 test("no row is lost when others come in above between two steps", async () => {
   const fake = createFakeFolders({ a: storedRows(400, 100) });
-  const { view, names } = await openView(fake);
+  const { view, names } = await openFolderView(fake);
   await view.viewDirectory({ topId: "space", id: "a" });
   fake.folders["a"] = storedRows(450, 50);
   while (view.hasMore.value) await view.readNextPage();
   expect(new Set(names()).size).toBe(450);
 });
 
+test("the folder for documents stands first in the personal space, whatever the order", async () => {
+  const { view, store, names } = await openFolderView(createFakeFolders({ space: storedRows(3) }));
+  store.commit("folder_updateDocDefaultPath", { path: "id-00002.txt" });
+  await view.viewDirectory({ topId: "space" });
+  expect(names()[0]).toBe("00000.txt");
+  store.commit("folder_setSpaceList", { spaceList: [{ id: "space", type: 2 } as SpaceItem] });
+  await view.readAgain();
+  expect(names()).toEqual(["00002.txt", "00000.txt", "00001.txt"]);
+});
+
 test("while a name is typed the rows stay, and what has changed comes in afterwards", async () => {
   const fake = createFakeFolders({ a: storedRows(2) });
-  const { view, store, names } = await openView(fake);
+  const { view, store, names } = await openFolderView(fake);
   await view.viewDirectory({ topId: "space", id: "a" });
   store.commit("folder_updateFileListStatus", { status: "rename" });
   fake.folders["a"] = storedRows(3);
@@ -143,14 +127,14 @@ const failures = [
 test.each(failures)("$name: the rows of an earlier visit stay, with the reason", async ({ answer, want }) => {
   const fake = createFakeFolders({ a: storedRows(2) });
   fake.answerFromServer(answer as () => Promise<number>);
-  const { view, names } = await openView(fake);
+  const { view, names } = await openFolderView(fake);
   await view.viewDirectory({ topId: "space", id: "a" });
   expect([view.failure.value, view.loading.value, names().length]).toEqual([want, false, 2]);
 });
 
 test("ten uploads that have no id of the server yet are ten rows", async () => {
   const uploads = storedRows(10).map((row) => ({ ...row, file_id: "", versionState: 2 }));
-  const { view, names } = await openView(createFakeFolders({ a: uploads }));
+  const { view, names } = await openFolderView(createFakeFolders({ a: uploads }));
   await view.viewDirectory({ topId: "space", id: "a" });
   expect(names()).toHaveLength(10);
 });

@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import { createFakeFolders, openFolderView, storedRow, storedRows } from "@/renderer/files/folder/folders.fixture";
+import { useFolderChanges } from "@/renderer/files/folder/useFolderChanges";
+
+async function openLiveFolder() {
+  const fake = createFakeFolders({ a: storedRows(3) });
+  const page = await openFolderView(fake, (view) => useFolderChanges(view, () => {}));
+  await page.view.viewDirectory({ topId: "space", id: "a" });
+  const tell = (type: number, father_id: string, id = "id-00000.txt") =>
+    page.bridge.emit("receiveNoticeInfo", "space", 0, {
+      msg_detail: JSON.stringify({ type, room_id: "space", msg_detail: { msg_file: { id, father_id } } }),
+    });
+  return { ...page, fake, tell };
+}
+
+test("the service's own changes: new rows stand on top and only once, changed ones in their place, and what is gone goes", async () => {
+  const { platform, names } = await openLiveFolder();
+  const here = { father_id: "a" };
+  const added = [storedRow("new 20", here), storedRow("new 21", here), storedRow("elsewhere 22"), storedRow("00001.txt", here)];
+  platform.Sse.emit("MSG_FILE_FILE_ADD", added);
+  expect(names()).toEqual(["new 20", "new 21", "00000.txt", "00001.txt", "00002.txt"]);
+
+  platform.Sse.emit("MSG_FILE_FILE_UPDATE", [{ ...storedRow("00001.txt"), name: "renamed" }]);
+  platform.Sse.emit("MSG_FILE_FILE_DELETE", ["id-new 20", "id-unknown"]);
+  expect(names()).toEqual(["new 21", "00000.txt", "renamed", "00002.txt"]);
+});
+
+test("a colleague's change: the server is asked, then the rows are read; a removal shows at once", async () => {
+  const { fake, tell, names } = await openLiveFolder();
+  fake.folders["a"] = storedRows(4);
+  tell(222, "a");
+  await expect.poll(names).toHaveLength(4);
+  expect(fake.asked.slice(-2)).toEqual(["listFilesInDir a", "listFileInDirByOrderTypeInLocalDB a"]);
+
+  tell(204, "a");
+  expect(names()).not.toContain("00000.txt");
+  tell(222, "b");
+  await expect.poll(() => fake.asked).toContain("listFilesInDir b");
+});
