@@ -17,6 +17,19 @@ const configFields = {
 
 export const spaceIconCount = 8;
 
+/** What can be shown without being downloaded, and what a double click shows so. */
+const previewTypes: ReadonlyArray<{ readonly type: number; readonly suffixes: string; readonly opens?: boolean }> = [
+  { type: FileType.kUnknown, suffixes: "ofd" },
+  { type: FileType.kWord, suffixes: "doc docx wps", opens: true },
+  { type: FileType.kPPT, suffixes: "ppt pptx" },
+  { type: FileType.kExcel, suffixes: "xls xlsx et csv" },
+  { type: FileType.kPDF, suffixes: "pdf", opens: true },
+  { type: FileType.kText, suffixes: "txt md log json xml" },
+  { type: FileType.kImage, suffixes: "jpg jpeg png gif bmp" },
+  { type: FileType.kAudio, suffixes: "mp3 wav" },
+  { type: FileType.kVideo, suffixes: "mp4 mov" },
+];
+
 /**
  * `disk/getconfig`: how the company has set up the drive. Besides `func`, `vid` and `corp_id`, with `Vorlix_ConfigFunc`:
  *
@@ -56,11 +69,12 @@ export function configEndpoints(world: World): Endpoints {
             first_time_create_room: false,
             isSupportPreviewAuth: true,
             isSupportPreviewFromCGI: true,
-            supportPreviewTypeList: [
-              { type: FileType.kWord, suffix: ["doc", "docx"], open_double_click: true },
-              { type: FileType.kPDF, suffix: ["pdf"], open_double_click: true },
-            ],
-            suffixNameList: ["doc", "docx", "pdf"],
+            supportPreviewTypeList: previewTypes.map(({ type, suffixes, opens }) => ({
+              type,
+              suffix: suffixes.split(" "),
+              open_double_click: opens ?? false,
+            })),
+            suffixNameList: ".exe .com .bat .cmd .msi .sys .dll .js .vbs .zip .7z .rar".split(" "),
           },
         }),
         [Func.kGetPopUps]: () => {

@@ -143,7 +143,7 @@ export class DriveServer {
   private async answer(request: IncomingMessage, address: URL, name: string, cookies: Cookies, sent: string): Promise<Outcome> {
     const { worlds } = this.world;
     for (const world of request.method === "GET" ? worlds : []) {
-      const page = findPage(world, address);
+      const page = await findPage(world, address);
       if (page) return page;
     }
     const session = this.world.sessions.find(cookies);

@@ -1,6 +1,7 @@
 import { defaultAvatarPath } from "@/common/wire/account";
 import type { World } from "../world";
 import { spaceIconCount } from "./config";
+import { drawThumbnail } from "./thumbnails";
 
 export type Page = { readonly contentType: string; readonly content: string | Buffer };
 
@@ -21,7 +22,7 @@ const page = (title: string): Page => ({
 });
 
 /** What browsers and windows get from the server: pages to look at, avatars and icons. Nothing at any other address. */
-export function findPage({ company }: World, { pathname, searchParams }: URL): Page | undefined {
+export async function findPage({ company }: World, { pathname, searchParams }: URL): Promise<Page | undefined> {
   const [, folder, name = "", file = ""] = pathname.split("/");
   if (pathname === "/tollan/config/json") return { contentType: "application/json", content: "[]" };
   if (pathname === "/cgi-bin/disk/s" || pathname === "/cgi-bin/doc/s") {
@@ -35,6 +36,10 @@ export function findPage({ company }: World, { pathname, searchParams }: URL): P
   if (name === "avatar" && /^\d+$/.test(id)) {
     const member = company.member(BigInt(id));
     return member && picture(Number(member.vid % 97n), member.name.slice(-1));
+  }
+  if (name === "thumbnail") {
+    const entry = company.entry(decodeURIComponent(id));
+    return entry && { contentType: "image/svg+xml", content: await drawThumbnail(entry.id) };
   }
   if (name === "invitation") return picture(1, company.name.slice(0, 1));
   if (name === "spaceicon" && Number(id) >= 1 && Number(id) <= spaceIconCount) return picture(Number(id), "#");

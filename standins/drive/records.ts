@@ -5,6 +5,7 @@ import type { Member } from "../company/directory";
 import { operationsOf, operationsOnEntry, type Grant } from "../company/rights";
 import { Space, type Entry, type Place } from "../company/space";
 import type { World } from "../world";
+import { describeThumbnail } from "./thumbnails";
 
 /** The fields of one entry of a member list, as the client sends them. */
 export const authInfo = {
@@ -86,7 +87,7 @@ export function describeFile(world: World, member: Member, entry: Entry, known?:
     history_cnt: entry.isFolder ? 0 : entry.earlier.length + 1,
     total_size: entry.isFolder ? sizeOf(entry) : facts.sizeBytes,
     star: mark?.isStarred ?? false,
-    thumb: "",
+    ...describeThumbnail(world, entry),
     oper_type: mark?.lastUse?.kind ?? 0,
     oper_time: mark?.lastUse?.atS ?? 0,
     open_time: mark?.openedAtS ?? 0,

@@ -11,7 +11,7 @@ import { providePageContext } from "@/renderer/files/pageContext";
 import { useSelection } from "@/renderer/files/selection/useSelection";
 import { openTestPage } from "@/renderer/testPage";
 
-async function openList(rows = storedRows(10_000), allowed: readonly number[] = [28]) {
+async function openList(rows = storedRows(10_000)) {
   const list = shallowRef<readonly UIFileItem[]>([]);
   const done: unknown[] = [];
   const Page = defineComponent(() => {
@@ -19,16 +19,12 @@ async function openList(rows = storedRows(10_000), allowed: readonly number[] = 
     offer(useSelection(() => list.value).members);
     offer({
       fileOperationClick: (key, files) => done.push([key, ...files.map(({ name }) => name)]),
-      viewDirectoryAndPushHistory: async (folder) => void done.push(["enter", folder.id]),
+      open: async ([folder]) => void done.push(["enter", folder?.id]),
       showRightContextMenu: (_event, file) => done.push(["menu", file.name]),
     });
     return () => h(FileList, { list: list.value, listId: "a" });
   });
-  const service = (method: string, [ids]: readonly unknown[]) =>
-    method === "FileAuthManager.getFileRoleInfo"
-      ? (ids as string[]).map((file_id) => ({ file_id, role_info_simple_json: { allow_operations: allowed } }))
-      : undefined;
-  const page = await openTestPage(Page, { service });
+  const page = await openTestPage(Page, {});
   list.value = mergeRows([], rows, {});
   await nextTick();
   const row = (name: string) => page.root.querySelector(`[data-name][title="${name}"]`) as HTMLElement;
@@ -63,12 +59,6 @@ test("a click chooses, the next one on the name renames, two together open", asy
 
   press("00001.txt", "click");
   await expect.poll(() => done.at(-1)).toEqual(["rename", "00001.txt"]);
-});
-
-test("a file that the member may only look at is shown and never downloaded", async () => {
-  const { press, done } = await openList(storedRows(1), [29]);
-  press("00000.txt", "dblclick", 2);
-  await expect.poll(() => done).toEqual([["preview", "00000.txt"]]);
 });
 
 test("folders are entered; a file on its way up can't be opened; the right button asks for the menu", async () => {

@@ -1,9 +1,7 @@
 import { onMounted, onScopeDispose, type ShallowRef } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { AuthType, OperationCodes } from "@/renderer/DriveConstants";
-import { isDir, isLocalUpload, isOnline } from "@/renderer/files/fileItemRules";
+import { isDir, isLocalUpload } from "@/renderer/files/fileItemRules";
 import { usePageContext } from "@/renderer/files/pageContext";
-import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
@@ -13,17 +11,15 @@ const doubleClickMs = 200;
 
 type RowMouse = {
   readonly fileAt: (event: Event) => UIFileItem | undefined;
-  readonly isSearch: () => boolean;
   readonly showOpening: (file: UIFileItem) => void;
   readonly wrapper: Readonly<ShallowRef<HTMLElement | null>>;
 };
 
 /** Choosing, renaming and opening with the mouse, as file managers have it. */
-export function useRowMouse({ fileAt, isSearch, showOpening, wrapper }: RowMouse) {
+export function useRowMouse({ fileAt, showOpening, wrapper }: RowMouse) {
   const page = usePageContext();
   const store = useStore();
   const { Api, Logic } = usePlatform();
-  const { mxAuth_getFileOperatorRoleInfoByFile, mxAuth_hasAuthToActionByAllowOperation } = useFileAuth();
   const logger = new Logger("renderer/components/file/FileListItem");
 
   /** The file that the last plain click has chosen: the next one, on its name, renames it. */
@@ -43,7 +39,7 @@ export function useRowMouse({ fileAt, isSearch, showOpening, wrapper }: RowMouse
     if (event.target instanceof Node && !wrapper.value?.contains(event.target)) clickBeside(event);
   }
   onMounted(() => {
-    const area = wrapper.value?.parentElement;
+    const area = wrapper.value?.closest("section");
     area?.addEventListener("click", clickOnPage);
     onScopeDispose(() => area?.removeEventListener("click", clickOnPage));
   });
@@ -75,41 +71,15 @@ export function useRowMouse({ fileAt, isSearch, showOpening, wrapper }: RowMouse
       renaming = setTimeout(() => page.fileOperationClick("rename", [file]), doubleClickMs);
   }
 
-  async function doubleClick(event: MouseEvent): Promise<void> {
+  function doubleClick(event: MouseEvent): void {
     const file = fileAt(event);
     forgetRename();
     if (!file || isRenaming() || isLocalUpload(file)) return;
-    try {
-      await (isDir(file) ? openFolder(file) : openFile(file));
-    } catch (error) {
-      logger.error("doubleClickFileOrDir error", error);
-    }
-  }
-
-  async function openFolder(folder: UIFileItem): Promise<void> {
-    // Whoever opens a folder by hand begins at its top, without the file that was chosen there last.
-    const { [folder.id]: _chosen, ...others } = store.state.file.selectdFileIdToFoldermap;
-    store.commit("file_updateSelectdFileIdToFoldermap", others);
-    if (isSearch()) return page.jumpToFolderPos(folder);
-    page.searchClear();
-    await page.viewDirectoryAndPushHistory(folder);
-  }
-
-  async function openFile(file: UIFileItem): Promise<void> {
+    if (isDir(file)) return void page.open([file]);
     showOpening(file);
     page.selectSingleFile(file);
-    page.fileOperationClick((await mayDownload(file)) ? "downloadAndOpen" : "preview", [file]);
-    const { corpid } = Logic.getCorpInfo();
-    void Api.oss({ itemname: "file_operate_open/file_list", CropID: corpid }, { biz: "file" });
-  }
-
-  /** What a member may only look at never comes to this machine. */
-  async function mayDownload(file: UIFileItem): Promise<boolean> {
-    if (isOnline(file)) return true;
-    const { role, allow_operations } = await mxAuth_getFileOperatorRoleInfoByFile(file);
-    const isCanDownload = mxAuth_hasAuthToActionByAllowOperation(allow_operations, OperationCodes.kOperation_SpaceFileDownload);
-    logger.info(`confirmDoubleClickFileOrDir isCanDownload: ${isCanDownload}, operateAuth: ${role?.auth}`);
-    return isCanDownload && role?.auth !== AuthType.kPreviewOnly;
+    page.fileOperationClick("downloadAndOpen", [file]);
+    void Api.oss({ itemname: "file_operate_open/file_list", CropID: Logic.getCorpInfo().corpid }, { biz: "file" });
   }
 
   return {

@@ -1,12 +1,13 @@
 import type { LinkAuth } from "@/common/contract/rights";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useBus } from "@/renderer/bus/bus";
-import { useMessages } from "@/renderer/components/overlay/overlays";
+import { useDialogs, useMessages } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/DriveConstants";
 import { isDir, isLettrio } from "@/renderer/files/fileItemRules";
 import { addressesOf, describeLinkAuth } from "@/renderer/files/operations/shareTexts";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import type { PageContext } from "@/renderer/files/pageContext";
+import RowTip from "@/renderer/files/rowTip/RowTip.vue";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { Logger } from "@/renderer/platform/Logger";
@@ -20,6 +21,7 @@ export function useCopyLink() {
   const { Api, Logic } = usePlatform();
   const bus = useBus();
   const messages = useMessages();
+  const { openDialog } = useDialogs();
   const { translate } = useI18n();
   const { mxAuth_hasFileAuthToActionByFile } = useFileAuth();
   const { reportcopyLettrioLink } = useFileReports();
@@ -43,20 +45,33 @@ export function useCopyLink() {
     await Logic.copy(sentence + addressesOf(url, config, translate));
   }
 
-  async function tellCopied(file: UIFileItem, kind: Kind, auth: LinkAuth | undefined, allowChange: boolean): Promise<void> {
-    const copied = translate(kind === "pollaro" ? "已复制填写链接" : "已复制分享链接");
+  async function tellCopied(
+    file: UIFileItem,
+    kind: Kind,
+    auth: LinkAuth | undefined,
+    allowChange: boolean,
+    source: string,
+  ): Promise<void> {
+    const title = kind === "pollaro" ? "已复制填写链接" : "已复制分享链接";
     const rights = auth && kind !== "pollaro" ? describeLinkAuth(auth, isLettrio(file)) : "";
-    const message = rights ? `${copied} · ${translate("当前权限：")}${translate(rights)}` : copied;
     const hasRights = kind === "normalFile" || kind === "newLettrio";
     const mayChange =
       allowChange && hasRights && (await mxAuth_hasFileAuthToActionByFile(OperationCodes.kOperation_ObjAuthInfo, file));
-    messages.tips({
-      type: "success",
-      message,
-      duration: mayChange ? 5000 : 2000,
+    const referenceDomId = `fileList_item_${file.fileItemId}`;
+    if (source === "DialogOrTopFile" || source === "Preview" || kind === "pollaro" || !document.getElementById(referenceDomId)) {
+      messages.tips({ type: "success", message: title });
+      return;
+    }
+    const tip = openDialog(RowTip, {
+      title,
+      desc: rights && `${translate("当前权限：")}${translate(rights)}`,
+      referenceDomId,
+      ...(document.querySelector(".virtualList_body_content-grid")
+        ? { arrowType: "horizontal", offsetX: 6, offsetY: 12 }
+        : { offsetY: 2 }),
       ...(mayChange && {
-        operateDesc: translate("更改"),
-        operateHandler(tip) {
+        operateDesc: "更改",
+        operateHandler() {
           tip.close();
           bus.emit("fileOperation_showFileAuthDialog", [file]);
           reportChange(file);
@@ -77,7 +92,7 @@ export function useCopyLink() {
         const { share_url: url, share_auth: auth } = (await fetchLink(file, kind)) ?? {};
         if (!url) throw new Error("shareUrl is empty");
         await writeLink(url, file, kind);
-        await tellCopied(file, kind, auth, allowChange);
+        await tellCopied(file, kind, auth, allowChange, source);
         if (kind === "newLettrio" || kind === "oldLettrio") reportcopyLettrioLink(file, source);
       } catch (error) {
         logger.error("copyLinkMixinOperation err:", error);
