@@ -73,6 +73,19 @@ test("a reset ends everything before the store closes, and what engines still sa
   expect(await statesOf()).toEqual({ a: SubState.DownloadFail });
 });
 
+test("a paused download that is forgotten leaves nothing of it", async () => {
+  const [id = 0] = await rig.addFiles("a");
+  await manager.start(await manager.add(id));
+  const { downloadTmpPath } = rig.downloader.held[0]!;
+  writeFileSync(downloadTmpPath, "part");
+  await manager.stop(id);
+  await manager.start(id);
+  await manager.stop(id);
+  expect(readdirSync(rig.temp)).toHaveLength(1);
+  await manager.del(id);
+  expect(readdirSync(rig.temp)).toEqual([]);
+});
+
 test("a failed set-up fails its callers, not those after them", async () => {
   const [id = 0] = await rig.addFiles("a");
   const { store } = rig.tables;

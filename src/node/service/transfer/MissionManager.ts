@@ -182,6 +182,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     const wanted = await this.withFilesInFolders(toList(ids));
     await this.makeWayFor(wanted, true);
     const missions = this.find(wanted);
+    await this.removeParts(missions.filter((mission) => mission.isDownload() && !mission.isDownloadSuccess()));
     for (const mission of missions) {
       mission.syncByteCount = 0;
       mission.uploadFilePath = "";

@@ -49,8 +49,8 @@ function ended(ids: readonly number[]): Promise<void> {
   });
 }
 
-async function transfer(ids: readonly number[], syncType: number): Promise<void> {
-  const added = await member.MissionManager.add(ids, { syncType }, "Client");
+async function transfer(ids: readonly number[], syncType: number, openAfterDownload = false): Promise<void> {
+  const added = await member.MissionManager.add(ids, { syncType, openAfterDownload }, "Client");
   const end = ended(added);
   await member.MissionManager.start(added, "Client");
   await end;
@@ -84,8 +84,10 @@ test("a file goes up and comes down byte for byte", async () => {
 
   const theirs = randomBytes(2_000_000);
   const down = await rowOf(await member.control.putFile(member.colleague, spaceId, "theirs.bin", theirs));
-  await transfer([down.local_id!], 0);
-  expect(readFileSync(pathOf(await readRow(down.local_id!))).equals(theirs)).toBe(true);
+  await transfer([down.local_id!], 0, true);
+  const path = pathOf(await readRow(down.local_id!));
+  expect(readFileSync(path).equals(theirs)).toBe(true);
+  expect(member.opened).toEqual([path]);
 });
 
 test("a transfer that was paused goes on where it stood", async () => {
