@@ -1,6 +1,7 @@
 import {
   buildInfo as built,
   cardPictures,
+  halyxDownload,
   halyxPictureHost,
   name,
   partner,
@@ -27,6 +28,8 @@ export type BuildInfo = {
 export {
   /** On the cards that Halyx shows of forms and folders. */
   cardPictures,
+  /** Where members get the newest Halyx. */
+  halyxDownload,
   /** Stands in addresses of pictures for the company's own server. */
   halyxPictureHost,
   name,

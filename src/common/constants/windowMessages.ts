@@ -18,6 +18,8 @@ export type Notice = {
 };
 
 type NoticeDetail = Readonly<Record<string, unknown>>;
+/** A row of a list, a step of a path, or a space alone. `action` says what is to happen there. */
+type Jump = (place: { readonly topId: string }, action?: string) => void;
 type Route = { readonly name: string; readonly query?: Readonly<Record<string, unknown>> };
 
 /** One of two files that came of an edit on both sides. */
@@ -113,6 +115,11 @@ export type WindowMessages = {
   /** The settings are wanted. */
   MSG_MENU_SETTING: (isWanted: true) => void;
   jumpToSpaceOrFileFromHalyx: (place: Readonly<Record<"corpid" | "topId" | "id" | "folderid", string>>) => void;
+  jumpToSpaceOrFileFromPreview: Jump;
+  jumpToFilePosByOtherWindow: Jump;
+  /** Its members are wanted. */
+  jumpToSpaceFromFileAuthDialog: Jump;
+  jumpToHomepage: None;
   jumpToNimbraHomepageFromOtherAccount: None;
   showErrorMessageFromMainProcess: (title: string, message: string) => void;
   create_lettrio: None;

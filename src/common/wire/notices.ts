@@ -23,6 +23,11 @@ export const NoticeType = {
   spaceRenamed: 108,
   spacePinned: 109,
   spaceUnpinned: 110,
+  addressBookChanged: 111,
+  /** Halyx has to be installed or renewed. */
+  halyxNeeded: 112,
+  signedOut: 113,
+  announcementChanged: 114,
   fileUpdated: 201,
   fileRenamed: 202,
   fileMoved: 203,

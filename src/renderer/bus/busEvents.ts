@@ -42,6 +42,14 @@ export type BusEvents = {
   /** A file is being opened: its icon shows it. */
   openAnimal: (file: UIFileItem) => void;
 
+  /** The announcement of a space is another one. */
+  file_updateAnnouncement: (announcement: unknown) => void;
+  /** The page shows the folder of its route; `rand` is that of the route. */
+  file_entered: (rand: string) => void;
+
   // ---- window
   jumpToFilePos: (place: FolderTarget) => void;
+  jumpToSpaceByAnnouncement: (space: { readonly topId: string }) => void;
+  /** A new version is offered ahead of its general release. */
+  showAdvanceUpdate: None;
 };

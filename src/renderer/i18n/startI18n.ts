@@ -37,7 +37,7 @@ function askNow(ask: () => Promise<void>): () => void {
   };
 }
 
-async function readRewordedTexts({ Logic, getGlobal, invoke }: Platform) {
+export async function readRewordedTexts({ Logic, getGlobal, invoke }: Platform) {
   const { readRegAttribute } = getGlobal("mainProcessModule").windowsPlatformApi;
   const [halyx, own] = await Promise.all([
     Logic.isWindows() ? readRegAttribute("Software\\Quorvane\\HalyxLocal", "CurrentProductName").catch(() => "") : "",

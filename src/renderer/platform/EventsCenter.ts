@@ -47,6 +47,9 @@ export function createEventsCenter(bridge: PageBridge) {
     docPathInDriveChange: channel("docPathInDriveChange"),
     refreshHomeTopFile: channel("refreshHomeTopFile"),
     refreshSpaceListIncrement: channel("refreshSpaceListIncrement"),
+    receiveRecentNoticeInfo: channel("receiveRecentNoticeInfo"),
+    receiveAuthFlagChange: channel("receiveAuthFlagChange"),
+    changeDocDefaultPathHandler: channel("changeDocDefaultPathHandler"),
     getPartySuccess: channel("GETPARTY_SUCCESS"),
     getPartyError: channel("GETPARTY_ERROR"),
 
@@ -64,6 +67,16 @@ export function createEventsCenter(bridge: PageBridge) {
     schemaOpenLettrio: channel("open_lettrio"),
     schemaChange: channel("schema_change"),
     schemaOpen: channel("open_schema_url"),
+
+    // ---- what the main window is asked to show
+    jumpToSpaceOrFileFromHalyx: channel("jumpToSpaceOrFileFromHalyx"),
+    jumpToSpaceOrFileFromPreview: channel("jumpToSpaceOrFileFromPreview"),
+    jumpToFilePosByOtherWindow: channel("jumpToFilePosByOtherWindow"),
+    jumpToSpaceFromFileAuthDialog: channel("jumpToSpaceFromFileAuthDialog"),
+    jumpToHomepage: channel("jumpToHomepage"),
+    jumpToNimbraHomepageFromOtherAccount: channel("jumpToNimbraHomepageFromOtherAccount"),
+    showErrorMessageFromMainProcess: channel("showErrorMessageFromMainProcess"),
+    insufficientDiskSpace: channel("insufficientDiskSpace"),
 
     // ---- windows
     nimbraWindowShow: channel("MSG_WINDOW_NIMBRA_SHOW"),

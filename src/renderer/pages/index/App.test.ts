@@ -42,7 +42,8 @@ const serviceWith =
   (listSpaces: (isLocal: boolean) => unknown): FakeService =>
   (method, args) => {
     if (method.startsWith("FileListFetcher.")) return { fileList: [], parentSegments: [], ret: 0 };
-    return method.startsWith("CorpManager.") ? corps : listSpaces(args.at(-1) as boolean);
+    if (method === "CorpManager.getCorpList") return corps;
+    return method.startsWith("RoomManager.getRoomList") ? listSpaces(args.at(-1) as boolean) : undefined;
   };
 
 async function openMainWindow(service: FakeService, shell?: FakeShell) {
@@ -51,7 +52,7 @@ async function openMainWindow(service: FakeService, shell?: FakeShell) {
     shell,
     prepare: ({ app, platform }) => app.use(createIndexRouter(platform.invoke.cancel, createMemoryHistory())),
   });
-  const entries = () => [...page.root.querySelectorAll("nav button")] as HTMLElement[];
+  const entries = () => [...page.root.querySelectorAll("nav .nb_leftbar_item")] as HTMLElement[];
   return {
     ...page,
     names: () => entries().map((entry) => entry.textContent),
@@ -156,7 +157,7 @@ test("a server out of reach leaves the stored spaces, with a way to ask again", 
 
 test("without companies and spaces the window still comes to rest", async () => {
   const { root, openName } = await openMainWindow((method) =>
-    method.startsWith("CorpManager.") ? { targetUser: null, targetCorpList: [], currentCorpId: "" } : [],
+    method === "CorpManager.getCorpList" ? { targetUser: null, targetCorpList: [], currentCorpId: "" } : [],
   );
   expect(root.textContent).toContain("暂无共享空间");
   expect(openName()).toBe("最近浏览");

@@ -1,9 +1,12 @@
 import { createRouter, createWebHashHistory, type Router, type RouterHistory } from "vue-router";
 import FilePage from "@/renderer/pages/index/files/FilePage.vue";
 import SpacePage from "@/renderer/pages/index/space/SpacePage.vue";
-import SpaceSkeleton from "@/renderer/pages/index/space/SpaceSkeleton.vue";
+import SpaceView from "@/renderer/pages/index/space/SpaceView.vue";
 
-/** `cancelWaitingCalls` drops what the space being left still waits for. */
+/**
+ * The path names the space, the query the folder in it and what else a page has to know: of the path's own fields only those that it
+ * spells are kept. `cancelWaitingCalls` drops what the space being left still waits for.
+ */
 export function createIndexRouter(cancelWaitingCalls: () => void, history: RouterHistory = createWebHashHistory()): Router {
   const router = createRouter({
     history,
@@ -11,13 +14,15 @@ export function createIndexRouter(cancelWaitingCalls: () => void, history: Route
       {
         path: "/space/:corpid/:id",
         name: "spaceDetail",
-        redirect: (to) => ({ name: "all", params: to.params }),
+        component: SpaceView,
+        redirect: (to) => ({ name: "all", params: to.params, query: to.query }),
         children: [
           { path: "recent", name: "recent", component: SpacePage },
+          { path: "search", name: "search", component: SpacePage },
           { path: "all", name: "all", component: FilePage },
         ],
       },
-      { path: "/space", name: "space", component: SpaceSkeleton },
+      { path: "/space", name: "space", component: SpaceView },
       { path: "/", name: "index", redirect: "/space" },
       { path: "/:rest(.*)*", redirect: "/" },
     ],

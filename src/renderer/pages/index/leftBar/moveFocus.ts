@@ -5,13 +5,19 @@ const steps: Readonly<Record<string, (from: number, count: number) => number>> =
   End: (_from, count) => count - 1,
 };
 
-/** Arrow keys walk over all entries of a list, whatever groups they stand in; Enter and the space bar open one. */
-export function moveFocus(event: KeyboardEvent): void {
+/**
+ * Arrow keys walk over all entries of the list, whatever groups they stand in, from the one that has the focus, else from the one
+ * that the tab key reaches. Answers the entry that they have come to.
+ */
+export function moveFocus(event: KeyboardEvent, list: HTMLElement): HTMLElement | undefined {
   const step = steps[event.key];
-  if (!step) return;
-  const entries = [...(event.currentTarget as HTMLElement).querySelectorAll("button")];
-  const from = entries.indexOf(document.activeElement as HTMLButtonElement);
-  if (from < 0) return;
+  if (!step) return undefined;
+  const entries = [...list.querySelectorAll<HTMLElement>(".nb_leftbar_item")];
+  const focused = entries.indexOf(document.activeElement as HTMLElement);
+  const from = focused < 0 ? entries.findIndex(({ tabIndex }) => tabIndex === 0) : focused;
+  if (from < 0) return undefined;
   event.preventDefault();
-  entries[step(from, entries.length)]?.focus();
+  const next = entries[step(from, entries.length)];
+  next?.focus();
+  return next;
 }

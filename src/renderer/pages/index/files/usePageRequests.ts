@@ -1,0 +1,57 @@
+import { watch } from "vue";
+import { useRoute } from "vue-router";
+import { useBus } from "@/renderer/bus/bus";
+import { useMessages } from "@/renderer/components/overlay/overlays";
+import type { FolderView } from "@/renderer/files/folder/FolderView";
+import type { PageContext } from "@/renderer/files/pageContext";
+import { useHistory } from "@/renderer/pages/index/history/GlobalHistory";
+
+/** What the left bar and the frame of the window ask of the page that shows a folder. */
+export function usePageRequests(
+  { directory, children, breadCrumbResult, loading, failure }: FolderView,
+  page: PageContext,
+): void {
+  const route = useRoute();
+  const bus = useBus();
+  const history = useHistory();
+  const { alert } = useMessages();
+
+  const goToTop = (): void => {
+    const { id, topId } = directory.value;
+    if (id !== topId) void page.viewDirectory({ topId }, { isPushNewState: true, isFromBreadcrumb: true });
+  };
+  bus.on("leftbar_clickRouterLink", (spaceId) => spaceId === directory.value.topId && goToTop());
+  bus.on("leftbar_focusFirstItemWhenLeftKeyClick", () => {
+    const [first] = children.value;
+    if (first && !page.checkHasFileSelected()) page.selectSingleFile(first);
+    page.getFileListContentEl()?.focus();
+  });
+  bus.on("file_fileOperationClick", (key, files) => page.fileOperationClick(key, files));
+  bus.on("file_saveAsOperation", ([file]) => file && page.saveas(file));
+
+  watch(
+    [directory, () => route.query["rand"]],
+    ([{ id }, rand]) => {
+      if (rand && id === (route.query["folderid"] ?? route.params["id"])) bus.emit("file_entered", String(rand));
+    },
+    { flush: "post" },
+  );
+
+  /** No way leads to it any more, though the server could be asked. */
+  const isGone = (): boolean => {
+    const { id, topId } = directory.value;
+    return id !== topId && !loading.value && failure.value === 0 && breadCrumbResult.value.length === 0;
+  };
+  watch(isGone, async (isTrue) => {
+    if (!isTrue) return;
+    const { value: gone } = directory;
+    await alert({
+      title: "提示",
+      message: "原文件夹已被移除，无法访问之前的路径，点击确认将回到空间首页",
+      size: "big",
+      confirmButtonText: "确认",
+    });
+    history.forgetFolder(gone);
+    if (directory.value.id === gone.id) await page.viewDirectory({ topId: gone.topId });
+  });
+}

@@ -1,0 +1,86 @@
+import { onScopeDispose } from "vue";
+import { useRouter } from "vue-router";
+import { useBus } from "@/renderer/bus/bus";
+import type { BoxOptions } from "@/renderer/components/overlay/messages";
+import { useMessages } from "@/renderer/components/overlay/overlays";
+import { useFileJump } from "@/renderer/pages/index/frame/useFileJump";
+import { navItemId } from "@/renderer/pages/index/leftBar/useNavItems";
+import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
+
+const noNetworkPauseMs = 10_000;
+
+type Host = {
+  readonly redirect: (id: string) => unknown;
+  readonly fetchSpaceListByLocal: () => Promise<void>;
+};
+
+/** What the shell, other windows and Halyx ask of the main window, or want the member to know. */
+export function useShellRequests({ redirect, fetchSpaceListByLocal }: Host): void {
+  const { EventsCenter, Logic, Sse } = usePlatform();
+  const router = useRouter();
+  const bus = useBus();
+  const { alert, toast } = useMessages();
+  const { jumpToFilePos, jumpToSpaceFromFileAuthDialog } = useFileJump(fetchSpaceListByLocal);
+
+  /** What is on view already is not said again. */
+  const open = new Set<string>();
+  async function alertOnce(box: BoxOptions): Promise<void> {
+    const key = JSON.stringify(box);
+    if (open.has(key)) return;
+    open.add(key);
+    await alert(box);
+    open.delete(key);
+  }
+
+  // ---- places to show
+  useShellEvent(EventsCenter.jumpToFilePosByOtherWindow, (_event, place, action) => jumpToFilePos(place, action));
+  useShellEvent(EventsCenter.jumpToSpaceOrFileFromPreview, (_event, place, action) => jumpToFilePos(place, action));
+  useShellEvent(EventsCenter.jumpToSpaceOrFileFromHalyx, (_event, place) => jumpToFilePos(place, undefined, "fromHalyx"));
+  useShellEvent(EventsCenter.jumpToSpaceFromFileAuthDialog, (_event, space, action) =>
+    jumpToSpaceFromFileAuthDialog(space, action),
+  );
+  useShellEvent(EventsCenter.jumpToHomepage, () => {
+    void Logic.focusMainWindow();
+    redirect(navItemId.recent);
+  });
+  bus.on("jumpToFilePos", (place) => jumpToFilePos(place));
+  bus.on("jumpToSpaceByAnnouncement", (space) => jumpToFilePos(space));
+
+  // ---- news for what is on view
+  useShellEvent(EventsCenter.receiveRecentNoticeInfo, () => {
+    if (router.currentRoute.value.name === "recent") bus.emit("file_reloadFilelist");
+  });
+  useShellEvent(EventsCenter.receiveAuthFlagChange, (_event, detail) => bus.emit("leftbar_authFlagChange", detail));
+  useShellEvent(EventsCenter.changeDocDefaultPathHandler, () => bus.emit("leftbar_getCorpSetting"));
+
+  // ---- warnings
+  useShellEvent(EventsCenter.showErrorMessageFromMainProcess, (_event, title, message) => void alertOnce({ title, message }));
+  useShellEvent(
+    EventsCenter.jumpToNimbraHomepageFromOtherAccount,
+    () =>
+      void alertOnce({
+        title: "提示",
+        message: "当前已打开非本账号的Nimbra，请关闭后再打开",
+        desc: "",
+        confirmButtonText: "确认",
+      }),
+  );
+  useShellEvent(
+    EventsCenter.insufficientDiskSpace,
+    () =>
+      void alertOnce({
+        title: "磁盘空间不足",
+        message: "电脑磁盘空间不足，可能引起程序运行错误，请尝试清理磁盘空间",
+        confirmButtonText: "确定",
+      }),
+  );
+  /** It comes with every request. */
+  let nextToastAt = 0;
+  onScopeDispose(
+    Sse.on("request_with_no_network", () => {
+      if (performance.now() < nextToastAt) return;
+      nextToastAt = performance.now() + noNetworkPauseMs;
+      toast({ type: "error", message: "当前网络不可用，请检查网络" });
+    }),
+  );
+}

@@ -1,0 +1,25 @@
+import type { Component } from "vue";
+
+type PartName =
+  // ---- the window
+  | "Guide"
+  | "ForceUpdateDialog"
+  | "ShortcutDialog"
+  // ---- left bar
+  | "CreateSpaceDialog"
+  | "LeftBarSpaceRightMenu"
+  | "LeftBarMoreMenu"
+  | "SyncRecordDialog"
+  // ---- the page of a space
+  | "FileOperationCard"
+  | "FileToolbarMember"
+  | "LeftBarSpaceMoreMenu"
+  | "FileContextMenu"
+  | "FileUpload"
+  | "FileOperationConflictDialog";
+
+/**
+ * What the window loads when it is first needed: `defineAsyncComponent(() => import("…"))` each. The places for all of them
+ * stand; one that has no component here draws nothing, nor does what would open it.
+ */
+export const lazyParts: Readonly<Partial<Record<PartName, Component>>> = {};

@@ -1,0 +1,23 @@
+import { inject, type InjectionKey } from "vue";
+import type { SpaceItem } from "@/common/contract/spaceItem";
+import type { SpaceForm } from "@/renderer/pages/index/leftBar/useSpaceChanges";
+
+/** What the left bar does for the menus and dialogs of spaces. */
+export type LeftBarContext = {
+  /** `members`: the JSON text of one each. Fails with the server's `code`. */
+  readonly createSpace: (members: readonly string[], form: SpaceForm, updateLeftbar?: boolean) => Promise<SpaceForm>;
+  /** The member has left the space, or it is disbanded. */
+  readonly exitSpace: (space: Pick<SpaceItem, "id">) => Promise<void>;
+  readonly disbandSpace: (space: Pick<SpaceItem, "id">) => Promise<void>;
+  /** Opens the address book, at one of its members if need be. */
+  readonly toggleContact: (target?: { readonly userId?: string }) => Promise<void>;
+  readonly refeshContactData: () => void;
+};
+
+export const leftBarKey: InjectionKey<LeftBarContext> = Symbol("leftBar");
+
+export function useLeftBar(): LeftBarContext {
+  const context = inject(leftBarKey);
+  if (!context) throw new Error("only the main window has a left bar");
+  return context;
+}

@@ -1,0 +1,82 @@
+import { onScopeDispose, shallowRef, watch } from "vue";
+import type { CompanyConfig } from "@/common/contract/configManager";
+import type { CorpSetting } from "@/common/contract/corpManager";
+import type { ServiceSettings } from "@/common/store/modules/config";
+import { SpaceType } from "@/common/wire/spaces";
+import { useBus } from "@/renderer/bus/bus";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+import { useStore } from "@/renderer/useStore";
+
+const minuteMs = 60_000;
+const dayMs = 24 * 60 * minuteMs;
+
+/** How the company has set up the drive, and what the member may do in it. All of it is asked in the background: nobody is told of failures. */
+export function useCompany() {
+  const { invoke, Logic } = usePlatform();
+  const ask = invoke.invokeForbidCancelWhenRouteChange;
+  const store = useStore();
+  const bus = useBus();
+  const logger = new Logger("renderer/pages/index/leftBar");
+
+  const createSpaceButtonVisible = shallowRef(true);
+  const isAdmin = shallowRef(false);
+
+  let nextLogsAt = -Infinity;
+  /** The company asks for the logs for as long as it wants them; one copy a day is enough. */
+  async function sendLogs({ report_log, reportLogDay, reportDb }: Partial<CompanyConfig>): Promise<void> {
+    if (!report_log || Date.now() < nextLogsAt) return;
+    nextLogsAt = Date.now() + dayMs;
+    await ask("LoggerUploaderServer.upload", undefined, reportLogDay, reportDb);
+  }
+
+  async function checkConfigFlagFromServer(): Promise<void> {
+    const config: Partial<CompanyConfig> | undefined = await ask("ConfigManager.getConfig");
+    if (!config) return;
+    createSpaceButtonVisible.value = config.canCreateSpace ?? true;
+    if (config.service_config) store.commit("updateGlobalConfig", config.service_config as ServiceSettings);
+    await sendLogs(config);
+  }
+
+  async function getUserAuth(): Promise<void> {
+    const role = await ask("PartyManager.checkManagerAuth", { vid: Logic.getCorpInfo().vid });
+    if (!role) return;
+    isAdmin.value = Boolean(role.is_manager);
+    store.commit("contact_getIsAdmin", { admin: role.is_manager });
+    store.commit("contact_getIsSubAdmin", { subAdmin: role.is_sub_admin ?? 0 });
+    store.commit("contact_getIsDiskcorp", { isDiskcorp: Boolean(role.is_diskcorp) });
+    store.commit("contact_getIsPartner", { isPartner: role.is_partner ?? false });
+  }
+
+  let isHubKnown = false;
+  function takeSetting({ filehubPath, filehubExpireTime, docDefaultPath }: Partial<CorpSetting>): void {
+    const { folder } = store.state;
+    const isNewHub = isHubKnown && filehubPath !== undefined && filehubPath !== folder.filehubPath;
+    isHubKnown ||= filehubPath !== undefined;
+    store.commit("folder_updateFileHubInfo", { path: filehubPath, time: filehubExpireTime });
+    if (docDefaultPath !== undefined && docDefaultPath !== folder.docDefaultPath)
+      store.commit("folder_updateDocDefaultPath", { path: docDefaultPath });
+    if (isNewHub && store.getters.folder_curSpace.type === SpaceType.spaceSelf) bus.emit("file_reloadFilelist", filehubPath);
+  }
+  async function getCorpSetting(): Promise<void> {
+    for (const isLocal of [true, false]) takeSetting((await ask("CorpManager.getCorpSetting", isLocal)) ?? {});
+  }
+
+  const inBackground = (work: () => Promise<void>): void =>
+    void work().catch((error: unknown) => logger.warn("the company's settings are those of before", error));
+
+  watch(
+    () => store.getters.account_hadInit,
+    (isKnown) => {
+      if (isKnown) for (const work of [checkConfigFlagFromServer, getUserAuth, getCorpSetting]) inBackground(work);
+    },
+    { immediate: true },
+  );
+  const timer = setInterval(() => inBackground(checkConfigFlagFromServer), 30 * minuteMs);
+  onScopeDispose(() => clearInterval(timer));
+  // The notice names what has changed, not all that there is.
+  bus.on("leftbar_authFlagChange", () => inBackground(checkConfigFlagFromServer));
+  bus.on("leftbar_getCorpSetting", () => inBackground(getCorpSetting));
+
+  return { createSpaceButtonVisible, isAdmin };
+}
