@@ -32,8 +32,10 @@ test("a colleague's change: the server is asked, then the rows are read; a remov
   await expect.poll(names).toHaveLength(4);
   expect(fake.asked.slice(-2)).toEqual(["listFilesInDir a", "listFileInDirByOrderTypeInLocalDB a"]);
 
-  tell(204, "a");
-  expect(names()).not.toContain("00000.txt");
+  const asked = fake.asked.length;
+  for (const { file_id } of storedRows(3)) tell(204, "a", file_id);
+  expect(names()).toEqual(["00003.txt"]);
   tell(222, "b");
-  await expect.poll(() => fake.asked).toContain("listFilesInDir b");
+  await expect.poll(() => fake.asked.length).toBeGreaterThan(asked + 1);
+  expect(fake.asked.slice(asked)).toEqual(["listFilesInDir a", "listFileInDirByOrderTypeInLocalDB a"]);
 });
