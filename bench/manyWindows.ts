@@ -18,13 +18,13 @@ function residentMegabytes(): number {
 async function openAndClose(times: number): Promise<void> {
   for (let n = 0; n < times; n++) {
     await new Promise<void>((resolve) => {
-      const window = windows.openWindow("systemDialog.html", { id: `window ${n}` }, { handleClosed: resolve });
-      window.page.on("finishLoad", () => window.close());
+      const hooks = { handleLoad: () => window?.close(), handleClosed: () => resolve() };
+      const window = windows.openWindow("systemDialog.html", { id: `window ${n}`, show: false }, hooks);
     });
   }
 }
 
-windows.openWindow("systemDialog.html", { id: "main" }); // as the main window: the program is never without one
+windows.openWindow("systemDialog.html", { id: "main", show: false }); // as the main window: the program is never without one
 await openAndClose(20); // what is made once is no growth
 const before = residentMegabytes();
 await openAndClose(Number(count));

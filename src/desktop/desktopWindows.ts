@@ -22,6 +22,7 @@ export class DesktopWindows implements Windows {
     /** Window and page share one id. */
     private readonly build: (id: number, options: WindowOptions) => { readonly page: Page; readonly surface: Surface },
     readonly workArea: () => Rect,
+    readonly hasPage: (file: string) => boolean,
   ) {
     this.owner = {
       workArea,

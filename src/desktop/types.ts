@@ -173,6 +173,8 @@ export interface Windows {
   all(): readonly AppWindow[];
   byId(id: number): AppWindow | undefined;
   focused(): AppWindow | undefined;
+  /** Whether this build has an own page of that file name. */
+  hasPage(file: string): boolean;
 }
 
 export type PageEvents = {

@@ -14,7 +14,7 @@ import { Preference } from "@/common/node/Preference";
 import { Sealer } from "@/common/node/sealer";
 import { ProcessType, setProcessType } from "@/common/utils/ProcessUtils";
 import type { LinkKeys } from "@/common/wire/halyxLink";
-import { createMemoryDesktop } from "@/desktop/memory";
+import { createMemoryDesktop, type MemoryDesktopOptions } from "@/desktop/memory";
 import { heldChannels } from "@/main/heldChannels";
 import { startApplication } from "@/main/application";
 import { claimPorts } from "@/main/lib/claimPorts.fixture";
@@ -149,6 +149,7 @@ export type ShellOptions = {
   readonly halyx?: Record<string, unknown>;
   readonly isHidden?: boolean;
   readonly args?: readonly string[];
+  readonly desktop?: MemoryDesktopOptions;
   /** Does what the service does before it is ready. */
   readonly beforeReady?: (service: ScriptedService) => Promise<void> | void;
 };
@@ -159,7 +160,7 @@ export async function startScriptedShell(options: ShellOptions = {}) {
   const userData = mkdtempSync(join(tmpdir(), "nimbra-shell-"));
   const preference = new Preference(userData, new Sealer(userData));
   for (const [name, value] of Object.entries(options.stored ?? {})) await preference.set(name, value);
-  const desktop = createMemoryDesktop({ heldChannels });
+  const desktop = createMemoryDesktop({ heldChannels, ...options.desktop });
   await desktop.app.takeSingleInstanceLock();
   const halyx = new ScriptedHalyx({
     halyx_getVid: { ret: 0, data: { corpId: "11", vid: "22", code: "c", vcode: "v" } },

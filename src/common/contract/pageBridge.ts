@@ -15,6 +15,8 @@ export type PageFacts = {
   readonly appName: string;
   readonly version: string;
   readonly versionCode: string;
+  /** The shell can carry on a drag of files, out of the window and into other programs. */
+  readonly isDragNative: boolean;
   readonly paths: Readonly<Record<string, string>>;
 };
 

@@ -220,8 +220,8 @@ type Kind<Member> = Member extends (...args: never) => infer Answer
  */
 export const shellModuleKinds = {
   windowManager: {
-    getOrOpenWindow: "missing",
-    openWindow: "missing",
+    getOrOpenWindow: "call",
+    openWindow: "call",
     getOrOpenInnerBrowser: "missing",
     getOrOpenMainWindow: "call",
     getMainWindow: "call",

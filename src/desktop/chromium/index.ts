@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { hostname, release } from "node:os";
 import { join } from "node:path";
@@ -9,6 +10,7 @@ import { DeviceIdUtils } from "@/common/DeviceIdUtils";
 import { platformBranch } from "@/common/platformBranch";
 import { IconPixels } from "@/desktop/chromium/iconPixels";
 import { ownOrigin } from "@/common/ownOrigin";
+import { findPageFile } from "@/desktop/chromium/ownPages";
 import { preparePage } from "@/desktop/chromium/page";
 import { PageOpener } from "@/desktop/chromium/pageOpener";
 import type { HostResolver } from "@/desktop/chromium/route";
@@ -30,7 +32,7 @@ import { PowerSignals } from "@/desktop/system/power";
 import { type InstanceLock, ProfileLock } from "@/desktop/system/profileLock";
 import { WindowsStandIn } from "@/desktop/system/windowsStandIn";
 import type { XSelection } from "@/desktop/system/xSelection";
-import type { Desktop, Screens, Session } from "@/desktop/types";
+import type { Desktop, Drag, Screens, Session } from "@/desktop/types";
 
 export type DesktopOptions = {
   readonly app: ApplicationOptions;
@@ -140,6 +142,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     icon: options.icon,
     icons: new IconPixels(reportFault),
     workArea: () => screens.primary().workArea,
+    hasPage: (file) => existsSync(findPageFile(options.pagesFolder, file) ?? ""),
     services: {
       channels,
       published,
@@ -193,7 +196,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     menus,
     trays: new ModelTrays(),
     hotkeys,
-    drag: { native: false, start() {} }, // nothing here can start a drag on behalf of another program's window
+    drag,
     screens,
     power,
     updater: new FeedUpdater(app, join(profile, "updates"), request, options.installCommand, reportFault),
@@ -208,6 +211,9 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
   };
 }
 
+/** Nothing here can start a drag on behalf of another program's window. */
+const drag: Drag = { native: false, start() {} };
+
 const pageFacts = ({ app, versionCode }: DesktopOptions): Omit<PageFacts, "pageId"> => ({
   processId: process.pid,
   platform: process.platform,
@@ -219,6 +225,7 @@ const pageFacts = ({ app, versionCode }: DesktopOptions): Omit<PageFacts, "pageI
   appName: app.name,
   version: app.version,
   versionCode,
+  isDragNative: drag.native,
   paths: app.paths,
 });
 

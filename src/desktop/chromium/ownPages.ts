@@ -48,6 +48,14 @@ const ownPolicy = { "content-security-policy": "script-src 'self'; object-src 'n
 const forwardedRequestHeaders = ["content-type", "content-length", "accept", "range"];
 const droppedAnswerHeaders = new Set(["set-cookie", "connection", "keep-alive", "transfer-encoding", ...Object.keys(foreign)]);
 
+const pageFile = /^([\w-]+)\.(html|js|css)$/;
+
+/** A window page is asked for by its plain name, and lies in a folder of that name. */
+export const findPageFile = (pagesFolder: string, file: string): string | undefined => {
+  const [, page] = pageFile.exec(file) ?? [];
+  return page && join(pagesFolder, "pages", page, file);
+};
+
 /** Text in, text out: the bridge knows what they mean. */
 export type BlockingCall = (body: string) => Promise<string>;
 
@@ -111,10 +119,9 @@ export class OwnPages {
     response.end(await this.blockingCall(await text(request)));
   }
 
-  /** A window page is asked for by its plain name, and lies in a folder of that name. */
   private async sendPageFile(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const [, page] = /^\/([\w-]+)\.(html|js|css)$/.exec(path) ?? [];
-    const file = join(this.options.pagesFolder, page ? `pages/${page}${path}` : normalize(path));
+    const { pagesFolder } = this.options;
+    const file = findPageFile(pagesFolder, path.slice(1)) ?? join(pagesFolder, normalize(path));
     const type = pageFileTypes[extname(file)] ?? "application/octet-stream";
     // The build writes a hash into the name of everything below "assets".
     const caching = path.startsWith("/assets/") ? "max-age=31536000, immutable" : "no-cache";

@@ -27,6 +27,7 @@ export type WindowParts = {
   readonly icon: string;
   readonly icons: IconPixels;
   readonly workArea: () => Rect;
+  readonly hasPage: (file: string) => boolean;
   readonly services: Omit<PageServices, "windows">;
   readonly facts: Omit<PageFacts, "pageId">;
   readonly download: (partition: string | undefined, url: string) => void;
@@ -41,7 +42,7 @@ export class ChromiumWindows {
   private readonly bridge = readFileSync(entryFile("pageBridge"), "utf8");
 
   constructor(private readonly parts: WindowParts) {
-    this.list = new DesktopWindows((id, options) => this.build(id, options), parts.workArea);
+    this.list = new DesktopWindows((id, options) => this.build(id, options), parts.workArea, parts.hasPage);
     this.list.on("changed", (window) => (window.page as ChromiumPage).link.tellWindow());
     parts.display?.on("active", (xWindow) => {
       const surface = [...this.surfaces].find((candidate) => candidate.is(xWindow));

@@ -35,6 +35,8 @@ export type MemoryDesktopOptions = {
   /** The last message of these channels waits for a page's first listener. */
   readonly heldChannels?: readonly string[];
   readonly screen?: { readonly width: number; readonly height: number };
+  /** All there are when absent. */
+  readonly hasPage?: (file: string) => boolean;
   /** Whether pages may hand their drags over. */
   readonly nativeDrag?: boolean;
 };
@@ -160,6 +162,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}) {
     appName: app.name,
     version: app.version,
     versionCode: "1",
+    isDragNative: options.nativeDrag ?? false,
     paths: {},
     ...options.facts,
   });
@@ -191,6 +194,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}) {
       return { page, surface };
     },
     () => workArea,
+    (file) => options.hasPage?.(file) ?? true,
   );
   recoverCrashedPages(windows, channels, `${ownOrigin}/crashed.html`);
   windows.on("focus", (window) => app.emit("windowFocus", window));

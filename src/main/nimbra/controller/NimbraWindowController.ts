@@ -1,4 +1,4 @@
-import type { WindowBounds } from "@/common/contract/shellModules";
+import type { PageWindowOptions, WindowBounds } from "@/common/contract/shellModules";
 import type { Preference } from "@/common/node/Preference";
 import type { AppWindow, Desktop } from "@/desktop/types";
 import { BaseWindowController, faceId } from "@/main/common/controller/WindowController/BaseWindowController";
@@ -36,7 +36,7 @@ export class NimbraWindowController extends BaseWindowController implements Shel
     const known = this.getInstanceMainWindow();
     if (known) return this.showOnTop(known);
     const request = { id: mainId, width: 1080, height: 720, minWidth: 880, minHeight: 580, title: "Nimbra", ...bounds };
-    const window = this.openWindow("index.html", request, {
+    const window = this.createWindow("index.html", request, {
       handleReadyShow: () => {
         if (!this.options.isAutoRun()) this.showOnTop(window);
       },
@@ -59,6 +59,19 @@ export class NimbraWindowController extends BaseWindowController implements Shel
 
   async getMainWindow(open = false): Promise<AppWindow | undefined> {
     return open ? await this.getOrOpenMainWindow() : this.getInstanceMainWindow();
+  }
+
+  /** A page by its file name. What it is opened with it reads from the global of that name with "option" behind it. */
+  getOrOpenWindow(request: PageWindowOptions & { readonly url: string }): AppWindow | undefined {
+    const [page = ""] = request.url.split(/[?#]/);
+    const { published, windows } = this.desktop;
+    if (!windows.hasPage(page)) {
+      this.log.error(`this build has no page "${page}"`);
+      return undefined;
+    }
+    const name = `${page}option`;
+    published.set(name, { productName: "nimbra", ...request });
+    return this.openWindow(request.url, { ...request, id: page }, { handleClosed: () => published.set(name, {}) });
   }
 
   openExternalBrowser(url: string): Promise<void> {

@@ -1,17 +1,12 @@
 import type { WindowMessages } from "@/common/constants/windowMessages";
+import type { PageWindowOptions } from "@/common/contract/shellModules";
 import { Logger } from "@/common/logsink";
 import { ownOrigin } from "@/common/ownOrigin";
 import type { AppWindow, Desktop, WindowEvents, WindowOptions } from "@/desktop/types";
+import { readPageWindowOptions } from "@/main/common/controller/WindowController/pageWindowOptions";
+import { followWindow, type LoadOptions, type WindowHooks } from "@/main/common/controller/WindowController/windowHooks";
 
 export const faceId = { drive: "com.quorvane.nimbra" } as const;
-
-/** Moments of a window's life at which its opener is called. */
-export type WindowHooks = {
-  readonly handleReadyShow?: () => void;
-  readonly handleShow?: () => void;
-  /** The window closes for good; hiding does not count. */
-  readonly handleClosed?: () => void;
-};
 
 export type WindowRequest = WindowOptions & {
   /** The business id: one live window each. */
@@ -56,8 +51,29 @@ export class BaseWindowController {
     return `${ownOrigin}/${page}${parts.length > 0 ? `?${parts.join("&")}` : ""}`;
   }
 
+  /**
+   * Opens a page of ours by its file name, or a web page by its address, and shows it when there is something to see. One window
+   * each: a second request raises it. Answers nothing for what gets no window.
+   */
+  openWindow(address: string, options: PageWindowOptions = {}, hooks: WindowHooks = {}): AppWindow | undefined {
+    const id = typeof options["id"] === "string" ? options["id"] : address;
+    const known = this.getWindowByBizId(id);
+    if (known) return raise(known);
+    const url = this.findUrl(address);
+    if (!url) {
+      this.log.error(`there is no window for ${address}`);
+      return undefined;
+    }
+    const window = this.createWindow(url.href, { ...readPageWindowOptions(options), id }, { ...hooks, handleReadyShow });
+    function handleReadyShow(): void {
+      hooks.handleReadyShow?.();
+      if (options.show !== false) window.show();
+    }
+    return window;
+  }
+
   /** Answers the window at once, hidden; its page loads after the caller's turn has begun to listen. */
-  openWindow(page: string, request: WindowRequest, hooks: WindowHooks = {}): AppWindow {
+  protected createWindow(address: string, request: WindowRequest, hooks: WindowHooks = {}): AppWindow {
     const { id, query, ...options } = request;
     const window = this.desktop.windows.create({
       frame: false,
@@ -68,26 +84,39 @@ export class BaseWindowController {
     });
     this.windows.set(id, window);
     window.on("close", (event) => {
-      if (!this.forceHide.has(id)) return;
+      if (!this.forceHide.has(id)) return hooks.handleClose?.(window);
       event.cancel();
       window.hide();
     });
     window.on("closed", () => {
       if (this.windows.get(id) === window) this.windows.delete(id);
-      hooks.handleClosed?.();
+      hooks.handleClosed?.(window);
     });
-    if (hooks.handleShow) window.on("show", hooks.handleShow);
-    if (hooks.handleReadyShow) window.on("readyToShow", hooks.handleReadyShow);
+    followWindow(window, hooks);
     for (const [event, channel] of Object.entries(windowMessages) as Array<[keyof typeof windowMessages, string]>)
       window.on(event, () => window.page.send(channel));
-    this.loadPage(window, page, query);
+    window.page.on("newWindow", (url) => this.openOutside(url));
+    hooks.handleLoadBefore?.(window);
+    this.loadPage(window, address, query, hooks.getLoadUrlOptions?.());
     return window;
   }
 
-  protected loadPage(window: AppWindow, page: string, query: WindowRequest["query"]): void {
-    window.page
-      .load(this.getNavigateUrl(page, { queryObject: query }))
-      .catch((error: unknown) => this.log.error(`${page} did not load`, error));
+  protected loadPage(window: AppWindow, address: string, query: WindowRequest["query"], options: LoadOptions = {}): void {
+    const url = URL.canParse(address) ? address : this.getNavigateUrl(address, { queryObject: query });
+    window.page.load(url, options).catch((error: unknown) => this.log.error(`${address} did not load`, error));
+  }
+
+  private findUrl(address: string): URL | undefined {
+    if (!URL.canParse(address, ownOrigin)) return undefined;
+    const url = new URL(address, ownOrigin);
+    if (url.origin === ownOrigin) return this.desktop.windows.hasPage(url.pathname.slice(1)) ? url : undefined;
+    return isWebAddress(url.href) ? url : undefined;
+  }
+
+  /** What a page wants in a new window opens in the system's browser. Pages of ours are opened by their names alone. */
+  private openOutside(url: string): void {
+    if (!isWebAddress(url) || new URL(url).origin === ownOrigin) return this.log.warn(`no new window for ${url}`);
+    this.desktop.system.openExternal(url).catch((error: unknown) => this.log.error(`${url} did not open`, error));
   }
 
   getWindowByBizId(id: string): AppWindow | undefined {
@@ -123,4 +152,12 @@ export class BaseWindowController {
     if (window?.isMaximized()) window.unmaximize();
     else window?.maximize();
   }
+}
+
+const isWebAddress = (url: string): boolean => /^https?:/.test(url);
+
+function raise(window: AppWindow): AppWindow {
+  window.show();
+  window.focus();
+  return window;
 }

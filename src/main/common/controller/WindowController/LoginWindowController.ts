@@ -154,7 +154,7 @@ export class LoginWindowController extends BaseWindowController implements Shell
       return;
     }
     const options = { id: loginId, width: 400, height: 480, resizable: false, maximizable: false, title: "Nimbra", query };
-    const window = this.openWindow("login.html", options, {
+    const window = this.createWindow("login.html", options, {
       handleReadyShow: () => {
         if (!this.options.isAutoRun()) window.show();
       },

@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+import type { PageWindowOptions, ShellGlobals } from "@/common/contract/shellModules";
+import { openMainWindow } from "@/main/scriptedShell";
+
+async function openPage() {
+  const shell = await openMainWindow({ desktop: { hasPage: (file) => ["about.html", "index.html"].includes(file) } });
+  const page = shell.desktop.pageOf(shell.window);
+  const { windowManager } = page.bridge.getGlobal("mainProcessModule") as ShellGlobals["mainProcessModule"];
+  const optionOf = (file: string) => page.bridge.getGlobal(`${file}option`) as PageWindowOptions;
+  return { ...shell, page, windowManager, optionOf };
+}
+
+test("a page has one window, finds there what it was opened with, and leaves nothing of it behind", async () => {
+  const { desktop, windowManager, optionOf, pages } = await openPage();
+  const asked = { url: "about.html", width: 555, height: 370, resizable: false, startScript: "/etc/passwd", title: "关于" };
+  const first = await windowManager.getOrOpenWindow(asked);
+  await desktop.settled();
+  const window = desktop.windows.byId(first?.id ?? 0);
+  expect(window?.bounds()).toMatchObject({ width: 555, height: 370 });
+  expect([window?.isVisible(), window?.isFocused()]).toEqual([true, true]);
+  expect(optionOf("about.html")).toMatchObject({ productName: "nimbra", title: "关于" });
+
+  window?.hide();
+  expect((await windowManager.getOrOpenWindow(asked))?.id).toBe(first?.id);
+  expect([pages(), window?.isVisible()]).toEqual([["index.html", "about.html"], true]);
+  window?.close();
+  await desktop.settled();
+  expect(optionOf("about.html")).toEqual({});
+});
+
+test("only pages of this build and web pages get a window", async () => {
+  const { desktop, windowManager, pages } = await openPage();
+  for (const url of ["gone.html", "https://a.test/", "../index.html"])
+    expect(await windowManager.getOrOpenWindow({ url })).toBeUndefined();
+  for (const url of ["gone.html", "file:///etc/passwd", "javascript:alert(1)", "http://nimbra.localhost/_local/etc/passwd"])
+    expect(await windowManager.openWindow(url)).toBeUndefined();
+  await windowManager.openWindow("https://a.test/form?x=1", { frame: true, show: true });
+  await desktop.settled();
+  expect(pages()).toEqual(["index.html", "https://a.test/form?x=1"]);
+});
+
+test("what a page wants in a new window opens in the system's browser; pages of ours don't", async () => {
+  const { desktop, page } = await openPage();
+  for (const url of ["https://a.test/", "http://nimbra.localhost/index.html", "file:///etc/passwd"]) page.emit("newWindow", url);
+  await desktop.settled();
+  expect(desktop.system.openedAddresses).toEqual(["https://a.test/"]);
+  expect(desktop.windows.all()).toHaveLength(1);
+});
