@@ -13,8 +13,6 @@ export const MSG_MISSION = {
   CONFLICT: "MissionManagerConflict",
 
   // Inside the local service.
-  SAVEAS_FILE_COUNT: "MissionManagerSaveAsExist",
-  SAVEAS_ALREADY_EXIST_COUNT: "MissionManager_SAVEAS_ALREADY_EXIST_COUNT",
   SYNCED: "MissionManagerSynced",
   FILE_MOVED: "MissionFileMoved",
 } as const;

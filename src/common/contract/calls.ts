@@ -9,7 +9,6 @@ type Unbuilt =
   | "BlackboardManager"
   | "DocManager"
   | "FeedbackManager"
-  | "FileOperationManager"
   | "LettrioLevelDB"
   | "NotifyManager"
   | "PreviewManager"

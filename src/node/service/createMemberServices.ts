@@ -10,6 +10,7 @@ import { FileUtils } from "@/node/service/fs/FileUtils";
 import { PathRepair } from "@/node/service/fs/PathRepair";
 import type { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import type { SignIn } from "@/node/service/login/SignIn";
+import { createInitiator, createOperations } from "@/node/service/operation/createOperations";
 import { createPartyManager } from "@/node/service/party/createPartyManager";
 import type { Reports } from "@/node/service/reporter/createReports";
 import { ReportAdminLogManager } from "@/node/service/reporter/ReportAdminLogManager";
@@ -44,7 +45,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
 
   // Transfers and sync drive: one of each for a sign-in. They still have its tables while they stop.
   const { driveManager, driveWhiteList, downStreamSynchronizer: downStream } = unbuilt;
-  const { missionInitiator: initiator, driveComparison: comparison, peerAddresses: peers } = unbuilt;
+  const { driveComparison: comparison, peerAddresses: peers } = unbuilt;
   const disk = new FileUtils(() => signIn.driveRoot, shell, driveWhiteList);
   signIn.onEnd(() => disk.folderTurns.onIdle());
   const broadcast = (message: SseMessage): void => sseManager.broadcast(message);
@@ -63,6 +64,16 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
   const { MissionManager: missions } = transfers;
   const listParts = { ...local, missions, downStream };
   const lists = createFileLists(signIn, listParts);
+  const operationParts = { ...lists, paths: local.paths, missions, broadcast };
+  const initiator = createInitiator(signIn, operationParts);
+  const operator = createFileOperator(signIn, {
+    ...lists,
+    local,
+    missions,
+    broadcast,
+    reports: reports.services.ReportManager,
+    reloadLists: (fileId) => void invokeShell("mainService.broadcast", ["file_reloadFilelist", fileId]),
+  });
   signIn.onEnd(() => driveManager.stop());
 
   const services = {
@@ -70,14 +81,8 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     ...spaces,
     ...transfers,
     ...createFileServices(signIn, { ...listParts, lists, shell, initiator, comparison, peers, broadcast }),
-    FileOperator: createFileOperator(signIn, {
-      ...lists,
-      local,
-      missions,
-      broadcast,
-      reports: reports.services.ReportManager,
-      reloadLists: (fileId) => void invokeShell("mainService.broadcast", ["file_reloadFilelist", fileId]),
-    }),
+    FileOperator: operator,
+    FileOperationManager: createOperations(signIn, { ...operationParts, operator, initiator }),
     MoveCompat: local.moveCompat,
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),
     ReportAdminLogManager: new ReportAdminLogManager(signIn),

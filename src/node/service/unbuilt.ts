@@ -10,17 +10,6 @@ export type DriveManager = {
   readonly stop: () => Promise<void>;
 };
 
-/** Brings local files and folders to the server. */
-export type MissionInitiator = {
-  readonly uploadFilePaths: (
-    paths: readonly string[],
-    spaceId: string,
-    folderId: string,
-    onProgress: null,
-    source: string,
-  ) => Promise<{ readonly fileItemLocalIds: readonly number[] }>;
-};
-
 /** Tells the server which files colleagues can get from this machine. */
 export type PeerAddresses = {
   readonly reportAddr: (report: { readonly func: number; readonly fileId: readonly string[] }) => Promise<void>;
@@ -57,11 +46,6 @@ export type LateServer = { readonly start: () => Promise<void> };
 export const unbuilt = {
   driveManager: { start: async () => {}, stop: async () => {} } satisfies DriveManager,
   downStreamSynchronizer: { syncRoom: async () => {}, syncByRoomIdAndDirId: async () => {} } satisfies DownStreamSynchronizer,
-  missionInitiator: {
-    uploadFilePaths: async () => {
-      throw new Error("nothing goes up yet");
-    },
-  } satisfies MissionInitiator,
   peerAddresses: { reportAddr: async () => {} } satisfies PeerAddresses,
   driveComparison: { compareSoon: () => {} } satisfies DriveComparison,
   driveWhiteList: {

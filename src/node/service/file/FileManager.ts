@@ -16,9 +16,10 @@ import type { FileUtils } from "@/node/service/fs/FileUtils";
 import type { LocalCopies } from "@/node/service/fs/LocalCopies";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
+import type { MissionInitiator } from "@/node/service/operation/MissionInitiator";
 import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
-import type { DriveComparison, MissionInitiator, PeerAddresses } from "@/node/service/unbuilt";
+import type { DriveComparison, PeerAddresses } from "@/node/service/unbuilt";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 export type FileManagerParts = {
@@ -29,7 +30,7 @@ export type FileManagerParts = {
   readonly paths: Pick<PathBuilder, "buildForFileItemFromRoot">;
   readonly shell: Pick<ShellManager, "openFile">;
   readonly missions: Pick<MissionManager, "del">;
-  readonly initiator: MissionInitiator;
+  readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
   readonly comparison: DriveComparison;
   readonly peers: PeerAddresses;
   /** Tells the pages. */

@@ -19,6 +19,8 @@ import { encodeForm } from "@/node/model/logic_model/encodeForm";
 import { openTestSignIn, type TestSignIn } from "@/node/service/login/signIn.fixture";
 import type { DriveRequests } from "@/node/service/rest/bindRequests";
 import { HttpError } from "@/node/service/rest/HttpError";
+import { createInitiator, createOperations } from "@/node/service/operation/createOperations";
+import type { FileOperationManager } from "@/node/service/operation/FileOperationManager";
 import { createSpaceServices } from "@/node/service/room/createSpaceServices";
 import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 import { createTransferServices } from "@/node/service/transfer/createTransferServices";
@@ -31,7 +33,10 @@ import type { Seat } from "../../../../standins/seats";
 
 type Services = ReturnType<typeof createSpaceServices> &
   ReturnType<typeof createFileServices> &
-  ReturnType<typeof createTransferServices> & { readonly FileOperator: FileOperator };
+  ReturnType<typeof createTransferServices> & {
+    readonly FileOperator: FileOperator;
+    readonly FileOperationManager: FileOperationManager;
+  };
 
 export type TestMember = Services & {
   readonly lists: FileLists;
@@ -107,8 +112,7 @@ export async function openMemberAt(
   const disk = new FileUtils(() => driveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList);
   const broadcast = (message: SseMessage): void => void signIn.told.push(message);
   const local = createLocalFiles(signIn, disk, broadcast);
-  const { downStreamSynchronizer: downStream, missionInitiator: initiator } = unbuilt;
-  const { peerAddresses: peers } = unbuilt;
+  const { downStreamSynchronizer: downStream, peerAddresses: peers } = unbuilt;
   const compared: string[] = [];
   const comparison = { compareSoon: (paths: readonly string[]) => void compared.push(...paths) };
   const { nimbra_admin_address: host, nimbra_admin_port: port, cacert_path: cacertPath } = drive.server;
@@ -135,6 +139,16 @@ export async function openMemberAt(
   const { MissionManager: missions } = transfers;
   const listParts = { ...local, missions, downStream };
   const lists = createFileLists(signIn, listParts);
+  const operationParts = { ...lists, paths: local.paths, missions, broadcast };
+  const initiator = createInitiator(signIn, operationParts);
+  const operator = createFileOperator(signIn, {
+    ...lists,
+    local,
+    missions,
+    broadcast,
+    reports: { moniter: () => {}, oss: () => {} },
+    reloadLists: () => {},
+  });
   const opened: string[] = [];
   const shell = { openFile: (path: string) => void opened.push(path) };
   const colleague = (await control.members()).find((other) => other.vid !== vid)?.vid ?? "";
@@ -142,14 +156,8 @@ export async function openMemberAt(
     ...spaces,
     ...transfers,
     ...createFileServices(signIn, { ...listParts, lists, shell, initiator, comparison, peers, broadcast, times }),
-    FileOperator: createFileOperator(signIn, {
-      ...lists,
-      local,
-      missions,
-      broadcast,
-      reports: { moniter: () => {}, oss: () => {} },
-      reloadLists: () => {},
-    }),
+    FileOperator: operator,
+    FileOperationManager: createOperations(signIn, { ...operationParts, operator, initiator }),
     lists,
     compared,
     local,

@@ -1,6 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
-import { DownloadError } from "@/common/constants/MissionErrorCode";
+import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import type { WindowMessage } from "@/common/constants/windowMessages";
 import type { ServiceOf } from "@/common/contract/calls";
@@ -23,7 +23,7 @@ import { MissionItem } from "@/node/service/transfer/MissionItem";
 import { MissionNews } from "@/node/service/transfer/MissionNews";
 import type { MissionRepair } from "@/node/service/transfer/MissionRepair";
 import type { MissionRows } from "@/node/service/transfer/MissionRows";
-import { SaveAs, type SaveAsParts } from "@/node/service/transfer/SaveAs";
+import { SaveAs, type SaveAsFollower, type SaveAsParts } from "@/node/service/transfer/SaveAs";
 
 const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, PEND, SIGNING, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
 const { Synced_OutOfDate, Synced_UpToDate, Not_Synced_Upload } = VersionState;
@@ -199,8 +199,8 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     return this.folders.run(folderId, options, label);
   }
 
-  saveAs(fileId: string | number, folderPath: string): Promise<void> {
-    return this.copies.run(fileId, folderPath);
+  saveAs(fileId: string | number, folderPath: string, follower?: SaveAsFollower): Promise<void> {
+    return this.copies.run(fileId, folderPath, follower);
   }
 
   async getMissions(): Promise<readonly MissionRecord[]> {
@@ -377,6 +377,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     hasConflict: (mission) => this.emitMessage(CONFLICT, mission.conflictFileInfo!, mission.newFileInfo!, mission),
     failed: (mission, error) => this.fail(mission, error),
     refused: (mission) => {
+      mission.transmitErrorCode = UploadError.NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED; // or it would look like a wish of the member
       this.del(mission.fileItemId).catch((error: unknown) => this.log.warn("a refused upload is left", error));
     },
   };

@@ -5,10 +5,7 @@ import type { MissionRecord } from "@/common/contract/missionManager";
 import { inChunks } from "@/common/utils/inChunks";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 
-type Name = Exclude<
-  (typeof MSG_MISSION)[keyof typeof MSG_MISSION],
-  (typeof MSG_MISSION)["CONFLICT" | "SAVEAS_FILE_COUNT" | "SAVEAS_ALREADY_EXIST_COUNT" | "SYNCED" | "FILE_MOVED"]
->;
+type Name = Exclude<(typeof MSG_MISSION)[keyof typeof MSG_MISSION], (typeof MSG_MISSION)["CONFLICT" | "SYNCED" | "FILE_MOVED"]>;
 
 /** A message with more records would hold up the windows. */
 const mostInMessage = 500;

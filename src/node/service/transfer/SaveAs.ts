@@ -3,7 +3,6 @@ import { constants } from "node:fs";
 import { copyFile, mkdir, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
-import { MSG_MISSION } from "@/common/constants/transfers";
 import type { MissionOptions } from "@/common/contract/missionManager";
 import { Logger } from "@/common/logsink";
 import { encodeFileName } from "@/node/lib/encodeFileName";
@@ -23,9 +22,20 @@ export type SaveAsParts = {
 };
 
 type Transfers = {
-  emit(name: typeof MSG_MISSION.SAVEAS_FILE_COUNT | typeof MSG_MISSION.SAVEAS_ALREADY_EXIST_COUNT, count: number): void;
   add(ids: readonly number[], options?: MissionOptions, label?: string): Promise<readonly number[]>;
   start(ids: readonly number[], label?: string): Promise<void>;
+};
+
+/** Hears how one copy of a file or folder goes on. */
+export type SaveAsFollower = {
+  /** Breaks off before the next file. */
+  readonly signal: AbortSignal;
+  /** So many files are to be copied. */
+  readonly counted: (count: number) => void;
+  /** One was here already. */
+  readonly copied: () => void;
+  /** These come from the server, and have not begun yet. */
+  readonly added: (ids: readonly number[]) => void;
 };
 
 /** Their copies here are what the member means: the server's version, or the member's own work on it. */
@@ -40,23 +50,24 @@ export class SaveAs {
     private readonly transfers: Transfers,
   ) {}
 
-  async run(fileId: string | number, folderPath: string): Promise<void> {
+  async run(fileId: string | number, folderPath: string, follower?: SaveAsFollower): Promise<void> {
     const { files } = this.parts.tables;
     const row = (await files.getFileItemByRemoteFileId(String(fileId))) ?? (await files.getFileItemById(Number(fileId)));
     if (!row) throw new Error("the file to save is not there");
     if (!row.isDirectory()) {
-      this.transfers.emit(MSG_MISSION.SAVEAS_FILE_COUNT, 1);
-      return this.saveFiles([[row, folderPath]]);
+      follower?.counted(1);
+      return this.saveFiles([[row, folderPath]], follower);
     }
     await this.parts.lists.fetchDirRecursively(row.local_id!);
-    await this.saveFiles(await this.makeFolders(row, folderPath));
+    const places = await this.makeFolders(row, folderPath);
+    follower?.counted(places.length);
+    await this.saveFiles(places, follower);
   }
 
   /** The folder with all folders in it; answers the files with the folders that they go to. */
   private async makeFolders(top: FileItem, folderPath: string): Promise<Array<readonly [FileItem, string]>> {
     const below = await this.parts.tables.files.getAllChildrenUnderCertainFolder(top);
     const files = below.filter((row) => row.isFile() && row.store_id !== "");
-    this.transfers.emit(MSG_MISSION.SAVEAS_FILE_COUNT, files.length);
     const paths = new Map([[top.file_id, await this.makeFolder(join(folderPath, encodeFileName(top.name)))]]);
     const folders = below.filter((row) => row.isDirectory() && row.file_id !== top.file_id);
     for (const folder of folders.toSorted((a, b) => a.allParentIds.length - b.allParentIds.length)) {
@@ -81,17 +92,19 @@ export class SaveAs {
     }
   }
 
-  private async saveFiles(files: ReadonlyArray<readonly [FileItem, string]>): Promise<void> {
+  private async saveFiles(files: ReadonlyArray<readonly [FileItem, string]>, follower?: SaveAsFollower): Promise<void> {
     const rows: FileItem[] = [];
     for (const [file, folder] of files) {
+      follower?.signal.throwIfAborted();
       const target = join(folder, localNameOf(file));
-      if (await this.copy(file, target)) this.transfers.emit(MSG_MISSION.SAVEAS_ALREADY_EXIST_COUNT, 1);
+      if (await this.copy(file, target)) follower?.copied();
       else rows.push(saveAsRow(file, target));
     }
     if (rows.length === 0) return;
     await this.parts.tables.files.save(rows, "SaveAs");
     const ids = rows.map(({ local_id }) => local_id!);
     const added = await this.transfers.add(ids, { syncType: 0, isSaveAs: true }, "SaveAs");
+    follower?.added(added);
     this.transfers.start(added, "SaveAs").catch((error: unknown) => this.log.error("copies do not begin", error));
   }
 

@@ -14,9 +14,6 @@ export type MissionEvents = {
   /** Synced: the engine is done, and the file is not in its place yet. Moved: now it is. */
   [Name in Names["START" | "SYNCED" | "FILE_MOVED"]]: One;
 } & {
-  /** Of a copy for the member: so many files, and so many of them were there at once. */
-  [Name in Names["SAVEAS_FILE_COUNT" | "SAVEAS_ALREADY_EXIST_COUNT"]]: (count: number) => void;
-} & {
   [Name in Names["ERROR"]]: (mission: MissionItem, error: TransferFailure) => void;
 } & {
   /** The colleague's file, the member's, and the upload if there was one. */

@@ -1,0 +1,199 @@
+import { MSG_OPERATION, OPERATION_STATUS } from "@/common/constants/transfers";
+import type { ServiceOf } from "@/common/contract/calls";
+import type { OperationRecord } from "@/common/contract/fileOperationManager";
+import type { SseMessage } from "@/common/contract/sseMessages";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { FileOperator } from "@/node/service/file/FileOperator";
+import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
+import type { SignIn } from "@/node/service/login/SignIn";
+import { FileDownloadOperationTask } from "@/node/service/operation/FileDownloadOperationTask";
+import type { FileOperationTask } from "@/node/service/operation/FileOperationTask";
+import { FileOperatorTask, operatorKinds } from "@/node/service/operation/FileOperatorTask";
+import { FileUploadOperationTask } from "@/node/service/operation/FileUploadOperationTask";
+import type { MissionInitiator } from "@/node/service/operation/MissionInitiator";
+import { TransferTask, type TransferMissions } from "@/node/service/operation/TransferTask";
+
+/** Long enough to be read. */
+const successShownMs = 3_000;
+/** Small files end by the dozen. */
+const gatherMs = 100;
+
+export type OperationParts = {
+  readonly signIn: Pick<SignIn, "tables" | "onEnd">;
+  readonly operator: Pick<FileOperator, "copy" | "move" | "delete" | "copyAndCutReplace">;
+  readonly missions: TransferMissions;
+  readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
+  readonly request: Pick<FileListRequest, "fetch">;
+  /** Tells the pages. */
+  readonly broadcast: (message: SseMessage) => void;
+};
+
+type Onto = readonly [corpId: string, folderId: string, spaceId: string];
+type Call<Name extends keyof ServiceOf<"FileOperationManager">> = ReturnType<ServiceOf<"FileOperationManager">[Name]>;
+
+/** Runs what members begin in the file list and don't want to wait for, and tells every window how it goes. */
+export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
+  private readonly tasks = new Map<number, FileOperationTask>();
+  private readonly changed = new Set<FileOperationTask>();
+  private readonly files: SignIn["tables"]["files"];
+
+  constructor(private readonly parts: OperationParts) {
+    this.files = parts.signIn.tables.files;
+    parts.signIn.onEnd(() => {
+      for (const id of this.tasks.keys()) this.take(id);
+    });
+  }
+
+  // Transfers
+
+  async upload(paths: readonly string[], spaceId: string, folderId: string, source: string): Promise<void> {
+    await this.createUpload().uploadFiles(paths, spaceId, folderId, source);
+  }
+
+  async uploadByFileItemIds(ids: readonly number[], source: string): Promise<void> {
+    await this.createUpload().uploadByFileItemIds(ids, source);
+  }
+
+  async download(fileIds: readonly string[], folderPath: string): Promise<void> {
+    const rows = await this.readInOrder(fileIds);
+    if (rows.length === 0) throw new Error("the files to download are not known");
+    await this.show(new FileDownloadOperationTask(this.parts.missions)).save(rows, folderPath);
+  }
+
+  private createUpload(): FileUploadOperationTask {
+    const { missions, initiator } = this.parts;
+    return this.show(new FileUploadOperationTask(missions, initiator, this.files));
+  }
+
+  // What the server does by itself
+
+  async copy(fileIds: readonly string[], ...onto: Onto): Call<"copy"> {
+    const task = await this.createOperation("copy", fileIds);
+    return task.run(() => this.parts.operator.copy(fileIds, ...onto));
+  }
+
+  async move(fileIds: readonly string[], ...onto: Onto): Promise<void> {
+    const task = await this.createOperation("move", fileIds);
+    await task.run(() => this.parts.operator.move(fileIds, ...onto));
+  }
+
+  async delete(ids: readonly number[], corpId: string): Promise<void> {
+    const folderCount = await this.files.getDirCountByFileItemIds(ids);
+    const first = ids[0] === undefined ? null : await this.files.getFileItemById(ids[0]);
+    const task = this.show(new FileOperatorTask(operatorKinds.delete, { count: ids.length, folderCount, first }));
+    await task.run(() => this.parts.operator.delete(ids, corpId));
+  }
+
+  async copyReplace(fileIds: readonly string[], ...onto: Onto): Promise<void> {
+    const { operator } = this.parts;
+    const task = await this.createOperation("copy", fileIds);
+    await task.run(async () => {
+      const { others, conflicting } = await this.findConflicts(fileIds, onto);
+      if (others.length > 0) await operator.copy(others, ...onto);
+      await this.replace(conflicting, onto, true);
+    });
+  }
+
+  async cutReplace(fileIds: readonly string[], ...onto: Onto): Promise<void> {
+    const { operator } = this.parts;
+    const task = await this.createOperation("cut", fileIds);
+    await task.run(async () => {
+      const { others, conflicting } = await this.findConflicts(fileIds, onto);
+      if (others.length > 0) await operator.move(others, ...onto);
+      await this.replace(conflicting, onto, false);
+    });
+  }
+
+  private async replace(fileIds: readonly string[], onto: Onto, isCopy: boolean): Promise<void> {
+    if (fileIds.length === 0) return;
+    const isDone = await this.parts.operator.copyAndCutReplace(fileIds, ...onto, isCopy);
+    if (!isDone) throw new Error("nothing was replaced");
+  }
+
+  /** Folders first. An entry is not in its own way. */
+  private async findConflicts(
+    fileIds: readonly string[],
+    [, folderId, spaceId]: Onto,
+  ): Promise<{ readonly others: readonly string[]; readonly conflicting: readonly string[] }> {
+    await this.parts.request.fetch(spaceId, folderId);
+    const keyOf = (row: FileItem): string => `${row.isDirectory()} ${row.name.toLowerCase()}`;
+    const chosen = new Set(fileIds);
+    const there = (await this.files.listFileByParentId(folderId)).filter(({ file_id }) => !chosen.has(file_id));
+    const taken = new Set(there.map(keyOf));
+    const conflicts = (await this.readInOrder(fileIds)).filter((row) => taken.has(keyOf(row)));
+    const idsOf = (areFolders: boolean): readonly string[] =>
+      conflicts.filter((row) => row.isDirectory() === areFolders).map(({ file_id }) => file_id);
+    const conflicting = [...idsOf(true), ...idsOf(false)];
+    return { conflicting, others: fileIds.filter((id) => !conflicting.includes(id)) };
+  }
+
+  private async createOperation(kind: keyof typeof operatorKinds, fileIds: readonly string[]): Promise<FileOperatorTask> {
+    const folderCount = await this.files.getDirCountByFileItemRemoteIds(fileIds);
+    const first = await this.files.getFileItemByRemoteFileId(fileIds[0] ?? "");
+    return this.show(new FileOperatorTask(operatorKinds[kind], { count: fileIds.length, folderCount, first }));
+  }
+
+  private async readInOrder(fileIds: readonly string[]): Promise<readonly FileItem[]> {
+    const rows = new Map((await this.files.getFileItemByRemoteFileIds(fileIds)).map((row) => [row.file_id, row]));
+    return fileIds.flatMap((id) => rows.get(id) ?? []);
+  }
+
+  // Cards
+
+  async getTasks(): Promise<readonly OperationRecord[]> {
+    return Array.from(this.tasks.values(), (task) => task.toJSON());
+  }
+
+  async cancel(id: number): Promise<void> {
+    const task = this.take(id);
+    if (task instanceof TransferTask) await task.cancel();
+  }
+
+  async retry(id: number): Promise<void> {
+    const task = this.tasks.get(id);
+    if (task instanceof FileUploadOperationTask && task.status === OPERATION_STATUS.FAIL) await task.retry();
+  }
+
+  async remove(id: number): Promise<void> {
+    this.take(id);
+  }
+
+  private show<Task extends FileOperationTask>(task: Task): Task {
+    this.tasks.set(task.id, task);
+    this.parts.broadcast({ type: MSG_OPERATION.ADD, data: task.toJSON() });
+    task.onStatusUpdate = () => this.noteChange(task);
+    return task;
+  }
+
+  private take(id: number): FileOperationTask | undefined {
+    const task = this.tasks.get(id);
+    if (!task) return undefined;
+    this.tasks.delete(id);
+    this.changed.delete(task);
+    task.distroy();
+    this.parts.broadcast({ type: MSG_OPERATION.DELETE, data: id });
+    return task;
+  }
+
+  private noteChange(task: FileOperationTask): void {
+    if (!this.tasks.has(task.id)) return;
+    this.changed.add(task);
+    if (this.changed.size === 1) setTimeout(() => this.tellChanges(), gatherMs).unref();
+  }
+
+  private tellChanges(): void {
+    for (const task of this.changed) {
+      this.parts.broadcast({ type: MSG_OPERATION.UPDATE, data: task.toJSON() });
+      // A card of nothing says nothing.
+      if (task.status === OPERATION_STATUS.SUCCESS) this.removeLater(task, task.fileCount === 0 ? 0 : successShownMs);
+    }
+    this.changed.clear();
+  }
+
+  /** A retry from elsewhere may have taken it up again by then. */
+  private removeLater(task: FileOperationTask, delayMs: number): void {
+    setTimeout(() => {
+      if (task.status === OPERATION_STATUS.SUCCESS) this.take(task.id);
+    }, delayMs).unref();
+  }
+}

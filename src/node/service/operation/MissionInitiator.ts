@@ -1,0 +1,198 @@
+import PQueue from "p-queue";
+import { MSG_FILE, VersionState } from "@/common/constants/fileItem";
+import type { SseMessage } from "@/common/contract/sseMessages";
+import { Logger } from "@/common/logsink";
+import { Vorlix_FileCreateFunc } from "@/common/wire/files";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import type { ServerFiles } from "@/node/service/file/ServerFiles";
+import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
+import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
+import type { PathBuilder } from "@/node/service/fs/PathBuilder";
+import type { SignIn } from "@/node/service/login/SignIn";
+import {
+  LocalWalk,
+  MissionTreeParam,
+  type Batch,
+  type IsWanted,
+  type MissionFileParam,
+} from "@/node/service/operation/LocalWalk";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+
+const foldersAtOnce = 8;
+
+/** A path that is not on its way. The ids name where it was to go. */
+export type PathFailure = { readonly filePath: string; readonly roomId: string; readonly fatherId: string };
+export type UploadNews = { readonly fileItemLocalIds: readonly number[]; readonly errorInfos: readonly PathFailure[] };
+
+export type InitiatorParts = {
+  readonly signIn: SignIn;
+  readonly server: Pick<ServerFiles, "create">;
+  readonly saver: Pick<FileInfoSaver, "saveUpdateFileInfoListInQueue">;
+  readonly builder: Pick<FileItemBuilder, "createUploadFileItem">;
+  readonly paths: Pick<PathBuilder, "mkdirForFileItem">;
+  readonly missions: Pick<MissionManager, "add" | "start" | "del">;
+  readonly isWanted: IsWanted;
+  /** Tells the pages. */
+  readonly broadcast: (message: SseMessage) => void;
+};
+
+type Job = {
+  readonly room: RoomItem;
+  readonly source: string;
+  readonly walk: LocalWalk;
+  /** Why the server or the store did not do their part. */
+  readonly refusals: unknown[];
+  /** Whether to go on. */
+  readonly tell: (fileItemLocalIds: readonly number[]) => boolean;
+};
+
+/** Brings local files and folders to the server: folders are made there, files become uploads. */
+export class MissionInitiator {
+  private readonly log = new Logger("node/service/MissionInitiator");
+  private readonly running = new Set<Promise<unknown>>();
+
+  constructor(private readonly parts: InitiatorParts) {
+    parts.signIn.onEnd(() => Promise.allSettled(this.running));
+  }
+
+  /**
+   * `onProgress` hears of each batch before it starts, and answers whether to go on; it sees to the uploads that it does not want.
+   * Where nobody listens, a refusal of the server fails the call once all else is on its way.
+   */
+  async uploadFilePaths(
+    paths: readonly string[],
+    spaceId: string,
+    folderId: string,
+    onProgress: ((news: UploadNews) => boolean) | null,
+    source: string,
+  ): Promise<{ readonly fileItemLocalIds: readonly number[] }> {
+    const run = this.run(paths, spaceId, folderId, onProgress, source);
+    this.running.add(run);
+    try {
+      return { fileItemLocalIds: await run };
+    } finally {
+      this.running.delete(run);
+    }
+  }
+
+  private async run(...[paths, spaceId, folderId, onProgress, source]: Parameters<MissionInitiator["uploadFilePaths"]>) {
+    const { isWanted, signIn } = this.parts;
+    const room = await signIn.tables.rooms.getRoomByRoomId(spaceId);
+    if (!room) throw new Error(`space ${spaceId} is not known`);
+    const top = await this.findTop(spaceId, folderId);
+    const walk = new LocalWalk(isWanted);
+    const all: number[] = [];
+    const tell = (fileItemLocalIds: readonly number[]): boolean => {
+      for (const id of fileItemLocalIds) all.push(id);
+      // What lies in a folder that has failed is lost with that.
+      const lost = walk.lost.splice(0).filter(({ father }) => !father.hasFailed);
+      const errorInfos = lost.map(({ filePath, father }) => ({ filePath, roomId: spaceId, fatherId: father.fileRemoteId }));
+      return (onProgress?.({ fileItemLocalIds, errorInfos }) ?? true) && !signIn.signal.aborted;
+    };
+    const job: Job = { room, source, walk, tell, refusals: [] };
+    for await (const batch of walk.read(paths, top)) {
+      try {
+        if (!(await this.send(batch, job))) return all;
+      } catch (error) {
+        this.log.error("a batch is not uploaded, and nothing after it", error);
+        job.refusals.push(error);
+        walk.lost.push(...batch.files);
+        walk.interrupt();
+      }
+    }
+    if (walk.lost.length > 0) tell([]);
+    this.log.info(`${all.length} uploads from ${paths.length} paths, the first is`, paths[0]);
+    if (!onProgress && job.refusals.length > 0) throw job.refusals[0];
+    return all;
+  }
+
+  private async findTop(spaceId: string, folderId: string): Promise<MissionTreeParam> {
+    const top = Object.assign(new MissionTreeParam(), { fileRemoteId: folderId });
+    if (folderId === spaceId) return top;
+    const row = await this.parts.signIn.tables.files.getFileItemByRemoteFileId(folderId);
+    if (!row) throw new Error(`folder ${folderId} is not known`);
+    return Object.assign(top, { row });
+  }
+
+  /** Answers whether to go on. */
+  private async send({ folders, files }: Batch, job: Job): Promise<boolean> {
+    await this.createFolders(folders, job);
+    const uploads = files.filter(({ father }) => !father.hasFailed);
+    return this.startUploads(uploads, job);
+  }
+
+  // Folders
+
+  private async createFolders(folders: readonly MissionTreeParam[], { room, walk, refusals }: Job): Promise<void> {
+    if (folders.length === 0) return;
+    const { signIn, saver, paths, broadcast } = this.parts;
+    const { files } = signIn.tables;
+    const turns = new PQueue({ concurrency: foldersAtOnce });
+    const made = new Map<MissionTreeParam, Promise<unknown>>();
+    const records: Vorlix_FileInfo[] = [];
+    for (const folder of folders) {
+      const create = async (): Promise<void> => {
+        await made.get(folder.father!); // it began earlier
+        try {
+          if (folder.father!.hasFailed) folder.hasFailed = true;
+          else records.push(await this.createFolder(folder, room.space_id));
+        } catch (error) {
+          this.log.error("create parent error, now skip all below it", folder.filePath, error);
+          walk.lost.push({ filePath: folder.filePath, father: folder.father! });
+          folder.hasFailed = true;
+          refusals.push(error);
+        }
+      };
+      made.set(folder, turns.add(create));
+    }
+    await Promise.all(made.values());
+
+    await saver.saveUpdateFileInfoListInQueue(records, room.space_id);
+    const rows = new Map<string, FileItem>();
+    for (const row of await files.getFileItemByRemoteFileIds(records.map(({ file_id }) => file_id))) rows.set(row.file_id, row);
+    for (const folder of folders) folder.row = rows.get(folder.fileRemoteId);
+    const added = records.flatMap(({ file_id }) => rows.get(file_id) ?? []);
+    for (const row of added) row.versionState = VersionState.Synced_UpToDate; // nothing is in them yet
+    await files.forceUpdateFileItemState(added);
+    for (const row of added)
+      await paths.mkdirForFileItem(row).catch((error: unknown) => this.log.error("a new folder is not here yet", error));
+    broadcast({ type: MSG_FILE.DIRECTORY_ADD, data: { fileItems: added, isCreateByUpload: true } });
+  }
+
+  private async createFolder(folder: MissionTreeParam, spaceId: string): Promise<Vorlix_FileInfo> {
+    const place = { corp_id: this.parts.signIn.corpId, space_id: spaceId, father_id: folder.father!.fileRemoteId };
+    const func = Vorlix_FileCreateFunc.kNewCreateDir;
+    const { new_file_2: record } = await this.parts.server.create({ ...place, func, name: folder.name });
+    if (!record) throw new Error("the answer has no folder");
+    folder.fileRemoteId = record.file_id;
+    return record;
+  }
+
+  // Files
+
+  private async startUploads(uploads: readonly MissionFileParam[], { room, source, tell }: Job): Promise<boolean> {
+    if (uploads.length === 0) return tell([]);
+    const { signIn, builder, missions, broadcast } = this.parts;
+    const { files } = signIn.tables;
+    const rows: FileItem[] = [];
+    for (const { filePath, father, size } of uploads) {
+      if (!father.row && father.fileRemoteId !== room.space_id) throw new Error(`folder ${father.fileRemoteId} is not stored`);
+      rows.push(await builder.createUploadFileItem(filePath, room, father.row, size));
+    }
+    await files.save(rows, "MissionInitiator");
+    const ids = rows.map(({ local_id = 0 }) => local_id);
+    try {
+      await missions.add(ids, { syncType: 1 }, source);
+      broadcast({ type: MSG_FILE.FILE_ADD, data: rows });
+      const goesOn = tell(ids);
+      if (goesOn) await missions.start(ids, source);
+      return goesOn;
+    } catch (error) {
+      await missions.del(ids).catch(() => {});
+      await files.deleteFileItem(rows);
+      throw error;
+    }
+  }
+}

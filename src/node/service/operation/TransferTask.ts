@@ -1,0 +1,121 @@
+import type { Undo } from "@/common/cleanup";
+import { MSG_MISSION, OPERATION_STATUS } from "@/common/constants/transfers";
+import type { OperationRecord } from "@/common/contract/fileOperationManager";
+import { FileOperationTask } from "@/node/service/operation/FileOperationTask";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+
+const { ACTION, FAIL, SUCCESS } = OPERATION_STATUS;
+
+export type TransferMissions = Pick<MissionManager, "on" | "add" | "start" | "del" | "saveAs">;
+
+/** Transfers that a member has begun together. They are followed by what the mission manager tells of them. */
+export abstract class TransferTask extends FileOperationTask {
+  protected readonly fileItemIds = new Set<number>();
+  protected readonly completeFileItemIds = new Set<number>();
+  /** The names of those that have failed, in that order. */
+  protected readonly failFileItemInfo = new Map<number, string>();
+  /** More of them may come. */
+  protected isPreparing = false;
+  private singleMissionPercent = 0;
+  private readonly undos: readonly Undo[];
+
+  constructor(
+    type: number,
+    protected readonly missions: TransferMissions,
+  ) {
+    super(type);
+    this.undos = [
+      missions.on(MSG_MISSION.COMPLETE, (ended) => this.handleMissionComplete(this.own(ended))),
+      missions.on(MSG_MISSION.ERROR, (mission) => this.handleMissionFail(this.own([mission]))),
+      missions.on(MSG_MISSION.SYNCING, (syncing) => this.handleMissionSyncing(this.own(syncing))),
+      missions.on(MSG_MISSION.DELETE, (gone) => this.handleMissionDelete(this.own(gone))),
+      missions.on(MSG_MISSION.CANCEL, (cancelled) => {
+        const isDone = (mission: MissionItem): boolean => mission.isUploadSuccess() || mission.isDownloadSuccess();
+        this.handleMissionDelete(this.own(cancelled).filter((mission) => !isDone(mission)));
+      }),
+    ];
+  }
+
+  /** Failures that are no missions. */
+  protected abstract get otherFailures(): readonly string[];
+
+  get failures(): readonly string[] {
+    return [...this.failFileItemInfo.values(), ...this.otherFailures];
+  }
+
+  get percent(): string {
+    const { size } = this.fileItemIds;
+    if (size === 0) return "0";
+    return (size === 1 ? this.singleMissionPercent : this.completeFileItemIds.size / size).toFixed(2);
+  }
+
+  override toJSON(): OperationRecord {
+    const { percent } = this;
+    return { ...super.toJSON(), percent, showProgress: true };
+  }
+
+  /** What is finished stays. */
+  async cancel(): Promise<void> {
+    const left = [...this.fileItemIds].filter((id) => !this.completeFileItemIds.has(id));
+    await this.missions.del(left);
+  }
+
+  override distroy(): void {
+    for (const undo of this.undos) undo();
+  }
+
+  /** `isEmptied`: nothing is left that the card could tell of. */
+  protected handleOperationTaskFinish(isEmptied = false): void {
+    const { fileItemIds, completeFileItemIds, failFileItemInfo, failures } = this;
+    if (this.isPreparing) this.status = ACTION;
+    else if (isEmptied && fileItemIds.size === 0 && failures.length === 0) {
+      this.fileCount = 0;
+      this.status = SUCCESS;
+    } else if (completeFileItemIds.size + failFileItemInfo.size < fileItemIds.size) this.status = ACTION;
+    else this.status = failures.length === 0 ? SUCCESS : FAIL;
+  }
+
+  private own(missions: readonly MissionItem[]): readonly MissionItem[] {
+    return missions.filter(({ fileItemId }) => this.fileItemIds.has(fileItemId));
+  }
+
+  private handleMissionComplete(missions: readonly MissionItem[]): void {
+    if (missions.length === 0) return;
+    for (const { fileItemId } of missions) {
+      this.failFileItemInfo.delete(fileItemId);
+      this.completeFileItemIds.add(fileItemId);
+    }
+    this.singleMissionPercent = 1;
+    this.handleOperationTaskFinish();
+  }
+
+  private handleMissionFail(missions: readonly MissionItem[]): void {
+    if (missions.length === 0) return;
+    for (const { fileItemId, name } of missions) this.failFileItemInfo.set(fileItemId, name);
+    this.handleOperationTaskFinish();
+  }
+
+  private handleMissionSyncing(missions: readonly MissionItem[]): void {
+    if (missions.length === 0) return;
+    for (const { fileItemId } of missions) this.failFileItemInfo.delete(fileItemId);
+    const [{ syncByteCount, size }] = missions as [MissionItem];
+    if (this.fileItemIds.size === 1) this.singleMissionPercent = size === 0 ? 0 : Math.min(1, syncByteCount / size);
+    else if (this.status === ACTION) return;
+    this.status = ACTION;
+  }
+
+  private handleMissionDelete(missions: readonly MissionItem[]): void {
+    if (missions.length === 0) return;
+    for (const { fileItemId, name, transmitErrorCode } of missions) {
+      const isRefused = transmitErrorCode !== 0 && !this.failFileItemInfo.has(fileItemId);
+      if (isRefused) this.failFileItemInfo.set(fileItemId, name);
+      else {
+        this.fileItemIds.delete(fileItemId);
+        this.completeFileItemIds.delete(fileItemId);
+        this.failFileItemInfo.delete(fileItemId);
+      }
+    }
+    this.handleOperationTaskFinish(true);
+  }
+}

@@ -1,0 +1,23 @@
+import type { SseMessage } from "@/common/contract/sseMessages";
+import type { FileOperator } from "@/node/service/file/FileOperator";
+import { ServerFiles } from "@/node/service/file/ServerFiles";
+import type { FileLists } from "@/node/service/filelist/createFileServices";
+import type { PathBuilder } from "@/node/service/fs/PathBuilder";
+import type { SignIn } from "@/node/service/login/SignIn";
+import { FileOperationManager } from "@/node/service/operation/FileOperationManager";
+import { MissionInitiator } from "@/node/service/operation/MissionInitiator";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+
+type Parts = FileLists & {
+  readonly paths: PathBuilder;
+  readonly missions: MissionManager;
+  readonly broadcast: (message: SseMessage) => void;
+};
+
+export const createInitiator = (signIn: SignIn, parts: Parts): MissionInitiator =>
+  new MissionInitiator({ ...parts, signIn, server: new ServerFiles(signIn), isWanted: () => true });
+
+export const createOperations = (
+  signIn: SignIn,
+  parts: Parts & { readonly operator: FileOperator; readonly initiator: MissionInitiator },
+): FileOperationManager => new FileOperationManager({ ...parts, signIn });

@@ -1,0 +1,185 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { TransformSubState } from "@/common/constants/fileItem";
+import { MSG_OPERATION, OPERATE_TYPE, OPERATION_STATUS } from "@/common/constants/transfers";
+import type { OperationRecord } from "@/common/contract/fileOperationManager";
+import { Vldiskfilecomm_EntryType, Vorlix_FileCreateFunc } from "@/common/wire/files";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { FileOperatorTask, operatorKinds } from "@/node/service/operation/FileOperatorTask";
+import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+
+const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
+const { SUCCESS, FAIL } = OPERATION_STATUS;
+const folder = mkdtempSync(join(tmpdir(), "nb-operations-"));
+let member: TestMember;
+let spaceId: string;
+
+beforeAll(async () => {
+  member = await openTestMember();
+});
+afterAll(async () => {
+  await member.close();
+  rmSync(folder, { recursive: true });
+});
+beforeEach(async () => {
+  spaceId = await member.control.addSpace(member.vid, "共享");
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  member.signIn.told.splice(0);
+});
+afterEach(() => member.control.behave());
+
+const upload = (paths: readonly string[]) => member.FileOperationManager.upload(paths, spaceId, spaceId, "Client");
+const told = (type: string): unknown[] =>
+  member.signIn.told.flatMap((one) => (one.type === type && "data" in one ? [one.data] : []));
+const lastRecord = (): OperationRecord | undefined => (told(MSG_OPERATION.UPDATE) as OperationRecord[]).at(-1);
+const ended = (status: number): Promise<void> =>
+  vi.waitFor(() => expect(lastRecord()).toMatchObject({ fileStatus: status }), { timeout: 20_000, interval: 100 });
+
+/** "folder/file" for everything in the space. */
+async function pathsOnServer(): Promise<readonly string[]> {
+  const entries = await member.control.filesOf(member.vid, spaceId);
+  const byId = new Map(entries.map((entry) => [entry.id, entry]));
+  const pathOf = (id: string): string => {
+    const { name, parentId } = byId.get(id)!;
+    return byId.has(parentId) ? join(pathOf(parentId), name) : name;
+  };
+  return entries.map(({ id }) => pathOf(id)).sort();
+}
+
+/** A new local folder with these files. */
+function localFolder(name: string, files: readonly string[]): string {
+  const path = join(mkdtempSync(join(folder, "from-")), name);
+  mkdirSync(path);
+  for (const file of files) {
+    mkdirSync(join(path, file, ".."), { recursive: true });
+    writeFileSync(join(path, file), file);
+  }
+  return path;
+}
+
+const rowsOf = async (): Promise<readonly FileItem[]> => {
+  await member.lists.request.fetch(spaceId, spaceId);
+  return member.tables.files.listFileByParentId(spaceId);
+};
+
+test("files and folders that are chosen together go up as they lie on the disk, each folder once", async () => {
+  const names = Array.from({ length: 12 }, (_, n) => `${n}.txt`);
+  const path = localFolder("资料", [...names, "深/更深/a.txt"]);
+  mkdirSync(join(path, "空"));
+  symlinkSync(folder, join(path, "loop"));
+  const single = join(path, "..", "single.txt");
+  writeFileSync(single, "one");
+  await upload([path, single]);
+  await ended(SUCCESS);
+  const inside = ["空", "深", "深/更深", "深/更深/a.txt", ...names].map((name) => join("资料", name));
+  expect(await pathsOnServer()).toEqual(["资料", "single.txt", ...inside].sort());
+  expect(lastRecord()).toMatchObject({ operateTitle: "上传成功", fileCount: 14, percent: "1.00" });
+  const folders = told("MSG_FILE_DIRECTORY_ADD") as ReadonlyArray<{ fileItems: readonly FileItem[]; isCreateByUpload: boolean }>;
+  expect(folders.flatMap(({ fileItems }) => fileItems.map(({ name }) => name)).sort()).toEqual(
+    ["资料", "空", "深", "更深"].sort(),
+  );
+  expect(folders.every(({ isCreateByUpload }) => isCreateByUpload)).toBe(true);
+  await vi.waitFor(() => expect(told(MSG_OPERATION.DELETE)).toHaveLength(1), 5_000);
+});
+
+test("what could not go up is a failure, and a retry brings that alone", async () => {
+  const { control, FileOperationManager } = member;
+  const path = localFolder("外", ["甲/1.txt", "乙/2.txt", "3.txt"]);
+  const missing = join(folder, "missing.txt");
+  const create = { peer: "drive", name: "disk/filecreate", func: Vorlix_FileCreateFunc.kNewCreateDir } as const;
+  await control.misbehave({ ...create, nth: 2, times: 1, misdeed: { kind: "ret", ret: -9003 } });
+  await upload([missing, path]);
+  await ended(FAIL);
+  const { id, operateTitle, fileCount } = lastRecord()!;
+  expect([operateTitle, fileCount]).toEqual(["missing.txt等2个文件上传异常", 2]);
+
+  writeFileSync(missing, "here");
+  await FileOperationManager.retry(id);
+  await ended(SUCCESS);
+  const all = ["missing.txt", "外", "外/甲", "外/甲/1.txt", "外/乙", "外/乙/2.txt", "外/3.txt"];
+  expect(await pathsOnServer()).toEqual(all.sort());
+});
+
+test("when the store refuses a batch, all that has not gone up is named and goes up with a retry", async () => {
+  const { tables, FileOperationManager } = member;
+  const path = localFolder("大", [...Array.from({ length: 110 }, (_, n) => `${n}.txt`), "里/a.txt"]);
+  const save = tables.files.save.bind(tables.files);
+  const failing = vi.spyOn(tables.files, "save").mockImplementation(async (rows, reason, ...rest) => {
+    if (reason === "MissionInitiator") throw new Error("database or disk is full");
+    return save(rows, reason, ...rest);
+  });
+  await upload([path]);
+  await ended(FAIL);
+  failing.mockRestore();
+  await FileOperationManager.retry(lastRecord()!.id);
+  await ended(SUCCESS);
+  const names = readdirSync(path, { recursive: true }).map((name) => join("大", String(name)));
+  expect(await pathsOnServer()).toEqual(["大", ...names].sort());
+});
+
+test("a cancelled upload leaves what is finished, and no rows of the rest", async () => {
+  const { control, FileOperationManager, tables } = member;
+  await control.misbehave({ peer: "storage", name: "cargon_handler", nth: 3, misdeed: { kind: "silence" } });
+  const path = localFolder("停", ["1.txt", "2.txt", "3.txt", "4.txt", "5.txt"]);
+  const files = readdirSync(path).map((name) => join(path, name));
+  await upload(files);
+  await vi.waitFor(() => expect(lastRecord()?.percent).toBe("0.80"), 10_000);
+  const { id } = lastRecord()!;
+  await FileOperationManager.cancel(id);
+  await control.behave();
+  const left = await pathsOnServer();
+  expect(left).toHaveLength(4);
+  expect((await tables.files.listFileByParentId(spaceId)).map(({ name }) => name).sort()).toEqual(left);
+  expect((await FileOperationManager.getTasks()).map((task) => task.id)).not.toContain(id);
+});
+
+test("copies for the member count those that were here, and name the one that failed", async () => {
+  const { control, vid, FileOperationManager, MissionManager } = member;
+  const ids: string[] = [];
+  for (const name of ["1.txt", "2.txt", "3.txt"]) ids.push(await control.putFile(vid, spaceId, name, Buffer.from(name)));
+  const here = (await rowsOf()).find(({ name }) => name === "1.txt")!;
+  await MissionManager.start(await MissionManager.add(here.local_id!, {}, "Client"));
+  const isHere = async (): Promise<boolean> =>
+    (await member.tables.files.getFileItemById(here.local_id!))?.transformSubState === TransformSubState.DownloadSuccess;
+  await vi.waitFor(async () => expect(await isHere()).toBe(true), 10_000);
+  const target = mkdtempSync(join(folder, "to-"));
+  await control.misbehave({ peer: "drive", name: "disk/download", nth: 1, times: 1, misdeed: { kind: "ret", ret: -28010 } });
+  await FileOperationManager.download(ids, target);
+  await ended(FAIL);
+  expect(lastRecord()).toMatchObject({ operateTitle: "正在下载 [2/3]", percent: "0.50", fileCount: 1 });
+  expect(lastRecord()!.fileTitle).toMatch(/^[23].txt 等 1 个文件下载异常$/);
+  expect(readdirSync(target)).toHaveLength(2);
+});
+
+test("entries of the same name and kind are replaced, others come beside them", async () => {
+  const { control, vid, corpId, FileOperationManager } = member;
+  const from = await control.addFile(vid, spaceId, "from", { kind });
+  const to = await control.addFile(vid, spaceId, "to", { kind });
+  const mine = await control.putFile(vid, spaceId, "Plan.txt", Buffer.from("new"), { folderId: from });
+  const other = await control.putFile(vid, spaceId, "other", Buffer.from("file"), { folderId: from });
+  await control.putFile(vid, spaceId, "plan.txt", Buffer.from("old"), { folderId: to });
+  await control.addFile(vid, spaceId, "other", { folderId: to, kind });
+  await rowsOf();
+  await FileOperationManager.copyReplace([mine, other], corpId, to, spaceId);
+  const inTarget = (await control.filesOf(vid, spaceId)).filter(({ parentId }) => parentId === to);
+  expect(inTarget.map(({ name }) => name.toLowerCase()).sort()).toEqual(["other", "other (2)", "plan.txt"]);
+  const { id } = inTarget.find(({ name }) => name.toLowerCase() === "plan.txt")!;
+  expect(await control.contentOf(id)).toMatchObject({ sizeBytes: 3 });
+
+  await control.misbehave({ peer: "drive", name: "disk/newfilemgr", misdeed: { kind: "ret", ret: -28010 } });
+  await expect(FileOperationManager.cutReplace([mine], corpId, to, spaceId)).rejects.toThrow();
+  await ended(FAIL);
+  expect(lastRecord()).toMatchObject({ operateTitle: "正在剪切", operateType: OPERATE_TYPE.CUT, fileTitle: "Plan.txt" });
+});
+
+test.each([
+  { kind: "copy", count: 19, folderCount: 0, isLarge: false },
+  { kind: "copy", count: 19, folderCount: 1, isLarge: true },
+  { kind: "move", count: 20, folderCount: 0, isLarge: true },
+  { kind: "delete", count: 199, folderCount: 9, isLarge: false },
+  { kind: "delete", count: 10, folderCount: 10, isLarge: true },
+] as const)("$kind of $count entries with $folderCount folders is large: $isLarge", ({ kind: name, isLarge, ...chosen }) => {
+  expect(new FileOperatorTask(operatorKinds[name], { ...chosen, first: null }).toJSON().showProgress).toBe(isLarge);
+});
