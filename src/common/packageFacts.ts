@@ -2,6 +2,7 @@ import {
   buildInfo as built,
   cardPictures,
   halyxDownload,
+  forwardTrial,
   halyxPictureHost,
   name,
   partner,
@@ -30,6 +31,8 @@ export {
   cardPictures,
   /** Where members get the newest Halyx. */
   halyxDownload,
+  /** A document with which developers try what Halyx does with one. */
+  forwardTrial,
   /** Stands in addresses of pictures for the company's own server. */
   halyxPictureHost,
   name,

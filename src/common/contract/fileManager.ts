@@ -42,6 +42,8 @@ export const FileManager = {
   getAllParentSegments: new Call<(folderId: string) => Promise<readonly PathSegment[]>>(),
   /** Also of a space; empty when there is none. */
   getLocalPathByFileRemoteId: new Call<(id: string) => Promise<string>>(),
+  /** Of the files that have a copy here, in the order of the ids. */
+  getLocalPaths: new Call<(fileIds: readonly string[]) => Promise<readonly string[]>>(),
   /** Copies them into the folder on this machine, from where they go up. */
   moveFileByFilePaths: new Call<(paths: Ids, folderId: string) => Promise<void>>(lasting),
   /** Too many entries for one upload. */

@@ -91,6 +91,9 @@ export type PageContext = {
     source?: string,
   ) => Later;
   readonly forwardHalyxMixinOperation: (files: Files, source?: string) => Later;
+  // For developers: they try what Halyx does.
+  readonly debugForwardDialogMixinOperation: () => Later;
+  readonly debugMentionMixinOperation: () => Later;
   /** Another program holds one of them: the member has been told. */
   readonly checkFileLockedMixinOperation: (ids: string | readonly string[]) => Promise<boolean>;
   readonly closeFileAuthDialog: () => void;
@@ -160,6 +163,8 @@ const doNothing: PageContext = {
   deleteMixinOperation: nothingLater,
   copyLinkMixinOperation: nothingLater,
   forwardHalyxMixinOperation: nothingLater,
+  debugForwardDialogMixinOperation: nothingLater,
+  debugMentionMixinOperation: nothingLater,
   checkFileLockedMixinOperation: async () => false,
   closeFileAuthDialog: nothing,
   deleteRecentRecord: nothingLater,

@@ -232,4 +232,5 @@ export const files: Record<keyof typeof sameKeys, string> = {
   "没有权限粘贴{x}等{y}个文件": "You are not allowed to paste {y} files: {x}",
   粘贴失败: "Paste failed",
   "{x}分享了Nimbra文件夹": "{x} shared a Nimbra folder",
+  无标题文档: "Untitled document",
 };

@@ -101,6 +101,11 @@ export class FileManager implements ServiceOf<"FileManager"> {
     return room ? drive.localPath(room) : "";
   }
 
+  async getLocalPaths(fileIds: readonly string[]): Promise<readonly string[]> {
+    const rows = await this.getFileItemByFileRemoteIds(fileIds);
+    return rows.flatMap((row) => this.parts.disk.copyPath(row) || []);
+  }
+
   async moveFileByFilePaths(paths: OneOrMore<string>, folderId: string): Promise<void> {
     const { disk: drive, comparison } = this.parts;
     const folder = await this.getLocalPathByFileRemoteId(folderId);

@@ -9,7 +9,7 @@ import type { FakeService } from "@/renderer/platform/fakeService";
 const path = ["s", "s_d2", "s_d3"].map((folderid) => ({ topId: "s", folderid, name: folderid }));
 const drive: FakeService = (method, [id]) => {
   if (method === "FileManager.getAllParentSegments") return path.slice(0, path.findIndex(({ folderid }) => folderid === id) + 1);
-  if (method === "FileManager.getLocalPathByFileRemoteId") return `/drive/${String(id)}`;
+  if (method === "FileManager.getLocalPaths") return (id as string[]).map((one) => `/drive/${one}`);
   return undefined;
 };
 const sentTo = (asked: ReadonlyArray<readonly unknown[]>, method: string): unknown[] =>

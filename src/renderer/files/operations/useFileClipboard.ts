@@ -45,10 +45,8 @@ export function useFileClipboard(page: PageContext) {
     if (turn === newest) await clipboard.writeFiles(paths, cards);
   }
 
-  async function localPathsOf(ids: readonly string[]): Promise<readonly string[]> {
-    const paths = await Promise.all(ids.map(Logic.getLocalPath));
-    return paths.flatMap((path) => path || []);
-  }
+  const localPathsOf = async (ids: readonly string[]): Promise<readonly string[]> =>
+    ids.length === 0 ? [] : ((await Api.getLocalPaths(ids)) ?? []);
 
   async function cutMixinOperation(files: Files): Promise<void> {
     if (!mayBeTaken(files)) return;

@@ -3,6 +3,7 @@ import { useCopyLink } from "@/renderer/files/operations/useCopyLink";
 import { useEditFiles } from "@/renderer/files/operations/useEditFiles";
 import { useFileClipboard } from "@/renderer/files/operations/useFileClipboard";
 import { useForwardFiles } from "@/renderer/files/operations/useForwardFiles";
+import { useHalyxTrials } from "@/renderer/files/operations/useHalyxTrials";
 import { useJump } from "@/renderer/files/operations/useJump";
 import { useKeyboardOperations } from "@/renderer/files/operations/useKeyboardOperations";
 import { usePasteOrMove } from "@/renderer/files/operations/usePasteOrMove";
@@ -32,6 +33,7 @@ export function useFileOperations({ page, offer, changeRows, isGlobalSearch = ()
     ...useUploads(page),
     ...useFileClipboard(page),
     ...useForwardFiles(),
+    ...useHalyxTrials(),
     ...useCopyLink(),
     ...useJump(page),
     ...useFileOperation(page),
