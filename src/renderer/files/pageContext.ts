@@ -25,6 +25,9 @@ export type PasteRequest = {
   readonly spaceId: string;
 };
 
+/** "all": files and folders in one dialog, which only a Mac has. */
+export type OpenDialogKind = "file" | "directory" | "all";
+
 /** What a page that shows files offers to all that it holds. */
 export type PageContext = {
   readonly getCommonParams: () => CommonParams;
@@ -71,12 +74,14 @@ export type PageContext = {
   readonly saveas: (file: UIFileItem) => void;
   readonly showRenameInput: (file: UIFileItem) => void;
   readonly showCreateFolderInput: () => void;
-  readonly createDirectory: (folder: Readonly<Record<"name" | "spaceId" | "directoryId", string>>) => Later;
+  /** Answers the server's id of the new folder. */
+  readonly createDirectory: (folder: Readonly<Record<"name" | "spaceId" | "directoryId", string>>) => Promise<string>;
   readonly star: (change: { readonly id: string; readonly star: boolean }) => Later;
   readonly link: (change: { readonly id: string; readonly flag: boolean }) => void;
   readonly copy: () => Later;
   readonly paste: () => Later;
-  readonly pasteOrMoveFile: (request: PasteRequest, isCopy?: boolean, skipConflictDialog?: boolean) => Later;
+  /** Answers whether anything was copied or moved. */
+  readonly pasteOrMoveFile: (request: PasteRequest, isCopy?: boolean, skipConflictDialog?: boolean) => Promise<boolean>;
   readonly openMixinOperation: (files: Files, fromRecent?: boolean, previewCallback?: () => void) => Later;
   readonly copyMixinOperation: (files: Files) => Later;
   readonly cutMixinOperation: (files: Files) => Later;
@@ -103,7 +108,7 @@ export type PageContext = {
   readonly startDownload: (file: UIFileItem) => Later;
   readonly cancelUploadOrDownload: (files: UIFileItem | Files) => Later;
   /** The member chooses files, or a folder, of this machine. */
-  readonly handleShowOpenDialog: (kind?: "directory") => Promise<readonly string[]>;
+  readonly handleShowOpenDialog: (kind?: OpenDialogKind) => Promise<readonly string[]>;
   readonly handleFileUpload: (paths: readonly string[], params?: Partial<CommonParams>) => Later;
 
   // ---- drags
@@ -149,12 +154,12 @@ const doNothing: PageContext = {
   saveas: nothing,
   showRenameInput: nothing,
   showCreateFolderInput: nothing,
-  createDirectory: nothingLater,
+  createDirectory: async () => "",
   star: nothingLater,
   link: nothing,
   copy: nothingLater,
   paste: nothingLater,
-  pasteOrMoveFile: nothingLater,
+  pasteOrMoveFile: async () => false,
   openMixinOperation: nothingLater,
   copyMixinOperation: nothingLater,
   cutMixinOperation: nothingLater,

@@ -42,6 +42,7 @@ export function createEventsCenter(bridge: PageBridge) {
     /** Notices flow again after a break. */
     noticesConnected: channel("nimbra_ws_connected"),
     reloadFilelist: channel("file_reloadFilelist"),
+    updateDragMoveFileInfos: channel("nimbra_updateDragMoveFileInfos"),
     lettrioNotice: channel("receiveLettrioNoticeInfo"),
     notifyCenterNotice: channel("receiveNotifyCenterNoticeInfo"),
     docPathInDriveChange: channel("docPathInDriveChange"),

@@ -16,7 +16,7 @@ test("a component's styles reach no other component by accident", () => {
   const strays = Object.entries(sources).flatMap(([file, source]) =>
     [...source.matchAll(/<style>([^]*?)<\/style>/g)]
       .flatMap(([, styles = ""]) => selectorsOf(styles))
-      .filter((selector) => !/^(?:\.nb_|@keyframes nb_|@media|from$|to$)/.test(selector))
+      .filter((selector) => !/^(?:\.nb_|@keyframes nb_|@media|@container|from$|to$)/.test(selector))
       .map((selector) => `${file}: ${selector}`),
   );
   expect(strays, "scope the styles, or begin with .nb_").toEqual([]);

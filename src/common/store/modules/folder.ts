@@ -190,9 +190,9 @@ export const folder = defineModule({
     folder_updateDocDefaultPath(state, { path }: { path: string }) {
       state.docDefaultPath = path;
     },
-    /** What is missing or empty stays as it was. */
+    /** What is missing stays as it was. An empty path: no folder serves as hub any more. */
     folder_updateFileHubInfo(state, { path, time }: { path?: string; time?: number }) {
-      if (path) state.filehubPath = path;
+      if (path !== undefined) state.filehubPath = path;
       if (time) state.filehubExpireTime = time;
     },
     /** What was copied or cut, and the view, stay. */

@@ -52,9 +52,9 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
   }
 
   async function modifyMixinOperation({ id, new_name }: Readonly<Record<"id" | "new_name", string>>): Promise<void> {
+    const row = findRow(id); // its name may be the new one already when the server has answered
     await Api.modifyDirectory({ id, corpId: Logic.getCorpInfo().corpid, newName: new_name });
     reportOperation("rename");
-    const row = findRow(id);
     if (!row) return;
     changeRow(id, { name: new_name, updateName: store.state.account.nickname });
     broadcastFileChange(FILE_CHANGE_TYPE.RENAME, row, { new_name });
@@ -102,8 +102,9 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
       checkFileLockedMixinOperation,
       modifyMixinOperation,
       deleteMixinOperation,
-      async createDirectory({ name, spaceId, directoryId }): Promise<void> {
-        await Api.createDirectory({ name, corpId: Logic.getCorpInfo().corpid, spaceId, id: directoryId });
+      async createDirectory({ name, spaceId, directoryId }): Promise<string> {
+        const folder = await Api.createDirectory({ name, corpId: Logic.getCorpInfo().corpid, spaceId, id: directoryId });
+        return folder?.file_id ?? "";
       },
       link({ id, flag }): void {
         const row = findRow(id);

@@ -60,18 +60,20 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
     page.resetSelectdFileList();
   }
 
-  async function move(request: PasteRequest): Promise<void> {
+  async function move(request: PasteRequest): Promise<boolean> {
     const files = new Map((request.file ?? page.getDataSource().fileList).map((file) => [file.id, file]));
     try {
       const id = await withoutFutile(request, files);
-      if (id.length === 0 || (await page.checkFileLockedMixinOperation(id))) return;
+      if (id.length === 0 || (await page.checkFileLockedMixinOperation(id))) return false;
       await Api.moveFile(paramsOf({ ...request, id }));
       forgetCut(request.id);
       tellMoved(request, id, files);
       reportOperation("move");
+      return true;
     } catch (error) {
       logger.error("move file fail", error);
       tellFailure(error);
+      return false;
     }
   }
 
@@ -104,9 +106,7 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
   return {
     copy,
     members: {
-      async pasteOrMoveFile(request, isCopy = false): Promise<void> {
-        await (isCopy ? copy(request) : move(request));
-      },
+      pasteOrMoveFile: (request, isCopy = false) => (isCopy ? copy(request) : move(request)),
     } satisfies Partial<PageContext>,
   };
 }

@@ -5,14 +5,20 @@ import type { PageContext } from "@/renderer/files/pageContext";
 type Key = UIFileItem["fileItemId"];
 const keyOf = ({ fileItemId }: UIFileItem): Key => fileItemId;
 
-/** Which files of the list on view are chosen. They are known by the keys of their rows: uploads have no other id yet. */
-export function useSelection(list: () => readonly UIFileItem[]) {
+/**
+ * Which files of the list on view are chosen. They are known by the keys of their rows: uploads have no other id yet.
+ * `readAll` brings the rest of a long list.
+ */
+export function useSelection(list: () => readonly UIFileItem[], readAll: () => Promise<void> = async () => {}) {
   /** In the order in which they were chosen. */
   const selected = shallowRef<ReadonlySet<Key>>(new Set());
   /** From where Shift reaches. */
   const anchor = shallowRef<Key>();
   /** Where the keyboard stands. */
   const cursor = shallowRef<Key>();
+  /** All are chosen, also those that come later. */
+  let selectAllFlag = false;
+  let reading: Promise<void> = Promise.resolve();
 
   const selectedFiles = computed(() => {
     if (selected.value.size === 0) return [];
@@ -20,8 +26,12 @@ export function useSelection(list: () => readonly UIFileItem[]) {
     return [...selected.value].flatMap((key) => byKey.get(key) ?? []);
   });
 
-  function select(keys: Iterable<Key>, last?: Key): void {
+  function change(keys: Iterable<Key>): void {
+    selectAllFlag = false;
     selected.value = new Set(keys);
+  }
+  function select(keys: Iterable<Key>, last?: Key): void {
+    change(keys);
     anchor.value = last;
     cursor.value = last;
   }
@@ -40,20 +50,28 @@ export function useSelection(list: () => readonly UIFileItem[]) {
 
   const toggleSelect: PageContext["toggleSelect"] = (file, { shift = false, isGrid = false } = {}) => {
     const key = keyOf(file);
-    if (!shift && selected.value.has(key)) {
-      selected.value = new Set([...selected.value].filter((one) => one !== key));
-      return;
-    }
+    if (!shift && selected.value.has(key)) return change([...selected.value].filter((one) => one !== key));
     const range = shift && !isGrid && anchor.value !== undefined ? filesBetween(anchor.value, key) : [];
     // Anchor and cursor stay: the next click with Shift spans from the same file.
-    if (range.length > 0) selected.value = new Set(range.map(keyOf));
+    if (range.length > 0) change(range.map(keyOf));
     else select([...selected.value, key], key);
   };
+
+  const selectAll = (): void => void (selected.value = new Set(list().map(keyOf)));
+
+  async function toggleSelectAll(): Promise<void> {
+    if (selectAllFlag) return change([]);
+    selectAllFlag = true;
+    selectAll();
+    reading = readAll();
+    await reading;
+  }
 
   const resetSelectdFileList = (): void => select([]);
 
   // What is gone leaves the selection; all else stays chosen.
   watch(list, (rows) => {
+    if (selectAllFlag) return selectAll();
     if (selected.value.size === 0) return;
     const keys = new Set(rows.map(keyOf));
     const left = [...selected.value].filter((key) => keys.has(key));
@@ -65,10 +83,13 @@ export function useSelection(list: () => readonly UIFileItem[]) {
     anchor,
     cursor,
     select,
+    /** Whoever acts on all files waits until all are known. */
+    whenComplete: (): Promise<void> => reading.catch(() => {}),
     members: {
       selectSingleFile,
       selectFilesSimple,
       toggleSelect,
+      toggleSelectAll,
       resetSelectdFileList,
       checkFileIsSelected: (file) => selected.value.has(keyOf(file)),
       checkHasFileSelected: () => selected.value.size > 0,

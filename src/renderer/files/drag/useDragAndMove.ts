@@ -1,0 +1,155 @@
+import { onScopeDispose, shallowRef } from "vue";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { useMessages } from "@/renderer/components/overlay/overlays";
+import { OperationCodes } from "@/renderer/DriveConstants";
+import { useAnnouncedFiles } from "@/renderer/files/drag/useAnnouncedFiles";
+import { isDir, isOnline, isUpToDate } from "@/renderer/files/fileItemRules";
+import type { FileListHandle } from "@/renderer/files/list/FileListProps";
+import { ownDragType } from "@/renderer/files/operations/useDropZone";
+import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import type { PageContext } from "@/renderer/files/pageContext";
+import { muteNextClick } from "@/renderer/files/selection/muteNextClick";
+import { useFileHub } from "@/renderer/files/useFileHub";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+import { useStore } from "@/renderer/useStore";
+
+/** The last drag, for the page that explains moving. */
+const storageKey = "Feat_Announce-moveFileIds";
+
+/** Drags the chosen files: onto a folder, which takes them in, or out of the window. */
+export function useDragAndMove(page: PageContext, list: () => FileListHandle | null, pictureElement: () => HTMLElement | null) {
+  const { Logic } = usePlatform();
+  const store = useStore();
+  const messages = useMessages();
+  const { reportOperation } = useFileReports();
+  const { isFileHub, giveUpFileHub } = useFileHub();
+  const { announce, findAnnounced } = useAnnouncedFiles();
+  const logger = new Logger("renderer/components/file/FileMixinDragAndMove");
+
+  /** The folder that would take what is dragged, by its row. */
+  const dropTargetId = shallowRef<number>();
+  /** What the pointer takes along. It is drawn at the press: when the drag begins it has to be there. */
+  const picture = shallowRef<{ readonly file: UIFileItem; readonly count: number }>();
+  /** The drag itself names only the whole row. */
+  let isOnText = false;
+
+  const setStatus = (status: "normal" | "drag"): void => store.commit("folder_updateFileListStatus", { status });
+  const mayMove = (): boolean =>
+    page.getDataSource().allowOperationsInCurDirectory.includes(OperationCodes.kOperation_SpaceObjMove);
+  const carriesOwnFiles = ({ dataTransfer }: DragEvent): boolean =>
+    [...(dataTransfer?.types ?? [])].some((type) => type.toLowerCase() === ownDragType);
+
+  let drag = new AbortController();
+  function end(): void {
+    drag.abort();
+    dropTargetId.value = undefined;
+    page.setDragFromInside(false);
+    if (store.state.folder.fileListStatus === "drag") setStatus("normal");
+  }
+  onScopeDispose(end);
+
+  function mousedown(event: MouseEvent): void {
+    const file = list()?.fileAt(event);
+    if (!file || event.button !== 0) return;
+    isOnText = (event.target as Element).closest(".is-emit-drag") !== null || list()?.getSrcollAreaData().isGrid === true;
+    picture.value = { file, count: page.checkFileIsSelected(file) ? page.getSelectedFileIds().length : 1 };
+  }
+
+  function dragstart(event: DragEvent): void {
+    const file = list()?.fileAt(event);
+    if (!file || !event.dataTransfer) return;
+    // Beside the texts of a row a frame begins.
+    const isMeant = store.state.folder.fileListStatus === "normal" && (isOnText || page.checkFileIsSelected(file));
+    if (!isMeant) return event.preventDefault();
+    if (!page.checkFileIsSelected(file)) page.selectSingleFile(file);
+    const files = page.getSelectedFileList().filter(({ id }) => id !== "");
+    if (files.length === 0) return event.preventDefault(); // the server has not got them yet
+
+    const ids = files.map(({ id }) => id);
+    const payload = JSON.stringify(ids);
+    setStatus("drag");
+    page.setDragFromInside(true);
+    localStorage.setItem(storageKey, payload);
+    event.dataTransfer.setData(ownDragType, payload);
+    event.dataTransfer.effectAllowed = "move";
+    watchForEnd(event.target as HTMLElement);
+    if (window.desktop.facts.isDragNative && files.every((one) => !isOnline(one) && isUpToDate(one))) {
+      event.preventDefault();
+      Logic.startDrag(ids);
+    } else event.dataTransfer.setDragImage(pictureElement() ?? (event.target as HTMLElement), 0, 0);
+    announce(files);
+  }
+
+  /** The row may be gone from the page by then, and of a drag that the shell carries on only the button is heard. */
+  function watchForEnd(row: HTMLElement): void {
+    drag = new AbortController();
+    const { signal } = drag;
+    row.addEventListener("dragend", end, { signal });
+    const release = (): void => {
+      muteNextClick();
+      end();
+    };
+    window.addEventListener("pointerup", release, { signal });
+    window.addEventListener("pointermove", ({ buttons }) => buttons === 0 && end(), { signal });
+  }
+
+  function folderUnder(event: DragEvent): UIFileItem | undefined {
+    const file = list()?.fileAt(event);
+    const isDragged = page.isDragFromInside() && file !== undefined && page.checkFileIsSelected(file);
+    return file && isDir(file) && !isDragged ? file : undefined;
+  }
+
+  function dragover(event: DragEvent): void {
+    if (!carriesOwnFiles(event) || !mayMove() || store.state.folder.spaceListDragStatus) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const target = folderUnder(event);
+    dropTargetId.value = target?.fileItemId;
+    if (event.dataTransfer) event.dataTransfer.dropEffect = target ? "move" : "none";
+  }
+
+  function dragleave({ currentTarget, relatedTarget }: DragEvent): void {
+    const isInside = relatedTarget instanceof Node && (currentTarget as Node).contains(relatedTarget);
+    if (!isInside) dropTargetId.value = undefined;
+  }
+
+  function drop(event: DragEvent): void {
+    if (!carriesOwnFiles(event)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const target = list()?.fileAt(event);
+    const files = findAnnounced(readIds(event));
+    end();
+    if (!target || files.length === 0 || !mayMove()) return;
+    moveInto(target, files).catch((error: unknown) => logger.error("handleMovedrop err:", error));
+  }
+
+  function readIds({ dataTransfer }: DragEvent): readonly string[] {
+    try {
+      const ids: unknown = JSON.parse(dataTransfer?.getData(ownDragType) ?? "");
+      return Array.isArray(ids) ? ids.filter((id) => typeof id === "string") : [];
+    } catch {
+      return [];
+    }
+  }
+
+  async function moveInto(target: UIFileItem, dragged: readonly UIFileItem[]): Promise<void> {
+    const files = dragged.filter(({ id, parentId }) => id !== target.id && parentId !== target.id);
+    const movesHub = isDir(target) && files.some(({ id }) => isFileHub(id));
+    if (movesHub && !(await mayGiveUpFileHub())) return;
+    reportOperation("move/drag");
+    if (!isDir(target) || files.length === 0) return;
+    const request = { id: files.map(({ id }) => id), file: files, dest_id: target.id, spaceId: target.topId };
+    const isMoved = await page.pasteOrMoveFile(request);
+    if (isMoved && movesHub) await giveUpFileHub();
+  }
+
+  async function mayGiveUpFileHub(): Promise<boolean> {
+    const message = "移动后，“文件中转站”将失去中转文件的功能，即发送超大文件时将生成新的文件夹来存储";
+    const buttons = { cancelButtonText: "取消", confirmButtonText: "仍要移动" };
+    return (await messages.confirm({ title: "移动提示", message, ...buttons })) === "confirm";
+  }
+
+  return { dropTargetId, picture, mayMove, mousedown, events: { dragstart, dragenter: dragover, dragover, dragleave, drop } };
+}

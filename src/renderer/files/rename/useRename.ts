@@ -1,0 +1,138 @@
+import { computed, nextTick, onScopeDispose, shallowRef, watch } from "vue";
+import { VersionState } from "@/common/constants/fileItem";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { FileType } from "@/renderer/DriveConstants";
+import type { FolderView } from "@/renderer/files/folder/FolderView";
+import { changeItem } from "@/renderer/files/folder/mergeRows";
+import type { FileListHandle } from "@/renderer/files/list/FileListProps";
+import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
+import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import type { PageContext } from "@/renderer/files/pageContext";
+import { getNewFolderName } from "@/renderer/files/rename/getNewFolderName";
+import { useFileHub } from "@/renderer/files/useFileHub";
+import { useI18n } from "@/renderer/i18n/i18n";
+import { Logger } from "@/renderer/platform/Logger";
+import { useStore } from "@/renderer/useStore";
+
+/** The row of a folder that is still to be made; stored rows have positive keys. */
+const newFolderKey = -1;
+export const isFakeCreate = ({ fileItemId }: Pick<UIFileItem, "fileItemId">): boolean => fileItemId === newFolderKey;
+
+type RenameHost = {
+  readonly page: PageContext;
+  readonly list: () => FileListHandle | null;
+  readonly changeRows: FolderView["changeRows"];
+  /** Shows what has been made. */
+  readonly readAgain: () => Promise<void>;
+};
+
+/** Names files and makes folders in their place in the list. `rows` has the row of the new folder first. */
+export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
+  const store = useStore();
+  const { translate, locale } = useI18n();
+  const { reportOperation } = useFileReports();
+  const { isFileHub, giveUpFileHub } = useFileHub();
+  const tellFailure = useFailureNote();
+  const logger = new Logger("renderer/components/file/FileList");
+
+  const renamingId = shallowRef<number>();
+  const fakeNewFolder = shallowRef<UIFileItem>();
+  const rows = computed(() => {
+    const { fileList } = page.getDataSource();
+    return fakeNewFolder.value ? [fakeNewFolder.value, ...fileList] : fileList;
+  });
+  /** The last folder that was named: the next one has to know its name. */
+  let creating: Promise<void> = Promise.resolve();
+
+  function open(fileItemId: number | undefined): void {
+    renamingId.value = fileItemId;
+    store.commit("folder_updateFileListStatus", { status: "rename" });
+  }
+  function hideRenameInput(): void {
+    if (renamingId.value === undefined) return;
+    renamingId.value = undefined;
+    fakeNewFolder.value = undefined;
+    store.commit("folder_updateFileListStatus", { status: "normal" });
+  }
+  onScopeDispose(hideRenameInput);
+  watch(() => page.getDataSource().folderId, hideRenameInput); // what was to be named is gone from view
+
+  async function showCreateFolderInput(): Promise<void> {
+    await creating;
+    if (fakeNewFolder.value) return;
+    page.resetSelectdFileList();
+    const base = locale.value === "en" ? "untitled folder" : translate("新建文件夹");
+    const now = Date.now() / 1000;
+    fakeNewFolder.value = {
+      fileItemId: newFolderKey,
+      id: "",
+      name: getNewFolderName(base, page.getDataSource().fileList),
+      type: FileType.kEntryDir,
+      status: 1,
+      versionState: VersionState.Not_Synced_Download,
+      creatorName: store.state.account.nickname,
+      createTime: now,
+      lastUpdateTime: now,
+      thumbFileId: "",
+      star: false,
+    } as UIFileItem;
+    open(newFolderKey);
+    await nextTick();
+    list()?.scrollToFile(newFolderKey);
+  }
+
+  async function createFolder(name: string): Promise<void> {
+    const { roomId, folderId } = page.getDataSource();
+    let id = "";
+    try {
+      id = await page.createDirectory({ name, spaceId: roomId, directoryId: folderId });
+    } catch (error) {
+      logger.error("createFolder error", error);
+      tellFailure(error, "新建文件夹失败，请重试");
+    }
+    hideRenameInput();
+    if (!id || page.getDataSource().folderId !== folderId) return;
+    await readAgain();
+    await nextTick();
+    const folder = page.getDataSource().fileList.find((file) => file.id === id);
+    if (folder?.fileItemId === undefined) return;
+    page.selectSingleFile(folder);
+    list()?.scrollToFile(folder.fileItemId);
+  }
+
+  async function renameFile({ id, fileItemId, name: oldName }: UIFileItem, name: string): Promise<void> {
+    if (!id || (await page.checkFileLockedMixinOperation(id))) return;
+    logger.info("renameFolder -> renameFile");
+    const show = (shown: string): void =>
+      changeRows((row) => (row.fileItemId === fileItemId ? changeItem(row, { name: shown }) : row));
+    const renaming = page.modifyMixinOperation({ new_name: name, id });
+    show(name);
+    reportOperation("rename/btn");
+    // The box closes now; the server's answer may take its time.
+    renaming
+      .then(() => (isFileHub(id) ? giveUpFileHub() : undefined))
+      .catch((error: unknown) => {
+        logger.error("renameFolder error", error);
+        show(oldName);
+        tellFailure(error, "重命名失败");
+      });
+  }
+
+  async function save(file: UIFileItem, name: string): Promise<void> {
+    if (!isFakeCreate(file)) await renameFile(file, name);
+    else await (creating = createFolder(name));
+  }
+
+  return {
+    renamingId,
+    rows,
+    /** For the box in the row. */
+    save,
+    hideRenameInput,
+    members: {
+      showRenameInput: ({ fileItemId }) => open(fileItemId),
+      showCreateFolderInput: () =>
+        void showCreateFolderInput().catch((error: unknown) => logger.error("no folder can be made", error)),
+    } satisfies Partial<PageContext>,
+  };
+}

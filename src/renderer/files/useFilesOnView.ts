@@ -1,0 +1,102 @@
+import { useTemplateRef } from "vue";
+import type { FolderView } from "@/renderer/files/folder/FolderView";
+import type { FileListHandle, FileListViewType } from "@/renderer/files/list/FileListProps";
+import { useFileOperations, type OperationsHost } from "@/renderer/files/operations/useFileOperations";
+import type { DataSource } from "@/renderer/files/pageContext";
+import { useRename } from "@/renderer/files/rename/useRename";
+import { useSelection } from "@/renderer/files/selection/useSelection";
+import { useSelectionKeys } from "@/renderer/files/selection/useSelectionKeys";
+import { useTransferRows } from "@/renderer/files/transfers/useTransferRows";
+import { useFileListKeys } from "@/renderer/files/useFileListKeys";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+import { useStore } from "@/renderer/useStore";
+
+type FilesOnView = Pick<OperationsHost, "page" | "offer" | "isGlobalSearch"> & {
+  readonly files: Pick<FolderView, "directory" | "changeRows"> & Partial<Pick<FolderView, "readAll" | "readAgain">>;
+  readonly getDataSource: () => DataSource;
+  readonly viewType: () => FileListViewType;
+  readonly changeViewType: (viewType: FileListViewType) => void;
+  readonly refresh: () => unknown;
+  /** Above what is on view there is nothing but the left bar. */
+  readonly isTop: () => boolean;
+  readonly back: () => void;
+  readonly isContextMenuShowed: () => boolean;
+  readonly toggleSearchArea?: () => unknown;
+};
+
+/** All that members do with the files of a page by mouse and keyboard. The page shows them in a `FileArea` with the ref "area". */
+export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSource, ...view }: FilesOnView) {
+  const { Logic } = usePlatform();
+  const store = useStore();
+  const logger = new Logger("renderer/components/file");
+  const area = useTemplateRef<{ readonly list: FileListHandle | null }>("area");
+  const list = (): FileListHandle | null => area.value?.list ?? null;
+
+  offer({
+    getDataSource,
+    getFileListContentEl: () => list()?.element ?? null,
+    getFileListContentBoundingRect: () => list()?.element?.getBoundingClientRect(),
+  });
+  const selection = useSelection(() => getDataSource().fileList, files.readAll);
+  offer(selection.members);
+  const operations = useFileOperations({ page, offer, changeRows: files.changeRows, isGlobalSearch });
+  useTransferRows(files);
+  const rename = useRename({ page, list, changeRows: files.changeRows, readAgain: files.readAgain ?? (async () => {}) });
+  offer(rename.members);
+
+  /** After "select all" what follows is meant for all files, also for those that are still being read. */
+  const withAll = (act: () => unknown) => async (): Promise<void> => {
+    await selection.whenComplete();
+    await act();
+  };
+  function changeViewType(viewType: FileListViewType): void {
+    if (viewType === view.viewType()) return;
+    page.resetSelectdFileList();
+    view.changeViewType(viewType);
+  }
+  function refreshQuickLook(): void {
+    if (store.state.config.hasExistQuitLookFlag) keys.handleQuickLook(true);
+  }
+  const moves = useSelectionKeys({ page, selection, list, ...view, refreshQuickLook });
+  const keys = useFileListKeys(
+    {
+      ...moves,
+      toggleSelectAll: page.toggleSelectAll,
+      duplicate: withAll(operations.duplicate),
+      copyByKeyBoard: withAll(operations.copyByKeyBoard),
+      cutByKeyBoard: withAll(operations.cutByKeyBoard),
+      pasteByKeyBoard: operations.pasteByKeyBoard,
+      back: view.back,
+      fileOperationClick: (key) => void withAll(() => page.fileOperationClick(key, page.getSelectedFileList()))(),
+      getSelectedFileList: page.getSelectedFileList,
+      showCreateFolderInput: () => page.showCreateFolderInput(),
+      viewDirectory: view.refresh,
+      handleFilelistViewChange: changeViewType,
+      closePreviewFile: () =>
+        void Logic.closePreviewFile().catch((error: unknown) => logger.warn("the preview could not be closed", error)),
+      toggleSearchArea: view.toggleSearchArea,
+      isContextMenuShowed: view.isContextMenuShowed,
+    },
+    { directory: files.directory, currentFileListViewType: view.viewType, list: () => list()?.element },
+  );
+
+  /** By the server's id. */
+  function scrollToRemoteFile(fileId: string): void {
+    const { fileItemId } = getDataSource().fileList.find(({ id }) => id === fileId) ?? {};
+    if (fileItemId !== undefined) list()?.scrollToFile(fileItemId);
+  }
+  return {
+    list,
+    selection,
+    rename,
+    changeViewType,
+    scrollToRemoteFile,
+    selectAndScolltoFilePos(fileId: string): void {
+      const file = getDataSource().fileList.find(({ id }) => id === fileId);
+      if (!file) return;
+      page.selectSingleFile(file);
+      scrollToRemoteFile(fileId);
+    },
+  };
+}
