@@ -366,7 +366,7 @@ export type OpenDialogOptions = {
 };
 
 export type MessageBoxOptions = {
-  readonly type?: "none" | "info" | "error" | "warning";
+  readonly type?: "none" | "info" | "error" | "warning" | "question";
   readonly title?: string;
   readonly icon?: string;
   readonly buttons?: readonly string[];

@@ -32,7 +32,7 @@ export type HalyxVidReply = {
 };
 
 export type MessageBox = {
-  readonly type?: "none" | "info" | "error" | "warning";
+  readonly type?: "none" | "info" | "error" | "warning" | "question";
   readonly title?: string;
   readonly buttons?: readonly string[];
   /** The button that the Enter key presses. */

@@ -4,7 +4,7 @@ export type DialogQuestion = MessageQuestion | FileQuestion;
 export type MessageQuestion = {
   readonly kind: "message";
   readonly title: string;
-  readonly type: "none" | "info" | "error" | "warning";
+  readonly type: "none" | "info" | "error" | "warning" | "question";
   readonly hasAppIcon: boolean;
   readonly buttons: readonly string[];
   /** Answered by the Enter key. */

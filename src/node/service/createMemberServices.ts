@@ -3,6 +3,8 @@ import type { SseMessage } from "@/common/contract/sseMessages";
 import type { ServiceHost } from "@/node/service";
 import { createAccountServices } from "@/node/service/account/createAccountServices";
 import type { Stores } from "@/node/service/createStores";
+import { createDownStream, createDrive } from "@/node/service/drive/createDrive";
+import { DriveWhiteListManager } from "@/node/service/drive/DriveWhiteListManager";
 import { createFileOperator } from "@/node/service/file/createFileOperator";
 import { createFileLists, createFileServices } from "@/node/service/filelist/createFileServices";
 import { createLocalFiles } from "@/node/service/fs/createLocalFiles";
@@ -20,6 +22,7 @@ import { createSpaceServices } from "@/node/service/room/createSpaceServices";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
 import { createTransferServices, type TransferParts } from "@/node/service/transfer/createTransferServices";
 import { unbuilt } from "@/node/service/unbuilt";
+import { waitingTimes } from "@/node/service/waitingTimes";
 
 type Parts = Pick<Network, "events" | "sseManager" | "road"> &
   Pick<Stores, "userSettings" | "directoryStores"> &
@@ -44,9 +47,10 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
   signIn.onEnd(() => directoryStores.forgetContactTicket());
 
   // Transfers and sync drive: one of each for a sign-in. They still have its tables while they stop.
-  const { driveManager, driveWhiteList, downStreamSynchronizer: downStream } = unbuilt;
-  const { driveComparison: comparison, peerAddresses: peers } = unbuilt;
-  const disk = new FileUtils(() => signIn.driveRoot, shell, driveWhiteList);
+  const { peerAddresses: peers } = unbuilt;
+  const comparison = { compareSoon: (paths: readonly string[]) => driveManager.compareSoon(paths) };
+  const whiteList = new DriveWhiteListManager(waitingTimes.whiteListMs, comparison.compareSoon);
+  const disk = new FileUtils(() => signIn.driveRoot, shell, whiteList);
   signIn.onEnd(() => disk.folderTurns.onIdle());
   const broadcast = (message: SseMessage): void => sseManager.broadcast(message);
   const local = createLocalFiles(signIn, disk, broadcast);
@@ -62,17 +66,30 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     broadcast,
   });
   const { MissionManager: missions } = transfers;
-  const listParts = { ...local, missions, downStream };
+  const driveParts = { local, missions, broadcast, reports: reports.services.ReportManager };
+  const downStreamParts = createDownStream(signIn, { ...driveParts, comparison });
+  const listParts = { ...local, missions, downStream: downStreamParts.downStream };
   const lists = createFileLists(signIn, listParts);
   const operationParts = { ...lists, paths: local.paths, missions, broadcast };
   const initiator = createInitiator(signIn, operationParts);
   const operator = createFileOperator(signIn, {
+    ...driveParts,
     ...lists,
-    local,
-    missions,
-    broadcast,
-    reports: reports.services.ReportManager,
     reloadLists: (fileId) => void invokeShell("mainService.broadcast", ["file_reloadFilelist", fileId]),
+  });
+  const files = {
+    ...createFileServices(signIn, { ...listParts, lists, shell, initiator, comparison, peers, broadcast }),
+    FileOperator: operator,
+  };
+  const driveManager = createDrive(signIn, {
+    ...driveParts,
+    ...downStreamParts,
+    whiteList,
+    initiator,
+    events,
+    invokeShell,
+    services: { ...spaces, ...files },
+    refreshFinderSync: () => {},
   });
   signIn.onEnd(() => driveManager.stop());
 
@@ -80,8 +97,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     ...createAccountServices(signIn, host, { ...parts, disk, missions, driveManager, report: reports.report }),
     ...spaces,
     ...transfers,
-    ...createFileServices(signIn, { ...listParts, lists, shell, initiator, comparison, peers, broadcast }),
-    FileOperator: operator,
+    ...files,
     FileOperationManager: createOperations(signIn, { ...operationParts, operator, initiator }),
     MoveCompat: local.moveCompat,
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),
@@ -95,7 +111,6 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     () => reports.followSignIn(signIn),
     () => repair.updateCorpNameInException(),
     () => repair.fixReqSequence(),
-    () => local.copies.finishTaken(),
     () => disk.trash.autoClean(),
   ]);
   return services;

@@ -5,6 +5,28 @@ export const waitingTimes = {
   /** One folder at a time is listed before anybody opens it, after so long without a listing. */
   preloadEveryMs: 5_000,
   preloadAfterMs: 10_000,
+
+  // After the last notice of a path in the drive folder, until it is taken for what it is
+  /** What is gone may turn up elsewhere. */
+  pairingMs: 1_000,
+  changeMs: 1_000,
+  createFileMs: 1_000,
+  /** A new folder, with all that is in it. */
+  folderSettleMs: 1_000,
+  /** A file that is never quiet goes up after so long. */
+  longestNoiseMs: 60_000,
+  /** After the last notice of the program's own change. */
+  whiteListMs: 2_000,
+
+  /** What could not be done is tried again after so long, then after twice as long, up to sixty times. */
+  retryMs: 60_000,
+  /** Another start of the program may hold the drive folder. */
+  claimRetryMs: 60_000,
+  /** Is the drive folder still there, and what has happened where the system has no more watches? */
+  watchCheckMs: 60_000,
+  /** Everything is compared, for notices get lost. */
+  compareAllMs: 600_000,
+  relistMs: 3_600_000,
 };
 
 export type WaitingTimes = typeof waitingTimes;

@@ -5,13 +5,14 @@ import type { FolderListing } from "@/common/contract/fileListFetcher";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import { waitingTimes } from "@/node/service/waitingTimes";
 
 const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
 let member: TestMember;
 let spaceId: string;
 
 beforeAll(async () => {
-  member = await openTestMember({ times: { stateRefreshMs: 20, preloadEveryMs: 20, preloadAfterMs: 60 } });
+  member = await openTestMember({ times: { ...waitingTimes, stateRefreshMs: 20, preloadEveryMs: 20, preloadAfterMs: 60 } });
   spaceId = await member.control.addSpace(member.colleague, "共享");
   await member.RoomManager.getRoomListExceptTrashRoom({}, false);
 });

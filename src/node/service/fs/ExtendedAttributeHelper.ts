@@ -7,6 +7,7 @@ const nameOf = (mark: string): string => `user.com.quorvane.nimbra.${mark}`;
 export const EA_KEY_INODE = nameOf("inode");
 const fileId = nameOf("fileId");
 const reported = nameOf("reported");
+const madeInReadOnlyPlace = nameOf("madeInReadOnlyPlace");
 const leftBehind = nameOf("leftBehind");
 
 /**
@@ -32,6 +33,11 @@ export const ExtendedAttributeHelper = {
   /** It could only be copied to its new place, because another program has it open. */
   async setEpermFile(path: string): Promise<void> {
     await setAttribute(path, leftBehind, "true").catch(() => {});
+  },
+
+  /** The member's version of a file in a place that takes none. */
+  async setReadOnlyFile(path: string): Promise<void> {
+    await setAttribute(path, madeInReadOnlyPlace, "true").catch(() => {});
   },
 
   /** Whether a crash dump has been sent. */

@@ -101,7 +101,10 @@ export class Placements {
   /** Clears the place. */
   private async aim(placement: Placement): Promise<Aimed> {
     const { row, base, ownPlace, file } = placement;
-    if (ownPlace !== undefined) return { placement, place: ownPlace, path: file };
+    if (ownPlace !== undefined) {
+      this.disk.whiteList.addFileToWhiteList(file); // it gets its marks
+      return { placement, place: ownPlace, path: file };
+    }
     if (++placement.tries > mostTries) throw new Error(`${row.name} does not stop changing`);
     const known = await this.files.getFileItemById(row.local_id!);
     if (!known) throw new Error(`${row.name} is gone`);

@@ -1,4 +1,5 @@
 import type { SseMessage } from "@/common/contract/sseMessages";
+import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
 import type { FileOperator } from "@/node/service/file/FileOperator";
 import { ServerFiles } from "@/node/service/file/ServerFiles";
 import type { FileLists } from "@/node/service/filelist/createFileServices";
@@ -15,7 +16,12 @@ type Parts = FileLists & {
 };
 
 export const createInitiator = (signIn: SignIn, parts: Parts): MissionInitiator =>
-  new MissionInitiator({ ...parts, signIn, server: new ServerFiles(signIn), isWanted: () => true });
+  new MissionInitiator({
+    ...parts,
+    signIn,
+    server: new ServerFiles(signIn),
+    isWanted: (entry) => DriveFileFilter.filterAmong(entry),
+  });
 
 export const createOperations = (
   signIn: SignIn,

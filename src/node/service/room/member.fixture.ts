@@ -5,11 +5,15 @@ import type { WindowMessage } from "@/common/constants/windowMessages";
 import { HttpRoad } from "@/common/node/HttpRoad";
 import type { AdminServerAddress } from "@/common/contract/restManager";
 import { parseWithTextIds } from "@/common/bigIntSafeJson";
+import type { MessageBox } from "@/common/contract/mainService";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import type { InvokeShell } from "@/node/lib/invoke";
-import { createEventCenter } from "@/node/lib/serviceEvents";
+import { createEventCenter, type EventCenter } from "@/node/lib/serviceEvents";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
+import { createDownStream, createDrive } from "@/node/service/drive/createDrive";
+import type { DriveManager } from "@/node/service/drive/DriveManager";
+import { DriveWhiteListManager } from "@/node/service/drive/DriveWhiteListManager";
 import { createFileOperator } from "@/node/service/file/createFileOperator";
 import type { FileOperator } from "@/node/service/file/FileOperator";
 import { createFileLists, createFileServices, type FileLists } from "@/node/service/filelist/createFileServices";
@@ -41,6 +45,11 @@ type Services = ReturnType<typeof createSpaceServices> &
 export type TestMember = Services & {
   readonly lists: FileLists;
   readonly local: LocalFiles;
+  /** Begins with its `start`. */
+  readonly drive: DriveManager;
+  /** What the sync drive has told the member. */
+  readonly boxes: readonly MessageBox[];
+  readonly events: EventCenter;
   /** Paths in the drive folder that were to be looked at. */
   readonly compared: readonly string[];
   /** What the system was asked to open. */
@@ -109,15 +118,22 @@ export async function openMemberAt(
   const signIn = openTestSignIn(join(profile, "member.sqlite"), { corpId, vid, rootDirectory: driveRoot }, rest as DriveRequests);
   const { tables } = signIn;
   await tables.corps.save(Object.assign(new CorpItem(), { corpid: corpId, name: "Acme", encodedCorpName: "Acme" }));
-  const disk = new FileUtils(() => driveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList);
+  const compared: string[] = [];
+  const comparison = {
+    compareSoon(paths: readonly string[]) {
+      compared.push(...paths);
+      driveManager.compareSoon(paths);
+    },
+  };
+  const whiteList = new DriveWhiteListManager(times.whiteListMs, (paths) => driveManager.compareSoon(paths));
+  const disk = new FileUtils(() => driveRoot, { hideFile: () => {} }, whiteList);
   const broadcast = (message: SseMessage): void => void signIn.told.push(message);
   const local = createLocalFiles(signIn, disk, broadcast);
-  const { downStreamSynchronizer: downStream, peerAddresses: peers } = unbuilt;
-  const compared: string[] = [];
-  const comparison = { compareSoon: (paths: readonly string[]) => void compared.push(...paths) };
+  const { peerAddresses: peers } = unbuilt;
   const { nimbra_admin_address: host, nimbra_admin_port: port, cacert_path: cacertPath } = drive.server;
   const server = { url: `https://${host}:${port}`, host, cacertPath };
-  const spaces = createSpaceServices(signIn, disk, createEventCenter());
+  const events = createEventCenter();
+  const spaces = createSpaceServices(signIn, disk, events);
   const heard: WindowMessage[] = [];
   const hashWorkers = new WorkerQueue(2);
   const transfers = createTransferServices(signIn, {
@@ -137,27 +153,42 @@ export async function openMemberAt(
     }) as InvokeShell,
   });
   const { MissionManager: missions } = transfers;
-  const listParts = { ...local, missions, downStream };
+  const reports = { moniter: () => {}, oss: () => {} };
+  const driveParts = { local, missions, broadcast, reports };
+  const downStreamParts = createDownStream(signIn, { ...driveParts, comparison });
+  const listParts = { ...local, missions, downStream: downStreamParts.downStream };
   const lists = createFileLists(signIn, listParts);
   const operationParts = { ...lists, paths: local.paths, missions, broadcast };
   const initiator = createInitiator(signIn, operationParts);
-  const operator = createFileOperator(signIn, {
-    ...lists,
-    local,
-    missions,
-    broadcast,
-    reports: { moniter: () => {}, oss: () => {} },
-    reloadLists: () => {},
-  });
+  const operator = createFileOperator(signIn, { ...driveParts, ...lists, reloadLists: () => {} });
   const opened: string[] = [];
   const shell = { openFile: (path: string) => void opened.push(path) };
   const colleague = (await control.members()).find((other) => other.vid !== vid)?.vid ?? "";
+  const files = {
+    ...createFileServices(signIn, { ...listParts, lists, shell, initiator, comparison, peers, broadcast, times }),
+    FileOperator: operator,
+  };
+  const boxes: MessageBox[] = [];
+  const driveManager = createDrive(signIn, {
+    ...driveParts,
+    ...downStreamParts,
+    whiteList,
+    initiator,
+    events,
+    times,
+    services: { ...spaces, ...files },
+    refreshFinderSync: () => {},
+    invokeShell: (async (_method: string, [, box]: [null, MessageBox]) => void boxes.push(box)) as never as InvokeShell,
+  });
+  signIn.onEnd(() => driveManager.stop());
   const member: TestMember = {
     ...spaces,
     ...transfers,
-    ...createFileServices(signIn, { ...listParts, lists, shell, initiator, comparison, peers, broadcast, times }),
-    FileOperator: operator,
+    ...files,
     FileOperationManager: createOperations(signIn, { ...operationParts, operator, initiator }),
+    drive: driveManager,
+    boxes,
+    events,
     lists,
     compared,
     local,

@@ -17,8 +17,8 @@ import { User } from "@/node/model/db_model/public_domain_model/User";
 import type { UserSetting } from "@/node/model/db_model/public_domain_model/UserSetting";
 import { encodeFileName } from "@/node/lib/encodeFileName";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
-import { unbuilt } from "@/node/service/unbuilt";
 import type { Member } from "../../../../standins/company/company";
+import { DriveManager } from "@/node/service/drive/DriveManager";
 
 let rig: DriveServerRig;
 let runs: ServiceRuns;
@@ -126,7 +126,7 @@ test("a move that fails leaves the drive where it was, whole", async () => {
   const old = root();
   writeFileSync(join(old, "计划.txt"), "plan");
   const next = join(place, User.DefaultDriveFolderName);
-  const stop = vi.spyOn(unbuilt.driveManager, "stop");
+  const stop = vi.spyOn(DriveManager.prototype, "stop");
   onTestFinished(() => stop.mockRestore());
   stop.mockImplementation(async () => void mkdirSync(join(next, "taken by somebody"), { recursive: true }));
   await expect(settings().updateStorageLocation(place)).rejects.toThrow("fail to migreate from");

@@ -131,6 +131,17 @@ export class FileItemController extends FileItemQueries {
     return this.updateColumns(rows, baseColumns);
   }
 
+  /** The drive folder is another one than before: what is known of copies begins anew. */
+  async forgetAllCopies(corpId: string): Promise<void> {
+    const copy = { diskPath: "", statIno: "", localBaseMTime: "", baseSize: "", baseMD5: "" };
+    const spaces = await this.findFields(["space_id"], "corpId=? and diskPath<>'' group by space_id", [corpId]);
+    await this.update({ ...copy, versionState: VersionState.Not_Synced_Download }, "corpId=? and diskPath<>'' and file_type=2", [
+      corpId,
+    ]);
+    await this.update(copy, "corpId=? and (diskPath<>'' or statIno<>'')", [corpId]);
+    for (const { space_id } of spaces) await this.rollUpSpace(String(space_id));
+  }
+
   /** There are copies of the rows' versions now. Where the server has a newer one already, they are out of date. */
   async noteCopies(rows: readonly FileItem[]): Promise<void> {
     if (rows.length === 0) return;

@@ -17,6 +17,7 @@ import {
   fileTable,
   hasTransfer,
   isFileRow,
+  isDeleted,
   isInTransfer,
   isKept,
   isLive,
@@ -36,6 +37,22 @@ export type PathSegment = { readonly topId: string; readonly name: string; reado
 
 /** Which part of an ordered list is wanted. A `pageSize` of 0 is all of it. */
 export type ListPart = { readonly offset?: number; readonly pageSize?: number; readonly only?: "folders" | "files" };
+
+/** What the sync drive compares with the disk. */
+export type KnownCopy = Pick<FileItem, (typeof copyColumns)[number]> & { readonly local_id: number };
+
+const copyColumns = [
+  "local_id",
+  "file_id",
+  "file_type",
+  "file_status",
+  "diskPath",
+  "statIno",
+  "baseSize",
+  "localBaseMTime",
+  "transformState",
+  "transformSubState",
+] as const;
 
 /** What lies anywhere below a folder. */
 export type Subtree = {
@@ -182,6 +199,64 @@ export class FileItemQueries extends TableController<FileItem> {
   /** Files and folders whose copy has to follow the server to another place. */
   getMisplacedFileItems(spaceId: string): Promise<FileItem[]> {
     return this.find("+space_id=? and diskPath<>'' and relativePath<>'' and diskPath<>relativePath", [spaceId]);
+  }
+
+  /** Files and folders of a space that are on this machine. With `folder`, a path below the space's own, only those right in it. */
+  async listCopies(spaceId: string, folder?: string): Promise<KnownCopy[]> {
+    if (folder === undefined) return this.readCopies("+space_id=? and diskPath<>''", [spaceId]);
+    const start = folder === "" ? "" : folder + sep;
+    const end = folder === "" ? "\u{10FFFF}" : folder + String.fromCharCode(sep.charCodeAt(0) + 1);
+    const isRightIn = "instr(substr(diskPath, length(?) + 1), ?)=0";
+    const condition = `diskPath<>'' and diskPath>? and diskPath<? and ${isRightIn} and +space_id=?`;
+    return this.readCopies(condition, [start, end, start, sep, spaceId]);
+  }
+
+  /** By their `statIno`, wherever in the space their copies were. */
+  async findCopiesByIdentity(spaceId: string, identities: readonly string[]): Promise<KnownCopy[]> {
+    const found: KnownCopy[] = [];
+    for (const part of inChunks(identities, idsPerStatement)) {
+      const condition = `diskPath<>'' and statIno in (${part.map(() => "?").join(",")}) and +space_id=?`;
+      found.push(...(await this.readCopies(condition, [...part, spaceId])));
+    }
+    return found;
+  }
+
+  /** Files below a folder of this machine that are on their way up, or should be: their upload has failed or was stopped. */
+  getUploadsFrom(folder: string): Promise<FileItem[]> {
+    const range = [folder + sep, folder + String.fromCharCode(sep.charCodeAt(0) + 1)];
+    const condition = `corpId=? and ${hasTransfer} and uploadFilePath>? and uploadFilePath<? and ${isShown}`;
+    return this.find(condition, [this.member.corpId, ...range]);
+  }
+
+  /** Entries that the server has deleted and that still have something on the disk, what is in a folder before it. */
+  getDeletedCopies(spaceId: string): Promise<FileItem[]> {
+    return this.find(`space_id=? and ${isDeleted} and (diskPath<>'' or statIno<>'') order by length(relativeIds) desc`, [
+      spaceId,
+    ]);
+  }
+
+  /** Files kept here whose newer version on the server has still to come. */
+  getOutOfDateFiles(spaceId: string): Promise<FileItem[]> {
+    return this.find(`space_id=? and ${isOutOfStep} and versionState=${VersionState.Synced_OutOfDate}`, [spaceId]);
+  }
+
+  /** Of files that the member keeps here. */
+  getFailedKeptDownloads(spaceId: string): Promise<FileItem[]> {
+    const condition = `space_id=? and ${isKept} and ${isShown} and file_type=${kEntryFile} and transformSubState=${DownloadFail}`;
+    return this.find(condition, [spaceId]);
+  }
+
+  /** The folders that hold files kept on this machine, or are to hold some. */
+  async getKeptFolderIds(spaceId: string): Promise<string[]> {
+    const hasCopy = `+space_id=? and diskPath<>'' and file_type=${kEntryFile} and ${isShown} group by father_id`;
+    const isChosen = `space_id=? and ${isKept} and ${isShown} and file_type=${kEntryDir}`;
+    const holders = await this.findFields(["father_id"], hasCopy, [spaceId]);
+    const chosen = await this.findFields(["file_id"], isChosen, [spaceId]);
+    return [...new Set([...holders.map(({ father_id }) => String(father_id)), ...idsOf(chosen)])];
+  }
+
+  private async readCopies(condition: string, params: Params): Promise<KnownCopy[]> {
+    return (await this.findFields(copyColumns, condition, params)) as unknown as KnownCopy[];
   }
 
   getFileItemByStatIno(statIno: string): Promise<FileItem | null> {

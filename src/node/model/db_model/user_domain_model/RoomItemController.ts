@@ -74,6 +74,11 @@ export class RoomItemController extends TableController<RoomItem> {
     await this.updateRows([room], () => ["fetchSeq", "dirReqSequence", "isEmptyRoom", "hasFetched"]);
   }
 
+  /** Which folder is the space's. */
+  updateStatIno(spaceId: string, statIno: string): Promise<void> {
+    return this.update({ statIno }, "space_id=?", [spaceId]);
+  }
+
   updateCorpName(corpId: string, corpName: string): Promise<void> {
     return this.update({ corpName }, "corpId=?", [corpId]);
   }

@@ -14,6 +14,8 @@ export const recentFileTable = new RowTable("RecentFileItem", RecentFileItem, Re
  * query has the very same words.
  */
 export const isLive = "file_status=1";
+/** On the server. */
+export const isDeleted = "file_status=2";
 export const isShown = "file_status=1 and isSaveAs=0";
 /** Upload placeholders count as files. */
 export const isFileRow = "file_type in (2,-100)";
@@ -52,6 +54,8 @@ const indexTexts = [
   "File_relativeIds on File(relativeIds)",
   "File_relativePath on File(relativePath)",
   "File_diskPath on File(diskPath) where diskPath<>''",
+  "File_statIno on File(statIno) where diskPath<>''",
+  `File_deleted on File(space_id) where ${isDeleted}`,
   `File_outOfStep on File(relativeIds) where ${isOutOfStep}`,
   `File_outOfStep_space on File(space_id) where ${isOutOfStep}`,
   `File_neverListed on File(relativeIds) where ${isNeverListed}`,

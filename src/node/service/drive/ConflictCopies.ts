@@ -1,0 +1,66 @@
+import { basename, dirname, join } from "node:path";
+import { VersionState } from "@/common/constants/fileItem";
+import { Logger } from "@/common/logsink";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { conflictName } from "@/node/service/fs/conflictName";
+import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
+import { look } from "@/node/service/fs/Stats";
+import type { SignIn } from "@/node/service/login/SignIn";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+
+export type ConflictParts = {
+  readonly signIn: Pick<SignIn, "tables" | "nickname">;
+  readonly disk: LocalFiles["disk"];
+  readonly missions: Pick<MissionManager, "add" | "start">;
+};
+
+/** Gives members' own versions of files names of their own, so that the server's can come. */
+export class ConflictCopies {
+  /** Since the program has started. */
+  readonly lastConflictFilepaths: string[] = [];
+  private readonly log = new Logger("DriveIndexer");
+
+  constructor(private readonly parts: ConflictParts) {}
+
+  /** A free path beside the file, which stays as it is. */
+  async conflictFilepath(path: string, source = ""): Promise<string> {
+    const wanted = join(dirname(path), conflictName(basename(path), this.parts.signIn.nickname, new Date()));
+    const isFree = !(await look(wanted)) && !this.lastConflictFilepaths.includes(wanted);
+    const found = isFree
+      ? wanted
+      : await this.parts.disk.findFreePath(wanted, async (free) => this.lastConflictFilepaths.includes(free));
+    this.log.info("conflictFilepath", source, found);
+    this.lastConflictFilepaths.push(found);
+    return found;
+  }
+
+  /** Answers the new path; an empty one when the file is gone or in use. Then the server's version waits, too. */
+  async putAside(row: FileItem, source: string): Promise<string> {
+    const { disk, signIn } = this.parts;
+    const { files } = signIn.tables;
+    const path = disk.copyPath(row);
+    const conflictPath = await this.conflictFilepath(path, source);
+    // First the row: should the program end now, the file is a new one, and never a renamed one.
+    row.forgetCopy();
+    row.versionState = VersionState.Synced_OutOfDate;
+    await files.fastUpdateStatIno(row);
+    await files.forceUpdateFileItemState(row);
+    await disk.inTurn(() => disk.rename(path, conflictPath));
+    disk.whiteList.deleteWhiteList(path, conflictPath);
+    if (!(await look(conflictPath))) {
+      this.log.warn("the member's version could not be put aside:", path);
+      return "";
+    }
+    await this.resetFileItemAndDownloadItAgain(row);
+    return conflictPath;
+  }
+
+  async resetFileItemAndDownloadItAgain(row: FileItem): Promise<void> {
+    const { signIn, missions } = this.parts;
+    row.forgetCopy();
+    row.versionState = VersionState.Synced_OutOfDate; // so it still comes after a restart
+    await signIn.tables.files.fastUpdateStatIno(row);
+    await signIn.tables.files.forceUpdateFileItemState(row);
+    await missions.start(await missions.add(row.local_id!, { syncType: 0 }, "DriveIndexer"), "DriveIndexer");
+  }
+}

@@ -1,0 +1,220 @@
+import { AsyncResource } from "node:async_hooks";
+import { readdir } from "node:fs/promises";
+import { basename, extname, join } from "node:path";
+import { TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { MSG_MISSION } from "@/common/constants/transfers";
+import { Logger } from "@/common/logsink";
+import { lumiq } from "@/common/lumiq";
+import { markerName } from "@/node/lib/encodeFileName";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import type { ConflictCopies } from "@/node/service/drive/ConflictCopies";
+import type { UploadRestarter } from "@/node/service/drive/UploadRestarter";
+import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
+import { look } from "@/node/service/fs/Stats";
+import type { SignIn } from "@/node/service/login/SignIn";
+import type { ReportManager } from "@/node/service/ReportManager";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import type { DownStreamSynchronizer as Contract, DriveComparison } from "@/node/service/unbuilt";
+
+const label = "DownStreamSynchronizer";
+const { CANCEL, COMPLETE, DELETE, ERROR, STOP } = MSG_MISSION;
+const { DownloadFail, DownloadPause, DownloadCancel } = TransformSubState;
+const hasEnded = ({ transformSubState: step }: FileItem): boolean =>
+  step === DownloadFail || step === DownloadPause || step === DownloadCancel;
+
+export type DownStreamParts = {
+  readonly signIn: Pick<SignIn, "tables" | "corpId" | "signal">;
+  readonly local: LocalFiles;
+  readonly conflicts: Pick<ConflictCopies, "putAside">;
+  readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
+  readonly missions: Pick<MissionManager, "add" | "start" | "del" | "emitMessage" | "on">;
+  readonly comparison: DriveComparison;
+  readonly reports: Pick<ReportManager, "oss">;
+};
+
+/** Lets the drive folder follow the server. What is left to do shows in the rows, so it may end at any moment and go on later. */
+export class DownStreamSynchronizer implements Contract {
+  private readonly log = new Logger(label);
+  private readonly files: SignIn["tables"]["files"];
+  /** Spaces that wait for their turn, with the entries that have changed. */
+  private readonly waiting = new Map<string, Set<string>>();
+  /** Downloads under way. Rows show them a moment later. */
+  private readonly coming = new Set<number>();
+  /** Callers may be in a transaction that is over by the time when their space has its turn. */
+  private readonly ownContext = new AsyncResource(label);
+  private running?: Promise<void>;
+  private isOpen = false;
+
+  constructor(private readonly parts: DownStreamParts) {
+    this.files = parts.signIn.tables.files;
+    const { missions } = parts;
+    const forget = (ended: readonly MissionItem[]): void => {
+      for (const { fileItemId } of ended) this.coming.delete(fileItemId);
+    };
+    for (const name of [COMPLETE, STOP, CANCEL, DELETE] as const) missions.on(name, forget);
+    missions.on(ERROR, (mission) => forget([mission]));
+  }
+
+  /** Until then the drive folder is somebody else's, or not there. */
+  open(): void {
+    this.isOpen = true;
+  }
+
+  /** Completes when the space's turn is over. Calls that come before it are one. */
+  async syncRoom(spaceId: string, fileIds: readonly string[]): Promise<void> {
+    if (!this.isOpen) return;
+    const ids = this.waiting.get(spaceId) ?? new Set();
+    for (const id of fileIds) ids.add(id);
+    this.waiting.set(spaceId, ids);
+    this.running ??= this.ownContext.runInAsyncScope(() => this.work()).finally(() => (this.running = undefined));
+    await this.running;
+  }
+
+  syncByRoomIdAndDirId(spaceId: string, _folderId: string): Promise<void> {
+    return this.syncRoom(spaceId, []);
+  }
+
+  get isIdle(): boolean {
+    return !this.running;
+  }
+
+  async stop(): Promise<void> {
+    this.isOpen = false;
+    this.waiting.clear();
+    await this.running;
+  }
+
+  private async work(): Promise<void> {
+    for (let next = this.takeNext(); next; next = this.takeNext()) {
+      const [spaceId, ids] = next;
+      const { watchEvents } = this.parts.local;
+      watchEvents.setDownSyncEvent(spaceId);
+      try {
+        await this.follow(spaceId, ids);
+      } catch (error) {
+        if (!this.parts.signIn.signal.aborted) this.log.error("syncRoom fail ", error);
+      } finally {
+        watchEvents.deleteDownSyncEvent(spaceId);
+      }
+    }
+  }
+
+  private takeNext(): readonly [string, ReadonlySet<string>] | undefined {
+    for (const next of this.waiting) {
+      this.waiting.delete(next[0]);
+      return next;
+    }
+    return undefined;
+  }
+
+  private async follow(spaceId: string, ids: ReadonlySet<string>): Promise<void> {
+    const room = await this.parts.signIn.tables.rooms.getRoomByRoomId(spaceId);
+    if (!room) return;
+    const misplaced = await this.files.getMisplacedFileItems(spaceId);
+    if (misplaced.length > 0) {
+      await this.parts.local.tree.follow({ spaceId });
+      for (const row of await this.files.getFileItemById(misplaced.map(({ local_id = 0 }) => local_id)))
+        await this.parts.restarter.restartUploadMission(row);
+    }
+    for (const row of await this.files.getDeletedCopies(spaceId)) await this.removeDeleted(row);
+    if (room.canDownload()) await this.bringVersions(room, ids);
+  }
+
+  // What the server has deleted
+
+  /** One that fails is left for the next turn. */
+  private async removeDeleted(row: FileItem): Promise<void> {
+    const { disk } = this.parts.local;
+    const path = disk.copyPath(row);
+    try {
+      if (row.isSyncing) await this.parts.missions.del(row.local_id!, true);
+      const isGone = await (row.isDirectory() ? this.removeFolder(row, path) : this.parts.local.copies.withdraw(row));
+      if (isGone === undefined) return;
+      row.forgetCopy();
+      await this.files.fastUpdateStatIno(row);
+      await this.files.forgetDeleted([row]);
+      if (!isGone) this.parts.comparison.compareSoon([path]); // it is a new one now
+    } catch (error) {
+      this.log.error("the copy of a deleted entry is left for later", path, error);
+    }
+  }
+
+  /** Undefined while something in it has still to be dealt with; false when the member has something of their own in it. */
+  private async removeFolder(row: FileItem, path: string): Promise<boolean | undefined> {
+    if (path === "" || !(await look(path))) return true;
+    const below = await this.files.getAllChildrenUnderCertainFolder(row);
+    if (below.some(({ local_id, diskPath }) => local_id !== row.local_id && diskPath !== "")) return undefined;
+    return this.parts.local.disk.inTurn(async () => {
+      if (!(await isEmpty(path))) return false;
+      this.parts.local.disk.whiteList.addFileToWhiteList(path);
+      await this.parts.local.disk.remove(path);
+      return true;
+    });
+  }
+
+  // New versions
+
+  private async bringVersions(room: RoomItem, ids: ReadonlySet<string>): Promise<void> {
+    const outdated = await this.files.getOutOfDateFiles(room.space_id);
+    const wanted: FileItem[] = [];
+    for (const row of outdated) {
+      if (row.isUploadingFile()) this.log.info("skip upgrate download caused by it's a uploading file", row.name);
+      else if (this.coming.has(row.local_id!) || (hasEnded(row) && !ids.has(row.file_id))) continue;
+      else if (!(await this.settleEdit(row, room))) wanted.push(row);
+    }
+    if (wanted.length === 0) return;
+    for (const _row of wanted)
+      this.parts.reports.oss({ itemname: "file_operate_sync/download", CropID: this.parts.signIn.corpId }, { biz: "file" });
+    await this.download(wanted);
+  }
+
+  async startDownloadFile(row: FileItem): Promise<void> {
+    if (row.versionState === VersionState.Synced_UpToDate) {
+      row.versionState = VersionState.Synced_OutOfDate;
+      await this.files.forceUpdateFileItemState(row);
+    }
+    await this.download([row]);
+  }
+
+  private async download(rows: readonly FileItem[]): Promise<void> {
+    const { missions } = this.parts;
+    const ids = rows.map(({ local_id = 0 }) => local_id);
+    const added = await missions.add(ids, { syncType: 0 }, label);
+    for (const id of added) this.coming.add(id);
+    if (added.length > 0) await missions.start(added, label);
+  }
+
+  /** Both sides have changed the file: the member's version gets a name of its own. Whether the server's is taken care of. */
+  private async settleEdit(row: FileItem, room: RoomItem): Promise<boolean> {
+    const { disk, copies } = this.parts.local;
+    const path = disk.copyPath(row);
+    if (path === "" || !(await look(path)) || !(await copies.hasLocalChange(row))) return false;
+    if (await disk.checkFileWithSizeAndMd5(path, row.size, row.md5)) {
+      row.forgetCopy();
+      await this.files.fastUpdateStatIno(row);
+      if (await copies.adopt(row)) return true;
+    }
+    const conflictPath = await this.parts.conflicts.putAside(row, "offline-change-file");
+    if (conflictPath === "") return true;
+    this.parts.comparison.compareSoon([conflictPath]); // where the member may write it goes up
+    if (room.isReadOnly()) return true;
+    const { store_id: storeId, file_id: fileId } = row;
+    lumiq.onEvent("file_conflict_happen", { storeId, fileId, extName: extname(path) || "none", isClient: 1 });
+    const own = Object.assign(Object.create(Object.getPrototypeOf(row) as object), row, {
+      name: basename(conflictPath),
+    }) as FileItem;
+    this.parts.missions.emitMessage(MSG_MISSION.CONFLICT, row, own);
+    return true;
+  }
+}
+
+/** But for the marks of the program, in folders below, too. */
+async function isEmpty(folder: string): Promise<boolean> {
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    if (entry.name === markerName) continue;
+    if (!entry.isDirectory() || !(await isEmpty(join(folder, entry.name)))) return false;
+  }
+  return true;
+}

@@ -1,0 +1,40 @@
+import type { MessageBox } from "@/common/contract/mainService";
+import { Logger } from "@/common/logsink";
+import type { InvokeShell } from "@/node/lib/invoke";
+import { FsWatchEventLevel } from "@/node/service/drive/fsEvents";
+
+const onlyInClient = "该操作须在客户端进行";
+
+const boxes = {
+  readOnlySpace: { type: "warning", buttons: ["确认"], message: "操作失败", detail: "当前空间为仅查看权限，无法进行该操作" },
+  notAllowed: { type: "warning", buttons: ["确认"], message: "操作失败", detail: "当前权限无法进行该操作" },
+  spaceRenamed: { type: "question", buttons: ["取消", "前往客户端重命名"], message: "重命名失败", detail: onlyInClient },
+  folderMoved: { type: "question", buttons: ["取消", "前往客户端操作"], message: "操作失败", detail: onlyInClient },
+  companyRenamed: { type: "question", buttons: ["确认"], message: "重命名失败", detail: "不允许修改企业根文件夹的名称" },
+  driveChanged: { type: "question", buttons: ["确认"], message: "操作失败", detail: onlyInClient },
+} satisfies Record<string, MessageBox>;
+
+export type DriveBox = keyof typeof boxes;
+
+/** Tells the member why a change in the drive folder was not taken over. Nobody waits for the answer, and of a kind one is open at a time. */
+export class DriveBoxes {
+  private readonly log = new Logger("DriveIndexer");
+  private readonly open = new Set<DriveBox>();
+
+  constructor(private readonly invokeShell: InvokeShell) {}
+
+  show(name: DriveBox): void {
+    if (this.open.has(name)) return;
+    this.open.add(name);
+    this.invokeShell("mainService.showMessageBox", [null, { ...boxes[name], defaultId: 0 }], true)
+      .catch((error: unknown) => this.log.warn("a message is not shown", name, error))
+      .finally(() => this.open.delete(name));
+  }
+
+  /** A folder that the program owns was renamed or moved. */
+  showFor(level: FsWatchEventLevel, isRename: boolean): void {
+    if (level === FsWatchEventLevel.Room) this.show(isRename ? "spaceRenamed" : "folderMoved");
+    if (level === FsWatchEventLevel.Corp) this.show(isRename ? "companyRenamed" : "folderMoved");
+    if (level === FsWatchEventLevel.DriveRoot) this.show("driveChanged");
+  }
+}

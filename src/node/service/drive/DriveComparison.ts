@@ -1,0 +1,90 @@
+import { dirname, sep } from "node:path";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { FsEvent } from "@/node/service/drive/fsEvents";
+import { SpaceComparison, type ComparisonParts } from "@/node/service/drive/SpaceComparison";
+import { SpaceFolderCheck } from "@/node/service/drive/SpaceFolderCheck";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
+import { identityOf, look } from "@/node/service/fs/Stats";
+
+export type Differences = {
+  /** In the order in which they are to be dealt with. */
+  readonly events: readonly FsEvent[];
+  /** Paths of files whose upload has failed or was stopped. */
+  readonly resting: ReadonlySet<string>;
+  /** Uploads of new files that are no longer where they were. */
+  readonly orphans: readonly FileItem[];
+  /** What has to be looked at once more after the events. */
+  readonly again: readonly string[];
+};
+
+export type Scope = {
+  /** Where to look; everywhere when it is not given. */
+  readonly paths?: readonly string[];
+  /** Files that somebody has written to, even if size and time are as before. */
+  readonly suspects: ReadonlySet<string>;
+};
+
+/** Finds out what the member has done in the drive folder. It only reads, and it does so while nobody else changes places there. */
+export class DriveComparison {
+  private readonly folders: SpaceFolderCheck;
+  /** Of the drive folder when it was opened. */
+  private identity = "";
+
+  constructor(
+    private readonly corpId: string,
+    private readonly disk: FileUtils,
+    private readonly parts: ComparisonParts,
+  ) {
+    this.folders = new SpaceFolderCheck(parts.tables, disk);
+  }
+
+  async open(): Promise<void> {
+    this.identity = await this.readIdentity();
+  }
+
+  /** Its disk may be away, or another one in its place: then nothing in it is gone. */
+  async isThere(): Promise<boolean> {
+    return this.identity !== "" && (await this.readIdentity()) === this.identity;
+  }
+
+  /** Undefined while the drive folder is away. */
+  run({ paths, suspects }: Scope): Promise<Differences | undefined> {
+    return this.disk.inTurn(async () => {
+      if (!(await this.isThere())) return undefined;
+      const { rooms, events } = await this.folders.run(this.corpId);
+      const found = await this.parts.tables.files.getUploadsFrom(this.disk.getDriveRoot());
+      const uploads = new Map(found.map((row) => [row.uploadFilePath, row]));
+      const spaces = [];
+      for (const room of rooms) {
+        const top = this.disk.localPath(room);
+        const inside = paths?.filter((path) => path === top || path.startsWith(top + sep));
+        if (inside?.length !== 0)
+          spaces.push(await new SpaceComparison(this.parts, { room, top, paths: inside, suspects, uploads }).run());
+      }
+      const orphans = await findOrphans(found, paths);
+      if (!(await this.isThere())) return undefined;
+      return {
+        events: [...events, ...spaces.flatMap((space) => space.events)],
+        resting: new Set(spaces.flatMap(({ resting }) => resting)),
+        orphans,
+        again: spaces.flatMap(({ again }) => again),
+      };
+    });
+  }
+
+  private async readIdentity(): Promise<string> {
+    const found = await look(this.disk.getDriveRoot());
+    return found?.isDirectory() ? `${found.dev}-${identityOf(found)}` : "";
+  }
+}
+
+async function findOrphans(uploads: readonly FileItem[], paths: readonly string[] | undefined): Promise<readonly FileItem[]> {
+  const asked = paths && new Set(paths.flatMap((path) => [path, dirname(path)]));
+  const orphans: FileItem[] = [];
+  for (const row of uploads) {
+    if (!row.isUploadingFileItem() || (asked && !asked.has(row.uploadFilePath) && !asked.has(dirname(row.uploadFilePath))))
+      continue;
+    if (!(await look(row.uploadFilePath))) orphans.push(row);
+  }
+  return orphans;
+}

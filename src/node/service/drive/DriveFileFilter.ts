@@ -1,0 +1,74 @@
+import { lstat, readdir } from "node:fs/promises";
+import { basename, dirname } from "node:path";
+import { Logger } from "@/common/logsink";
+import { markerName } from "@/node/lib/encodeFileName";
+
+const log = new Logger("DriveFileFilter");
+
+const systemNames = new Set([".DS_Store", "thumbs.db", "Thumbs.db", "desktop.ini", "_desktop.ini", markerName]);
+const temporaryNames = [
+  /^~\$/, // whoever has an office document open
+  /^\.~/,
+  /^~.+\.tmp$/s,
+  /^ppt[\da-f]+\.tmp$/i,
+  /\.(?:sw[pon]|dwl2?|idlk)$/,
+  /~\.sketch$/,
+  /[. ]$/, // Windows can't keep them
+];
+/** Spreadsheet programs write a new version under such a name. */
+const spreadsheetDraft = /^[\da-f]{8}(?:\.tmp)?$/i;
+const spreadsheet = /\.xlsx?$/;
+
+/** An entry and the names beside it. Other programs' temporary files show only by their neighbours. */
+export type Candidate = { readonly name: string; readonly isFolder: boolean; readonly siblings: readonly string[] };
+
+/** Knows what never goes to the server: leftovers of systems and programs. */
+export const DriveFileFilter = {
+  /** For a path that may be gone: then its name decides. What can't be read is not synced. */
+  async filter(path: string): Promise<boolean> {
+    const name = basename(path);
+    if (!this.filterWithWinEaFile(name) || !this.filterWithFilename(name)) return false;
+    try {
+      const stats = await lstat(path).catch((error: NodeJS.ErrnoException) => {
+        if (error.code !== "ENOENT") throw error;
+      });
+      if (!stats) return true;
+      if (!stats.isFile() && !stats.isDirectory()) {
+        log.info("neither a file nor a folder:", path);
+        return false;
+      }
+      return this.filterAmong({ name, isFolder: stats.isDirectory(), siblings: await readdir(dirname(path)) });
+    } catch (error) {
+      log.warn(`filter fail ${path}`, error);
+      return false;
+    }
+  },
+
+  filterAmong(candidate: Candidate): boolean {
+    const { name } = candidate;
+    return (
+      this.filterWithWinEaFile(name) &&
+      this.filterWithFilename(name) &&
+      this.filterWithExcelTmpFile(candidate) &&
+      this.filterWithWordTmpFolder(candidate)
+    );
+  },
+
+  /** Another stream of a file. */
+  filterWithWinEaFile: (name: string): boolean => process.platform !== "win32" || !name.includes(":"),
+
+  filterWithFilename: (name: string): boolean =>
+    !systemNames.has(name) &&
+    !temporaryNames.some((rule) => rule.test(name)) &&
+    !(process.platform === "darwin" && name.startsWith("._")),
+
+  filterWithExcelTmpFile: ({ name, isFolder, siblings }: Candidate): boolean =>
+    isFolder || !spreadsheetDraft.test(name) || !siblings.some((other) => spreadsheet.test(other)),
+
+  /** The pictures of a document that was saved as a web page. */
+  filterWithWordTmpFolder: ({ name, isFolder, siblings }: Candidate): boolean =>
+    !isFolder || !name.endsWith(".files") || !siblings.includes(name.replace(/\.files$/, ".doc")),
+
+  /** On macOS some documents are folders. */
+  isMacPackageFolder: (path: string): boolean => path.endsWith(".oplx"),
+};

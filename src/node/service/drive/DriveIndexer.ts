@@ -1,0 +1,365 @@
+import { basename, dirname } from "node:path";
+import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
+import { VersionAction, VersionState } from "@/common/constants/fileItem";
+import type { SseMessage } from "@/common/contract/sseMessages";
+import { Logger } from "@/common/logsink";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
+import type { ConflictCopies } from "@/node/service/drive/ConflictCopies";
+import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
+import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
+import type { DriveLists } from "@/node/service/drive/DriveLists";
+import type { EarlyUploads } from "@/node/service/drive/EarlyUploads";
+import type { FsWatchEventLevel } from "@/node/service/drive/fsEvents";
+import { findFolderOf, PathType, type PathParser } from "@/node/service/drive/PathParser";
+import type { UploadRestarter } from "@/node/service/drive/UploadRestarter";
+import type { FileManager } from "@/node/service/file/FileManager";
+import type { FileOperator } from "@/node/service/file/FileOperator";
+import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
+import { CopyBases } from "@/node/service/fs/CopyBases";
+import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
+import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
+import { look, stateOf } from "@/node/service/fs/Stats";
+import type { SignIn } from "@/node/service/login/SignIn";
+import type { MissionInitiator } from "@/node/service/operation/MissionInitiator";
+import type { ReportManager } from "@/node/service/ReportManager";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+
+const { Synced_LocalChanged, Synced_OutOfDate, Synced_UpToDate } = VersionState;
+const label = "DriveIndexer";
+
+export type IndexerParts = {
+  readonly signIn: SignIn;
+  readonly local: LocalFiles;
+  readonly parser: PathParser;
+  readonly lists: Pick<DriveLists, "ensureListed">;
+  readonly conflicts: ConflictCopies;
+  readonly boxes: DriveBoxes;
+  readonly manager: Pick<FileManager, "stopSyncFileItem">;
+  readonly operator: Pick<FileOperator, "createDirectory" | "rename" | "moveInSameSpace">;
+  readonly rights: Pick<FileAuthManager, "isUploadableFolder">;
+  readonly missions: Pick<MissionManager, "add" | "start">;
+  readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
+  readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
+  readonly earlyUploads: Pick<EarlyUploads, "replace">;
+  readonly reports: Pick<ReportManager, "oss">;
+  /** Tells the pages. */
+  readonly broadcast: (message: SseMessage) => void;
+  /** The system's file browser shows the drive folder's state anew. */
+  readonly refreshFinderSync: () => void;
+};
+
+type Folder = NonNullable<Awaited<ReturnType<typeof findFolderOf>>>;
+
+/** Carries out on the server what the member does in the drive folder. Fails when the server refuses or can't be reached. */
+export class DriveIndexer {
+  private readonly log = new Logger(label);
+  private readonly bases: CopyBases;
+  private readonly files: SignIn["tables"]["files"];
+  /** New entries in places that take none, as they were then. They are not asked for again before they change. */
+  private readonly refused = new Map<string, string>();
+  /** What a start finds shows no message. */
+  isSilent = false;
+
+  constructor(private readonly parts: IndexerParts) {
+    this.bases = new CopyBases(parts.local.disk);
+    this.files = parts.signIn.tables.files;
+  }
+
+  get lastConflictFilepaths(): readonly string[] {
+    return this.parts.conflicts.lastConflictFilepaths;
+  }
+
+  // New entries
+
+  /** Those of one folder are asked for and handed over together. */
+  async createFileOrDirectory(paths: OneOrMore<string>): Promise<void> {
+    const groups = new Map<string, string[]>();
+    for (const path of toList(paths)) {
+      const group = groups.get(dirname(path));
+      if (group) group.push(path);
+      else groups.set(dirname(path), [path]);
+    }
+    for (const group of groups.values()) await this.createIn(group);
+  }
+
+  private async createIn(paths: readonly string[]): Promise<void> {
+    const folder = await findFolderOf(this.parts.parser, paths[0]!);
+    if (!folder) return this.log.warn("new entries wait for their folder", dirname(paths[0]!));
+    const wanted: string[] = [];
+    for (const path of paths) if (this.refused.get(path) !== (await describe(path))) wanted.push(path);
+    if (wanted.length === 0) return;
+    // They may be there already: from another machine, or from before the program ended.
+    await this.parts.lists.ensureListed(folder.spaceId, folder.id);
+    if (!(await this.takesUploads(folder))) return this.refuse(wanted);
+    const uploads: string[] = [];
+    const edits: FileItem[] = [];
+    for (const path of wanted) {
+      const found = await look(path);
+      if (!found) continue;
+      const known = await this.findVacant(path);
+      if (found.isDirectory()) await this.createFolder(path, folder, known);
+      else if (known?.isFile() && !known.isUploadingFileItem()) {
+        if (await this.parts.local.copies.adopt(known)) continue;
+        if (known.baseStoreId !== "" && known.baseStoreId === known.store_id) edits.push(known);
+        else uploads.push(path);
+      } else uploads.push(path);
+    }
+    await this.uploadVersions(edits.map((row) => ({ row, path: this.parts.local.disk.localPath(row) })));
+    await this.uploadFiles(uploads, folder.spaceId, folder.id);
+  }
+
+  /** The entry that belongs there and has no copy on this machine. */
+  private async findVacant(path: string): Promise<FileItem | undefined> {
+    const row = await this.files.getFileByLocalPath(path);
+    return row && row.diskPath === "" ? row : undefined;
+  }
+
+  private async createFolder(path: string, { spaceId, id }: Folder, known: FileItem | undefined): Promise<void> {
+    const { local, operator, signIn } = this.parts;
+    if (known?.isDirectory()) await local.paths.mkdirForFileItem(known);
+    else await operator.createDirectory(basename(path), signIn.corpId, spaceId, id);
+  }
+
+  private async takesUploads({ room, folder, id }: Pick<Folder, "room" | "folder" | "id">): Promise<boolean> {
+    return room ? !room.isReadOnly() : folder !== null && this.parts.rights.isUploadableFolder(id);
+  }
+
+  /** They stay where they are, for this member alone. */
+  private async refuse(paths: readonly string[]): Promise<void> {
+    this.log.info("the folder takes no new entries", paths.length, paths[0]);
+    for (const path of paths) this.refused.set(path, await describe(path));
+    if (!this.isSilent && paths.some((path) => !this.lastConflictFilepaths.includes(path))) this.parts.boxes.show("notAllowed");
+  }
+
+  async uploadFile(path: string, spaceId: string, folderId: string): Promise<void> {
+    const { pathType, entity } = await this.parts.parser.parsePath(path);
+    if (pathType === PathType.FilePath && entity.diskPath !== "") await this.uploadVersions([{ row: entity, path }]);
+    else await this.uploadFiles([path], spaceId, folderId);
+  }
+
+  private async uploadFiles(paths: readonly string[], spaceId: string, folderId: string): Promise<void> {
+    const wanted: string[] = [];
+    for (const path of paths) if (await DriveFileFilter.filter(path)) wanted.push(path);
+    if (wanted.length === 0) return;
+    const earlier = new Map((await this.files.getUploadsFrom(dirname(wanted[0]!))).map((row) => [row.uploadFilePath, row]));
+    // One that has failed goes on: a second one beside it would be a second file.
+    const again = wanted.flatMap((path) => earlier.get(path) ?? []);
+    await this.startUploads(again.filter((row) => !row.isUploadingFile()));
+    const added = wanted.filter((path) => !earlier.has(path));
+    if (added.length === 0) return;
+    this.report("file_operate_upload/drive");
+    await this.parts.initiator.uploadFilePaths(added, spaceId, folderId, null, label);
+  }
+
+  private async startUploads(rows: readonly FileItem[]): Promise<void> {
+    if (rows.length === 0) return;
+    const { missions } = this.parts;
+    const ids = rows.map(({ local_id = 0 }) => local_id);
+    await missions.start(await missions.add(ids, { syncType: 1 }, label), label);
+  }
+
+  private async uploadVersions(edits: ReadonlyArray<{ readonly row: FileItem; readonly path: string }>): Promise<void> {
+    if (edits.length === 0) return;
+    for (const { row, path } of edits) {
+      if (row.versionState === Synced_UpToDate) row.performVersionAction(VersionAction.UpToDate_trigger_LocalChange);
+      else if (row.versionState === Synced_OutOfDate) row.performVersionAction(VersionAction.OutOfDate_trigger_LocalChange);
+      else row.versionState = Synced_LocalChanged; // a file that was taken away and has come back
+      row.uploadFilePath = path;
+    }
+    const rows = edits.map(({ row }) => row);
+    await this.files.forceUpdateFileItemState(rows);
+    await this.files.updateColumns(rows, ["uploadFilePath"]);
+    await this.startUploads(rows);
+  }
+
+  // Edits
+
+  /** `isReadOnlyRoom` tells of files at the top of a space. */
+  async overrideUploadFile(paths: OneOrMore<string>, isReadOnlyRoom = false, source = ""): Promise<void> {
+    const edits: Array<{ readonly row: FileItem; readonly path: string }> = [];
+    const answers = new Map<string, Promise<boolean>>();
+    for (const path of toList(paths)) {
+      const { pathType, entity: row } = await this.parts.parser.parsePath(path);
+      if (pathType !== PathType.FilePath || row.diskPath === "") {
+        this.log.warn("an edit of a file that is not known", path, source);
+        continue;
+      }
+      if (row.isUploadingFile() || !(await this.hasNewContent(row, path))) continue;
+      const isAtTop = row.isRootItem();
+      const answer = answers.get(row.father_id) ?? this.takesVersions(row, isReadOnlyRoom);
+      answers.set(row.father_id, answer);
+      if (await answer) edits.push({ row, path });
+      else await this.keepAside(row, isAtTop ? "conflict-of-readonly-space" : "conflict-of-readonly-file");
+    }
+    if (edits.length > 0) this.report("file_operate_sync/upload");
+    await this.uploadVersions(edits);
+  }
+
+  private async takesVersions(row: FileItem, isReadOnlyRoom: boolean): Promise<boolean> {
+    if (!row.isRootItem()) return this.parts.rights.isUploadableFolder(row.father_id);
+    const room = await this.parts.signIn.tables.rooms.getRoomByRoomId(row.space_id);
+    return !isReadOnlyRoom && room !== null && !room.isReadOnly();
+  }
+
+  private async keepAside(row: FileItem, source: string): Promise<void> {
+    const path = await this.parts.conflicts.putAside(row, source);
+    if (path !== "") await ExtendedAttributeHelper.setReadOnlyFile(path);
+  }
+
+  /** By its digest: times can be put back. What has only been touched is noted, so that nobody reads it again. */
+  private async hasNewContent(row: FileItem, path: string): Promise<boolean> {
+    const found = await look(path);
+    if (!found?.isFile()) return false;
+    if (!(await this.bases.hasContent(path, row))) return true;
+    const { mtimeMs, statIno } = stateOf(found);
+    await this.files.fastUpdateStatIno(Object.assign(row, { localBaseMTime: String(mtimeMs), statIno }));
+    if (row.versionState !== Synced_LocalChanged) return false;
+    row.performVersionAction(VersionAction.LocalChange_trigger_UpToDate); // the edit was taken back
+    await this.files.forceUpdateFileItemState(row);
+    return false;
+  }
+
+  // What is gone
+
+  /** Nothing is deleted on the server: the entries are no longer kept on this machine. */
+  async deleteFileOrDirectory(paths: OneOrMore<string>, movedTo: string | null = null): Promise<void> {
+    const rows: FileItem[] = [];
+    for (const path of toList(paths)) {
+      this.log.info("DriveIndex handle delete", path, movedTo ?? "");
+      if (await look(path)) {
+        this.log.warn("it is there again", path);
+        continue;
+      }
+      const { pathType, entity } = await this.parts.parser.parsePath(path);
+      if (pathType === PathType.FilePath) rows.push(entity);
+      else if (pathType !== PathType.None) await this.bringBack(path, pathType === PathType.DriveRoot);
+    }
+    const coming = rows.filter((row) => row.isFile() && row.versionState === Synced_OutOfDate);
+    for (const row of coming) await this.parts.conflicts.resetFileItemAndDownloadItAgain(row);
+    const left = rows.filter((row) => !coming.includes(row));
+    if (left.length === 0) return;
+    await this.parts.manager.stopSyncFileItem(left.map(({ local_id = 0 }) => local_id));
+    const folders = left.filter((row) => row.isDirectory());
+    for (const folder of folders) await this.forgetFolders(folder);
+    const other = movedTo === null ? undefined : await this.findCopy(movedTo);
+    if (other) for (const row of left) await this.parts.earlyUploads.replace(row, other);
+  }
+
+  private async forgetFolders(folder: FileItem): Promise<void> {
+    const below = await this.files.getAllChildrenUnderCertainFolder(folder);
+    const folders = [folder, ...below.filter((row) => row.isDirectory())];
+    for (const row of folders) row.forgetCopy();
+    await this.files.fastUpdateStatIno(folders);
+  }
+
+  private async bringBack(path: string, isDriveRoot: boolean): Promise<void> {
+    const { disk } = this.parts.local;
+    disk.whiteList.addFileToWhiteListRecursively(path);
+    await disk.mkdir(path);
+    if (isDriveRoot) this.parts.refreshFinderSync();
+  }
+
+  // Names and places
+
+  async renameFolderOrFile(oldPath: string, newPath: string): Promise<void> {
+    const row = await this.findCopy(oldPath);
+    if (!row) return this.log.error("DriveIndex handle rename, no row of", oldPath);
+    const { operator, local } = this.parts;
+    const newName = basename(newPath);
+    await this.orPutBack(oldPath, newPath, () => operator.rename(row.file_id, row.corpId, newName, true));
+    // Where the server had that name already, or before the program ended.
+    const now = await this.files.getFileItemById(row.local_id!);
+    if (now && now.diskPath === row.diskPath) await local.tree.noteMove(now, newPath);
+    this.report("file_operate_rename/sync");
+    this.log.info("DriveIndex handle rename", oldPath, newPath);
+    const { DRIVE_UPDATE: type, DRIVE_UPDATE_REANME } = SSE_TYPE;
+    const place = { spaceId: row.space_id, dirId: row.father_id, fileId: row.file_id };
+    this.parts.broadcast({ type, data: { type: DRIVE_UPDATE_REANME, ...place, newName, oldName: basename(oldPath) } });
+  }
+
+  /** To another folder of the same space, perhaps under another name. */
+  async moveFolderOrFile(oldPath: string, newPath: string): Promise<void> {
+    const row = await this.findCopy(oldPath);
+    if (!row) return this.log.error("DriveIndex handle move, no row of", oldPath);
+    const folder = await findFolderOf(this.parts.parser, newPath);
+    if (!folder) return this.log.error("DriveIndex handle move, the folder is not known", newPath);
+    const { operator, local } = this.parts;
+    const { space_id: spaceId, file_id: fileId, father_id } = row;
+    if (folder.id !== father_id)
+      await this.orPutBack(oldPath, newPath, () => operator.moveInSameSpace([fileId], row.corpId, folder.id, spaceId, true));
+    const moved = await this.files.getFileItemById(row.local_id!);
+    if (moved && (await look(newPath))) await local.tree.noteMove(moved, newPath);
+    if (basename(oldPath) !== basename(newPath))
+      await this.orPutBack(oldPath, newPath, () => operator.rename(fileId, row.corpId, basename(newPath), true));
+    this.report("file_operate_move/sync");
+    this.log.info("DriveIndex handle move", oldPath, newPath);
+    const { DRIVE_UPDATE: type, DRIVE_UPDATE_ADD, DRIVE_UPDATE_DELETE } = SSE_TYPE;
+    this.parts.broadcast({ type, data: { type: DRIVE_UPDATE_ADD, spaceId, dirId: folder.id, fileId } });
+    this.parts.broadcast({ type, data: { type: DRIVE_UPDATE_DELETE, spaceId, dirId: father_id, fileId } });
+  }
+
+  private async findCopy(path: string): Promise<FileItem | undefined> {
+    const { pathType, entity } = await this.parts.parser.parsePath(path);
+    return pathType === PathType.FilePath && entity.diskPath !== "" ? entity : undefined;
+  }
+
+  /** What the server refuses is undone. When it can't be reached the next comparison finds the wish again. */
+  private async orPutBack(oldPath: string, newPath: string, change: () => Promise<unknown>): Promise<void> {
+    try {
+      await change();
+    } catch (error) {
+      if ((error as { ret?: number }).ret !== undefined) await this.putBack(oldPath, newPath);
+      throw error;
+    }
+  }
+
+  private async putBack(from: string, to: string): Promise<void> {
+    const { disk } = this.parts.local;
+    await disk.inTurn(() => disk.rename(to, from));
+  }
+
+  // Folders that the program owns, and refusals
+
+  async deleteImportantDirectory(from: string, to: string, level: FsWatchEventLevel): Promise<void> {
+    await this.putBack(from, to);
+    this.parts.refreshFinderSync();
+    if (!this.isSilent) this.parts.boxes.showFor(level, dirname(from) === dirname(to));
+  }
+
+  /** Without paths nothing moves. */
+  async showDialogForPermission(from = "", to = ""): Promise<void> {
+    this.log.info("showDialogForPermission", from, to);
+    if (from !== "" && to !== "" && (await look(to))) await this.putBack(from, to);
+    if (!this.isSilent) this.parts.boxes.show("notAllowed");
+  }
+
+  createFileInReadOnlyRoom(path: string): void {
+    this.log.info("createFileInReadOnlyRoom", path);
+    this.parts.boxes.show("readOnlySpace");
+  }
+
+  // For the other direction
+
+  conflictFilepath(path: string, source = ""): Promise<string> {
+    return this.parts.conflicts.conflictFilepath(path, source);
+  }
+
+  resetFileItemAndDownloadItAgain(row: FileItem): Promise<void> {
+    return this.parts.conflicts.resetFileItemAndDownloadItAgain(row);
+  }
+
+  restartUploadMission(row: FileItem): Promise<void> {
+    return this.parts.restarter.restartUploadMission(row);
+  }
+
+  private report(itemname: string): void {
+    this.parts.reports.oss({ itemname, CropID: this.parts.signIn.corpId }, { biz: "file" });
+  }
+}
+
+/** But for marks, which the program itself writes. */
+async function describe(path: string): Promise<string> {
+  const found = await look(path);
+  return found ? `${found.size} ${found.mtimeMs} ${stateOf(found).statIno}` : "";
+}

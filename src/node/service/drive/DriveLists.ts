@@ -1,0 +1,48 @@
+import { ErrorCode } from "@/common/error/errorMsgConfig";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import type { FileListFetcher } from "@/node/service/filelist/FileListFetcher";
+import { HttpError } from "@/node/service/rest/HttpError";
+
+/**
+ * Lists what the sync drive has to know before it acts: after a time without the server, files that seem new here may be there already.
+ */
+export class DriveLists {
+  private readonly listings = new Map<string, Promise<void>>();
+
+  constructor(
+    private readonly tables: Pick<UserTables, "rooms" | "files">,
+    private readonly fetcher: Pick<FileListFetcher, "listFileInDirByOrderType">,
+  ) {}
+
+  /** From now on everything is to be listed again. */
+  forget(): void {
+    this.listings.clear();
+  }
+
+  /** Completes when the folder has been listed since the last `forget`. */
+  async ensureListed(spaceId: string, folderId: string): Promise<void> {
+    const isByFolder = await this.tables.rooms.getPageRequestByRoomId(spaceId);
+    const key = isByFolder ? folderId : spaceId;
+    let listing = this.listings.get(key);
+    if (!listing) {
+      listing = this.list(spaceId, isByFolder ? folderId : spaceId);
+      this.listings.set(key, listing);
+      listing.catch(() => this.listings.delete(key));
+    }
+    await listing;
+  }
+
+  /** The folders that hold files of the space on this machine. */
+  async listKept(spaceId: string): Promise<void> {
+    const folders = await this.tables.files.getKeptFolderIds(spaceId);
+    for (const folderId of folders) await this.ensureListed(spaceId, folderId);
+  }
+
+  private async list(spaceId: string, folderId: string): Promise<void> {
+    const answer = await this.fetcher.listFileInDirByOrderType(spaceId, folderId, false, 0, 1, undefined, true, false, false);
+    const ret = answer?.ret ?? 0;
+    if (ret === 0) return;
+    const isRefused = ret !== ErrorCode.ServiceError;
+    throw new HttpError("the folder can't be listed", { ...(isRefused && { ret }), url: "disk/newfilemgr" });
+  }
+}

@@ -1,0 +1,347 @@
+import { dirname, join } from "node:path";
+import { VersionState } from "@/common/constants/fileItem";
+import { MSG_MISSION } from "@/common/constants/transfers";
+import { Logger } from "@/common/logsink";
+import { FileLock } from "@/common/node/FileLock";
+import type { EventCenter } from "@/node/lib/serviceEvents";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { CompanyFolder } from "@/node/service/drive/CompanyFolder";
+import { DriveComparison } from "@/node/service/drive/DriveComparison";
+import type { DriveIndexer } from "@/node/service/drive/DriveIndexer";
+import type { DriveLists } from "@/node/service/drive/DriveLists";
+import { DriveThreads } from "@/node/service/drive/DriveThreads";
+import type { DriveWhiteListManager } from "@/node/service/drive/DriveWhiteListManager";
+import type { DownStreamSynchronizer } from "@/node/service/drive/DownStreamSynchronizer";
+import type { EarlyUploads } from "@/node/service/drive/EarlyUploads";
+import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
+import { NodeFsWatcher, type Found } from "@/node/service/drive/NodeFsWatcher";
+import { TransferRetries } from "@/node/service/drive/TransferRetries";
+import { PermissionError } from "@/node/service/file/PermissionError";
+import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
+import { look, stateOf } from "@/node/service/fs/Stats";
+import type { SignIn } from "@/node/service/login/SignIn";
+import { HttpError } from "@/node/service/rest/HttpError";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import type { DriveManager as Contract, DriveComparison as ComparisonContract } from "@/node/service/unbuilt";
+import type { WaitingTimes } from "@/node/service/waitingTimes";
+
+const longestPause = 60;
+
+export type DriveParts = {
+  readonly signIn: SignIn;
+  readonly local: LocalFiles;
+  readonly indexer: DriveIndexer;
+  readonly lists: DriveLists;
+  readonly downStream: DownStreamSynchronizer;
+  readonly earlyUploads: EarlyUploads;
+  readonly missions: MissionManager;
+  readonly whiteList: DriveWhiteListManager;
+  readonly events: EventCenter;
+  readonly times: WaitingTimes;
+};
+
+/** Keeps the drive folder and the server in step, both ways, from the sign-in to its end. */
+export class DriveManager implements Contract, ComparisonContract {
+  private readonly log = new Logger("DriveManager");
+  private readonly threads = new DriveThreads();
+  private readonly folder: CompanyFolder;
+  private readonly comparison: DriveComparison;
+  private readonly watcher: NodeFsWatcher;
+  private readonly retries: TransferRetries;
+  private readonly undos: Array<() => void> = [];
+  /** Wishes of the member that could not reach the server. */
+  private readonly postponed = new Set<string>();
+  private pauses = 0;
+  private retryTimer?: NodeJS.Timeout;
+  private claimTimer?: NodeJS.Timeout;
+  /** Starts and stops, one after the other. */
+  private turn: Promise<void> = Promise.resolve();
+  private lock?: FileLock;
+  private isWanted = false;
+  private watched = "";
+
+  constructor(private readonly parts: DriveParts) {
+    const { signIn, local, missions, whiteList, times } = parts;
+    const { tables, corpId } = signIn;
+    this.folder = new CompanyFolder(corpId, tables, local.disk);
+    this.comparison = new DriveComparison(corpId, local.disk, { ...local, tables, threads: this.threads });
+    const handle = (found: Found): Promise<void> => this.handle(found);
+    this.watcher = new NodeFsWatcher({ comparison: this.comparison, threads: this.threads, whiteList, times, handle });
+    this.retries = new TransferRetries({ files: tables.files, disk: local.disk, missions, times });
+  }
+
+  /** Completes when the folder is compared for the first time, or when it is known that it can't be yet: then it is tried again. */
+  start(): Promise<void> {
+    this.isWanted = true;
+    return this.inTurn(() => this.begin());
+  }
+
+  /** Completes when nothing touches the folder any more. */
+  stop(): Promise<void> {
+    this.isWanted = false;
+    return this.inTurn(() => this.end());
+  }
+
+  compareSoon(paths: readonly string[]): void {
+    this.watcher.compareSoon(paths);
+  }
+
+  compareAll(): void {
+    this.watcher.compareAll();
+  }
+
+  /** Whether everything that is known of has been dealt with, but for transfers. */
+  get isIdle(): boolean {
+    return this.watcher.isIdle && this.parts.downStream.isIdle && this.postponed.size === 0;
+  }
+
+  private inTurn(task: () => Promise<void>): Promise<void> {
+    this.turn = this.turn.then(task).catch((error: unknown) => this.log.error("the sync drive", error));
+    return this.turn;
+  }
+
+  private async begin(): Promise<void> {
+    if (!this.isWanted || this.lock || this.parts.signIn.signal.aborted) return;
+    const { claimRetryMs } = this.parts.times;
+    let isOpen = false;
+    try {
+      isOpen = await this.open();
+    } catch (error) {
+      this.log.warn("the drive folder can't be opened yet", error);
+    }
+    if (isOpen || !this.isWanted) return;
+    await this.end();
+    clearTimeout(this.claimTimer);
+    this.claimTimer = setTimeout(() => void this.inTurn(() => this.begin()), claimRetryMs).unref();
+  }
+
+  /** False while another start of the program keeps the folder in step, or the company is not known. */
+  private async open(): Promise<boolean> {
+    const { disk, copies } = this.parts.local;
+    const path = await this.folder.open();
+    if (path === undefined) return false;
+    const lock = new FileLock(join(await disk.ensureDownloadTempDir(), ".lock"));
+    if (!lock.take()) {
+      this.log.info("another start of the program syncs the drive folder");
+      return false;
+    }
+    this.lock = lock;
+    await this.comparison.open();
+    this.parts.downStream.open();
+    // First the watches, then the lists, then the comparison: nothing falls in between.
+    await this.watch(path);
+    this.listen();
+    await this.listKept();
+    await copies.finishTaken();
+    await this.followServer();
+    this.parts.indexer.isSilent = true;
+    this.watcher.compareAll();
+    return true;
+  }
+
+  private async watch(path: string): Promise<void> {
+    await this.watcher.watch(path);
+    const found = await look(path);
+    this.watched = found ? stateOf(found).statIno : "";
+  }
+
+  private listen(): void {
+    const { events, missions, earlyUploads, times } = this.parts;
+    const every = (pauseMs: number, act: () => unknown): void => {
+      const timer = setInterval(() => void act(), pauseMs).unref();
+      this.undos.push(() => clearInterval(timer));
+    };
+    this.undos.push(
+      this.retries.listen(),
+      earlyUploads.listen(missions),
+      missions.on(MSG_MISSION.COMPLETE, (done) => void this.checkArrivals(done)),
+      events.on("ONLINE_CHANGE", (isOnline) => void this.followConnection(isOnline)),
+    );
+    every(times.watchCheckMs, () => this.checkWatch());
+    every(times.compareAllMs, () => this.watcher.compareAll());
+    every(times.relistMs, () => {
+      this.parts.lists.forget();
+      return this.listKept();
+    });
+  }
+
+  private async end(): Promise<void> {
+    clearTimeout(this.claimTimer);
+    clearTimeout(this.retryTimer);
+    for (const undo of this.undos.splice(0)) undo();
+    this.postponed.clear();
+    this.pauses = 0;
+    await this.watcher.stop();
+    await this.threads.stop();
+    await this.parts.downStream.stop();
+    this.parts.whiteList.clear();
+    this.parts.lists.forget();
+    this.lock?.release();
+    this.lock = undefined;
+  }
+
+  // What the server has
+
+  private async listRooms() {
+    const { tables, corpId } = this.parts.signIn;
+    return tables.rooms.getRoomsByCorpIdExceptTrashRoom(corpId);
+  }
+
+  /** So that kept files follow though no window shows them. */
+  private async listKept(): Promise<void> {
+    for (const { space_id } of await this.listRooms()) {
+      try {
+        await this.parts.lists.listKept(space_id);
+      } catch (error) {
+        this.log.warn("a space is listed later", space_id, error);
+      }
+    }
+  }
+
+  private async followServer(): Promise<void> {
+    const { downStream, missions, signIn } = this.parts;
+    for (const { space_id } of await this.listRooms()) {
+      const outdated = await signIn.tables.files.getOutOfDateFiles(space_id);
+      await downStream.syncRoom(
+        space_id,
+        outdated.map(({ file_id }) => file_id),
+      );
+      const failed = await signIn.tables.files.getFailedKeptDownloads(space_id);
+      const ids = await missions.add(
+        failed.map(({ local_id = 0 }) => local_id),
+        { syncType: 0 },
+        "DriveManager",
+      );
+      if (ids.length > 0) await missions.start(ids, "DriveManager");
+    }
+  }
+
+  private async followConnection(isOnline: boolean): Promise<void> {
+    if (!isOnline) return this.parts.lists.forget();
+    await this.listKept();
+    this.retries.retryNow();
+    this.pauses = 0;
+    this.retryPostponed();
+  }
+
+  // What the member does
+
+  private async handle({ events, orphans }: Found): Promise<void> {
+    if (orphans.length > 0) {
+      await this.dropUploads(orphans);
+      // One may have arrived meanwhile: then its file was renamed, and is not a new one.
+      return this.compareSoon([...orphans.map((row) => row.uploadFilePath), ...events.flatMap(pathsOf)]);
+    }
+    const groups = groupEvents(events);
+    for (const [at, group] of groups.entries()) {
+      if (!this.isWanted) return;
+      try {
+        await this.carryOut(group);
+      } catch (error) {
+        if (error instanceof PermissionError) await this.parts.indexer.showDialogForPermission();
+        else if (error instanceof HttpError && error.ret === undefined) return this.postpone(groups.slice(at).flat());
+        else this.log.error("a change in the drive folder is not taken over", group[0]?.kind, group[0]?.path, error);
+      }
+    }
+    this.pauses = 0;
+    this.parts.indexer.isSilent = false;
+  }
+
+  private async carryOut(group: readonly FsEvent[]): Promise<void> {
+    const { indexer } = this.parts;
+    const { kind, path, oldPath, level, movedTo } = group[0]!;
+    const paths = group.map((event) => event.path);
+    if (level !== FsWatchEventLevel.Item && kind !== "Delete") {
+      await indexer.deleteImportantDirectory(oldPath, path, level);
+      return this.watcher.compareAll();
+    }
+    if (kind === "Create" || kind === "CreateDir") return indexer.createFileOrDirectory(paths);
+    if (kind === "Change") return indexer.overrideUploadFile(paths);
+    if (kind === "Rename") return indexer.renameFolderOrFile(oldPath, path);
+    if (kind === "Move") return indexer.moveFolderOrFile(oldPath, path);
+    await indexer.deleteFileOrDirectory(paths, movedTo);
+    if (level !== FsWatchEventLevel.Item) this.watcher.compareAll();
+  }
+
+  private postpone(events: readonly FsEvent[]): void {
+    for (const path of events.flatMap(pathsOf)) this.postponed.add(path);
+    clearTimeout(this.retryTimer);
+    const pause = Math.min(2 ** this.pauses++, longestPause) * this.parts.times.retryMs;
+    this.log.warn(`the server can't be reached, ${events.length} changes wait for ${pause} ms`);
+    this.retryTimer = setTimeout(() => this.retryPostponed(), pause).unref();
+  }
+
+  private retryPostponed(): void {
+    clearTimeout(this.retryTimer);
+    const paths = [...this.postponed];
+    this.postponed.clear();
+    this.compareSoon(paths);
+  }
+
+  private async dropUploads(rows: readonly FileItem[]): Promise<void> {
+    const { missions, signIn } = this.parts;
+    const ids = rows.map(({ local_id = 0 }) => local_id);
+    await missions.del(ids);
+    const left = (await signIn.tables.files.getFileItemById(ids)).filter((row) => row.isUploadingFileItem());
+    await signIn.tables.files.deleteFileItem(left);
+  }
+
+  /** Members and colleagues go on working while files go up and come down. */
+  private async checkArrivals(missions: readonly MissionItem[]): Promise<void> {
+    const { signIn, local, downStream } = this.parts;
+    try {
+      const changed: string[] = [];
+      const downloads = new Set(missions.filter((mission) => mission.isDownload()).map(({ fileItemId }) => fileItemId));
+      for (const row of await signIn.tables.files.getFileItemById(missions.map(({ fileItemId }) => fileItemId))) {
+        if (row.versionState === VersionState.Synced_OutOfDate) void downStream.syncRoom(row.space_id, [row.file_id]);
+        if (downloads.has(row.local_id!)) continue;
+        const path = local.disk.copyPath(row) || local.disk.localPath(row);
+        const found = path === "" ? undefined : await look(path);
+        const isNoted = found && String(found.mtimeMs) === row.localBaseMTime && String(found.size) === row.baseSize;
+        if (path !== "" && !isNoted) changed.push(path);
+      }
+      this.compareSoon(changed);
+    } catch (error) {
+      if (!signIn.signal.aborted) this.log.warn("changes during a transfer are found later", error);
+    }
+  }
+
+  /** A folder that was replaced, or whose disk was away, goes silent without a word. */
+  private async checkWatch(): Promise<void> {
+    try {
+      this.watcher.compareUnwatched();
+      if (!(await this.comparison.isThere())) {
+        this.log.warn("the drive folder is away");
+        await this.inTurn(async () => {
+          await this.end();
+          await this.begin();
+        });
+        return;
+      }
+      const path = await this.folder.open();
+      const found = path === undefined ? undefined : await look(path);
+      if (path === undefined || !found || stateOf(found).statIno === this.watched) return;
+      await this.watch(path);
+      this.watcher.compareAll();
+    } catch (error) {
+      this.log.warn("the drive folder can't be looked after", error);
+    }
+  }
+}
+
+const pathsOf = ({ path, oldPath }: FsEvent): readonly string[] => (oldPath === "" ? [path] : [path, oldPath]);
+
+/** What can be done together: neighbours of one kind, new entries by their folder. */
+function groupEvents(events: readonly FsEvent[]): ReadonlyArray<readonly FsEvent[]> {
+  const groups = new Map<string, FsEvent[]>();
+  for (const [at, event] of events.entries()) {
+    const { kind, level, path, movedTo } = event;
+    const isSingle = kind === "Rename" || kind === "Move" || level !== FsWatchEventLevel.Item || movedTo !== undefined;
+    const key = isSingle ? String(at) : kind === "Create" || kind === "CreateDir" ? kind + dirname(path) : kind;
+    const group = groups.get(key);
+    if (group) group.push(event);
+    else groups.set(key, [event]);
+  }
+  return [...groups.values()];
+}

@@ -1,0 +1,83 @@
+import { lstatSync, readdirSync, watch, type FSWatcher } from "node:fs";
+import { join, sep } from "node:path";
+
+export type Notice = { readonly path: string; readonly isChange: boolean };
+export type WatchNews = {
+  readonly noticed: (notice: Notice) => void;
+  /** Changes in the folder go unnoticed: the system has no more watches, or the folder is closed to the member. */
+  readonly unwatched: (folder: string) => void;
+};
+
+type Watch = { readonly watcher: FSWatcher; readonly ino: number };
+
+/** On Linux a recursive watch takes one for each file, and loses those that a new file replaces. */
+const isRecursive = process.platform !== "linux";
+
+/** Says where in a folder tree something has happened. Only a hint: notices get lost, and come in any order. */
+export class FolderWatches {
+  private readonly watches = new Map<string, Watch>();
+
+  constructor(private readonly news: WatchNews) {}
+
+  /** Folders are read once their watches have begun: what was in them before is noticed, too. */
+  add(root: string, isNew = false): void {
+    const waiting = [root];
+    for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
+      const stats = lstatSync(folder, { throwIfNoEntry: false });
+      if (!stats?.isDirectory()) continue;
+      const known = this.watches.get(folder);
+      if (known?.ino === stats.ino) continue;
+      if (known) this.drop(folder);
+      this.begin(folder, stats.ino);
+      if (isRecursive && !isNew) return;
+      for (const entry of readEntries(folder)) {
+        const path = join(folder, entry.name);
+        if (isNew) this.news.noticed({ path, isChange: false });
+        if (entry.isDirectory() && !isRecursive) waiting.push(path);
+      }
+    }
+  }
+
+  close(): void {
+    for (const { watcher } of this.watches.values()) watcher.close();
+    this.watches.clear();
+  }
+
+  private begin(folder: string, ino: number): void {
+    try {
+      const watcher = watch(folder, { recursive: isRecursive }, (kind, name) => this.handle(folder, kind, name));
+      watcher.on("error", () => {
+        this.drop(folder);
+        this.news.unwatched(folder);
+      });
+      this.watches.set(folder, { watcher, ino });
+    } catch {
+      this.news.unwatched(folder);
+    }
+  }
+
+  private handle(folder: string, kind: string, name: string | null): void {
+    const path = name === null ? folder : join(folder, name);
+    this.news.noticed({ path, isChange: kind === "change" });
+    if (kind === "change" || isRecursive || name === null) return;
+    if (lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) this.add(path, true);
+    else if (this.watches.has(path)) this.drop(path);
+  }
+
+  /** With those below it: they would go on under names that are no longer theirs. */
+  private drop(folder: string): void {
+    for (const [path, { watcher }] of this.watches) {
+      if (path !== folder && !path.startsWith(folder + sep)) continue;
+      watcher.close();
+      this.watches.delete(path);
+    }
+  }
+}
+
+function readEntries(folder: string) {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,177 @@
+import { AsyncResource } from "node:async_hooks";
+import { sep } from "node:path";
+import { Logger } from "@/common/logsink";
+import type { Differences, DriveComparison } from "@/node/service/drive/DriveComparison";
+import type { DriveThreads } from "@/node/service/drive/DriveThreads";
+import type { DriveWhiteListManager } from "@/node/service/drive/DriveWhiteListManager";
+import type { Notice as RawNotice } from "@/node/service/drive/FolderWatches";
+import type { FsEvent } from "@/node/service/drive/fsEvents";
+import { FsRetrySet } from "@/node/service/fs/FsRetrySet";
+import type { WaitingTimes } from "@/node/service/waitingTimes";
+
+/** When something was heard of a path, first and last. */
+type Notice = { readonly firstAt: number; readonly lastAt: number; readonly isChange: boolean };
+
+export type Found = Omit<Differences, "resting" | "again">;
+
+export type WatcherParts = {
+  readonly comparison: Pick<DriveComparison, "run">;
+  readonly threads: Pick<DriveThreads, "watch">;
+  readonly whiteList: Pick<DriveWhiteListManager, "hitWhiteList">;
+  readonly times: WaitingTimes;
+  /** Carries out what the member wishes. The next comparison waits for it. */
+  readonly handle: (found: Found) => Promise<void>;
+};
+
+/**
+ * Turns what the member does in the drive folder into events. Notices of the system only say where to look: what has happened shows by
+ * comparison, once the places have been quiet for a while.
+ */
+export class NodeFsWatcher {
+  private readonly log = new Logger("NodeFsWatcher");
+  private readonly notices = new Map<string, Notice>();
+  private readonly unwatched = new Set<string>();
+  private wantsAll = false;
+  /** What an earlier run of the program has left is tried again once. */
+  private isFirst = true;
+  /** Whoever wants something compared may be in a transaction. */
+  private readonly ownContext = new AsyncResource("NodeFsWatcher");
+  private timer?: NodeJS.Timeout;
+  private running?: Promise<void>;
+  private isStopped = true;
+
+  constructor(private readonly parts: WatcherParts) {}
+
+  /** Completes when everything in the folder is watched. */
+  async watch(watchPath: string): Promise<void> {
+    this.log.info(`start watch directory: ${watchPath}`);
+    this.isStopped = false;
+    this.unwatched.clear();
+    await this.parts.threads.watch(watchPath, {
+      noticed: (notices) => this.take(notices),
+      unwatched: (folders) => {
+        this.log.warn("folders are not watched, but looked at now and then:", folders.length);
+        for (const folder of folders) this.unwatched.add(folder);
+      },
+      lost: () => this.compareAll(),
+    });
+  }
+
+  /** Without waiting until they are quiet. */
+  compareSoon(paths: readonly string[]): void {
+    for (const path of paths) this.notices.set(path, { firstAt: -Infinity, lastAt: -Infinity, isChange: false });
+    if (paths.length > 0) this.wake(0);
+  }
+
+  compareAll(): void {
+    this.wantsAll = true;
+    this.wake(0);
+  }
+
+  /** The system has no watches left for some folders. */
+  compareUnwatched(): void {
+    this.compareSoon([...this.unwatched]);
+  }
+
+  get isIdle(): boolean {
+    return !this.running && !this.wantsAll && this.notices.size === 0;
+  }
+
+  /** Completes when nothing of it runs any more. */
+  async stop(): Promise<void> {
+    this.isStopped = true;
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    await this.running;
+    this.notices.clear();
+    this.wantsAll = false;
+    this.isFirst = true;
+  }
+
+  private take(notices: readonly RawNotice[]): void {
+    const now = performance.now();
+    for (const { path, isChange } of notices) {
+      // A file that the program waits for: the member's own write goes first.
+      if (this.parts.whiteList.hitWhiteList(path) && !FsRetrySet.delete(path)) continue;
+      const known = this.notices.get(path);
+      const firstAt = known && known.firstAt > 0 ? known.firstAt : now;
+      this.notices.set(path, { firstAt, lastAt: now, isChange: isChange || (known?.isChange ?? false) });
+    }
+    if (this.notices.size > 0) this.wake(this.shortestQuietMs);
+  }
+
+  private get shortestQuietMs(): number {
+    const { pairingMs, changeMs, createFileMs, folderSettleMs } = this.parts.times;
+    return Math.min(pairingMs, changeMs, createFileMs, folderSettleMs);
+  }
+
+  private wake(delayMs: number): void {
+    if (this.isStopped || this.running || (this.timer && delayMs > 0)) return;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => {
+      this.timer = undefined;
+      this.running = this.ownContext
+        .runInAsyncScope(() => this.work())
+        .finally(() => {
+          this.running = undefined;
+          if (this.wantsAll) this.wake(0);
+          else if (this.notices.size > 0) this.wake(this.hasSettled() ? 0 : this.shortestQuietMs);
+        });
+    }, delayMs);
+  }
+
+  private hasSettled(): boolean {
+    for (const { lastAt } of this.notices.values()) if (lastAt === -Infinity) return true;
+    return false;
+  }
+
+  /** Never fails. */
+  private async work(): Promise<void> {
+    const { wantsAll, isFirst } = this;
+    const asked = new Map(this.notices);
+    const quiet = [...asked].filter(([, notice]) => this.isQuiet(notice, this.shortestQuietMs));
+    if (!wantsAll && quiet.length === 0) return;
+    this.wantsAll = false;
+    try {
+      const suspects = new Set([...asked].filter(([, { isChange }]) => isChange).map(([path]) => path));
+      const found = await this.parts.comparison.run({ ...(!wantsAll && { paths: [...asked.keys()] }), suspects });
+      for (const [path, notice] of quiet) if (this.notices.get(path) === notice) this.notices.delete(path);
+      if (!found) return this.log.warn("the drive folder is away, nothing in it counts as gone");
+      const events = this.choose(found, asked, isFirst);
+      if (wantsAll) this.isFirst = false;
+      if (events.length + found.orphans.length > 0) await this.parts.handle({ events, orphans: found.orphans });
+      if (events.length > 0) this.compareSoon(found.again);
+    } catch (error) {
+      this.log.error("the drive folder could not be compared", error);
+    }
+  }
+
+  /** Those that are complete. Others are looked at again when their places are quiet. */
+  private choose({ events, resting }: Differences, asked: ReadonlyMap<string, Notice>, isFirst: boolean): readonly FsEvent[] {
+    const wanted = events.filter(({ path }) => isFirst || !resting.has(path) || (asked.get(path)?.lastAt ?? -Infinity) > 0);
+    return wanted.filter((event) => {
+      const isSettled = this.isSettled(event);
+      const now = performance.now();
+      if (!isSettled && !this.notices.has(event.path))
+        this.notices.set(event.path, { firstAt: now, lastAt: now, isChange: event.kind === "Change" });
+      return isSettled;
+    });
+  }
+
+  private isSettled({ kind, path, oldPath }: FsEvent): boolean {
+    const { pairingMs, changeMs, createFileMs, folderSettleMs } = this.parts.times;
+    const quietMs = { Change: changeMs, Create: createFileMs, CreateDir: folderSettleMs }[kind as "Change"] ?? pairingMs;
+    for (const place of [path, oldPath]) {
+      const notice = this.notices.get(place);
+      if (notice && !this.isQuiet(notice, quietMs)) return false;
+    }
+    if (kind !== "CreateDir") return true;
+    for (const [place, notice] of this.notices) if (place.startsWith(path + sep) && !this.isQuiet(notice, quietMs)) return false;
+    return true;
+  }
+
+  private isQuiet({ firstAt, lastAt }: Notice, quietMs: number): boolean {
+    const now = performance.now();
+    return now - lastAt >= quietMs || now - firstAt >= this.parts.times.longestNoiseMs;
+  }
+}

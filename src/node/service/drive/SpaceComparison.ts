@@ -1,0 +1,219 @@
+import { dirname, join, sep } from "node:path";
+import { Vldiskfilecomm_EntryType, Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { KnownCopy } from "@/node/model/db_model/user_domain_model/FileItemQueries";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import type { DriveThreads } from "@/node/service/drive/DriveThreads";
+import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
+import type { FoundEntry } from "@/node/service/drive/readFolders";
+import type { WatchEventStore } from "@/node/service/drive/WatchEventStore";
+import { look } from "@/node/service/fs/Stats";
+
+/** With more folders to look into, all rows of the space are read at once. */
+const mostSingleFolders = 100;
+
+export type ComparisonParts = {
+  readonly tables: UserTables;
+  readonly threads: Pick<DriveThreads, "read">;
+  readonly watchEvents: Pick<WatchEventStore, "hasMoveOrRenameEven">;
+};
+
+export type ToCompare = {
+  readonly room: RoomItem;
+  /** The space's folder. */
+  readonly top: string;
+  /** Where to look; everywhere when it is not given. */
+  readonly paths?: readonly string[];
+  /** Files that somebody has written to, even if size and time are as before. */
+  readonly suspects: ReadonlySet<string>;
+  /** Under way, failed or stopped, by the paths of their files. */
+  readonly uploads: ReadonlyMap<string, FileItem>;
+};
+
+export type SpaceDifferences = {
+  /** In the order in which they are to be dealt with. */
+  readonly events: readonly FsEvent[];
+  /** Paths of files whose upload has failed or was stopped. */
+  readonly resting: readonly string[];
+  /** What has to be looked at once more after the events, because something above it changes its place. */
+  readonly again: readonly string[];
+};
+
+type Move = { readonly row: KnownCopy; readonly from: string; readonly entry: FoundEntry };
+
+const isFolderRow = ({ file_type }: KnownCopy): boolean => file_type === Vldiskfilecomm_EntryType.kEntryDir;
+const isLive = ({ file_status }: KnownCopy): boolean => file_status === Vldiskfilecomm_ObjectStatus.kObjectLive;
+const isUnderWay = ({ transformSubState: step }: Pick<FileItem, "transformSubState">): boolean => step >= 8 && step <= 10;
+const depthOf = (path: string): number => path.split(sep).length;
+
+/** Whether one of the folders above the path is in the set. */
+function isInside(path: string, folders: ReadonlySet<string>): boolean {
+  if (folders.size === 0) return false;
+  for (let end = path.lastIndexOf(sep); end > 0; end = path.lastIndexOf(sep, end - 1))
+    if (folders.has(path.slice(0, end))) return true;
+  return false;
+}
+
+const isAsNoted = (row: KnownCopy, { size, mtimeMs, statIno }: FoundEntry): boolean =>
+  row.baseSize === String(size) && row.localBaseMTime === String(mtimeMs) && row.statIno === statIno;
+
+/** What has become of one space's files on this machine, by what the rows know of them and what is there now. */
+export class SpaceComparison {
+  private readonly gone = new Map<string, KnownCopy>();
+  private readonly changed: string[] = [];
+  /** Of the changed files, by their present identities. */
+  private readonly replaced = new Map<string, string>();
+  private readonly resting: string[] = [];
+  /** Nothing is known of them. */
+  private fresh: FoundEntry[] = [];
+
+  constructor(
+    private readonly parts: ComparisonParts,
+    private readonly asked: ToCompare,
+  ) {}
+
+  async run(): Promise<SpaceDifferences> {
+    await this.match();
+    const moves = await this.findMoves();
+    const freshFolders = new Set(this.fresh.filter(({ isFolder }) => isFolder).map(({ path }) => path));
+    const targets = new Set(moves.map(({ entry }) => entry.path));
+    const sources = new Set(moves.map(({ from }) => from));
+
+    const needed = this.fresh.filter(
+      ({ path, isFolder }) => isFolder && !targets.has(path) && moves.some(({ entry }) => entry.path.startsWith(path + sep)),
+    );
+    const neededPaths = new Set(needed.map(({ path }) => path));
+    const goneFolders = new Set(this.gone.keys());
+    const gone = [...this.gone].filter(
+      ([path, row]) =>
+        isLive(row) &&
+        !sources.has(path) &&
+        !isInside(path, goneFolders) &&
+        !this.parts.watchEvents.hasMoveOrRenameEven(row.file_id),
+    );
+    const added = this.fresh.filter(
+      ({ path }) => !targets.has(path) && !neededPaths.has(path) && !isInside(path, targets) && !isInside(path, freshFolders),
+    );
+    const folders = [...needed, ...added.filter(({ isFolder }) => isFolder)].map(({ path }) => path);
+    const inMoved = this.fresh.filter(({ path, isFolder }) => isFolder && isInside(path, targets)).map(({ path }) => path);
+    return {
+      events: [
+        ...needed.sort((one, other) => depthOf(one.path) - depthOf(other.path)).map(({ path }) => this.event("CreateDir", path)),
+        ...moves.map(({ from, entry: { path } }) => this.event(dirname(from) === dirname(path) ? "Rename" : "Move", path, from)),
+        ...this.changed.map((path) => this.event("Change", path)),
+        ...gone.map(([path, { statIno }]) => {
+          const movedTo = this.replaced.get(statIno);
+          return { ...this.event("Delete", path), ...(movedTo !== undefined && { movedTo }) };
+        }),
+        ...added.map(({ path, isFolder }) => this.event(isFolder ? "CreateDir" : "Create", path)),
+      ],
+      resting: this.resting,
+      again: [...folders, ...targets, ...inMoved],
+    };
+  }
+
+  private event(kind: FsEvent["kind"], path: string, oldPath = ""): FsEvent {
+    return { kind, path, oldPath, level: FsWatchEventLevel.Item, spaceType: this.asked.room.type };
+  }
+
+  /** By their places: what a program has written anew under the old name is still that file. */
+  private async match(): Promise<void> {
+    const { top, suspects, uploads } = this.asked;
+    const { threads } = this.parts;
+    const scope = await this.findScope();
+    for (const row of await this.readRows(scope)) this.gone.set(join(top, row.diskPath), row);
+    const folders = scope ? Array.from(scope, (folder) => join(top, folder)) : [top];
+    const entries = await threads.read(folders.map((path) => ({ path, isDeep: !scope })));
+    const unknown: FoundEntry[] = [];
+    for (const entry of entries) {
+      const row = this.gone.get(entry.path);
+      if (!row || isFolderRow(row) !== entry.isFolder) {
+        unknown.push(entry);
+        continue;
+      }
+      this.gone.delete(entry.path);
+      if (entry.isFolder) await this.noteIdentity(row, entry);
+      else if (isLive(row) && !isUnderWay(row) && (suspects.has(entry.path) || !isAsNoted(row, entry))) {
+        this.changed.push(entry.path);
+        if (entry.statIno !== row.statIno) this.replaced.set(entry.statIno, entry.path);
+        if (uploads.has(entry.path)) this.resting.push(entry.path);
+      }
+    }
+    if (scope) {
+      const inside = unknown.filter(({ isFolder, isSynced }) => isFolder && isSynced).map(({ path }) => ({ path, isDeep: true }));
+      unknown.push(...(await threads.read(inside)));
+    }
+    const ignored = new Set(unknown.filter(({ isSynced }) => !isSynced).map(({ path }) => path));
+    for (const entry of unknown) {
+      if (ignored.has(entry.path) || isInside(entry.path, ignored)) continue;
+      const upload = entry.isFolder ? undefined : uploads.get(entry.path);
+      if (upload && isUnderWay(upload)) continue;
+      if (upload) this.resting.push(entry.path);
+      this.fresh.push(entry);
+    }
+  }
+
+  /** Known folders that are there: of what is in others, those above them tell. Below the space's own. */
+  private async findScope(): Promise<ReadonlySet<string> | undefined> {
+    const { top, paths, room } = this.asked;
+    if (!paths) return undefined;
+    const known = new Map<string, boolean>([["", true]]);
+    const isKnown = async (folder: string): Promise<boolean> => {
+      let answer = known.get(folder);
+      if (answer === undefined) {
+        const row = await this.parts.tables.files.getFileItemByDiskPath(room.space_id, folder);
+        answer = row !== null && row.isDirectory() && ((await look(join(top, folder)))?.isDirectory() ?? false);
+        known.set(folder, answer);
+      }
+      return answer;
+    };
+    const scope = new Set<string>();
+    for (const path of paths) {
+      const own = path.slice(top.length + 1);
+      if (await isKnown(own)) scope.add(own);
+      let above = own;
+      do above = above.includes(sep) ? dirname(above) : "";
+      while (!(await isKnown(above)));
+      scope.add(above);
+    }
+    return scope;
+  }
+
+  private async readRows(scope: ReadonlySet<string> | undefined): Promise<readonly KnownCopy[]> {
+    const { files } = this.parts.tables;
+    const { space_id: spaceId } = this.asked.room;
+    if (!scope) return files.listCopies(spaceId);
+    if (scope.size > mostSingleFolders) {
+      const isAsked = ({ diskPath }: KnownCopy): boolean => scope.has(diskPath.includes(sep) ? dirname(diskPath) : "");
+      return (await files.listCopies(spaceId)).filter(isAsked);
+    }
+    return (await Promise.all(Array.from(scope, (folder) => files.listCopies(spaceId, folder)))).flat();
+  }
+
+  private async noteIdentity(row: KnownCopy, { statIno }: FoundEntry): Promise<void> {
+    if (row.statIno !== statIno) await this.parts.tables.files.updateColumns({ local_id: row.local_id, statIno }, ["statIno"]);
+  }
+
+  /** New entries that are known from another place, which is empty now. What is in a moved folder comes along. */
+  private async findMoves(): Promise<readonly Move[]> {
+    const { top, room } = this.asked;
+    const entries = new Map(this.fresh.map((entry) => [entry.statIno, entry]));
+    const candidates = await this.parts.tables.files.findCopiesByIdentity(room.space_id, [...entries.keys()]);
+    candidates.sort((one, other) => depthOf(one.diskPath) - depthOf(other.diskPath));
+    const moves: Move[] = [];
+    const [sources, targets] = [new Set<string>(), new Set<string>()];
+    for (const row of candidates) {
+      const entry = entries.get(row.statIno)!;
+      const from = join(top, row.diskPath);
+      if (!isLive(row) || isFolderRow(row) !== entry.isFolder || targets.has(entry.path)) continue;
+      if (isInside(from, sources) || isInside(entry.path, targets)) continue;
+      const there = await look(from);
+      if (there && there.isDirectory() === entry.isFolder) continue; // another name of it, or it was replaced
+      sources.add(from);
+      targets.add(entry.path);
+      moves.push({ row, from, entry });
+    }
+    return moves;
+  }
+}

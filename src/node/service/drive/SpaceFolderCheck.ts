@@ -1,0 +1,68 @@
+import { readdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
+import { identityOf, look } from "@/node/service/fs/Stats";
+
+export type SpaceFolderNews = {
+  /** Spaces whose folders are in their places. */
+  readonly rooms: readonly RoomItem[];
+  /** What the member has done to folders that are not theirs to change. */
+  readonly events: readonly FsEvent[];
+};
+
+/** Looks after the folders of company and spaces, which the program owns, and notes which they are. */
+export class SpaceFolderCheck {
+  constructor(
+    private readonly tables: UserTables,
+    private readonly disk: FileUtils,
+  ) {}
+
+  async run(corpId: string): Promise<SpaceFolderNews> {
+    const { corps, rooms: table } = this.tables;
+    const corp = await corps.getCorpByCorpId(corpId);
+    const corpPath = corp ? this.disk.localPath(corp) : "";
+    if (!corp || corpPath === "") return { rooms: [], events: [] };
+    const corpFolder = await this.find(corpPath, corp.statIno);
+    if (corpFolder.path !== corpPath)
+      return { rooms: [], events: [describe(corpFolder.path, corpPath, FsWatchEventLevel.Corp, 0)] };
+    if (corpFolder.statIno !== corp.statIno) await corps.updateColumnsByCorpId(corpId, { statIno: corpFolder.statIno });
+
+    const rooms: RoomItem[] = [];
+    const events: FsEvent[] = [];
+    for (const room of await table.getRoomsByCorpIdExceptTrashRoom(corpId)) {
+      const path = this.disk.localPath(room);
+      if (path === "") continue;
+      const folder = await this.find(path, room.statIno);
+      if (folder.path !== path) {
+        // One that was never there is made with the first thing in it.
+        if (room.statIno !== "") events.push(describe(folder.path, path, FsWatchEventLevel.Room, room.type));
+        continue;
+      }
+      if (folder.statIno !== room.statIno) await table.updateStatIno(room.space_id, folder.statIno);
+      rooms.push(room);
+    }
+    return { rooms, events };
+  }
+
+  /** Where the folder is now, if it is near its place; an empty path when it is gone. */
+  private async find(path: string, statIno: string): Promise<{ readonly path: string; readonly statIno: string }> {
+    const there = await look(path);
+    if (there?.isDirectory()) return { path, statIno: identityOf(there) };
+    if (statIno === "") return { path: "", statIno };
+    for (const folder of [dirname(path), dirname(dirname(path))]) {
+      for (const name of await readdir(folder).catch((): string[] => [])) {
+        const found = await look(join(folder, name));
+        if (found?.isDirectory() && identityOf(found) === statIno) return { path: join(folder, name), statIno };
+      }
+    }
+    return { path: "", statIno };
+  }
+}
+
+function describe(found: string, path: string, level: FsWatchEventLevel, spaceType: number): FsEvent {
+  if (found === "") return { kind: "Delete", path, oldPath: "", level, spaceType };
+  return { kind: dirname(found) === dirname(path) ? "Rename" : "Move", path: found, oldPath: path, level, spaceType };
+}

@@ -1,0 +1,98 @@
+import { MSG_MISSION } from "@/common/constants/transfers";
+import { DownloadError } from "@/common/constants/MissionErrorCode";
+import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { Logger } from "@/common/logsink";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
+import { pathBelow } from "@/node/service/fs/FileUtils";
+import type { TransferFailure } from "@/node/service/transfer/engines";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import type { WaitingTimes } from "@/node/service/waitingTimes";
+
+/** In units of the first pause. */
+const longestPause = 60;
+
+export type RetryParts = {
+  readonly files: Pick<UserTables["files"], "getFileItemById">;
+  readonly disk: FileUtils;
+  readonly missions: Pick<MissionManager, "on" | "start">;
+  readonly times: Pick<WaitingTimes, "retryMs">;
+};
+
+type Failure = { count: number; timer?: NodeJS.Timeout };
+
+/**
+ * Lets transfers of the drive folder that have failed go on by themselves. What the server refuses or the member stops waits for the
+ * file's next change, or for the next start.
+ */
+export class TransferRetries {
+  private readonly log = new Logger("DriveManager");
+  private readonly failures = new Map<number, Failure>();
+
+  constructor(private readonly parts: RetryParts) {}
+
+  /** Answers the undo. */
+  listen(): () => void {
+    const { missions } = this.parts;
+    const forget = (list: readonly MissionItem[]): void => {
+      for (const { fileItemId } of list) this.forget(fileItemId);
+    };
+    const undos = [
+      missions.on(MSG_MISSION.ERROR, (mission, error) => void this.take(mission, error)),
+      ...[MSG_MISSION.COMPLETE, MSG_MISSION.STOP, MSG_MISSION.CANCEL, MSG_MISSION.DELETE].map((name) =>
+        missions.on(name, forget),
+      ),
+    ];
+    return () => {
+      for (const undo of undos) undo();
+      for (const id of this.failures.keys()) this.forget(id);
+    };
+  }
+
+  /** The server can be reached again. */
+  retryNow(): void {
+    for (const [id, failure] of this.failures) {
+      failure.count = 0;
+      void this.retry(id);
+    }
+  }
+
+  private forget(id: number): void {
+    clearTimeout(this.failures.get(id)?.timer);
+    this.failures.delete(id);
+  }
+
+  private async take({ fileItemId: id }: MissionItem, error: TransferFailure): Promise<void> {
+    if (error.cgiErrorCode) return this.forget(id);
+    const failure = this.failures.get(id) ?? { count: 0 };
+    this.failures.set(id, failure);
+    clearTimeout(failure.timer);
+    // The private trash holds what the server has, too.
+    const isDiskFull = error.errorCode === DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL;
+    if (isDiskFull && (await this.parts.disk.trash.makeRoom().catch(() => false))) return this.retry(id);
+    const pause = Math.min(2 ** failure.count++, longestPause) * this.parts.times.retryMs;
+    failure.timer = setTimeout(() => void this.retry(id), pause).unref();
+  }
+
+  /** Never fails. */
+  private async retry(id: number): Promise<void> {
+    clearTimeout(this.failures.get(id)?.timer);
+    try {
+      const row = await this.parts.files.getFileItemById(id);
+      if (row && this.isOurs(row)) await this.parts.missions.start(id, "DriveManager");
+      else this.forget(id);
+    } catch (error) {
+      this.log.warn("a transfer does not go on", id, error);
+    }
+  }
+
+  private isOurs({ transformSubState, uploadFilePath, syncFlag, versionState, isSaveAs }: FileItem): boolean {
+    if (isSaveAs === 1) return false;
+    if (transformSubState === TransformSubState.UploadFail)
+      return pathBelow(this.parts.disk.getDriveRoot(), uploadFilePath) !== undefined;
+    const isKept = syncFlag === SyncFlag.Sync || versionState === VersionState.Synced_OutOfDate;
+    return transformSubState === TransformSubState.DownloadFail && isKept;
+  }
+}

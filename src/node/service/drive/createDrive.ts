@@ -1,0 +1,76 @@
+import type { SseMessage } from "@/common/contract/sseMessages";
+import type { InvokeShell } from "@/node/lib/invoke";
+import type { EventCenter } from "@/node/lib/serviceEvents";
+import { ConflictCopies } from "@/node/service/drive/ConflictCopies";
+import { DownStreamSynchronizer } from "@/node/service/drive/DownStreamSynchronizer";
+import { DriveBoxes } from "@/node/service/drive/DriveBoxes";
+import { DriveIndexer } from "@/node/service/drive/DriveIndexer";
+import { DriveLists } from "@/node/service/drive/DriveLists";
+import { DriveManager } from "@/node/service/drive/DriveManager";
+import type { DriveWhiteListManager } from "@/node/service/drive/DriveWhiteListManager";
+import { EarlyUploads } from "@/node/service/drive/EarlyUploads";
+import { PathParser } from "@/node/service/drive/PathParser";
+import { UploadRestarter } from "@/node/service/drive/UploadRestarter";
+import type { FileManager } from "@/node/service/file/FileManager";
+import type { FileOperator } from "@/node/service/file/FileOperator";
+import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
+import type { FileListFetcher } from "@/node/service/filelist/FileListFetcher";
+import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
+import type { SignIn } from "@/node/service/login/SignIn";
+import type { MissionInitiator } from "@/node/service/operation/MissionInitiator";
+import type { ReportManager } from "@/node/service/ReportManager";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import type { DriveComparison } from "@/node/service/unbuilt";
+import { waitingTimes } from "@/node/service/waitingTimes";
+
+type DownStreamNeeds = {
+  readonly local: LocalFiles;
+  readonly missions: MissionManager;
+  readonly comparison: DriveComparison;
+  readonly reports: Pick<ReportManager, "oss">;
+};
+
+/** The way from the server to the drive folder. Lists need it before anything else of the sync drive is there. */
+export function createDownStream(signIn: SignIn, parts: DownStreamNeeds) {
+  const { local, missions } = parts;
+  const conflicts = new ConflictCopies({ signIn, disk: local.disk, missions });
+  const restarter = new UploadRestarter(signIn.tables.files, local.disk, missions);
+  return { conflicts, restarter, downStream: new DownStreamSynchronizer({ ...parts, signIn, conflicts, restarter }) };
+}
+
+type DriveNeeds = Omit<DownStreamNeeds, "comparison"> &
+  ReturnType<typeof createDownStream> & {
+    readonly whiteList: DriveWhiteListManager;
+    readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
+    readonly services: {
+      readonly FileAuthManager: FileAuthManager;
+      readonly FileManager: FileManager;
+      readonly FileListFetcher: FileListFetcher;
+      readonly FileOperator: FileOperator;
+    };
+    readonly events: EventCenter;
+    readonly broadcast: (message: SseMessage) => void;
+    readonly invokeShell: InvokeShell;
+    readonly refreshFinderSync: () => void;
+    readonly times?: typeof waitingTimes;
+  };
+
+/** The sync drive of a sign-in. It works from `start` to `stop`. */
+export function createDrive(signIn: SignIn, { services, times = waitingTimes, ...parts }: DriveNeeds): DriveManager {
+  const { FileManager: manager, FileOperator: operator, FileAuthManager: rights, FileListFetcher: fetcher } = services;
+  const { local } = parts;
+  const lists = new DriveLists(signIn.tables, fetcher);
+  const earlyUploads = new EarlyUploads(signIn.tables.files, operator);
+  const indexer = new DriveIndexer({
+    ...parts,
+    signIn,
+    lists,
+    earlyUploads,
+    manager,
+    operator,
+    rights,
+    parser: new PathParser(signIn.tables, () => local.disk.getDriveRoot()),
+    boxes: new DriveBoxes(parts.invokeShell),
+  });
+  return new DriveManager({ ...parts, signIn, times, lists, earlyUploads, indexer });
+}

@@ -1,0 +1,28 @@
+import { setTimeout as delay } from "node:timers/promises";
+import type { TestMember } from "@/node/service/room/member.fixture";
+import { waitingTimes, type WaitingTimes } from "@/node/service/waitingTimes";
+
+/** A hundredth of what members wait, but for what a busy machine needs to notice anything at all. */
+export const shortTimes: WaitingTimes = {
+  ...waitingTimes,
+  stateRefreshMs: 10,
+  pairingMs: 100,
+  changeMs: 100,
+  createFileMs: 100,
+  folderSettleMs: 100,
+  longestNoiseMs: 1_000,
+  whiteListMs: 100,
+  retryMs: 500,
+  claimRetryMs: 500,
+  watchCheckMs: 500,
+};
+
+/** Completes when nothing is left to do: no transfer, no change on its way, and one more comparison finds nothing. */
+export async function settle({ drive, MissionManager: missions, tables }: TestMember, quietMs = 300): Promise<void> {
+  for (let quietAt = performance.now(); performance.now() - quietAt < quietMs;) {
+    const under = (await missions.getMissions()).some(({ transformSubState: step }) => [2, 3, 8, 9, 10].includes(step));
+    if (under || !drive.isIdle) quietAt = performance.now();
+    await delay(20);
+  }
+  await tables.settle();
+}

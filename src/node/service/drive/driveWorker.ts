@@ -1,0 +1,44 @@
+/** The thread that watches the drive folder, and the one that reads it. A busy one would miss notices, so each does one thing. */
+import { parentPort } from "node:worker_threads";
+import { FolderWatches, type Notice } from "@/node/service/drive/FolderWatches";
+import { readFolders, type FolderToRead, type FoundEntry } from "@/node/service/drive/readFolders";
+
+export type DriveTask = { readonly watch: string } | { readonly read: readonly FolderToRead[]; readonly id: number };
+export type DriveReply =
+  | { readonly watched: string }
+  | { readonly notices: readonly Notice[]; readonly unwatched: readonly string[] }
+  | { readonly found: readonly FoundEntry[]; readonly id: number };
+
+/** Notices of a moment travel together. */
+const gatherMs = 20;
+
+let notices: Notice[] = [];
+let unwatched: string[] = [];
+let timer: NodeJS.Timeout | undefined;
+const reply = (message: DriveReply): void => parentPort?.postMessage(message);
+
+function tellSoon(): void {
+  timer ??= setTimeout(() => {
+    timer = undefined;
+    reply({ notices, unwatched });
+    notices = [];
+    unwatched = [];
+  }, gatherMs);
+}
+
+const watches = new FolderWatches({
+  noticed(notice) {
+    notices.push(notice);
+    tellSoon();
+  },
+  unwatched(folder) {
+    unwatched.push(folder);
+    tellSoon();
+  },
+});
+
+parentPort?.on("message", (task: DriveTask) => {
+  if ("read" in task) return reply({ found: readFolders(task.read), id: task.id });
+  watches.add(task.watch);
+  reply({ watched: task.watch });
+});

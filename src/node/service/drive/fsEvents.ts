@@ -1,0 +1,15 @@
+/** What a change in the drive folder has touched. Only items are the member's to change. */
+export const FsWatchEventLevel = { DriveRoot: 1, Corp: 2, Room: 3, Item: 4 } as const;
+export type FsWatchEventLevel = (typeof FsWatchEventLevel)[keyof typeof FsWatchEventLevel];
+
+/** What the member has done in the drive folder. */
+export type FsEvent = {
+  readonly kind: "Create" | "CreateDir" | "Change" | "Delete" | "Rename" | "Move";
+  readonly path: string;
+  /** Where it was, if it is elsewhere now; else empty. */
+  readonly oldPath: string;
+  /** Of a vanished file: the known one that it was renamed over. */
+  readonly movedTo?: string;
+  readonly level: FsWatchEventLevel;
+  readonly spaceType: number;
+};
