@@ -48,6 +48,10 @@ export const FileManager = {
   moveFileByFilePaths: new Call<(paths: Ids, folderId: string) => Promise<void>>(lasting),
   /** Too many entries for one upload. */
   checkUploadFilesIsOverlimit: new Call<(paths: readonly string[]) => Promise<boolean>>(),
+  /** Files that are too large to be sent up; what folders hold is not looked at. */
+  getTooLargePaths: new Call<(paths: readonly string[]) => Promise<readonly string[]>>(),
+  /** What is stored of a folder, or of the top of a space, under one of the names. Letter case does not count. */
+  getNamesakes: new Call<(folderId: string, names: readonly string[]) => Promise<readonly FileRow[]>>(),
   newUploadFileWithPaths: new Call<
     (paths: Ids, spaceId: string, folderId: string, source: string) => Promise<{ readonly fileItemLocalIds: readonly number[] }>
   >(lasting),

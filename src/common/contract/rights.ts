@@ -14,6 +14,8 @@ export type MemberEntry = {
   readonly extern_corp_id?: string;
   readonly is_xid?: boolean;
   readonly corp_id?: string;
+  readonly circle_corp_id?: string;
+  readonly group_corp_id?: string;
   readonly corp_name?: string;
   readonly party_name?: string;
 };

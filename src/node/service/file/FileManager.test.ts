@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -116,6 +116,25 @@ test("an upload has 2000 entries at most, those in folders included", async () =
   expect(await isOver(top, join(outside, "missing"))).toBe(false);
   expect(await isOver(top, join(top, "in", "side", "1"))).toBe(false);
   expect(await isOver(top, join(top, "in", "side", "1"), join(top, "in", "side", "2"))).toBe(true);
+});
+
+test("a file that is too large is told by its size alone, without reading it", async () => {
+  const [small, large] = [join(outside, "small"), join(outside, "large")];
+  for (const path of [small, large]) writeFileSync(path, "");
+  truncateSync(small, 10_737_418_240);
+  truncateSync(large, 10_737_418_241);
+  expect(await member.FileManager.getTooLargePaths([small, large, outside, join(outside, "missing")])).toEqual([large]);
+});
+
+test("namesakes are those of the folder that is asked for, whatever the case of their letters", async () => {
+  const { control, vid, FileManager: manager } = member;
+  await put("Plan É.txt");
+  await put("plan");
+  await control.putFile(vid, spaceId, "plan é.txt", Buffer.from("top"));
+  await list();
+  expect((await manager.getNamesakes(folder, ["PLAN e\u0301.TXT", "other"])).map(({ name }) => name)).toEqual(["Plan É.txt"]);
+  await member.FileListFetcher.listFileInDirByOrderType(spaceId, spaceId, false);
+  expect((await manager.getNamesakes(spaceId, ["Plan É.txt"])).map(({ name }) => name)).toEqual(["plan é.txt"]);
 });
 
 test("a pasted address becomes a shortcut, and nothing else in it", async () => {

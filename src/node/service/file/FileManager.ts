@@ -10,6 +10,7 @@ import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem"
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import { disk, Vorlix_DownloadReq, Vorlix_NewFileMgrReq, type Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
 import { checkUploadFilesIsOverlimit } from "@/node/service/file/checkUploadFilesIsOverlimit";
+import { getTooLargePaths } from "@/node/service/file/getTooLargePaths";
 import { writeFileByContent } from "@/node/service/file/writeFileByContent";
 import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
@@ -41,9 +42,13 @@ export type FileManagerParts = {
 const isAround = ({ diskPath, versionState, transformSubState }: FileItem): boolean =>
   diskPath !== "" || versionState !== VersionState.Not_Synced_Download || transformSubState !== TransformSubState.Idle;
 
+/** The same letters can be written in two ways; a Mac's disk gives the longer one. */
+const foldCase = (name: string): string => name.normalize().toLowerCase();
+
 /** What pages ask of single files beyond lists. */
 export class FileManager implements ServiceOf<"FileManager"> {
   readonly checkUploadFilesIsOverlimit = checkUploadFilesIsOverlimit;
+  readonly getTooLargePaths = getTooLargePaths;
   readonly writeFileByContent = writeFileByContent;
   private readonly log = new Logger("node/service/FileManager");
   private readonly tables: UserTables;
@@ -194,6 +199,14 @@ export class FileManager implements ServiceOf<"FileManager"> {
 
   newUploadFileWithPaths(paths: OneOrMore<string>, spaceId: string, folderId: string, source: string) {
     return this.parts.initiator.uploadFilePaths(toList(paths), spaceId, folderId, null, source);
+  }
+
+  async getNamesakes(folderId: string, names: readonly string[]): Promise<readonly FileItem[]> {
+    const { files } = this.tables;
+    const wanted = new Set(names.map(foldCase));
+    const stored = await files.listFileFieldsByParentId(["local_id", "name"], folderId);
+    const ids = stored.flatMap(({ local_id, name }) => (wanted.has(foldCase(String(name))) ? Number(local_id) : []));
+    return ids.length > 0 ? files.getFileItemByLocalIds(ids) : [];
   }
 
   async updateUploadMission(changes: Parameters<ServiceOf<"FileManager">["updateUploadMission"]>[0]): Promise<void> {

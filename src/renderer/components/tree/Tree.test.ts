@@ -71,3 +71,16 @@ test("a branch that could not be read is closed again, and the next click asks o
   tree.toggle(a);
   expect(shown(tree)).toBe("a| 1");
 });
+
+test("what is open stays open when the tree is read anew, and is read anew itself", () => {
+  const { tree, asked, answer } = openTree();
+  answer(0, "a", "b");
+  const a = tree.find("a");
+  if (a) tree.toggle(a);
+  answer(1, "1");
+  tree.reload();
+  answer(2, "c", "a");
+  expect([shown(tree), asked.length]).toEqual(["c|a| 1", 4]);
+  answer(3, "2");
+  expect(shown(tree)).toBe("c|a| 2");
+});

@@ -57,7 +57,7 @@ export class Tree<Row extends object> {
     else this.draw();
   }
 
-  /** Asks for the children once more; until they have come, the old ones stay. */
+  /** Asks for the children once more; until they have come, the old ones stay. Branches that are open stay open. */
   reload(node: TreeNode<Row> = this.top): void {
     const load = {};
     this.loads.set(node, load);
@@ -133,8 +133,15 @@ export class Tree<Row extends object> {
   }
 
   private takeChildren(node: TreeNode<Row>, rows: readonly Row[]): void {
+    const open = new Map(node.children?.flatMap((child) => (child.isExpanded ? [[child.key, child.children] as const] : [])));
     node.isLoading = false;
     node.children = rows.map((row) => this.createNode(row, node));
+    for (const child of node.children) {
+      if (child.isLeaf || child.key === "" || !open.has(child.key)) continue;
+      child.children ??= open.get(child.key);
+      child.isExpanded = true;
+      this.reload(child);
+    }
     this.openWanted(node.children);
     this.draw();
   }

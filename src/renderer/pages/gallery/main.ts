@@ -1,6 +1,8 @@
+import { pageChannels } from "@/common/constants/pageChannels";
 import { loadFileIcons } from "@/renderer/fileIcons/fileIcons";
 import Gallery from "@/renderer/pages/gallery/Gallery.vue";
 import { answers } from "@/renderer/pages/gallery/answers";
+import { answerHalyx } from "@/renderer/pages/gallery/halyxAnswers";
 import { createFakeBridge } from "@/renderer/platform/fakeBridge";
 import { answerInvoke } from "@/renderer/platform/fakeService";
 import { startPage } from "@/renderer/startPage";
@@ -10,7 +12,11 @@ const language = new URLSearchParams(location.search).get("language") ?? "zh-CN"
 const globals = { halyxLanguage: language as "en" };
 const halyx_getHalyxLangConfig = async () => globals.halyxLanguage;
 Object.assign(window, {
-  desktop: createFakeBridge({ globals, modules: { appConnectionManager: { halyx_getHalyxLangConfig } } }),
+  desktop: createFakeBridge({
+    globals,
+    modules: { appConnectionManager: { halyx_getHalyxLangConfig } },
+    answers: { [pageChannels.nimbra_message]: answerHalyx },
+  }),
   fetch: answerInvoke((method, args) => answers[method]?.(...args)),
 });
 loadFileIcons();

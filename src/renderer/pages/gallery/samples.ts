@@ -13,6 +13,7 @@ import Fields from "@/renderer/pages/gallery/widgets/Fields.vue";
 import FileLists from "@/renderer/pages/gallery/widgets/FileLists.vue";
 import FileIcons from "@/renderer/pages/gallery/widgets/FileIcons.vue";
 import Icons from "@/renderer/pages/gallery/widgets/Icons.vue";
+import Members from "@/renderer/pages/gallery/widgets/Members.vue";
 import People from "@/renderer/pages/gallery/widgets/People.vue";
 import Progress from "@/renderer/pages/gallery/widgets/Progress.vue";
 import States from "@/renderer/pages/gallery/widgets/States.vue";
@@ -29,6 +30,7 @@ export const widgets: Readonly<Record<string, Component>> = {
   choices: Choices,
   progress: Progress,
   people: People,
+  members: Members,
   icons: Icons,
   "file-icons": FileIcons,
   states: States,
