@@ -30,9 +30,9 @@ export function usePageRequests(
   bus.on("file_saveAsOperation", ([file]) => file && page.saveas(file));
 
   watch(
-    [directory, () => route.query["rand"]],
-    ([{ id }, rand]) => {
-      if (rand && id === (route.query["folderid"] ?? route.params["id"])) bus.emit("file_entered", String(rand));
+    [directory, () => route.query["rand"], loading],
+    ([{ id }, rand, isLoading]) => {
+      if (rand && !isLoading && id === (route.query["folderid"] ?? route.params["id"])) bus.emit("file_entered", String(rand));
     },
     { flush: "post" },
   );

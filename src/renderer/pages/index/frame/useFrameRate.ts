@@ -4,6 +4,8 @@ import { Logger } from "@/renderer/platform/Logger";
 
 const slowFps = 30;
 const slowRuns = 5;
+/** After the last touch there may still be something that moves. Later a run would only keep the machine from its rest. */
+const restMs = 10_000;
 
 /** Adds up runs of a second each; answers the average once so many in a row were slow. */
 export function createSlowCount(): (fps: number) => number | undefined {
@@ -20,19 +22,24 @@ export function createSlowCount(): (fps: number) => number | undefined {
   };
 }
 
-/** Reports a window that has stuttered for five seconds. A hidden one draws no frames at all: it is not measured. */
+/** Reports a window that has stuttered for five seconds while a member uses it. A hidden one draws no frames at all. */
 export function useFrameRate(): void {
   const logger = new Logger("renderer/pages/index/App");
-  const add = createSlowCount();
+  let add = createSlowCount();
+  let touchedAt = 0;
   let request = 0;
   let frames = 0;
   let startedAt = 0;
 
-  function start(): void {
+  function stop(): void {
     cancelAnimationFrame(request);
+    request = 0;
+    add = createSlowCount();
+  }
+  function startRun(): void {
     frames = 0;
     startedAt = performance.now();
-    if (!document.hidden) request = requestAnimationFrame(count);
+    request = requestAnimationFrame(count);
   }
   function count(): void {
     frames += 1;
@@ -47,13 +54,20 @@ export function useFrameRate(): void {
       logger.info(line.report);
       lumiq.onEvent("nimbra_carton", { averageFps });
     }
-    start();
+    if (performance.now() - touchedAt < restMs) startRun();
+    else stop();
   }
 
-  start();
-  document.addEventListener("visibilitychange", start);
+  function touch(): void {
+    touchedAt = performance.now();
+    if (request === 0 && !document.hidden) startRun();
+  }
+  const touches = ["pointermove", "pointerdown", "wheel", "keydown"] as const;
+  for (const name of touches) window.addEventListener(name, touch, { passive: true });
+  document.addEventListener("visibilitychange", stop);
   onScopeDispose(() => {
-    cancelAnimationFrame(request);
-    document.removeEventListener("visibilitychange", start);
+    for (const name of touches) window.removeEventListener(name, touch);
+    document.removeEventListener("visibilitychange", stop);
+    stop();
   });
 }

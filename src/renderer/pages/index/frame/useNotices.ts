@@ -62,7 +62,7 @@ export function useNotices(): void {
       else soon(changeMembers);
     } else if (type === NoticeType.addressBookChanged) bus.emit("leftbar_syncAddressBook");
     else if (type === NoticeType.halyxNeeded) bus.emit("leftbar_showDownloadHalyx");
-    else if (type === NoticeType.signedOut) void Logic.loginOut();
+    else if (type === NoticeType.signedOut) Logic.loginOut().catch(() => {}); // logged by the client
     else if (type === NoticeType.announcementChanged) bus.emit("file_updateAnnouncement", info["msg_whiteboard"]);
   });
 }

@@ -1,0 +1,150 @@
+import { flushPromises } from "@vue/test-utils";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { defineComponent } from "vue";
+import { mine, openMainWindow, serviceWith, space } from "@/renderer/pages/index/mainWindow.fixture";
+import { useCompany } from "@/renderer/pages/index/leftBar/useCompany";
+import { useSpaceChanges } from "@/renderer/pages/index/leftBar/useSpaceChanges";
+import type { FakeService } from "@/renderer/platform/fakeService";
+import { formatSpace } from "@/renderer/spaces/formatSpace";
+import { openTestPage } from "@/renderer/testPage";
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] }));
+afterEach(() => void vi.useRealTimers());
+
+const shared = ["a", "b", "c"].map((id, at) => space(id, { pos: at + 1 }));
+const pass = async (ms: number): Promise<void> => {
+  vi.advanceTimersByTime(ms);
+  await vi.dynamicImportSettled();
+  await flushPromises();
+};
+
+/** With a search box that the member types into. */
+async function openSearch() {
+  const asked: string[] = [];
+  const file = { file_id: "f", local_id: 1, name: "文档.txt", space_id: "a", father_id: "folder", file_type: 2 };
+  const answer: FakeService = (method, args) => {
+    if (method !== "SearchFileListFetcher.searchFilesByFilename") return serviceWith(() => [mine, ...shared])(method, args);
+    asked.push((args[0] as { text: string }).text);
+    return { totalCount: 1, pageData: [file] };
+  };
+  const page = await openMainWindow(answer);
+  const field = page.root.querySelector("search input") as HTMLInputElement;
+  return {
+    ...page,
+    asked,
+    field,
+    type: (text: string): void => {
+      field.value = text;
+      field.dispatchEvent(new Event("input"));
+    },
+    press: async (...keys: readonly string[]): Promise<void> => {
+      for (const key of keys) field.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+      await flushPromises();
+    },
+    place: () => page.router.currentRoute.value,
+  };
+}
+
+test("typing looks for the last text alone, and the keyboard leads to what was found", async () => {
+  const { asked, type, press, place, field } = await openSearch();
+  type("文");
+  await pass(150);
+  type("文档");
+  await pass(200);
+  expect(asked).toEqual(["文档"]);
+
+  await press("ArrowDown", "Enter");
+  expect(place()).toMatchObject({ name: "all", params: { id: "a" }, query: { folderid: "folder", fileId: "f" } });
+  expect(field.value).toBe("");
+});
+
+test("a search keeps the place where it has begun, and its end leads back there", async () => {
+  const { type, press, place, click, root, field } = await openSearch();
+  await click("空间 b");
+  type("  ");
+  await press("Enter");
+  expect(place().name).toBe("all");
+
+  for (const word of ["一", "二"]) {
+    type(word);
+    await press("Enter");
+  }
+  expect(place()).toMatchObject({ name: "search", query: { keyword: "二", roomId: "b" } });
+  expect(root.querySelector("nav [aria-current]")?.textContent).toBe("空间 b");
+
+  root.querySelector<HTMLElement>("search [data-type=suffix]")?.click();
+  await flushPromises();
+  expect([place().params["id"], field.value]).toEqual(["b", ""]);
+});
+
+test("a key that is held down opens the space where it stops", async () => {
+  const { router, root } = await openMainWindow(serviceWith(() => [mine, ...shared]));
+  const opened: unknown[] = [];
+  router.afterEach(({ params }) => void opened.push(params["id"]));
+  root.querySelector<HTMLElement>("#personalSpace")?.focus();
+  for (let times = 0; times < 3; times++) {
+    document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowDown", bubbles: true, cancelable: true }));
+    await pass(30);
+  }
+  await pass(100);
+  expect(opened).toEqual(["c"]);
+});
+
+test("a space that is dragged stands in its new place at once, and goes back when the server refuses", async () => {
+  let answer: unknown = [];
+  const orders: unknown[] = [];
+  const { root, names } = await openMainWindow((method, args) => {
+    if (method !== "RoomManager.sortRoomByRoomIds") return serviceWith(() => [mine, ...shared])(method, args);
+    orders.push(args[0]);
+    return answer;
+  });
+  const drag = async (from: number, to: number): Promise<readonly unknown[]> => {
+    const item = (at: number) => root.querySelector(`#commonSpaceItem${at}`)?.closest("li");
+    item(from)?.dispatchEvent(new Event("dragstart"));
+    const over = Object.assign(new Event("dragover", { cancelable: true }), { clientY: 1 });
+    item(to)?.dispatchEvent(over);
+    item(to)?.dispatchEvent(new Event("drop", { cancelable: true }));
+    item(from)?.dispatchEvent(new Event("dragend"));
+    await flushPromises();
+    return names().slice(2);
+  };
+  expect(await drag(0, 2)).toEqual(["空间 b", "空间 c", "空间 a"]);
+  expect(orders).toEqual([{ top: [], normal: ["b", "c", "a"] }]);
+  answer = false;
+  expect(await drag(0, 1)).toEqual(["空间 b", "空间 c", "空间 a"]);
+});
+
+test.each([
+  { name: "the next one", spaces: ["a", "b", "c"], left: "b", want: "c" },
+  { name: "the one before the last", spaces: ["a", "b", "c"], left: "c", want: "b" },
+  { name: "the member's own after the only one", spaces: ["a"], left: "a", want: "mine" },
+])("who leaves the space on view goes on to $name", async ({ spaces, left, want }) => {
+  const opened: unknown[] = [];
+  let changes: ReturnType<typeof useSpaceChanges> | undefined;
+  const Host = defineComponent(() => {
+    changes = useSpaceChanges({ redirect: async (id) => void opened.push(id), onBanned: () => {} });
+    return () => null;
+  });
+  const { store } = await openTestPage(Host, {});
+  const spaceList = [mine, ...shared.filter(({ space_id }) => spaces.includes(space_id))].map((one) => formatSpace(one));
+  store.commit("folder_setSpaceList", { spaceList });
+  store.commit("folder_setCurSpaceId", { curSpaceId: left });
+  await changes?.exitSpace({ id: left });
+  expect([opened, store.state.folder.spaceList.some(({ id }) => id === left)]).toEqual([[want], false]);
+});
+
+test("a company that asks for logs gets them once a day", async () => {
+  const days: unknown[] = [];
+  const Host = defineComponent(() => (useCompany(), () => null));
+  const { store } = await openTestPage(Host, {
+    service(method, args) {
+      if (method === "LoggerUploaderServer.upload") days.push(args[1]);
+      return method === "ConfigManager.getConfig" ? { report_log: true, reportLogDay: 3 } : undefined;
+    },
+  });
+  store.commit("account_update", { corps: [{ corpid: "8" }] as never });
+  for (let halfHours = 0; halfHours < 47; halfHours++) await pass(30 * 60_000);
+  expect(days).toEqual([3]);
+  await pass(60 * 60_000);
+  expect(days).toEqual([3, 3]);
+});
