@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { limitFileSize } from "@/common/node/fullDisk.fixture";
 import { Sealer } from "@/common/node/sealer";
-import { newProfile, serviceOf, startForTest } from "./nimbra";
+import { newProfile, pageNamed, serviceOf, startForTest } from "./nimbra";
 
 async function readLog(profile: string): Promise<string> {
   const folder = join(profile, "NimbraLocalLog");
@@ -53,4 +53,28 @@ test("plain files in place of folders keep nobody out", async (context) => {
   await mainWindow.locator("#commonSpaceItem0").waitFor();
   expect(output()).toContain("the log can't be written: EEXIST");
   expect(await Promise.all(blocked.map((name) => readFile(join(profile, name), "utf8")))).toEqual(["mine", "mine", "mine"]);
+});
+
+test("neither damaged stores nor a service that hung when the shell was killed keep anybody out", async (context) => {
+  const profile = await newProfile();
+  onTestFinished(() => rm(profile, { recursive: true, force: true }));
+  const { shell, mainWindow } = await startForTest(context, { profile });
+  await mainWindow.locator("#commonSpaceItem0").waitFor();
+  const hung = await serviceOf(profile);
+  process.kill(hung, "SIGSTOP");
+  shell.kill("SIGKILL");
+  const folder = join(profile, "sqlite3");
+  const stores = (await readdir(folder)).filter((name) => /^(public|uin\d+)\.sqlite$/.test(name));
+  for (const name of stores) {
+    await rm(join(folder, `${name}-wal`));
+    await writeFile(join(folder, name), "damaged ".repeat(10_000));
+  }
+
+  const next = await startForTest(context, { profile });
+  const page = await pageNamed(next.browser, "index.html");
+  await page.locator("#commonSpaceItem0").waitFor();
+  expect(stores).toHaveLength(2);
+  expect(await readdir(folder)).toEqual(expect.arrayContaining(stores.map((name) => `${name}.damaged`)));
+  expect(await serviceOf(profile)).not.toBe(hung);
+  expect(() => process.kill(hung, 0)).toThrow("ESRCH");
 });

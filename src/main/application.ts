@@ -3,10 +3,11 @@ import { MemoryUsage } from "@/common/process/memoryUsage";
 import { readOwnUse } from "@/common/process/ownUse";
 import { followLinks } from "@/main/base/schema/followLinks";
 import { listenToApp } from "@/main/appEvent";
+import { endLeftService } from "@/main/common/child/endLeftService";
 import { ServiceSupervisor } from "@/main/common/child/ServiceSupervisor";
 import { broadcast } from "@/main/common/controller/broadcast";
 import { callMainService, createMainService } from "@/main/common/controller/mainService";
-import { showFatalError } from "@/main/common/controller/showFatalError";
+import { showFatalError, showUnsteadyService } from "@/main/common/controller/showFatalError";
 import { listenToHalyx } from "@/main/common/module/halyxMessages";
 import { registerDriveFace } from "@/main/nimbra/registerDriveFace";
 import { listenToPages, publishToPages } from "@/main/pageRoads";
@@ -28,9 +29,10 @@ export async function startApplication(host: ShellHost): Promise<void> {
     events: shell.events,
     answer: (request) => callMainService(mainService, request),
     onGivenUp: (reason) => void showFatalError(desktop, reason),
+    onUnsteady: () => void showUnsteadyService(desktop),
   });
   const mainService = createMainService(shell);
-  const serviceStart = service.start();
+  const serviceStart = endLeftService(desktop.windowsApi).then(() => service.start());
   startReports(shell, host.preference);
   publishToPages(shell, mainService, httpIpcToken);
   listenToPages(shell);

@@ -28,7 +28,7 @@ export function publishToPages(shell: Shell, mainService: MainServiceCalls, http
     PreviewImageDownloader: {},
     ThirdPartyAppChecker: {},
     LaunchProcessWatcher: { setLaunchResult: (result) => preference.set("launch_success", result) },
-    DBFatalErrorHelper: { quitApp: () => app.quit() },
+    DBFatalErrorHelper: shell.databases,
     windowsPlatformApi: desktop.windowsApi,
     clipboard: {
       writeText: (text) => clipboard.write({ text }),

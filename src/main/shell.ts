@@ -17,6 +17,7 @@ import { ModeController } from "@/main/common/controller/ModeController";
 import { SettingController } from "@/main/common/controller/SettingController";
 import { LoginWindowController } from "@/main/common/controller/WindowController/LoginWindowController";
 import { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
+import { DBFatalErrorHelper } from "@/main/common/module/DBFatalErrorHelper";
 import { SessionProxy } from "@/main/common/module/SessionProxy";
 import { BaseController } from "@/main/lib/BaseController";
 import { createEventCenter } from "@/main/lib/shellEvents";
@@ -104,6 +105,7 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
   const proxy = new Proxy(async () => (await Promise.race([invoke("ProxySettingManager.get"), failLate()])) ?? {});
   const sessionProxy = new SessionProxy(desktop.sessions, proxy);
   const driveWindows = new NimbraWindowController({ desktop, preference, events, sessionProxy, isAutoRun });
+  const databases = new DBFatalErrorHelper(app);
   const loginWindow = new LoginWindowController({
     desktop,
     account,
@@ -115,8 +117,9 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
     isStandalone: () => mode.checkIsStandalongLogin(),
     serviceReady: () => base.getNodeServerState(),
     isAutoRun,
+    renewStores: () => databases.renewAllStores(),
   });
-  const controllers = { mode, settings, account, halyx, driveWindows, loginWindow, sessionProxy };
+  const controllers = { mode, settings, account, halyx, driveWindows, loginWindow, sessionProxy, databases };
   const road = new HttpRoad(proxy);
   return {
     desktop,

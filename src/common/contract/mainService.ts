@@ -55,7 +55,7 @@ export type MainSessionCalls = {
   "mainService.getOldCookie": (query: { onlyTollan: true }) => Promise<ReadonlyArray<{ name: string; value: string }>>;
   "mainService.setCookie": (cookies: Partial<SessionFields> & Readonly<Record<string, unknown>>) => Promise<void>;
   /** Who is signed in, and where his drive folder is, after each change of either. */
-  "mainService.updateUser": (user: PublicUser) => void;
+  "mainService.updateUser": (user: PublicUser) => void | Promise<void>;
   "mainService.checkIsStandalongLogin": () => Promise<boolean>;
   "mainService.getPreviewConfig": () => PreviewConfig;
   "mainService.getAutoLogin": () => Promise<boolean>;

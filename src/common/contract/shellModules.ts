@@ -143,6 +143,7 @@ type OwnModules = {
     readonly setLaunchResult: (result: 0 | 1) => Promise<void>;
   };
   readonly DBFatalErrorHelper: {
+    /** The accounts' stores give way to new ones at the next start. */
     readonly removeDBFile: () => Promise<void>;
     readonly quitApp: () => Promise<void>;
   };
@@ -285,7 +286,7 @@ export const shellModuleKinds = {
   PreviewImageDownloader: { downloadImage: "missing" },
   ThirdPartyAppChecker: { isHalyxInstalled: "missing", getHalyxVersion: "missing" },
   LaunchProcessWatcher: { setLaunchResult: "call" },
-  DBFatalErrorHelper: { removeDBFile: "missing", quitApp: "call" },
+  DBFatalErrorHelper: { removeDBFile: "call", quitApp: "call" },
   windowsPlatformApi: {
     readRegAttribute: "call",
     getFileTypeOpenList: "call",

@@ -1,9 +1,9 @@
 import type { Cleanup } from "@/common/cleanup";
+import { nodePid } from "@/common/constants/nodePid";
 import { Logger } from "@/common/logsink";
 import type { RegistryValues } from "@/common/node/registry";
 
-const key = "Software\\Quorvane\\NimbraLocal";
-const name = "NodePid";
+const { key, name } = nodePid;
 
 /** Of two local services of one user the newer goes on: the older finds its id there and gives way. */
 export function guardSingleInstance(registry: RegistryValues, cleanup: Cleanup, giveWay: () => void, intervalMs = 20_000): void {

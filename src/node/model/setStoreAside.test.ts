@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "n
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
+import { markStore } from "@/common/node/storeMark";
 import { openOrReplace } from "@/node/model/setStoreAside";
 
 let folder: string;
@@ -27,6 +28,15 @@ test.each(["SQLITE_CORRUPT", "SQLITE_CORRUPT_INDEX", "SQLITE_NOTADB"])(
     expect(readFileSync(`${file}.damaged`, "utf8")).toBe("a.sqlite");
   },
 );
+
+test("one that was marked gives way though it opens, also when that was cut off", async () => {
+  markStore(file);
+  const open = async (): Promise<readonly string[]> => readdirSync(folder);
+  expect(await openOrReplace(file, open)).toEqual(["a.sqlite.damaged", "a.sqlite.damaged-wal"]);
+  markStore(file);
+  await openOrReplace(file, open);
+  expect(readFileSync(`${file}.damaged`, "utf8")).toBe("a.sqlite");
+});
 
 test.each(["SQLITE_BUSY", "SQLITE_CANTOPEN", "SQLITE_READONLY", "SQLITE_FULL"])("%s is no damage", async (code) => {
   const before = readdirSync(folder);

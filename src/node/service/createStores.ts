@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { SQLiteHelper } from "@quorvane/nm-db";
+import { driveFolderKey } from "@/common/constants/driveFolderKey";
 import { FatalErrorHelper } from "@/common/error/FatalErrorHelper";
 import { createMalformedErrorCheck } from "@/node/model/db_model/logger/checkNeedShowMalformedError";
 import { createMapperLogger } from "@/node/model/db_model/logger/MapperLogger";
@@ -26,7 +27,12 @@ export function createStores({ paths, invokeShell, preference, sealer, cleanup }
   const userPaths = new SQLitePathUtils(folder, preference);
   return {
     publicStore,
-    users: new UserController(publicStore, sealer, (user) => PathDamon.getDriveRoot(user)),
+    users: new UserController(
+      publicStore,
+      sealer,
+      (user) => PathDamon.getDriveRoot(user),
+      async (vlUin) => invokeShell("mainService.getCookie", [{ name: driveFolderKey(vlUin) }], true),
+    ),
     userSettings: new UserSettingController(publicStore),
     proxySettings: new ProxySettingController(publicStore, sealer),
     openUserStore: async (owner: StoreOwner): Promise<SQLiteHelper> =>

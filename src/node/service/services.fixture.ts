@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Cleanup } from "@/common/cleanup";
+import { driveFolderKey } from "@/common/constants/driveFolderKey";
 import type { SignInResult } from "@/common/contract/loginManager";
 import type { MainServiceCalls } from "@/common/contract/mainService";
 import { Preference } from "@/common/node/Preference";
@@ -71,6 +72,9 @@ export class FakeShell {
     "mainService.getAllCookie": async () => ({ ...this.cookies, preference: "空间" }),
     "mainService.setCookie": async ({ vlUin, vlSid }) => {
       if (vlUin !== undefined) Object.assign(this.cookies, { vl_uin: vlUin, nimbra_sid: vlSid });
+    },
+    "mainService.updateUser": ({ vlUin, rootDirectory }) => {
+      if (vlUin) this.cookies[driveFolderKey(vlUin)] = rootDirectory;
     },
     "mainService.halyx_getVid": async () => {
       if (this.isStandalone) throw new Error("can not halyx_getVid in standalong version");

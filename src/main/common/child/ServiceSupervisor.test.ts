@@ -1,7 +1,9 @@
+import { once } from "node:events";
 import { createServer, type Server } from "node:net";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { MsgType } from "@/common/ipc/MsgType";
-import { ServiceSupervisor } from "@/main/common/child/ServiceSupervisor";
+import { ServiceSupervisor, type SupervisorOptions } from "@/main/common/child/ServiceSupervisor";
 import { BaseController } from "@/main/lib/BaseController";
 import { claimPorts } from "@/main/lib/claimPorts.fixture";
 import { createEventCenter } from "@/main/lib/shellEvents";
@@ -22,7 +24,9 @@ afterEach(async () => {
 const take = (port: number): Promise<void> =>
   new Promise((resolve) => void others.push(createServer().listen(port, "127.0.0.1", resolve)));
 
-function start(onStart: (service: ScriptedService, services: readonly ScriptedService[]) => void, heartbeatMs?: number) {
+type Script = (service: ScriptedService, services: readonly ScriptedService[]) => void;
+
+function start(onStart: Script, times: Partial<SupervisorOptions> = {}) {
   const events = createEventCenter();
   const base = new BaseController(events, firstPort);
   const services: ScriptedService[] = [];
@@ -33,9 +37,11 @@ function start(onStart: (service: ScriptedService, services: readonly ScriptedSe
     setImmediate(() => onStart(service, services));
     return service;
   };
-  supervisor = new ServiceSupervisor({ fork, base, events, answer: () => undefined, onGivenUp, heartbeatMs });
+  const onUnsteady = vi.fn();
+  const does = { fork, base, events, answer: () => undefined, onGivenUp, onUnsteady };
+  supervisor = new ServiceSupervisor({ ...does, firstPauseMs: 1, ...times });
   void supervisor.start();
-  return { base, services, onGivenUp };
+  return { base, services, onGivenUp, onUnsteady };
 }
 
 test("the service gets the first free port, and callers wait until it is ready", async () => {
@@ -68,15 +74,50 @@ test("after three failed starts in a row nothing more is tried", async () => {
 
 test("a service that stops answering is ended and started again", async () => {
   const onAnswered = vi.fn();
-  const { services } = start((service, all) => {
-    if (all.length > 1)
-      service.on("ping", () => {
-        service.tell(MsgType.MSG_NODESVR_HEARTBEAT_PONG);
-        onAnswered();
-      });
-    void service.listen();
-  }, 10);
+  const { services } = start(
+    (service, all) => {
+      if (all.length > 1)
+        service.on("ping", () => {
+          service.tell(MsgType.MSG_NODESVR_HEARTBEAT_PONG);
+          onAnswered();
+        });
+      void service.listen();
+    },
+    { heartbeatMs: 10 },
+  );
   // More than any silent one is sent.
   await vi.waitFor(() => expect(onAnswered.mock.calls.length).toBeGreaterThan(10), 10_000);
   expect(services.map(({ signals }) => signals[0])).toEqual(["SIGKILL", undefined]);
+});
+
+test("a service that never gets ready counts as a failed start", async () => {
+  const { services, onGivenUp } = start(() => {}, { readyLimitMs: 10 });
+  await vi.waitFor(() => expect(onGivenUp).toHaveBeenCalledWith("the local service does not get ready"), 10_000);
+  expect(services.map(({ signals }) => signals)).toEqual(Array(3).fill(["SIGKILL"]));
+});
+
+test("one that dies again and again is started with growing pauses, and the member is told once", async () => {
+  const startedAt: number[] = [];
+  const { services, onGivenUp, onUnsteady } = start(
+    (service, all) => {
+      startedAt.push(performance.now());
+      void service.listen().then(() => all.length < 8 && service.die(1));
+    },
+    { firstPauseMs: 20 },
+  );
+  await vi.waitFor(() => expect(services).toHaveLength(8), 10_000);
+  const pauses = startedAt.slice(1).map((time, n) => time - startedAt[n]!);
+  for (const [n, atLeast] of [0, 20, 40, 80, 160, 320, 640].entries()) expect(pauses[n]).toBeGreaterThan(atLeast - 2);
+  expect(pauses[0]).toBeLessThan(500);
+  expect(onUnsteady).toHaveBeenCalledOnce();
+  expect(onGivenUp).not.toHaveBeenCalled();
+});
+
+test("the program ends without another service while the next start waits", async () => {
+  const { services } = start((service) => void service.listen().then(() => service.die(1)), { firstPauseMs: 200 });
+  await vi.waitFor(() => expect(services).toHaveLength(2), { timeout: 10_000, interval: 1 });
+  await once(services[1]!, "exit");
+  await supervisor?.stop();
+  await sleep(300);
+  expect(services).toHaveLength(2);
 });

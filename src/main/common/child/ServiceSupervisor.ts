@@ -24,12 +24,22 @@ export type SupervisorOptions = {
   readonly answer: (request: InvokeRequest) => unknown;
   /** The service could not be started. Nothing more is tried. */
   readonly onGivenUp: (reason: string) => void;
+  /** It dies again and again, and is started again and again. Told once. */
+  readonly onUnsteady: () => void;
   readonly heartbeatMs?: number;
   readonly stopLimitMs?: number;
+  readonly readyLimitMs?: number;
+  /** Before the second restart in a row; each further one waits twice as long. */
+  readonly firstPauseMs?: number;
 };
 
 const mostFailedStarts = 3;
 const mostMissedPongs = 3;
+/** After so many ends in a row the member is told. */
+const unsteadyAfter = 5;
+const longestPauseMs = 60_000;
+/** A service that has worked for so long has nothing to do with earlier ends. */
+const steadyMs = 600_000;
 
 /** Starts the local service, answers it, and starts it again when it dies or hangs. */
 export class ServiceSupervisor {
@@ -37,6 +47,10 @@ export class ServiceSupervisor {
   private child: ServiceChild | undefined;
   private isStopping = false;
   private failedStarts = 0;
+  /** In a row, but for those of a port that was taken. */
+  private ends = 0;
+  private isUnsteadyTold = false;
+  private pause: NodeJS.Timeout | undefined;
   private lastFailure = "";
 
   constructor(private readonly options: SupervisorOptions) {}
@@ -48,24 +62,31 @@ export class ServiceSupervisor {
     this.child = child;
     this.log.info(`local service ${child.pid} starts at port ${config.NODE_SVR_PORT}`);
     const channel = new Channel(child);
-    let isReady = false;
+    let readyAt = 0;
+    const limit = setTimeout(() => {
+      this.lastFailure = "the local service does not get ready";
+      child.end("SIGKILL");
+    }, this.options.readyLimitMs ?? 60_000);
     let heartbeat: NodeJS.Timeout | undefined;
     channel.on<LogLine>(MsgType.MSG_LOGSINK, ({ level, msg }) => writeLine(level, ...msg));
     channel.on<InvokeRequest>(MsgType.MSG_NODESVR_INVOKE_REQUEST, (request) => void this.answer(channel, request));
     channel.on<ErrorRecord>(MsgType.MSG_NODESVR_INIT_ERROR, ({ message }) => void (this.lastFailure = message));
     channel.on(MsgType.MSG_NODESVR_READY, () => {
-      isReady = true;
+      readyAt = performance.now();
+      clearTimeout(limit);
       this.failedStarts = 0;
       heartbeat = this.watchHeartbeat(child, channel);
       this.options.events.emit("NODE_SERVER_READY");
     });
     const end = once((reason: string) => {
+      clearTimeout(limit);
       clearInterval(heartbeat);
       channel.disconnect();
       this.child = undefined;
       if (this.isStopping) return;
       this.log.error(`local service ${child.pid} ended: ${reason}`);
-      void this.restart(isReady, config.NODE_SVR_PORT);
+      if (readyAt > 0 && performance.now() - readyAt > steadyMs) this.ends = 0;
+      void this.restart(readyAt > 0, config.NODE_SVR_PORT);
     });
     child.once("exit", (code, signal) => end(signal ?? `code ${code}`));
     child.once("error", (error) => end(error.message));
@@ -74,6 +95,7 @@ export class ServiceSupervisor {
   /** In order first, so that its stores are closed; by force when that takes too long. */
   async stop(): Promise<void> {
     this.isStopping = true;
+    clearTimeout(this.pause);
     const { child } = this;
     if (!child) return;
     const ended = new Promise<void>((resolve) => void child.once("exit", () => resolve()));
@@ -86,7 +108,9 @@ export class ServiceSupervisor {
   private async restart(wasReady: boolean, port: number): Promise<void> {
     // Another program was faster: the next search finds another port, and the service is not to blame.
     const wasPortTaken = !wasReady && !(await isPortFree(port));
+    if (this.isStopping) return;
     if (!wasReady && !wasPortTaken) this.failedStarts++;
+    if (!wasPortTaken) this.ends++;
     if (this.failedStarts >= mostFailedStarts) {
       this.log.fatal(`local service failed to start ${this.failedStarts} times`);
       this.options.onGivenUp(this.lastFailure);
@@ -94,7 +118,17 @@ export class ServiceSupervisor {
     }
     this.options.base.reset();
     if (wasReady) this.options.events.emit("NODE_SVR_RESTART");
-    await this.start();
+    if (this.ends >= unsteadyAfter && !this.isUnsteadyTold) {
+      this.isUnsteadyTold = true;
+      this.options.onUnsteady();
+    }
+    this.pause = setTimeout(() => void this.start(), wasPortTaken ? 0 : this.nextPauseMs());
+  }
+
+  /** None before the first restart; calls wait meanwhile. */
+  private nextPauseMs(): number {
+    const { firstPauseMs = 1_000 } = this.options;
+    return this.ends < 2 ? 0 : Math.min(longestPauseMs, firstPauseMs * 2 ** (this.ends - 2));
   }
 
   private watchHeartbeat(child: ServiceChild, channel: Channel): NodeJS.Timeout {

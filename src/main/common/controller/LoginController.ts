@@ -1,3 +1,4 @@
+import { driveFolderKey } from "@/common/constants/driveFolderKey";
 import type { PublicUser, SessionFields, User } from "@/common/contract/account";
 import { Logger } from "@/common/logsink";
 import type { Preference } from "@/common/node/Preference";
@@ -76,9 +77,11 @@ export class LoginController implements SessionFields, ShellModule<"loginAccount
     return this.user?.rootDirectory;
   }
 
-  updateUser(user: PublicUser): void {
-    this.user = user;
+  /** Without an account number nobody is signed in. */
+  async updateUser(user: PublicUser): Promise<void> {
+    this.user = user.vlUin === "" ? undefined : user;
     this.announcer.fieldsChanged();
+    if (this.user) await this.preference.set(driveFolderKey(user.vlUin), user.rootDirectory, true);
   }
 
   setHalyxOnline(isOnline: boolean): void {

@@ -1,7 +1,9 @@
+import { FatalErrorMsgType } from "@/common/error/FatalErrorHelper";
 import { ConsoleLogger } from "@/common/logsink/ConsoleLogger";
 import { getLogFolder } from "@/common/node/logFolder";
 import type { Desktop } from "@/desktop/types";
 
+const box = { type: "error", title: "运行异常", message: "Nimbra运行异常，请重新启动后再试" } as const;
 const shown = new WeakSet<Desktop>();
 
 /** The program can't go on. It needs neither the local service nor Halyx to say so, and says it once. */
@@ -12,11 +14,19 @@ export async function showFatalError(desktop: Desktop, reason = ""): Promise<voi
   const logFolder = getLogFolder(app.path("userData"));
   // for those without a display
   new ConsoleLogger("main/fatal").fatal(`Nimbra can't go on${reason && `: ${reason}`}. The log in ${logFolder} says more.`);
-  await dialogs.messageBox(null, {
-    type: "error",
-    title: "运行异常",
-    message: "Nimbra运行异常，请重新启动后再试",
-    detail: reason,
-  });
+  await dialogs.messageBox(null, { ...box, detail: reason });
   app.quit();
+}
+
+/** What the local service finds wrong. A store that is damaged is replaced at the next start, so the button brings that about. */
+export async function openFatalErrorWindow(desktop: Desktop, kind: string): Promise<void> {
+  if (kind !== FatalErrorMsgType.SQLITE_DB_IMAGE_DAMAGE) return showFatalError(desktop);
+  await desktop.dialogs.messageBox(null, { ...box, buttons: ["立即重启"] });
+  desktop.app.relaunch();
+  desktop.app.quit();
+}
+
+/** The local service is started again by itself, each time a bit later; the program stays open. */
+export async function showUnsteadyService({ dialogs }: Desktop): Promise<void> {
+  await dialogs.messageBox(null, box);
 }

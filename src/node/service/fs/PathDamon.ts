@@ -8,7 +8,7 @@ import { isFolder } from "@/node/service/fs/isFolder";
 
 /** Knows where each account's drive folder lies. */
 export class PathDamon {
-  constructor(private readonly users: Pick<UserController, "getUserByUin">) {}
+  constructor(private readonly users: Pick<UserController, "getOrMakeUser">) {}
 
   /**
    * The folder that the member has chosen, else one of the account's own below the common one: what one account left there
@@ -36,7 +36,6 @@ export class PathDamon {
 
   /** Also for an account that signs in for the first time and has no row yet. */
   async ensureDriveRootExist(vlUin: string): Promise<void> {
-    const user = (await this.users.getUserByUin(vlUin)) ?? Object.assign(new User(), { vlUin });
-    await PathDamon.openDriveRoot(PathDamon.getDriveRoot(user));
+    await PathDamon.openDriveRoot(PathDamon.getDriveRoot(await this.users.getOrMakeUser(vlUin)));
   }
 }

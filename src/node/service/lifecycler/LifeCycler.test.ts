@@ -14,7 +14,7 @@ let folder: string;
 beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), "nb-life-"))));
 afterEach(() => rmSync(folder, { recursive: true }));
 
-const noUsers = new PathDamon({ getUserByUin: async () => undefined });
+const noUsers = new PathDamon({ getOrMakeUser: async () => new User() });
 
 test("each sign-in starts what belongs to the account, in order, and nothing of that fails it", async () => {
   const preference = new Preference(folder, new Sealer(folder));
@@ -39,7 +39,7 @@ test("each sign-in starts what belongs to the account, in order, and nothing of 
 
 test("a drive folder is there before the session is stored, but not in place of a disk that is away, and is told from any other", async () => {
   const user = Object.assign(new User(), { vlUin: "7", rootDirectory: join(folder, "disk/NimbraLocal") });
-  const users = { getUserByUin: async () => user };
+  const users = { getOrMakeUser: async () => user };
   const lifeCycler = new LifeCycler(new PathDamon(users), new Preference(folder, new Sealer(folder)));
   await lifeCycler.onLoginSuccessBeforeSaveCookie("7");
   expect(existsSync(join(folder, "disk"))).toBe(false); // not plugged in

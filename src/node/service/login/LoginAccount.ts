@@ -98,6 +98,7 @@ export class LoginAccount implements ServiceOf<"loginAccount"> {
     return this.inTurn(async () => {
       await this.users.updateRootDirectory(user.vlUin, rootDirectory);
       user.rootDirectory = rootDirectory;
+      this.tellShell();
     });
   }
 
@@ -111,8 +112,8 @@ export class LoginAccount implements ServiceOf<"loginAccount"> {
   private async changeTo(vlUin: string): Promise<void> {
     const { signal } = this;
     void this.prepare(vlUin);
-    const user = (await this.users.getUserByUin(vlUin)) ?? new User();
-    Object.assign(user, { vlUin, lastTimeLoginCorpId: "", lastTimeLoginVid: "" });
+    const user = await this.users.getOrMakeUser(vlUin);
+    Object.assign(user, { lastTimeLoginCorpId: "", lastTimeLoginVid: "" });
     if (!signal.aborted) {
       this.current = user;
       await this.endWork();
@@ -134,7 +135,12 @@ export class LoginAccount implements ServiceOf<"loginAccount"> {
         this.invokeShell("mainService.setCookie", [this.session], true),
       ]);
       for (const outcome of kept) if (outcome.status === "rejected") this.log.error("the session is not kept:", outcome.reason);
+      this.tellShell(); // once saved: by then it is known where the drive folder lies
     });
+  }
+
+  private tellShell(): void {
+    void this.invokeShell("mainService.updateUser", [this.getUserInfo()]);
   }
 
   /** One change after the other, so that row and shell end with the last one. */

@@ -154,7 +154,7 @@ test("signing out forgets the session here, in the shell, at the server and in t
   await runs.services.LoginManager.loginOut();
   await finished(stream);
   expect(rig.world.sessions.memberOfToken(vlUinPwd)).toBeUndefined();
-  expect(shell.cookies).toEqual({ vl_uin: "", nimbra_sid: "" });
+  expect(shell.cookies).toMatchObject({ vl_uin: "", nimbra_sid: "" });
   expect(state.slice(-3)).toEqual(["account_clear", "folder_clear", "contact_clear"]);
   expect(shell.called.at(-1)).toBe("afterLoginOutFromNodeServer loginOut");
   expect(getSkey()).toBe("");

@@ -41,6 +41,8 @@ export type LoginWindowOptions = {
   /** Waits until the local service answers. */
   readonly serviceReady: () => Promise<void>;
   readonly isAutoRun: () => boolean;
+  /** Each store gives way to a new one when it is opened next. */
+  readonly renewStores: () => void;
 };
 
 /** Signs the member in as Halyx knows him, and owns the window that is shown when that fails. */
@@ -94,6 +96,7 @@ export class LoginWindowController extends BaseWindowController implements Shell
 
   async goBackToLoginWindowAfterloginOut(scene: string): Promise<void> {
     this.options.events.emit("loginOut");
+    if (scene === "beSqliteFileIsBroken") this.options.renewStores();
     await this.attempt; // a sign-in from before the sign-out may not end as the new one
     try {
       if (!this.hasInstanceLoginWindow()) this.options.driveWindows.closeAllWindows();

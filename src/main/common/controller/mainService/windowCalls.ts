@@ -1,6 +1,6 @@
 import type { MainWindowCalls } from "@/common/contract/mainService";
 import { broadcast } from "@/main/common/controller/broadcast";
-import { showFatalError } from "@/main/common/controller/showFatalError";
+import { openFatalErrorWindow } from "@/main/common/controller/showFatalError";
 import type { Shell } from "@/main/shell";
 
 export const createWindowCalls = ({ desktop, driveWindows, loginWindow, store }: Shell): MainWindowCalls => ({
@@ -10,7 +10,7 @@ export const createWindowCalls = ({ desktop, driveWindows, loginWindow, store }:
   },
   "mainService.closeAllWindows": () => driveWindows.closeAllWindows(),
   "mainService.afterLoginOutFromNodeServer": (scene) => loginWindow.goBackToLoginWindowAfterloginOut(scene),
-  "mainService.openFatalErrorWindow": () => showFatalError(desktop),
+  "mainService.openFatalErrorWindow": (kind) => openFatalErrorWindow(desktop, kind),
   "mainService.showMessageBox": (_owner, box) => desktop.dialogs.messageBox(null, box),
   "dialog.showErrorBox": (title, text) => desktop.dialogs.errorBox(title, text),
   "mainService.statesyncCommit": (type, ...payload) => store.commit(type, ...(payload as [never])),

@@ -44,6 +44,8 @@ export class UserController {
     private readonly repository: Promise<SQLiteHelper>,
     private readonly sealer: Sealer,
     private readonly getDriveRoot: (user: User) => string,
+    /** Where the drive folder of an account without a row lies, as far as somebody else knows. */
+    private readonly findDriveFolder: (vlUin: string) => Promise<string> = async () => "",
   ) {}
 
   /** Replaces the row that the record was read from; a new record adds a row and gets its key. */
@@ -63,6 +65,17 @@ export class UserController {
 
   getUserByUin(vlUin: string): Promise<User | undefined> {
     return this.readOne("select *from user where vlUin=?", [vlUin]);
+  }
+
+  /** A record of its own for an account that has no row, or none any more. */
+  async getOrMakeUser(vlUin: string): Promise<User> {
+    const known = await this.getUserByUin(vlUin);
+    if (known) return known;
+    const user = Object.assign(new User(), { vlUin });
+    const folder = await this.findDriveFolder(vlUin).catch((error: unknown) =>
+      this.log.error("the drive folder is unknown", error),
+    );
+    return Object.assign(user, folder && { rootDirectory: folder });
   }
 
   /** The one that was signed in last. */
