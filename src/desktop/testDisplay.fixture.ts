@@ -84,6 +84,19 @@ export class TestDisplay {
     this.send(events.motion, 0, 0, 0, to[0] - 1, to[1]); // shows the page that the button is up
   }
 
+  /** As long as a user takes, and no longer. */
+  async carry(from: Point, to: Point): Promise<void> {
+    this.send(events.motion, 0, 0, 0, ...from);
+    await sleep(50);
+    this.send(events.buttonPress, 1, 0, 0, 0, 0);
+    for (let part = 0; part <= 20; part++) {
+      await sleep(40);
+      this.send(events.motion, 0, 0, 0, from[0] + ((to[0] - from[0]) * part) / 20, from[1] + ((to[1] - from[1]) * part) / 20);
+    }
+    await sleep(200);
+    this.send(events.buttonRelease, 1, 0, 0, 0, 0);
+  }
+
   /** All that stands on the screen: windows, menus, dialogs. */
   async windows(): Promise<readonly number[]> {
     const { children } = await ask<{ children: readonly number[] }>((reply) => this.client.QueryTree(this.root, reply));

@@ -389,6 +389,8 @@ export interface SystemShell {
   showInFolder(path: string): Promise<void>;
   /** Names of the programs that open files of that type, the preferred one first. */
   fileTypePrograms(extension: string): Promise<readonly string[]>;
+  /** The SVG or PNG file that shows such a file; nothing when the system has none. */
+  fileIcon(path: string): Promise<string | undefined>;
   freeDiskBytes(path: string): Promise<number>;
 }
 
@@ -414,6 +416,8 @@ export interface Clipboard {
   readFormat(format: string): Uint8Array;
   /** Puts all given kinds on at the same time; whatever was there before is gone. */
   write(content: ClipboardContent): Promise<void>;
+  /** The same for a while: what it answers brings back what was there before, unless something newer has come. */
+  lend(content: ClipboardContent): Promise<() => Promise<void>>;
 }
 
 // ---- menus, trays, keys, drag
@@ -451,10 +455,19 @@ export interface Hotkeys {
   unregisterAll(): void;
 }
 
+export type DraggedFile = {
+  readonly file: string;
+  /** An SVG or PNG file, which the pointer takes along; without it the program's own. */
+  readonly icon?: string | undefined;
+  /** What pages read from the drag, by names in lower case. */
+  readonly data?: Readonly<Record<string, string>>;
+};
+
 export interface Drag {
   /** False where nothing can start a drag on behalf of a page: the page then keeps its own. */
   readonly native: boolean;
-  start(window: AppWindow, options: { readonly file: string; readonly icon: string }): void;
+  /** Ends when the file has been let go of, and taken by whoever wanted it. */
+  start(window: AppWindow, options: DraggedFile): Promise<void>;
 }
 
 // ---- screens, power, updates

@@ -6,6 +6,7 @@ import { log, Logger, type LogLine } from "@/common/logsink";
 import type { MemberTable } from "@/desktop/types";
 import { bareNames } from "@/main/common/controller/mainService";
 import { CommonWindowController } from "@/main/common/controller/WindowController/CommonWindowController";
+import { DragOut } from "@/main/nimbra/DragOut";
 import type { ShellModule } from "@/main/lib/ShellModule";
 import type { Shell } from "@/main/shell";
 
@@ -56,7 +57,9 @@ const membersOf = (kinds: Readonly<Record<string, MemberTable[string] | "missing
   Object.fromEntries(Object.entries(kinds).map(([member, kind]) => [member, kind === "missing" ? "call" : kind]));
 
 /** What pages send to the shell as a whole. */
-export function listenToPages({ desktop: { app, channels }, mode, halyx }: Shell): void {
+export function listenToPages(shell: Shell): void {
+  const { mode, halyx } = shell;
+  const { app, channels } = shell.desktop;
   const logger = new Logger("main/pageRoads");
   channels.on(MsgType.MSG_LOGSINK, (_from, { level, msg }: LogLine) => log(level, ...msg));
   channels.handle(MsgType.MSG_APP_ISSTANDALONGLOGIN, () => mode.checkIsStandalongLogin());
@@ -69,7 +72,12 @@ export function listenToPages({ desktop: { app, channels }, mode, halyx }: Shell
     halyx.appIpcRequest(...request),
   );
 
-  const { openLog, ondragstart, autoUpdate, updateNow, hotUpdateNotice, closeHotUpdate } = pageChannels;
-  for (const channel of [openLog, ondragstart, autoUpdate, updateNow, hotUpdateNotice, closeHotUpdate])
+  const dragOut = new DragOut(shell);
+  channels.on(pageChannels.ondragstart, (_from, fileIds: string | readonly string[]) => {
+    dragOut.dragFiles([fileIds].flat()).catch((error: unknown) => logger.error("the drag has ended early", error));
+  });
+
+  const { openLog, autoUpdate, updateNow, hotUpdateNotice, closeHotUpdate } = pageChannels;
+  for (const channel of [openLog, autoUpdate, updateNow, hotUpdateNotice, closeHotUpdate])
     channels.on(channel, () => logger.error(`the shell does not obey "${channel}" yet`));
 }

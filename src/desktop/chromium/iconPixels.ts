@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
 
 /** For alt+tab, docks, window lists and title bars, also on scaled screens. All together still fit into one request to X. */
-const sizes = [128, 96, 64, 48, 32, 24, 16];
+const windowSizes = [128, 96, 64, 48, 32, 24, 16];
 
 /** Pictures as window managers and trays want them: for each size width, height, and then a number for each pixel. */
 export class IconPixels {
@@ -11,19 +11,20 @@ export class IconPixels {
   constructor(private readonly reportFault: (error: unknown) => void) {}
 
   /** Of an SVG or PNG file, which the browser draws once. Nothing when it can't. */
-  draw(file: string, browser: BrowserProcess): Promise<Buffer | undefined> {
+  draw(file: string, browser: BrowserProcess, sizes = windowSizes): Promise<Buffer | undefined> {
+    const key = `${sizes.join()} ${file}`;
     const drawn =
-      this.drawn.get(file) ??
-      this.drawAnew(file, browser).catch((error: unknown) => {
-        this.drawn.delete(file);
+      this.drawn.get(key) ??
+      this.drawAnew(file, browser, sizes).catch((error: unknown) => {
+        this.drawn.delete(key);
         if (!browser.anchor.isDetached()) this.reportFault(error);
         return undefined;
       });
-    this.drawn.set(file, drawn);
+    this.drawn.set(key, drawn);
     return drawn;
   }
 
-  private async drawAnew(file: string, browser: BrowserProcess): Promise<Buffer> {
+  private async drawAnew(file: string, browser: BrowserProcess, sizes: readonly number[]): Promise<Buffer> {
     const type = file.endsWith(".svg") ? "svg+xml" : "png";
     const address = `data:image/${type};base64,${await readFile(file, "base64")}`;
     const pictures = await (

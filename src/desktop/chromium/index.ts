@@ -8,6 +8,7 @@ import type { PageFacts } from "@/common/contract/pageBridge";
 import { Registry } from "@/common/node/registry";
 import { DeviceIdUtils } from "@/common/DeviceIdUtils";
 import { platformBranch } from "@/common/platformBranch";
+import { FileDrag } from "@/desktop/chromium/fileDrag";
 import { IconPixels } from "@/desktop/chromium/iconPixels";
 import { ownOrigin } from "@/common/ownOrigin";
 import { findPageFile } from "@/desktop/chromium/ownPages";
@@ -69,6 +70,8 @@ export interface ChromiumDesktop extends Desktop {
   end(): Promise<void>;
 }
 
+/** Without a display a page keeps its drags. */
+const noDrag = { native: false, start: async () => {}, close: async () => {} } satisfies Drag & { close(): Promise<void> };
 const headlessSize = { width: 1600, height: 1000 };
 
 /** The desktop over Chromium. Its browser starts as soon as `app.takeSingleInstanceLock` has found the profile free. */
@@ -123,6 +126,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
       opener.close();
       await sessions.close();
       selection?.close();
+      await drag.close();
       display?.close();
     },
   };
@@ -136,11 +140,12 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
   const request: Session["request"] = (asked) => sessions.default.request(asked);
   const crash = new CrashDumps(app, dumpsFolderIn(profilesFolder), request, reportFault);
   cleanup.add(crash.stop);
+  const icons = new IconPixels(reportFault);
   const windows = new ChromiumWindows({
     opener,
     display,
     icon: options.icon,
-    icons: new IconPixels(reportFault),
+    icons,
     workArea: () => screens.primary().workArea,
     hasPage: (file) => existsSync(findPageFile(options.pagesFolder, file) ?? ""),
     services: {
@@ -154,6 +159,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     download: (partition, url) => sessions.named(partition ?? defaultPartition).download(url),
     webViewsIn: (partition, opened) => sessions.named(partition).webViewsIn(opened),
   });
+  const drag = displayName ? new FileDrag(displayName, icons, options.icon, (xWindow) => windows.owns(xWindow)) : noDrag;
   sessions.addPreparer(preparePage);
   sessions.addPreparer(windows.prepareFrame);
   sessions.onBlockingCall((body) => windows.answerBlocked(body));
@@ -211,10 +217,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
   };
 }
 
-/** Nothing here can start a drag on behalf of another program's window. */
-const drag: Drag = { native: false, start() {} };
-
-const pageFacts = ({ app, versionCode }: DesktopOptions): Omit<PageFacts, "pageId"> => ({
+const pageFacts = ({ app, display, versionCode }: DesktopOptions): Omit<PageFacts, "pageId"> => ({
   processId: process.pid,
   platform: process.platform,
   release: release(),
@@ -225,7 +228,7 @@ const pageFacts = ({ app, versionCode }: DesktopOptions): Omit<PageFacts, "pageI
   appName: app.name,
   version: app.version,
   versionCode,
-  isDragNative: drag.native,
+  isDragNative: Boolean(display),
   paths: app.paths,
 });
 

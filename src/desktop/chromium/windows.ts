@@ -56,6 +56,11 @@ export class ChromiumWindows {
       ? [frame.send("Page.addScriptToEvaluateOnNewDocument", { source: this.script(undefined, "") })]
       : [];
 
+  /** Whether the window on the display is one of these. */
+  owns(xWindow: number): boolean {
+    return [...this.surfaces].some((surface) => surface.is(xWindow));
+  }
+
   tellPublished(entry: PublishedEntry): void {
     for (const page of this.pages.values()) page.link.tellPublished(entry);
   }

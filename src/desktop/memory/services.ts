@@ -6,6 +6,7 @@ import type {
   CrashReporter,
   Dialogs,
   Drag,
+  DraggedFile,
   MessageBoxOptions,
   OpenDialogOptions,
   SystemShell,
@@ -69,18 +70,23 @@ export class MemorySystemShell implements SystemShell {
     return this.programs.get(extension) ?? [];
   }
 
+  async fileIcon(): Promise<string | undefined> {
+    return undefined;
+  }
+
   async freeDiskBytes(): Promise<number> {
     return this.freeBytes;
   }
 }
 
+/** A drag goes on until the test lets go. */
 export class MemoryDrag implements Drag {
-  readonly started: Array<{ readonly window: AppWindow; readonly file: string; readonly icon: string }> = [];
+  readonly started: Array<DraggedFile & { readonly window: AppWindow; letGo(): void }> = [];
 
   constructor(readonly native: boolean) {}
 
-  start(window: AppWindow, options: { readonly file: string; readonly icon: string }): void {
-    this.started.push({ window, ...options });
+  start(window: AppWindow, dragged: DraggedFile): Promise<void> {
+    return new Promise((letGo) => void this.started.push({ window, ...dragged, letGo }));
   }
 }
 

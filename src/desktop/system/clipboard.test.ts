@@ -59,3 +59,24 @@ test("a copy by another program removes all that we had put on", async () => {
   await expect.poll(() => selection.isOwned).toBe(false);
   expect([clipboard.readText(), clipboard.has("card"), clipboard.readFiles()]).toEqual(["theirs", false, []]);
 });
+
+test("what is lent gives way to what was there before, whoever had put it on, and to nothing newer", async () => {
+  const card = { formats: { card: Buffer.from("1") } };
+  const copyElsewhere = (input: string): void =>
+    void execFileSync("xclip", ["-selection", "clipboard", "-display", display, "-i"], {
+      input,
+      stdio: ["pipe", "ignore", "ignore"],
+    });
+  copyElsewhere("theirs");
+  await expect.poll(() => selection.isOwned).toBe(false);
+  const takeBack = await clipboard.lend(card);
+  expect([clipboard.readText(), clipboard.has("card")]).toEqual(["", true]);
+  await takeBack();
+  expect([String(await fetch("UTF8_STRING")), clipboard.has("card")]).toEqual(["theirs", false]);
+
+  const takeBackLate = await clipboard.lend(card);
+  copyElsewhere("newer");
+  await expect.poll(() => selection.isOwned).toBe(false);
+  await takeBackLate();
+  expect(clipboard.readText()).toBe("newer");
+});

@@ -1,8 +1,15 @@
-import { spawnSync } from "node:child_process";
+import { execFile, spawnSync } from "node:child_process";
 import { isAbsolute } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import { promisify } from "node:util";
 import type { XSelection } from "@/desktop/system/xSelection";
 import type { Clipboard, ClipboardContent } from "@/desktop/types";
+
+const run = promisify(execFile);
+const fetchLimits = { timeout: 1_000, maxBuffer: 256 << 20 } as const;
+
+/** Asked for like content, but only ways to speak of it. */
+const protocolNames = new Set(["TARGETS", "TIMESTAMP", "MULTIPLE", "SAVE_TARGETS", "DELETE"]);
 
 /** The same content under each name by which programs ask for it. */
 type Offers = ReadonlyMap<string, Buffer>;
@@ -77,6 +84,26 @@ export class HeldClipboard implements Clipboard {
     await this.offer(this.offers);
   }
 
+  async lend(content: ClipboardContent): Promise<() => Promise<void>> {
+    const before = await this.readAll();
+    await this.write(content);
+    const lent = this.offers;
+    return async () => {
+      if (this.offers !== lent || !this.isOurs) return;
+      this.offers = before;
+      await this.offer(before);
+    };
+  }
+
+  /** No other program has put something on since. */
+  protected get isOurs(): boolean {
+    return true;
+  }
+
+  protected async readAll(): Promise<Offers> {
+    return this.offers;
+  }
+
   /** The content under the first of these names that is there. */
   protected read(...names: readonly string[]): Buffer | undefined {
     const name = names.find((one) => this.offers.has(one));
@@ -102,6 +129,18 @@ export class DisplayClipboard extends HeldClipboard {
     return this.selection.own(offers);
   }
 
+  protected override get isOurs(): boolean {
+    return this.selection.isOwned;
+  }
+
+  protected override async readAll(): Promise<Offers> {
+    if (this.selection.isOwned) return super.readAll();
+    const names = String(await this.fetchLater("TARGETS")).split("\n");
+    const wanted = names.filter((name) => name !== "" && !protocolNames.has(name));
+    const found = await Promise.all(wanted.map(async (name) => [name, await this.fetchLater(name)] as const));
+    return new Map(found.filter(([, data]) => data.length > 0));
+  }
+
   protected override read(...names: readonly string[]): Buffer | undefined {
     if (this.selection.isOwned) return super.read(...names);
     const there = this.fetch("TARGETS")?.toString().split("\n") ?? []; // some programs give their text under any name
@@ -109,13 +148,20 @@ export class DisplayClipboard extends HeldClipboard {
     return name === undefined ? undefined : this.fetch(name);
   }
 
+  /** Empty when there is none. */
+  private async fetchLater(name: string): Promise<Buffer> {
+    const options = { ...fetchLimits, encoding: "buffer" } as const;
+    const { stdout } = await run("xclip", this.fetchArguments(name), options).catch(() => ({ stdout: Buffer.alloc(0) }));
+    return stdout;
+  }
+
+  private fetchArguments(name: string): string[] {
+    return ["-selection", "clipboard", "-display", this.display, "-o", "-t", name];
+  }
+
   /** Callers need the answer at once, and a program that hangs must not hold up the shell. */
   private fetch(name: string): Buffer | undefined {
-    const answer = spawnSync("xclip", ["-selection", "clipboard", "-display", this.display, "-o", "-t", name], {
-      timeout: 1_000,
-      maxBuffer: 256 << 20,
-      stdio: ["ignore", "pipe", "ignore"],
-    });
+    const answer = spawnSync("xclip", this.fetchArguments(name), { ...fetchLimits, stdio: ["ignore", "pipe", "ignore"] });
     return answer.status === 0 ? answer.stdout : undefined;
   }
 }

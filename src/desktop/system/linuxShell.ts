@@ -1,9 +1,10 @@
 import { execFile, spawn } from "node:child_process";
 import { readFile, statfs } from "node:fs/promises";
-import { homedir } from "node:os";
 import { dirname, extname, isAbsolute, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
+import { findFileIcon } from "@/desktop/system/fileIcon";
+import { dataFolders, mimeType } from "@/desktop/system/sharedData";
 import type { SystemShell } from "@/desktop/types";
 
 const run = promisify(execFile);
@@ -50,6 +51,10 @@ export class LinuxShell implements SystemShell {
     return name ? [name] : [];
   }
 
+  fileIcon(path: string): Promise<string | undefined> {
+    return findFileIcon(path);
+  }
+
   async freeDiskBytes(path: string): Promise<number> {
     const { bavail, bsize } = await statfs(path);
     return bavail * bsize;
@@ -82,16 +87,4 @@ export class LinuxShell implements SystemShell {
     }
     return undefined;
   }
-}
-
-function dataFolders(): readonly string[] {
-  const { XDG_DATA_HOME: own, XDG_DATA_DIRS: shared } = process.env;
-  return [own || join(homedir(), ".local", "share"), ...(shared || "/usr/local/share:/usr/share").split(":")];
-}
-
-/** By the system's table of file names: lines of "weight:type:pattern", the heaviest first. */
-async function mimeType(extension: string): Promise<string | undefined> {
-  const table = await readFile("/usr/share/mime/globs2", "utf8").catch(() => "");
-  const line = table.split("\n").find((entry) => entry.split(":")[2] === `*${extension.toLowerCase()}`);
-  return line?.split(":")[1];
 }

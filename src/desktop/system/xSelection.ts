@@ -28,7 +28,7 @@ const deleted = 1;
 /** Larger content goes over in pieces. Well below what a request may hold. */
 const pieceBytes = 128 << 10;
 
-/** Owns the clipboard of a display: keeps what was put on and hands it to every program that asks. */
+/** Owns one of a display's selections, such as the clipboard: keeps what was put on and hands it to every program that asks. */
 export class XSelection {
   isOwned = false;
   private readonly atoms = new Map<string, number>();
@@ -39,21 +39,25 @@ export class XSelection {
   private readonly transfers = new Map<string, { readonly type: number; rest: Buffer }>();
 
   private constructor(
-    private readonly client: XClient,
-    private readonly window: number,
+    readonly client: XClient,
+    readonly root: number,
+    /** Other programs know us by it. */
+    readonly window: number,
+    private readonly name: string,
   ) {}
 
-  static async connect(display: string): Promise<XSelection> {
+  static async connect(display: string, name = "CLIPBOARD"): Promise<XSelection> {
     const { client, screen } = await new Promise<{ client: XClient; screen: readonly XScreen[] }>((resolve, reject) => {
       createClient({ display }, (error, answer) => (error ? reject(error) : resolve(answer)));
     });
     client.on("error", () => {}); // whoever asked is gone; nothing else can fail here
     const window = client.AllocID();
     const inputOnly = 2;
-    client.CreateWindow(window, screen[0]!.root, 0, 0, 1, 1, 0, 0, inputOnly, 0, { eventMask: eventMask.PropertyChange });
-    const selection = new XSelection(client, window);
+    const { root } = screen[0]!;
+    client.CreateWindow(window, root, 0, 0, 1, 1, 0, 0, inputOnly, 0, { eventMask: eventMask.PropertyChange });
+    const selection = new XSelection(client, root, window, name);
     client.on("event", (event: SelectionEvent) => selection.receive(event));
-    for (const name of ["CLIPBOARD", "TARGETS", "TIMESTAMP", "INCR"]) await selection.atom(name);
+    for (const known of [name, "TARGETS", "TIMESTAMP", "INCR"]) await selection.atom(known);
     return selection;
   }
 
@@ -61,11 +65,11 @@ export class XSelection {
   async own(offers: Offers): Promise<void> {
     const named = await Promise.all([...offers].map(async ([name, data]) => [await this.atom(name), data] as const));
     const time = await this.serverTime();
-    this.client.SetSelectionOwner(this.window, this.known("CLIPBOARD"), time);
+    this.client.SetSelectionOwner(this.window, this.known(this.name), time);
     this.offers = new Map(named);
     this.ownedSince = time;
     this.isOwned = await new Promise<boolean>((resolve, reject) => {
-      this.client.GetSelectionOwner(this.known("CLIPBOARD"), (error, owner) =>
+      this.client.GetSelectionOwner(this.known(this.name), (error, owner) =>
         error ? reject(error) : resolve(owner === this.window),
       );
     });
@@ -75,7 +79,7 @@ export class XSelection {
     this.client.terminate();
   }
 
-  private atom(name: string): Promise<number> {
+  atom(name: string): Promise<number> {
     const known = this.atoms.get(name);
     if (known !== undefined) return Promise.resolve(known);
     return new Promise((resolve, reject) => {
