@@ -191,7 +191,7 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
       await Promise.all(asList(target).map((file) => invoke("MissionManager.stop", keyOf(file))));
     },
     resume: async (target: Transferred | readonly Transferred[]): Promise<void> => {
-      await Promise.all(asList(target).map((file) => invoke("MissionManager.start", keyOf(file), source)));
+      await invoke("MissionManager.start", asList(target).map(keyOf), source);
     },
     getSyncFileItems: () => invoke("MissionManager.getMissions"),
     deleteSyncFileItem: (target: Transferred | readonly Transferred[]) => invoke("MissionManager.del", asList(target).map(keyOf)),

@@ -176,7 +176,7 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
   }
 
   private noteChange(task: FileOperationTask): void {
-    if (!this.tasks.has(task.id)) return;
+    if (!this.tasks.has(task.id) || this.changed.has(task)) return;
     this.changed.add(task);
     if (this.changed.size === 1) setTimeout(() => this.tellChanges(), gatherMs).unref();
   }

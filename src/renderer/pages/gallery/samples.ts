@@ -21,6 +21,8 @@ import ToolTips from "@/renderer/pages/gallery/widgets/ToolTips.vue";
 import { fileMenu, longName } from "@/renderer/pages/gallery/sampleTexts";
 import Unreachable from "@/renderer/pages/index/space/Unreachable.vue";
 import SystemDialog from "@/renderer/pages/systemDialog/SystemDialog.vue";
+import FileOperationCard from "@/renderer/transfers/FileOperationCard.vue";
+import TransmissionAssistant from "@/renderer/transfers/TransmissionAssistant.vue";
 import Update from "@/renderer/update/Update.vue";
 
 /** What stands in a page: a picture each. `data-state="hover"` on an element shows it as if the pointer were there. */
@@ -44,6 +46,7 @@ export const windows: Readonly<Record<string, Component>> = {
   "file-list": () => h(FileLists, { viewType: "list" }),
   "file-tiles": () => h(FileLists, { viewType: "grid" }),
   "file-search": () => h(FileLists, { searchKey: "合同" }),
+  "operation-card": () => [h(SamplePage), h(FileOperationCard)],
   "notice-banner": () => h(NoticeSample, { kind: "banner" }),
   "notice-dialog": () => h(NoticeSample, { kind: "dialog" }),
   "notice-slides": () => h(NoticeSample, { kind: "sDialog" }),
@@ -74,5 +77,6 @@ export const overlays: Readonly<Record<string, (page: PageOverlays) => unknown>>
     messages.tips({ type: "error", message: "删除失败，请重试", duration: 0 });
     messages.tips({ message: `文档已添加到：${longName}`, operateDesc: "在Nimbra中查看", duration: 0 });
   },
+  "sync-record": ({ openDialog }) => openDialog(TransmissionAssistant, {}),
   loading: ({ messages }) => messages.loading(),
 };

@@ -1,4 +1,4 @@
-import type { Component } from "vue";
+import { defineAsyncComponent, type Component } from "vue";
 
 type PartName =
   // ---- the window
@@ -22,4 +22,7 @@ type PartName =
  * What the window loads when it is first needed: `defineAsyncComponent(() => import("…"))` each. The places for all of them
  * stand; one that has no component here draws nothing, nor does what would open it.
  */
-export const lazyParts: Readonly<Partial<Record<PartName, Component>>> = {};
+export const lazyParts: Readonly<Partial<Record<PartName, Component>>> = {
+  FileOperationCard: defineAsyncComponent(() => import("@/renderer/transfers/FileOperationCard.vue")),
+  SyncRecordDialog: defineAsyncComponent(() => import("@/renderer/transfers/TransmissionAssistant.vue")),
+};

@@ -1,0 +1,134 @@
+import { flushPromises } from "@vue/test-utils";
+import { expect, test, vi } from "vitest";
+import { TransformSubState as State } from "@/common/constants/fileItem";
+import { MSG_OPERATION, OPERATE_TYPE, OPERATION_STATUS } from "@/common/constants/transfers";
+import type { OperationRecord } from "@/common/contract/fileOperationManager";
+import type { MissionRecord } from "@/common/contract/missionManager";
+import { createTranslator } from "@/common/texts/translator";
+import { openTestPage } from "@/renderer/testPage";
+import FileOperationCard from "@/renderer/transfers/FileOperationCard.vue";
+import { formatRemainTime, sortMissions } from "@/renderer/transfers/missionTexts";
+import TransmissionAssistant from "@/renderer/transfers/TransmissionAssistant.vue";
+
+const mission = (fileItemId: number, transformSubState: number, more: Partial<MissionRecord> = {}): MissionRecord => ({
+  fileItemId,
+  fileItemRemoteId: `f${fileItemId}`,
+  roomId: "s",
+  parentId: "d",
+  name: `${fileItemId}.txt`,
+  size: 1000,
+  localPath: `/drive/${fileItemId}.txt`,
+  versionState: 1,
+  transformState: 1,
+  transformSubState,
+  syncByteCount: 0,
+  signingProgress: 0,
+  speed: 0,
+  transmitTime: fileItemId,
+  transmitErrorCode: 0,
+  isClientUpload: true,
+  isSaveAsMission: false,
+  isP2PDownloading: false,
+  ...more,
+});
+
+const shown = (): string => document.body.textContent?.replace(/\s+/g, " ") ?? "";
+const names = (): readonly (string | undefined)[] =>
+  [...document.querySelectorAll(".nb_assistantItem p[title]")].map((name) => name.textContent);
+async function press(text: string): Promise<void> {
+  const all = [...document.querySelectorAll<HTMLElement>("button, [role^=menuitem]")];
+  all.findLast((button) => button.textContent?.trim() === text || button.title === text)?.click();
+  await flushPromises();
+}
+
+test.each([
+  { left: 59.4, speed: 1, text: "剩余 59 秒" },
+  { left: 59.6, speed: 1, text: "剩余 60 秒" },
+  { left: 60, speed: 1, text: "剩余 1 分" },
+  { left: 86_400, speed: 1, text: "剩余 1 日" },
+  { left: 10, speed: 0, text: "剩余 - 天" },
+])("$left seconds are left: $text", ({ left, speed, text }) => {
+  const translator = createTranslator(() => undefined);
+  expect(formatRemainTime({ size: left, syncByteCount: 0, speed }, translator)).toBe(text);
+});
+
+test("what moves comes first, then what has failed; paused missions stand nowhere, the latest end first", () => {
+  const states = [State.UploadFail, State.Uploading, State.Idle, State.DownloadPause, State.DownloadSuccess, State.UploadCancel];
+  const { inProgress, ended } = sortMissions(states.map((state, at) => mission(at, state)));
+  expect([inProgress, ended].map((list) => list.map(({ fileItemId }) => fileItemId))).toEqual([
+    [1, 2, 0],
+    [5, 4],
+  ]);
+});
+
+test("the record keeps in step with the missions, also while it is being read, and asks before it forgets them all", async () => {
+  let answer = (_missions: readonly MissionRecord[]): void => {};
+  const calls: Array<readonly [string, unknown]> = [];
+  const { bridge } = await openTestPage(TransmissionAssistant, {
+    service(method, [first]) {
+      if (method === "MissionManager.getMissions") return new Promise((resolve) => (answer = resolve));
+      return void calls.push([method, first]);
+    },
+  });
+  bridge.emit("MissionManagerComplete", [mission(1, State.UploadSuccess)]);
+  bridge.emit("MissionManagerDelete", [mission(2, State.Idle)]);
+  answer([mission(1, State.Uploading), mission(2, State.Uploading), mission(3, State.UploadFail)]);
+  await vi.waitFor(() => expect(names()).toEqual(["3.txt", "1.txt"]));
+  expect(shown()).toContain("进行中(1)");
+
+  await press("重试");
+  document.querySelectorAll(".nb_assistantItem")[0]?.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true }));
+  await flushPromises();
+  await press("停止并删除");
+  const missions = calls.filter(([method]) => method.startsWith("MissionManager"));
+  expect(missions).toEqual([
+    ["MissionManager.start", [3]],
+    ["MissionManager.cancel", [3]],
+    ["MissionManager.del", [3]],
+  ]);
+
+  calls.length = 0;
+  for (const answered of ["取消", "清除"]) {
+    document.querySelectorAll<HTMLElement>(".nb_assistant_batch")[1]?.click();
+    await flushPromises();
+    await press("清除所有记录");
+    await press(answered);
+  }
+  expect(calls).toEqual([["MissionManager.del", [1]]]);
+});
+
+test("the card shows what runs long or has failed, and asks before it ends an upload", async () => {
+  const task: OperationRecord = {
+    id: 1,
+    operateType: OPERATE_TYPE.UPLOAD,
+    operateTitle: "正在上传",
+    fileStatus: OPERATION_STATUS.ACTION,
+    fileType: 2,
+    fileName: "a.txt",
+    fileCount: 3,
+    fileTitle: "",
+    showProgress: true,
+    percent: "0.50",
+  };
+  const small = { ...task, id: 2, operateType: OPERATE_TYPE.COPY, operateTitle: "正在复制", showProgress: false };
+  const calls: unknown[] = [];
+  const { platform } = await openTestPage(FileOperationCard, {
+    service(method, args) {
+      if (method === "FileOperationManager.getTasks") return [task, small];
+      if (method.startsWith("FileOperation")) calls.push([method, ...args]);
+      return undefined;
+    },
+  });
+  expect(shown()).toContain("正在上传a.txt等 3 个文件");
+  expect(shown()).not.toContain("正在复制");
+  for (const answer of ["继续上传", "取消上传"]) {
+    await press("取消");
+    await press(answer);
+  }
+  expect(calls).toEqual([["FileOperationManager.cancel", 1]]);
+
+  platform.Sse.emit(MSG_OPERATION.DELETE, 1);
+  platform.Sse.emit(MSG_OPERATION.UPDATE, { ...small, fileStatus: OPERATION_STATUS.FAIL });
+  await vi.waitFor(() => expect(shown()).toContain("等3个文件复制异常"));
+  expect(shown()).not.toContain("正在上传");
+});
