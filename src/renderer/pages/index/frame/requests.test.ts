@@ -118,6 +118,21 @@ test("a space that the member has left elsewhere goes at once, and what can't be
   expect(openName()).toBe("空间 b");
 });
 
+test("the place to start with next time is the last one that the member has gone to", async () => {
+  const kept: unknown[] = [];
+  const { click, bridge } = await open((method, args) => {
+    if (method === "CorpManager.updateCurFocusRoom") kept.push(args[0]);
+    return service(method, args);
+  });
+  await click("空间 a");
+  bridge.emit("jumpToFilePosByOtherWindow", { topId: "b" });
+  await flushPromises();
+  spaces = [mine];
+  bridge.emit("node_svr_restart");
+  await flushPromises();
+  expect(kept).toEqual(["a", "b"]);
+});
+
 test.each([
   { name: "the space of the last run", kept: "b", want: "空间 b" },
   { name: "the first shared space", kept: "corp_space", want: "空间 a" },

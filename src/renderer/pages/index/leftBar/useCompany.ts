@@ -10,6 +10,7 @@ import { useStore } from "@/renderer/useStore";
 
 const minuteMs = 60_000;
 const dayMs = 24 * 60 * minuteMs;
+const logsSentKey = "logsSentAt";
 
 /** How the company has set up the drive, and what the member may do in it. All of it is asked in the background: nobody is told of failures. */
 export function useCompany() {
@@ -22,12 +23,17 @@ export function useCompany() {
   const createSpaceButtonVisible = shallowRef(true);
   const isAdmin = shallowRef(false);
 
-  let nextLogsAt = -Infinity;
-  /** The company asks for the logs for as long as it wants them; one copy a day is enough. */
+  let isSending = false;
+  /** The company asks for the logs for as long as it wants them; one copy a day is enough, however often the window opens. */
   async function sendLogs({ report_log, reportLogDay, reportDb }: Partial<CompanyConfig>): Promise<void> {
-    if (!report_log || Date.now() < nextLogsAt) return;
-    nextLogsAt = Date.now() + dayMs;
-    await ask("LoggerUploaderServer.upload", undefined, reportLogDay, reportDb);
+    if (!report_log || isSending || Date.now() < Number(localStorage.getItem(logsSentKey)) + dayMs) return;
+    isSending = true;
+    try {
+      await ask("LoggerUploaderServer.upload", undefined, reportLogDay, reportDb);
+      localStorage.setItem(logsSentKey, String(Date.now()));
+    } finally {
+      isSending = false;
+    }
   }
 
   async function checkConfigFlagFromServer(): Promise<void> {

@@ -39,13 +39,21 @@ export function useSpaceFocus() {
 
   const routeTo = (id: string) => ({ name: id === navItemId.recent ? "recent" : "all", params: { corpid: "1", id } });
 
-  /** The entry that the member has chosen; it is the one to start with next time. */
+  /** Where the program itself has led the member: that is no choice of theirs. */
+  let foundId = "";
+  /** The entry that the member has come to last is the one to start with next time. */
+  watch(activeRouterId, (focusRoomId) => {
+    const isChosen = focusRoomId !== foundId;
+    foundId = "";
+    if (!isChosen) return;
+    store.commit("account_updateFocusRoomId", { focusRoomId });
+    Api.updateCurFocusRoom({ focusRoomId }).catch((error: unknown) => logger.warn("the entry could not be kept", error));
+  });
+
   async function redirect(id: string = defaultId()): Promise<void> {
     const target = router.resolve(routeTo(id));
     if (target.path === router.currentRoute.value.path) return bus.emit("leftbar_clickRouterLink", id);
     await router.push(target);
-    store.commit("account_updateFocusRoomId", { focusRoomId: id });
-    Api.updateCurFocusRoom({ focusRoomId: id }).catch((error: unknown) => logger.warn("the entry could not be kept", error));
   }
 
   /** Where the last run has ended. A name that stands for no entry any more leads to the recent files. */
@@ -65,8 +73,11 @@ export function useSpaceFocus() {
     // Meanwhile the member may have chosen an entry, or begun a search.
     if (router.currentRoute.value.name === "search") return;
     const target = unackFocusSpaceId || activeRouterId.value || first;
-    const route = router.resolve(routeTo(isOpenable(target) ? target : navItemId.recent));
-    if (route.path !== router.currentRoute.value.path) await router.replace(route);
+    const id = isOpenable(target) ? target : navItemId.recent;
+    const route = router.resolve(routeTo(id));
+    if (route.path === router.currentRoute.value.path) return;
+    foundId = id;
+    await router.replace(route);
   }
 
   return { activeRouterId, redirect, isOpenable, autoFocusRoomAfterFetchData };
