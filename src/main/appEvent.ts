@@ -3,8 +3,13 @@ import type { ServiceSupervisor } from "@/main/common/child/ServiceSupervisor";
 import { findLink } from "@/main/base/schema/findLink";
 import type { Shell } from "@/main/shell";
 
+/** With less on the drive folder's disk the main window warns. */
+const fullDiskBytes = 50 * 2 ** 20;
+
 /** What the shell does when the system or the user asks something of the application as a whole. */
-export function listenToApp({ desktop: { app }, driveWindows, loginWindow, invoke }: Shell, service: ServiceSupervisor): void {
+export function listenToApp(shell: Shell, service: ServiceSupervisor): void {
+  const { account, driveWindows, loginWindow, invoke } = shell;
+  const { app, system } = shell.desktop;
   const log = new Logger("main/appEvent");
 
   /** The user has started the program again, or clicked on its icon: he wants to see it. */
@@ -17,6 +22,15 @@ export function listenToApp({ desktop: { app }, driveWindows, loginWindow, invok
     if (findLink(args) === undefined) show(); // a link is a command of its own
   });
   app.on("activate", show);
+
+  app.on("windowFocus", () => {
+    system.freeDiskBytes(account.rootDirectory ?? app.path("userData")).then(
+      (freeBytes) => {
+        if (freeBytes > 0 && freeBytes < fullDiskBytes) driveWindows.getInstanceMainWindow()?.page.send("insufficientDiskSpace");
+      },
+      (error: unknown) => log.error("the free space is unknown", error),
+    );
+  });
 
   app.on("beforeQuit", async () => {
     // A sign-in that never reached the main window is forgotten.

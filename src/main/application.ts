@@ -1,6 +1,7 @@
 import { Logger } from "@/common/logsink";
 import { MemoryUsage } from "@/common/process/memoryUsage";
 import { readOwnUse } from "@/common/process/ownUse";
+import { platformBranch } from "@/common/platformBranch";
 import { followLinks } from "@/main/base/schema/followLinks";
 import { listenToApp } from "@/main/appEvent";
 import { endLeftService } from "@/main/common/child/endLeftService";
@@ -8,6 +9,8 @@ import { ServiceSupervisor } from "@/main/common/child/ServiceSupervisor";
 import { broadcast } from "@/main/common/controller/broadcast";
 import { callMainService, createMainService } from "@/main/common/controller/mainService";
 import { showFatalError, showUnsteadyService } from "@/main/common/controller/showFatalError";
+import { guardAutoRun } from "@/main/common/module/guardAutoRun";
+import { reportLaunchTimes } from "@/main/common/module/reportLaunchTimes";
 import { listenToHalyx } from "@/main/common/module/halyxMessages";
 import { registerDriveFace } from "@/main/nimbra/registerDriveFace";
 import { listenToPages, publishToPages } from "@/main/pageRoads";
@@ -40,15 +43,22 @@ export async function startApplication(host: ShellHost): Promise<void> {
   listenToApp(shell, service);
   startNotices(shell);
   registerDriveFace(shell);
-  followLaunch(shell, host.onMainWindowShown);
+  followService(shell);
+  guardAutoRun(shell);
+  shell.events.on("uploadLogFile", ({ url, reportLogDay, isNeedReportDb }) => {
+    shell.invoke("LoggerUploaderServer.upload", url, Number(reportLogDay), Boolean(isNeedReportDb)).catch(() => {}); // logged by the client
+  });
 
   const ready = Promise.all([serviceStart, shell.account.restore(), desktop.app.whenReady()]);
   followLinks(shell, host.args, ready);
   await ready;
   markLaunch("desktop ready");
+  followMainWindow(shell, host, Date.now());
   desktop.app.forceLightTheme();
   await openFirstWindow(shell);
   desktop.app.registerScheme("nimbra");
+  const itemname = `open_halyx_application_click_${platformBranch()}`;
+  shell.invoke("ReportManager.ossNoAuth", { itemname }, { biz: "desktop" }).catch(() => {}); // logged by the client
 }
 
 /** A stored session needs no sign-in: its page waits for the local service by itself. */
@@ -57,7 +67,7 @@ async function openFirstWindow({ account, driveWindows, loginWindow }: Shell): P
   else await loginWindow.openLoginWindow();
 }
 
-function followLaunch(shell: Shell, onMainWindowShown: () => void): void {
+function followService(shell: Shell): void {
   const { desktop, events, account } = shell;
   const trustCompany = (): void => {
     trustCompanyServer(shell).catch((error: unknown) => launchLog.error("the company's certificate is not in use", error));
@@ -73,12 +83,18 @@ function followLaunch(shell: Shell, onMainWindowShown: () => void): void {
     if (isUp) trustCompany();
   });
   events.on("NODE_SVR_RESTART", () => broadcast(desktop, "node_svr_restart"));
-  events.once("main_window_shown", () => {
+}
+
+function followMainWindow(shell: Shell, { shellStartTime: shellStart, onMainWindowShown }: ShellHost, shellReady: number): void {
+  shell.events.once("main_window_shown", () => {
     markLaunch("main window shown");
-    desktop.published.set("mainWindowShownTime", Date.now());
+    const mainWindowShown = Date.now();
+    shell.desktop.published.set("mainWindowShownTime", mainWindowShown);
     onMainWindowShown();
     shell.invoke("LifeCycler.onEnterMainWindow").catch(() => {}); // logged by the client
     void new MemoryUsage(process.pid, readOwnUse).startMonitor();
+    const times = { processStart: performance.timeOrigin, shellStart, shellReady, mainWindowShown };
+    reportLaunchTimes(times, shell.loginWindow.wasPageShown);
   });
 }
 

@@ -90,6 +90,7 @@ async function main(): Promise<void> {
     transport,
     preference: new Preference(launch.userData, new Sealer(launch.userData)),
     httpIpcToken,
+    shellStartTime,
     forkService: (config) => forkService(app, httpIpcToken, shellStartTime, config),
     args,
     ports: launch.ports,

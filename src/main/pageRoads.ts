@@ -4,9 +4,14 @@ import { shellModuleKinds } from "@/common/contract/shellModules";
 import { MsgType } from "@/common/ipc/MsgType";
 import { log, Logger, type LogLine } from "@/common/logsink";
 import type { MemberTable } from "@/desktop/types";
+import { CommonController } from "@/main/common/controller/CommonController";
+import { showOpenDialog, type ChoiceKind } from "@/main/common/controller/fileDialogs";
 import { bareNames } from "@/main/common/controller/mainService";
 import { CommonWindowController } from "@/main/common/controller/WindowController/CommonWindowController";
 import { DragOut } from "@/main/nimbra/DragOut";
+import { ContentDownloads } from "@/main/common/module/ContentDownloads";
+import { openAppLogsData } from "@/main/common/module/openAppLogsData";
+import { ThirdPartyAppChecker } from "@/main/common/module/ThirdPartyAppChecker";
 import type { ShellModule } from "@/main/lib/ShellModule";
 import type { Shell } from "@/main/shell";
 
@@ -14,8 +19,9 @@ type Modules = { readonly [Key in keyof typeof shellModuleKinds]: ShellModule<Ke
 
 /** Everything that own pages read of the shell by name. */
 export function publishToPages(shell: Shell, mainService: MainServiceCalls, httpIpcToken: number): void {
-  const { desktop, driveWindows, preference } = shell;
+  const { desktop, driveWindows } = shell;
   const { app, clipboard, dialogs, published, system, windows } = desktop;
+  const downloads = new ContentDownloads(shell);
   const modules: Modules = {
     windowManager: driveWindows,
     LoginWindowController: shell.loginWindow,
@@ -23,12 +29,12 @@ export function publishToPages(shell: Shell, mainService: MainServiceCalls, http
     appConnectionManager: shell.halyx,
     loginAccount: shell.account,
     settingController: shell.settings,
-    CommonController: { getPath: (name) => app.path(name) },
+    CommonController: new CommonController(app, desktop.sessions.default.cookies),
     mainService: bareNames(mainService),
-    HistoryFileDownloader: {},
-    PreviewImageDownloader: {},
-    ThirdPartyAppChecker: {},
-    LaunchProcessWatcher: { setLaunchResult: (result) => preference.set("launch_success", result) },
+    HistoryFileDownloader: downloads,
+    PreviewImageDownloader: downloads,
+    ThirdPartyAppChecker: new ThirdPartyAppChecker(desktop.windowsApi, shell.halyx),
+    LaunchProcessWatcher: shell.launchWatcher,
     DBFatalErrorHelper: shell.databases,
     windowsPlatformApi: desktop.windowsApi,
     clipboard: {
@@ -59,7 +65,7 @@ const membersOf = (kinds: Readonly<Record<string, MemberTable[string] | "missing
 /** What pages send to the shell as a whole. */
 export function listenToPages(shell: Shell): void {
   const { mode, halyx } = shell;
-  const { app, channels } = shell.desktop;
+  const { app, channels, dialogs, windows } = shell.desktop;
   const logger = new Logger("main/pageRoads");
   channels.on(MsgType.MSG_LOGSINK, (_from, { level, msg }: LogLine) => log(level, ...msg));
   channels.handle(MsgType.MSG_APP_ISSTANDALONGLOGIN, () => mode.checkIsStandalongLogin());
@@ -72,12 +78,24 @@ export function listenToPages(shell: Shell): void {
     halyx.appIpcRequest(...request),
   );
 
+  channels.handle(
+    pageChannels.MSG_TRANSMIT_OPEN_DIALOG,
+    (_from, kind: ChoiceKind, multiple?: boolean, withSize?: boolean, onMainWindow = true) => {
+      const owner = onMainWindow ? shell.driveWindows.getInstanceMainWindow() : windows.focused();
+      return showOpenDialog(dialogs, owner, kind, multiple, withSize);
+    },
+  );
+
   const dragOut = new DragOut(shell);
   channels.on(pageChannels.ondragstart, (_from, fileIds: string | readonly string[]) => {
     dragOut.dragFiles([fileIds].flat()).catch((error: unknown) => logger.error("the drag has ended early", error));
   });
 
-  const { openLog, autoUpdate, updateNow, hotUpdateNotice, closeHotUpdate } = pageChannels;
-  for (const channel of [openLog, autoUpdate, updateNow, hotUpdateNotice, closeHotUpdate])
+  channels.on(pageChannels.openLog, () => {
+    openAppLogsData(shell.desktop).catch((error: unknown) => logger.error("the log can't be packed:", error));
+  });
+
+  const { autoUpdate, updateNow, hotUpdateNotice, closeHotUpdate } = pageChannels;
+  for (const channel of [autoUpdate, updateNow, hotUpdateNotice, closeHotUpdate])
     channels.on(channel, () => logger.error(`the shell does not obey "${channel}" yet`));
 }

@@ -182,6 +182,7 @@ export async function startScriptedShell(options: ShellOptions = {}) {
     transport: halyx,
     preference,
     httpIpcToken: 5,
+    shellStartTime: Date.now(),
     ports: await claimPorts(),
     args: options.args ?? [],
     isHidden: options.isHidden ?? false,

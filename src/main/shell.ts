@@ -18,6 +18,7 @@ import { SettingController } from "@/main/common/controller/SettingController";
 import { LoginWindowController } from "@/main/common/controller/WindowController/LoginWindowController";
 import { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
 import { DBFatalErrorHelper } from "@/main/common/module/DBFatalErrorHelper";
+import { LaunchProcessWatcher } from "@/main/common/module/LaunchProcessWatcher";
 import { SessionProxy } from "@/main/common/module/SessionProxy";
 import { BaseController } from "@/main/lib/BaseController";
 import { createEventCenter } from "@/main/lib/shellEvents";
@@ -31,6 +32,8 @@ export type ShellHost = {
   readonly preference: Preference;
   readonly forkService: (config: ServiceConfig) => ServiceChild;
   readonly httpIpcToken: number;
+  /** When the shell's own code began to run, in milliseconds since the epoch. */
+  readonly shellStartTime: number;
   /** The first port of this start's own range; without it the usual ones. */
   readonly ports?: number;
   /** What this start was asked to do. */
@@ -88,8 +91,10 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
       },
       didLogin: ({ vid, corpId, vlSid, vlUin, vlSkey, nimbraUin }) =>
         broadcast(desktop, "didLogin", { vid, corpId, sid: vlSid, uin: vlUin, skey: vlSkey, nimbraUin }),
+      loginIn: () => events.emit("loginIn"),
     },
     (address) => desktop.system.openExternal(address),
+    desktop.sessions.default.cookies,
   );
   const halyx = new AppConnectionManager(transport, {
     appVersion: app.version,
@@ -119,7 +124,8 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
     isAutoRun,
     renewStores: () => databases.renewAllStores(),
   });
-  const controllers = { mode, settings, account, halyx, driveWindows, loginWindow, sessionProxy, databases };
+  const launchWatcher = new LaunchProcessWatcher(preference, account);
+  const controllers = { mode, settings, account, halyx, driveWindows, loginWindow, sessionProxy, databases, launchWatcher };
   const road = new HttpRoad(proxy);
   return {
     desktop,

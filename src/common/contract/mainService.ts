@@ -91,6 +91,8 @@ export type MainWindowCalls = {
   "mainService.showMessageBox": (owner: null, box: MessageBox) => Promise<number>;
   "dialog.showErrorBox": (title: string, text: string) => void;
   /** Changes the state that windows share, or what each of them holds for itself. */
+  /** Menus and trays show something that has changed. */
+  "mainService.checkUpdateMenu": () => void;
   "mainService.statesyncCommit": (...change: PageCommit) => void | Promise<void>;
   "mainService.broadcast": (...message: WindowMessage) => void | Promise<void>;
 };
@@ -102,6 +104,8 @@ export type MainSystemCalls = {
   "mainService.getUserDataPath": () => string;
   /** With the system's program for it; what could run is shown in its folder. */
   "mainService.openFileInSystem": (path: string) => Promise<void>;
+  /** Shows a file without opening it; only on a Mac. */
+  "mainService.quickLookWithLocalPath": (path: string) => void;
   "mainService.openSchemeUrl": (url: string) => Promise<void>;
   "mainService.readFileListFromClipBoard": () => readonly string[];
   /** Of one face of the program: 0 the drive, 1 the documents. */

@@ -2,7 +2,10 @@ import { driveFolderKey } from "@/common/constants/driveFolderKey";
 import type { PublicUser, SessionFields, User } from "@/common/contract/account";
 import { Logger } from "@/common/logsink";
 import type { Preference } from "@/common/node/Preference";
+import { OSUtils } from "@/common/OSUtils";
 import { sessionCookies } from "@/common/wire/session";
+import type { Cookies } from "@/desktop/types";
+import { driveOrigin, routeToTestServer } from "@/main/common/module/routeToTestServer";
 import type { ShellModule } from "@/main/lib/ShellModule";
 
 /** The names under which the session lies in the preferences. */
@@ -28,6 +31,8 @@ const userFields: Readonly<Record<keyof User, true>> = {
   isPersonalCorp: true,
 };
 
+const platformNames: Partial<Record<NodeJS.Platform, string>> = { darwin: "MacOS", win32: "Windows" };
+
 /** What a sign-in must have brought before it counts. */
 const neededFields = ["vlSid", "vlUin", "nimbraUin", "vlSkey", "corpId", "vid"] as const;
 
@@ -39,6 +44,8 @@ export type LoginAnnouncer = {
   cookieChanged(cookies: Readonly<Record<string, unknown>>): void;
   /** Once in the life of the process: a sign-in is complete. */
   didLogin(session: SessionFields): void;
+  /** The sign-in page has finished. */
+  loginIn(): void;
 };
 
 /** The session as the shell keeps it for windows, for Halyx, and for the local service over its restarts. */
@@ -61,6 +68,7 @@ export class LoginController implements SessionFields, ShellModule<"loginAccount
     private readonly preference: Preference,
     private readonly announcer: LoginAnnouncer,
     private readonly openExternal: (address: string) => Promise<void>,
+    private readonly cookies: Cookies,
   ) {}
 
   /** Takes up the session of the last run. */
@@ -121,6 +129,27 @@ export class LoginController implements SessionFields, ShellModule<"loginAccount
     } catch (error) {
       this.log.error("openHalyxApp fail", error);
     }
+  }
+
+  getLoginDevice(): { readonly platform: string; readonly hostname: string } {
+    const { platform } = process;
+    return { platform: platformNames[platform] ?? platform, hostname: OSUtils.getHardcodeHostname() };
+  }
+
+  /** One that leads a developer's requests: "" when there is none. */
+  async getOldCookie({ name }: { readonly name: string }): Promise<string> {
+    const [cookie] = await this.cookies.get({ url: driveOrigin(), name });
+    return cookie?.value ?? "";
+  }
+
+  async setTollaan(name: string, tag: string): Promise<void> {
+    await this.preference.set("tollanName", name);
+    await this.preference.set("tollanTag", tag);
+    await routeToTestServer(this.cookies, this.preference);
+  }
+
+  emit(event: "loginIn"): void {
+    if (event === "loginIn" && this.hasLogined) this.announcer.loginIn();
   }
 
   /** Called whenever the session may have become complete. */

@@ -97,10 +97,12 @@ async function tellSession(
 }
 
 /** Halyx wants a face of the program on the screen. */
-async function openMain({ dispatcher, driveWindows, endHiddenStart, halyx }: Shell, target: string): Promise<void> {
+async function openMain(shell: Shell, target: string): Promise<void> {
+  const { dispatcher, driveWindows, endHiddenStart, halyx, launchWatcher } = shell;
   if (target !== "nimbra") throw new Error(`this build has no "${target}"`);
   endHiddenStart();
   const window = driveWindows.getInstanceMainWindow();
+  if (!window) void launchWatcher.startWatch(); // the page of an open one has told its success before
   const isInFront = window?.isFocused() && window.isVisible() && !window.isMinimized();
   if (window && !isInFront) driveWindows.openMainWindow();
   else dispatcher.dispatch({ action: DispatcherType.MAIN_NIMBRA_OPENMAIN, data: { from } });

@@ -6,9 +6,11 @@ import type { Cookies } from "@/desktop/types";
 const names = ["tol_lan_proxy", "tol_lan_id", "tollan_passToken", "tol_lan_tag"] as const;
 const lifeMs = 365 * 86_400_000;
 
+export const driveOrigin = (): string => `${DebugHost.getHTTPProtoCol()}//${DebugHost.getHost()}`;
+
 /** Sets the cookies that lead a developer's requests to the test server of his choice, else to that of the build. */
 export async function routeToTestServer(cookies: Cookies, preference: Preference): Promise<void> {
-  const url = `${DebugHost.getHTTPProtoCol()}//${DebugHost.getHost()}`;
+  const url = driveOrigin();
   for (const name of names) await cookies.remove(url, name);
   if (!DebugHost.getDebugConfigFlag() || process.argv.includes("--disable-tollan")) return;
 

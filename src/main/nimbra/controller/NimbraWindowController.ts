@@ -1,6 +1,7 @@
 import type { PageWindowOptions, WindowBounds } from "@/common/contract/shellModules";
 import type { Preference } from "@/common/node/Preference";
 import type { AppWindow, Desktop } from "@/desktop/types";
+import { showSaveDialog } from "@/main/common/controller/fileDialogs";
 import { BaseWindowController, faceId } from "@/main/common/controller/WindowController/BaseWindowController";
 import type { SessionProxy } from "@/main/common/module/SessionProxy";
 import type { EventCenter } from "@/main/lib/shellEvents";
@@ -72,6 +73,10 @@ export class NimbraWindowController extends BaseWindowController implements Shel
     const name = `${page}option`;
     published.set(name, { productName: "nimbra", ...request });
     return this.openWindow(request.url, { ...request, id: page }, { handleClosed: () => published.set(name, {}) });
+  }
+
+  showSaveDialog(): Promise<readonly string[]> {
+    return showSaveDialog(this.desktop.dialogs, this.getInstanceMainWindow());
   }
 
   openExternalBrowser(url: string): Promise<void> {

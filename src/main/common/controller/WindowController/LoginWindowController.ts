@@ -48,6 +48,8 @@ export type LoginWindowOptions = {
 /** Signs the member in as Halyx knows him, and owns the window that is shown when that fails. */
 export class LoginWindowController extends BaseWindowController implements ShellModule<"LoginWindowController"> {
   private attempt: Promise<void> | undefined;
+  /** In this run. */
+  wasPageShown = false;
   /** Why the page is shown. */
   private scene = "";
 
@@ -148,6 +150,7 @@ export class LoginWindowController extends BaseWindowController implements Shell
 
   private showPage(scene: string): void {
     this.scene = scene;
+    this.wasPageShown = true;
     this.desktop.published.set("launchAfterLoginPage", true);
     const query: Record<string, string> = scene ? { from: scene } : {};
     const known = this.getInstanceLoginWindow();

@@ -1,6 +1,9 @@
 import type { MainSystemCalls } from "@/common/contract/mainService";
+import { Logger } from "@/common/logsink";
 import { openFileInSystem } from "@/main/common/controller/openFileInSystem";
 import type { Shell } from "@/main/shell";
+
+const log = new Logger("main/common/controller/mainService");
 
 /** Lies on the clipboard in place of files while files of the drive are cut. */
 const noFiles = "Nimbra:Empty";
@@ -13,6 +16,7 @@ export const createSystemCalls = (shell: Shell): MainSystemCalls => {
     "mainService.getTempPath": () => app.path("temp"),
     "mainService.getUserDataPath": () => app.path("userData"),
     "mainService.openFileInSystem": (path) => openFileInSystem(shell, path),
+    "mainService.quickLookWithLocalPath": (path) => log.info(`no quick look here: ${path}`),
     "mainService.openSchemeUrl": (url) => system.openExternal(url),
     "mainService.readFileListFromClipBoard": () =>
       windowsApi.readFileListFromClipBoard().filter((path) => path !== "" && path !== noFiles),

@@ -3,7 +3,7 @@ import { broadcast } from "@/main/common/controller/broadcast";
 import { openFatalErrorWindow } from "@/main/common/controller/showFatalError";
 import type { Shell } from "@/main/shell";
 
-export const createWindowCalls = ({ desktop, driveWindows, loginWindow, store }: Shell): MainWindowCalls => ({
+export const createWindowCalls = ({ desktop, driveWindows, events, loginWindow, store }: Shell): MainWindowCalls => ({
   "mainService.hasInstanceLoginWindow": () => loginWindow.hasInstanceLoginWindow(),
   "mainService.openLoginWindow": async (options) => {
     await loginWindow.openLoginWindow(options);
@@ -13,6 +13,7 @@ export const createWindowCalls = ({ desktop, driveWindows, loginWindow, store }:
   "mainService.openFatalErrorWindow": (kind) => openFatalErrorWindow(desktop, kind),
   "mainService.showMessageBox": (_owner, box) => desktop.dialogs.messageBox(null, box),
   "dialog.showErrorBox": (title, text) => desktop.dialogs.errorBox(title, text),
+  "mainService.checkUpdateMenu": () => events.emit("updateMenu"),
   "mainService.statesyncCommit": (type, ...payload) => store.commit(type, ...(payload as [never])),
   "mainService.broadcast": (...message) => broadcast(desktop, ...message),
 });

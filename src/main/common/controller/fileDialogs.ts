@@ -1,0 +1,36 @@
+import { stat } from "node:fs/promises";
+import type { AppWindow, Dialogs } from "@/desktop/types";
+
+export type ChosenFile = { readonly path: string; readonly size?: number };
+export type ChoiceKind = "file" | "directory" | "all";
+
+/** The member sees which window asks. */
+function bringUp(window: AppWindow | undefined): AppWindow | null {
+  window?.show();
+  window?.focus();
+  return window ?? null;
+}
+
+/** The chosen folder as the only entry; empty when the member has changed his mind. */
+export async function showSaveDialog(dialogs: Dialogs, mainWindow: AppWindow | undefined): Promise<readonly string[]> {
+  const options = { files: false, folders: true, multiple: false, createFolders: true, buttonLabel: "保存" };
+  return (await dialogs.open(bringUp(mainWindow), options)) ?? cancel("User cancel save");
+}
+
+/** Files or folders of this machine, for an upload. */
+export async function showOpenDialog(
+  dialogs: Dialogs,
+  owner: AppWindow | undefined,
+  kind: ChoiceKind,
+  multiple = true,
+  withSize = false,
+): Promise<readonly ChosenFile[]> {
+  const options = { files: kind !== "directory", folders: kind !== "file", multiple };
+  const paths = (await dialogs.open(bringUp(owner), options)) ?? cancel("User cancel upload");
+  return Promise.all(paths.map(async (path) => (withSize ? { path, size: (await stat(path)).size } : { path })));
+}
+
+/** Callers tell it from a failure by the mark, and say nothing. */
+function cancel(message: string): never {
+  throw Object.assign(new Error(message), { __CANCEL__: true });
+}

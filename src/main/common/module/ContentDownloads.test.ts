@@ -1,0 +1,61 @@
+import { expect, test, vi } from "vitest";
+import type { ShellGlobals } from "@/common/contract/shellModules";
+import { storageOrigin } from "@/common/packageFacts";
+import { openMainWindow } from "@/main/scriptedShell";
+
+const server = "https://drive.company.example:8443";
+
+async function openPage(getLocalImagePath = () => "/cache/images") {
+  const recorded: unknown[][] = [];
+  const shell = await openMainWindow({
+    service: {
+      "windowManager.getHistoryDownloadItem": ({ id }) => {
+        if (id === "gone") throw new Error("no such file");
+        return { url: `${storageOrigin}/storage/s1?k=a+b&fname=old%20name`, cookie_name: "ticket", cookie_value: "t1" };
+      },
+      "RestManager.getAdminServerConfigBashUrl": () => server,
+      "RecentFileManager.recordOperation": (...args) => void recorded.push(args),
+      "PreviewManager.getLocalImagePath": getLocalImagePath,
+    },
+  });
+  const { bridge } = shell.desktop.pageOf(shell.window);
+  const modules = bridge.getGlobal("mainProcessModule") as ShellGlobals["mainProcessModule"];
+  return { ...shell, modules, recorded, session: shell.desktop.sessions.default };
+}
+
+test("an earlier version is saved under its name, whatever is in it, and each download is recorded once", async () => {
+  const { modules, recorded, session } = await openPage();
+  const name = "计划 & #1?.docx";
+  const file = { id: "f1", name, fileId: "s1" };
+  const { downloadHistoryFile } = modules.HistoryFileDownloader;
+  await downloadHistoryFile({ ...file, id: "gone" });
+  for (let n = 0; n < 3; n += 1) await downloadHistoryFile(file);
+  const [first, second, third] = session.downloads;
+  const { origin, pathname, searchParams } = new URL(first?.url ?? "");
+  expect([origin, pathname]).toEqual([server, "/storage/s1"]);
+  expect([...searchParams]).toEqual([
+    ["k", "a b"],
+    ["fname", name],
+    ["decrypt", "1"],
+    ["filename", name],
+    ["fileid", "f1"],
+  ]);
+  expect(await session.cookies.get({ url: first!.url })).toMatchObject([{ name: "ticket", value: "t1" }]);
+
+  first?.end("completed");
+  second?.end("interrupted");
+  third?.end("completed");
+  session.startDownload(`${server}/other`).end("completed");
+  await vi.waitFor(() => expect(recorded).toEqual(Array(2).fill(["f1", 9, "s1"])));
+  expect(first?.savePath).toBe("");
+});
+
+test("a picture for the preview lies where the preview looks for it, and nowhere else", async () => {
+  const { modules, session } = await openPage();
+  const { downloadImage } = modules.PreviewImageDownloader;
+  await downloadImage({ id: "f1", name: "a.png" });
+  expect(session.downloads).toEqual([]); // there is no preview
+  await modules.windowManager.getOrOpenWindow({ url: "preview.html" });
+  await downloadImage({ id: "f1", name: "/../../../home/a.png" });
+  expect(session.downloads.map(({ savePath }) => savePath)).toEqual(["/cache/images/f1_.._.._.._home_a.png"]);
+});
