@@ -17,20 +17,41 @@ async function catchOpenedFiles(folder: string): Promise<() => Promise<string>> 
   return () => readFile(notes, "utf8").catch(() => "");
 }
 
-test("a file of a space comes to this machine and opens with the system's program", async (context) => {
+/** As a file manager does it. */
+async function dropFiles(page: Page, files: readonly string[]): Promise<void> {
+  const client = await page.context().newCDPSession(page);
+  const { x = 0, y = 0, width = 0, height = 0 } = (await page.locator("#file_viewAllContent").boundingBox()) ?? {};
+  const data = { items: [], files: [...files], dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const)
+    await client.send("Input.dispatchDragEvent", { type, x: x + width / 2, y: y + height / 2, data });
+}
+
+test("a member opens a file of a space and drops one in, and a colleague's open window shows it", async (context) => {
   const profile = await newProfile();
   onTestFinished(() => rm(profile, { recursive: true, force: true }));
   const openedFiles = await catchOpenedFiles(profile);
   const { control, mainWindow: own } = await startForTest(context, { profile });
+  const { mainWindow: others } = await startForTest(context, { join: profile });
   const [member] = await control.members();
   const vid = member?.vid ?? "";
   const spaceId = await control.addSpace(vid, "共同的空间");
   await control.putFile(vid, spaceId, "合同.txt", Buffer.from("第一版"));
-  await own.reload();
-  await own.getByText("共同的空间", { exact: true }).click();
+  for (const page of [own, others]) {
+    await page.reload();
+    await page.getByText("共同的空间", { exact: true }).click();
+    await rowOf(page, "合同.txt").waitFor();
+  }
 
   await rowOf(own, "合同.txt").dblclick();
   await expect.poll(openedFiles).toMatch(/合同\.txt\n$/);
   const path = (await openedFiles()).trim();
   expect(await readFile(path, "utf8")).toBe("第一版");
+
+  const outside = join(profile, "报价.txt");
+  await writeFile(outside, "一百");
+  await dropFiles(own, [outside]);
+  await rowOf(own, "报价.txt").waitFor();
+  const names = async () => (await control.filesOf(vid, spaceId)).map(({ name }) => name);
+  await expect.poll(names).toContain("报价.txt");
+  await rowOf(others, "报价.txt").waitFor({ timeout: 3_000 });
 });
