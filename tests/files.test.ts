@@ -26,7 +26,7 @@ async function dropFiles(page: Page, files: readonly string[]): Promise<void> {
     await client.send("Input.dispatchDragEvent", { type, x: x + width / 2, y: y + height / 2, data });
 }
 
-test("a member opens a file of a space and drops one in, and a colleague's open window shows it", async (context) => {
+test("a member opens and edits a file, and drops one in, and a colleague's open window shows both", async (context) => {
   const profile = await newProfile();
   onTestFinished(() => rm(profile, { recursive: true, force: true }));
   const openedFiles = await catchOpenedFiles(profile);
@@ -35,7 +35,7 @@ test("a member opens a file of a space and drops one in, and a colleague's open 
   const [member] = await control.members();
   const vid = member?.vid ?? "";
   const spaceId = await control.addSpace(vid, "共同的空间");
-  await control.putFile(vid, spaceId, "合同.txt", Buffer.from("第一版"));
+  const fileId = await control.putFile(vid, spaceId, "合同.txt", Buffer.from("第一版"));
   for (const page of [own, others]) {
     await page.reload();
     await page.getByText("共同的空间", { exact: true }).click();
@@ -46,6 +46,11 @@ test("a member opens a file of a space and drops one in, and a colleague's open 
   await expect.poll(openedFiles).toMatch(/合同\.txt\n$/);
   const path = (await openedFiles()).trim();
   expect(await readFile(path, "utf8")).toBe("第一版");
+
+  // An edit goes up by itself.
+  await writeFile(path, "第二版，改过");
+  await expect.poll(() => control.contentOf(fileId), { timeout: 20_000 }).toMatchObject({ sizeBytes: 18 });
+  await rowOf(others, "合同.txt").getByText("18 B").waitFor({ timeout: 3_000 });
 
   const outside = join(profile, "报价.txt");
   await writeFile(outside, "一百");

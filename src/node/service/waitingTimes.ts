@@ -22,6 +22,8 @@ export const waitingTimes = {
   retryMs: 60_000,
   /** Another start of the program may hold the drive folder. */
   claimRetryMs: 60_000,
+  /** After a member's first sign-in the company becomes known only when a window asks for it. */
+  companyRetryMs: 1_000,
   /** Is the drive folder still there, and what has happened where the system has no more watches? */
   watchCheckMs: 60_000,
   /** Everything is compared, for notices get lost. */

@@ -103,28 +103,28 @@ export class DriveManager implements Contract, ComparisonContract {
 
   private async begin(): Promise<void> {
     if (!this.isWanted || this.lock || this.parts.signIn.signal.aborted) return;
-    const { claimRetryMs } = this.parts.times;
-    let isOpen = false;
+    let retryMs = this.parts.times.claimRetryMs;
     try {
-      isOpen = await this.open();
+      retryMs = await this.open();
     } catch (error) {
       this.log.warn("the drive folder can't be opened yet", error);
     }
-    if (isOpen || !this.isWanted) return;
+    if (retryMs === 0 || !this.isWanted) return;
     await this.end();
     clearTimeout(this.claimTimer);
-    this.claimTimer = setTimeout(() => void this.inTurn(() => this.begin()), claimRetryMs).unref();
+    this.claimTimer = setTimeout(() => void this.inTurn(() => this.begin()), retryMs).unref();
   }
 
-  /** False while another start of the program keeps the folder in step, or the company is not known. */
-  private async open(): Promise<boolean> {
+  /** Answers after how long to try again while it can't be done, else 0. */
+  private async open(): Promise<number> {
+    const { claimRetryMs, companyRetryMs } = this.parts.times;
     const { disk, copies } = this.parts.local;
     const path = await this.folder.open();
-    if (path === undefined) return false;
+    if (path === undefined) return companyRetryMs;
     const lock = new FileLock(join(await disk.ensureDownloadTempDir(), ".lock"));
     if (!lock.take()) {
       this.log.info("another start of the program syncs the drive folder");
-      return false;
+      return claimRetryMs;
     }
     this.lock = lock;
     await this.comparison.open();
@@ -137,7 +137,7 @@ export class DriveManager implements Contract, ComparisonContract {
     await this.followServer();
     this.parts.indexer.isSilent = true;
     this.watcher.compareAll();
-    return true;
+    return 0;
   }
 
   private async watch(path: string): Promise<void> {
