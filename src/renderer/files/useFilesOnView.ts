@@ -1,4 +1,5 @@
-import { useTemplateRef } from "vue";
+import { computed, useTemplateRef } from "vue";
+import { useBus } from "@/renderer/bus/bus";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import type { FileListHandle, FileListViewType } from "@/renderer/files/list/FileListProps";
 import { useFileOperations, type OperationsHost } from "@/renderer/files/operations/useFileOperations";
@@ -81,6 +82,15 @@ export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSour
     { directory: files.directory, currentFileListViewType: view.viewType, list: () => list()?.element },
   );
 
+  const bus = useBus();
+  bus.on("leftbar_focusFirstItemWhenLeftKeyClick", () => {
+    const [first] = getDataSource().fileList;
+    if (first && !page.checkHasFileSelected()) page.selectSingleFile(first);
+    list()?.element?.focus();
+  });
+  bus.on("file_fileOperationClick", (key, chosen) => page.fileOperationClick(key, chosen));
+  bus.on("file_saveAsOperation", ([file]) => file && page.saveas(file));
+
   /** By the server's id. */
   function scrollToRemoteFile(fileId: string): void {
     const { fileItemId } = getDataSource().fileList.find(({ id }) => id === fileId) ?? {};
@@ -88,8 +98,15 @@ export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSour
   }
   return {
     list,
-    selection,
-    rename,
+    /** With the row of a folder that is being made. */
+    rows: rename.rows,
+    /** For the `FileArea`. */
+    handling: computed(() => ({
+      cursorId: selection.cursor.value,
+      renamingId: rename.renamingId.value,
+      save: rename.save,
+      onHideRenameInput: rename.hideRenameInput,
+    })),
     changeViewType,
     scrollToRemoteFile,
     selectAndScolltoFilePos(fileId: string): void {

@@ -1,6 +1,6 @@
 import { createRouter, createWebHashHistory, type Router, type RouterHistory } from "vue-router";
 import FilePage from "@/renderer/pages/index/files/FilePage.vue";
-import SpacePage from "@/renderer/pages/index/space/SpacePage.vue";
+import RecentPage from "@/renderer/pages/index/files/RecentPage.vue";
 import SpaceView from "@/renderer/pages/index/space/SpaceView.vue";
 
 /**
@@ -17,8 +17,8 @@ export function createIndexRouter(cancelWaitingCalls: () => void, history: Route
         component: SpaceView,
         redirect: (to) => ({ name: "all", params: to.params, query: to.query }),
         children: [
-          { path: "recent", name: "recent", component: SpacePage },
-          { path: "search", name: "search", component: SpacePage },
+          { path: "recent", name: "recent", component: RecentPage },
+          { path: "search", name: "search", component: () => import("@/renderer/pages/index/files/SearchPage.vue") },
           { path: "all", name: "all", component: FilePage },
         ],
       },

@@ -7,10 +7,7 @@ import type { PageContext } from "@/renderer/files/pageContext";
 import { useHistory } from "@/renderer/pages/index/history/GlobalHistory";
 
 /** What the left bar and the frame of the window ask of the page that shows a folder. */
-export function usePageRequests(
-  { directory, children, breadCrumbResult, loading, failure }: FolderView,
-  page: PageContext,
-): void {
+export function usePageRequests({ directory, breadCrumbResult, loading, failure }: FolderView, page: PageContext): void {
   const route = useRoute();
   const bus = useBus();
   const history = useHistory();
@@ -21,13 +18,6 @@ export function usePageRequests(
     if (id !== topId) void page.viewDirectory({ topId }, { isPushNewState: true, isFromBreadcrumb: true });
   };
   bus.on("leftbar_clickRouterLink", (spaceId) => spaceId === directory.value.topId && goToTop());
-  bus.on("leftbar_focusFirstItemWhenLeftKeyClick", () => {
-    const [first] = children.value;
-    if (first && !page.checkHasFileSelected()) page.selectSingleFile(first);
-    page.getFileListContentEl()?.focus();
-  });
-  bus.on("file_fileOperationClick", (key, files) => page.fileOperationClick(key, files));
-  bus.on("file_saveAsOperation", ([file]) => file && page.saveas(file));
 
   watch(
     [directory, () => route.query["rand"], loading],

@@ -1,0 +1,96 @@
+import { defineComponent, h, nextTick, shallowRef } from "vue";
+import { createMemoryHistory, createRouter } from "vue-router";
+import type { FileRow } from "@/common/contract/fileRow";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { OperationCodes } from "@/renderer/DriveConstants";
+import FileArea from "@/renderer/files/FileArea.vue";
+import { storedRow } from "@/renderer/files/folder/folders.fixture";
+import type { FolderView } from "@/renderer/files/folder/FolderView";
+import { mergeRows } from "@/renderer/files/folder/mergeRows";
+import { providePageContext, type PageContext } from "@/renderer/files/pageContext";
+import { useFilesOnView } from "@/renderer/files/useFilesOnView";
+import type { FakeService } from "@/renderer/platform/fakeService";
+import { openTestPage } from "@/renderer/testPage";
+
+const everything = Object.values(OperationCodes);
+export const folderType = { file_type: 1 };
+export const rowIn = (name: string, fields: Partial<FileRow> = {}): FileRow =>
+  storedRow(name, { space_id: "s", father_id: "s_d1", ...fields });
+
+/** A page with the folder "s_d1" of the space "s" on view, all that can be done with its files, and a member who may do it. */
+export async function openFilesOnView(
+  rows: readonly FileRow[],
+  {
+    answer = () => undefined,
+    refused = "",
+    readAll,
+  }: {
+    /** The function that the server refuses. */
+    refused?: string;
+    answer?: FakeService;
+    readAll?: (show: (rows: readonly FileRow[]) => void) => Promise<void>;
+  } = {},
+) {
+  const items = shallowRef<readonly UIFileItem[]>([]);
+  const show = (shown: readonly FileRow[]): void => void (items.value = mergeRows(items.value, shown, {}));
+  const changeRows: FolderView["changeRows"] = (change) => void (items.value = items.value.flatMap((row) => change(row) ?? []));
+  const asked: Array<readonly [method: string, ...args: unknown[]]> = [];
+  let page = {} as PageContext;
+
+  const Page = defineComponent(() => {
+    const context = providePageContext();
+    ({ page } = context);
+    const view = useFilesOnView({
+      ...context,
+      files: {
+        directory: shallowRef({ id: "s_d1", topId: "s" }),
+        changeRows,
+        readAll: async () => {
+          await readAll?.(show);
+        },
+        readAgain: async () => {},
+      },
+      getDataSource: () => ({ roomId: "s", folderId: "s_d1", allowOperationsInCurDirectory: everything, fileList: items.value }),
+      viewType: () => "list",
+      changeViewType: () => {},
+      refresh: () => {},
+      isTop: () => false,
+      back: () => {},
+      isContextMenuShowed: () => false,
+    });
+    return () => h(FileArea, { ...view.handling.value, list: view.rows.value, listId: "s_d1", ref: "area" });
+  });
+  const service: FakeService = (method, args) => {
+    if (method === "FileAuthManager.getFileRoleInfo")
+      return (args[0] as string[]).map((file_id) => ({ file_id, role_info_simple_json: { allow_operations: everything } }));
+    if (/^ReportManager|customName$/.test(method)) return undefined;
+    asked.push([method.split(".")[1] ?? "", ...args]);
+    if (refused && method.endsWith(`.${refused}`)) throw -9010;
+    return answer(method, args);
+  };
+  const routes = [{ path: "/", component: { render: () => null } }];
+  const opened = await openTestPage(Page, {
+    service,
+    prepare: ({ app }) => app.use(createRouter({ history: createMemoryHistory(), routes })),
+  });
+  opened.store.commit("folder_setFocusArea", { focusArea: "fileList" });
+  show(rows);
+  await nextTick();
+
+  const row = (name: string) => opened.root.querySelector(`[data-name][title="${name}"]`)?.closest("[role=row]") as HTMLElement;
+  return {
+    ...opened,
+    page,
+    show,
+    row,
+    asked,
+    file: (name: string) => items.value.find((item) => item.name === name) as UIFileItem,
+    names: () => items.value.map(({ name }) => name),
+    methods: () => asked.map(([method]) => method),
+    press: (key: string, more: KeyboardEventInit = {}) =>
+      (document.activeElement ?? document.body).dispatchEvent(
+        new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true, ...more }),
+      ),
+    button: (text: string) => [...document.querySelectorAll("button")].find((one) => one.textContent?.trim() === text),
+  };
+}

@@ -1,0 +1,73 @@
+import { shallowRef } from "vue";
+import type { FileRow } from "@/common/contract/fileRow";
+import { navItemId } from "@/renderer/DriveConstants";
+import type { Directory, FolderView } from "@/renderer/files/folder/FolderView";
+import { changeItem } from "@/renderer/files/folder/mergeRows";
+import { useGatheredRows } from "@/renderer/files/gathered/useGatheredRows";
+import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+
+const unknownFailure = -1;
+
+/** The column of times says when the member has used a file, whatever they did with it. */
+const inOrder = (rows: readonly FileRow[]): readonly FileRow[] =>
+  rows
+    .map((row) => ({ ...row, open_time: row.recentOperateTime }))
+    .toSorted((one, other) => other.recentOperateTime - one.recentOperateTime);
+
+/** What the member has used last, over all spaces. */
+export function useRecentFiles() {
+  const { Api, Logic } = usePlatform();
+  const tellFailure = useFailureNote();
+  const logger = new Logger("renderer/pages/recent");
+
+  const directory = shallowRef<Directory>({ id: navItemId.recent, topId: "" });
+  const loading = shallowRef(true);
+  const failure = shallowRef(0);
+  let newest = 0;
+  const { children, show, changeRows: changeAll } = useGatheredRows(read);
+
+  async function read(): Promise<void> {
+    const turn = ++newest;
+    try {
+      await Api.getRecentFiles({ corpId: Logic.getCorpInfo().corpid }, (rows, isLocal) => {
+        if (!rows || turn !== newest) return;
+        show(inOrder(rows));
+        if (!isLocal || rows.length > 0) loading.value = false;
+      });
+      if (turn === newest) failure.value = 0;
+    } catch (error) {
+      logger.error("the recent files could not be read", error);
+      if (turn === newest) failure.value = (error as { readonly code?: number }).code ?? unknownFailure;
+    }
+    if (turn === newest) loading.value = false;
+  }
+
+  const changeRows: FolderView["changeRows"] = (change) =>
+    changeAll((row) => {
+      const changed = change(row);
+      return changed && changed.openTime !== row.openTime ? changeItem(changed, { openTime: row.openTime }) : changed;
+    });
+
+  return {
+    directory,
+    children,
+    loading,
+    failure,
+    read,
+    changeRows,
+    /** They leave only this list. */
+    async deleteRecentRecord(ids: readonly string[]): Promise<void> {
+      const gone = new Set(ids);
+      const before = children.value;
+      changeRows((row) => (gone.has(row.id) ? undefined : row));
+      try {
+        await Api.deleteRecentFileItem(ids);
+      } catch (error) {
+        children.value = before;
+        tellFailure(error);
+      }
+    },
+  };
+}

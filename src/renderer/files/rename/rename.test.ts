@@ -1,0 +1,99 @@
+import { flushPromises } from "@vue/test-utils";
+import { expect, test } from "vitest";
+import { nextTick } from "vue";
+import { folderType, openFilesOnView, rowIn } from "@/renderer/files/filesOnView.fixture";
+import { getNewFolderName } from "@/renderer/files/rename/getNewFolderName";
+
+async function openBox(service: Parameters<typeof openFilesOnView>[1] = {}) {
+  const opened = await openFilesOnView([rowIn("a1.tar.gz"), rowIn("b2", folderType), rowIn("c3.txt")], service);
+  const box = () => opened.root.querySelector<HTMLInputElement>(".fileListItemInput");
+  const type = async (name: string, key = "Enter") => {
+    const field = box() as HTMLInputElement;
+    field.value = name;
+    field.dispatchEvent(new Event("input"));
+    opened.press(key);
+    await flushPromises();
+  };
+  return { ...opened, box, type };
+}
+
+test("the extension stays out of what is typed over; the new name shows before the server has answered", async () => {
+  let finish = (): void => {};
+  const { page, file, box, type, names, asked, store } = await openBox({
+    answer: (method) => (method.endsWith("rename") ? new Promise((resolve) => (finish = () => resolve(0))) : undefined),
+  });
+  page.showRenameInput(file("a1.tar.gz"));
+  await nextTick();
+  const field = box() as HTMLInputElement;
+  expect(field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)).toBe("a1.tar");
+  await type(" new.gz ");
+  expect([names()[0], box(), store.state.folder.fileListStatus]).toEqual(["new.gz", null, "normal"]);
+  expect(asked.find(([method]) => method === "rename")).toContain("new.gz");
+  finish();
+});
+
+test("a name that the server refuses is taken back, and the member hears of it", async () => {
+  const { page, file, type, names } = await openBox({
+    refused: "rename",
+  });
+  page.showRenameInput(file("c3.txt"));
+  await nextTick();
+  await type("d.txt");
+  await expect.poll(names).toEqual(["a1.tar.gz", "b2", "c3.txt"]);
+  expect(document.body.textContent).toContain("重命名失败");
+});
+
+const refusals = [
+  { name: "taken by a folder, in other letters", typed: "B2", says: "“B2”的文件夹" },
+  { name: "with a sign that no file may have", typed: "a/b", says: "不能包含" },
+];
+test.each(refusals)("a name $name never leaves the window, and the box stays", async ({ typed, says }) => {
+  const { page, file, type, methods, box, button } = await openBox();
+  page.showRenameInput(file("c3.txt"));
+  await nextTick();
+  await type(typed);
+  expect(document.body.textContent).toContain(says);
+  button("确认")?.click();
+  await flushPromises();
+  expect([methods().includes("rename"), box()?.value]).toEqual([false, "c3.txt"]);
+});
+
+test.each(["Escape", "wheel"])("%s gives a new folder up, and its row goes", async (way) => {
+  const { page, box, type, methods, root, store } = await openBox();
+  page.showCreateFolderInput();
+  await flushPromises();
+  expect(box()?.value).toBe("新建文件夹");
+  if (way === "wheel") window.dispatchEvent(new Event("wheel"));
+  else await type("x", "Escape");
+  await flushPromises();
+  expect([root.querySelectorAll("[role=row][data-index]").length, methods(), store.state.folder.fileListStatus]).toEqual([
+    3,
+    [],
+    "normal",
+  ]);
+});
+
+test("a folder is made once, however its name is confirmed; a failure is told", async () => {
+  const { page, box, type, methods } = await openBox({
+    refused: "createDirectory",
+  });
+  page.showCreateFolderInput();
+  await flushPromises();
+  const field = box();
+  void type("x");
+  field?.dispatchEvent(new Event("blur"));
+  await expect.poll(() => document.body.textContent).toContain("新建文件夹失败");
+  expect([methods(), box()]).toEqual([["createDirectory"], null]);
+});
+
+const proposals = [
+  { taken: [], want: "B" },
+  { taken: ["B"], want: "B(2)" },
+  { taken: ["B", "B(2)", "B(3)"], want: "B(4)" },
+  { taken: ["B", "B(3)", "B(4)"], want: "B(5)" },
+  { taken: ["B(2)"], want: "B" },
+  { taken: ["B", "B(1)", "B(x)"], want: "B(2)" },
+];
+test.each(proposals)("beside $taken a new folder is called $want", ({ taken, want }) => {
+  expect(getNewFolderName("B", taken.map((name) => ({ name, type: 1 })))).toBe(want); // prettier-ignore
+});

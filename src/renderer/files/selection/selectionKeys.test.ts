@@ -1,0 +1,49 @@
+import { expect, test } from "vitest";
+import { openFilesOnView } from "@/renderer/files/filesOnView.fixture";
+import { storedRows } from "@/renderer/files/folder/folders.fixture";
+import { stepFrom, type Direction } from "@/renderer/files/selection/stepFrom";
+
+const steps: ReadonlyArray<
+  readonly [from: number, direction: Direction, count: number, columns: number, to: number | undefined]
+> = [
+  [-1, "down", 3, 1, 0],
+  [-1, "up", 3, 1, undefined],
+  [2, "down", 3, 1, undefined],
+  [7, "down", 10, 4, 9],
+  [8, "down", 10, 4, undefined],
+  [3, "up", 10, 4, undefined],
+  [3, "right", 10, 4, 4],
+  [-1, "down", 0, 1, undefined],
+];
+test.each(steps)("from %i %s among %i files in %i columns", (from, direction, count, columns, to) => {
+  expect(stepFrom(from, direction, count, columns)).toBe(to);
+});
+
+test("arrows with Shift reach from where they began, and come back", async () => {
+  const { press, page } = await openFilesOnView(storedRows(5));
+  const chosen = () => page.getSelectedFileList().map(({ fileItemId }) => fileItemId);
+  const down = { shiftKey: true };
+  press("ArrowDown");
+  press("ArrowDown");
+  press("ArrowDown", down);
+  press("ArrowDown", down);
+  expect(chosen()).toEqual([1, 2, 3]);
+  press("ArrowUp", down);
+  expect(chosen()).toEqual([1, 2]);
+  press("ArrowUp");
+  expect(chosen()).toEqual([1]);
+});
+
+test("'select all' and 'delete' right after it take the whole folder, also what had not been read", async () => {
+  const { press, asked, button } = await openFilesOnView(storedRows(3), {
+    async readAll(show) {
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      show(storedRows(500));
+    },
+  });
+  press("a", { ctrlKey: true });
+  press("Delete");
+  await expect.poll(() => button("删除")).toBeDefined();
+  button("删除")?.click();
+  await expect.poll(() => asked.find(([method]) => /delete/i.test(method))?.[1]).toHaveLength(500);
+});
