@@ -14,7 +14,7 @@ export function listenToApp(shell: Shell, service: ServiceSupervisor): void {
 
   /** The user has started the program again, or clicked on its icon: he wants to see it. */
   const show = (): void => {
-    if (!driveWindows.getInstanceMainWindow() && loginWindow.hasInstanceLoginWindow()) loginWindow.focusLoginWindow();
+    if (!driveWindows.getInstanceMainWindow() && loginWindow.hasInstanceLoginWindow()) void loginWindow.focusLoginWindow();
     else if (driveWindows.getInstanceMainWindow()) driveWindows.openMainWindow();
     else void loginWindow.openLoginWindow();
   };

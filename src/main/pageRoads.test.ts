@@ -24,7 +24,7 @@ test("pages reach windows, boxes and clipboard by name; what the shell lacks is 
   expect(modules().clipboard.readText()).toBe("路");
   await modules().mainService.broadcast("MSG_FILE_OPEN", "/a");
   expect(page.sent).toContainEqual({ channel: "MSG_FILE_OPEN", args: ["/a"] });
-  await expect(modules().windowManager.openUnpackWindow()).rejects.toThrow("openUnpackWindow");
+  await expect(modules().appConnectionManager.nimbra_winTest("a", {})).rejects.toThrow("nimbra_winTest");
   expect(modules().LettrioWindowController).toBeUndefined();
 });
 

@@ -7,7 +7,6 @@ import type { MemberTable } from "@/desktop/types";
 import { CommonController } from "@/main/common/controller/CommonController";
 import { showOpenDialog, type ChoiceKind } from "@/main/common/controller/fileDialogs";
 import { bareNames } from "@/main/common/controller/mainService";
-import { CommonWindowController } from "@/main/common/controller/WindowController/CommonWindowController";
 import { DragOut } from "@/main/nimbra/DragOut";
 import { ContentDownloads } from "@/main/common/module/ContentDownloads";
 import { openAppLogsData } from "@/main/common/module/openAppLogsData";
@@ -25,7 +24,7 @@ export function publishToPages(shell: Shell, mainService: MainServiceCalls, http
   const modules: Modules = {
     windowManager: driveWindows,
     LoginWindowController: shell.loginWindow,
-    CommonWindowController: new CommonWindowController(windows, [driveWindows]),
+    CommonWindowController: shell.commonWindows,
     appConnectionManager: shell.halyx,
     loginAccount: shell.account,
     settingController: shell.settings,

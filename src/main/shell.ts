@@ -15,11 +15,13 @@ import { broadcast } from "@/main/common/controller/broadcast";
 import { LoginController } from "@/main/common/controller/LoginController";
 import { ModeController } from "@/main/common/controller/ModeController";
 import { SettingController } from "@/main/common/controller/SettingController";
+import { CommonWindowController } from "@/main/common/controller/WindowController/CommonWindowController";
 import { LoginWindowController } from "@/main/common/controller/WindowController/LoginWindowController";
 import { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
 import { DBFatalErrorHelper } from "@/main/common/module/DBFatalErrorHelper";
 import { LaunchProcessWatcher } from "@/main/common/module/LaunchProcessWatcher";
 import { SessionProxy } from "@/main/common/module/SessionProxy";
+import { getUserAgent } from "@/main/common/module/getUserAgent";
 import { BaseController } from "@/main/lib/BaseController";
 import { createEventCenter } from "@/main/lib/shellEvents";
 import { NimbraWindowController } from "@/main/nimbra/controller/NimbraWindowController";
@@ -109,7 +111,15 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
   });
   const proxy = new Proxy(async () => (await Promise.race([invoke("ProxySettingManager.get"), failLate()])) ?? {});
   const sessionProxy = new SessionProxy(desktop.sessions, proxy);
-  const driveWindows = new NimbraWindowController({ desktop, preference, events, sessionProxy, isAutoRun });
+  const driveWindows = new NimbraWindowController({
+    desktop,
+    preference,
+    events,
+    sessionProxy,
+    isAutoRun,
+    isStandalone: () => mode.checkIsStandalongLogin(),
+    getUserAgent: () => getUserAgent(desktop.sessions.default, halyx, mode),
+  });
   const databases = new DBFatalErrorHelper(app);
   const loginWindow = new LoginWindowController({
     desktop,
@@ -125,7 +135,9 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
     renewStores: () => databases.renewAllStores(),
   });
   const launchWatcher = new LaunchProcessWatcher(preference, account);
-  const controllers = { mode, settings, account, halyx, driveWindows, loginWindow, sessionProxy, databases, launchWatcher };
+  const commonWindows = new CommonWindowController(app, desktop.windows, [driveWindows]);
+  const windows = { commonWindows, driveWindows, loginWindow };
+  const controllers = { ...windows, mode, settings, account, halyx, sessionProxy, databases, launchWatcher };
   const road = new HttpRoad(proxy);
   return {
     desktop,

@@ -124,10 +124,17 @@ export class LoginController implements SessionFields, ShellModule<"loginAccount
 
   /** Starts Halyx or brings it forward. */
   async openHalyxApp(): Promise<void> {
+    await this.tryToOpenHalyx();
+  }
+
+  /** False when the system knows no Halyx. */
+  async tryToOpenHalyx(): Promise<boolean> {
     try {
       await this.openExternal("halyx://");
+      return true;
     } catch (error) {
       this.log.error("openHalyxApp fail", error);
+      return false;
     }
   }
 

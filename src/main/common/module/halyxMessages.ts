@@ -101,10 +101,9 @@ async function openMain(shell: Shell, target: string): Promise<void> {
   const { dispatcher, driveWindows, endHiddenStart, halyx, launchWatcher } = shell;
   if (target !== "nimbra") throw new Error(`this build has no "${target}"`);
   endHiddenStart();
-  const window = driveWindows.getInstanceMainWindow();
-  if (!window) void launchWatcher.startWatch(); // the page of an open one has told its success before
-  const isInFront = window?.isFocused() && window.isVisible() && !window.isMinimized();
-  if (window && !isInFront) driveWindows.openMainWindow();
+  const isOpen = driveWindows.getInstanceMainWindow() !== undefined;
+  if (!isOpen) void launchWatcher.startWatch(); // the page of an open one has told its success before
+  if (isOpen && !driveWindows.isMainWindowActive()) driveWindows.openMainWindow();
   else dispatcher.dispatch({ action: DispatcherType.MAIN_NIMBRA_OPENMAIN, data: { from } });
   await halyx.winEventPromise("halyx_openmain", { msg: "ok", target, is_encrypted: 0 }, { needCallback: false });
 }

@@ -37,7 +37,7 @@ export class NimbraSchemaProtocolController {
     if (openedAtMs > 0 && openedAtMs < shellStartTime)
       lumiq.onEvent("main_launch_timing_scheme", { commonValue: Math.round(shellStartTime - openedAtMs) });
     const { isSignedIn } = this;
-    if (loginWindow.hasInstanceLoginWindow() && (isSignedIn || !isHalyx(from))) loginWindow.focusLoginWindow();
+    if (loginWindow.hasInstanceLoginWindow() && (isSignedIn || !isHalyx(from))) await loginWindow.focusLoginWindow();
     else if (isSignedIn) await driveWindows.getOrOpenMainWindow();
     else this.openSignIn(isHalyx(from) ? "followHalyxLogin" : undefined);
     this.reportOpening(from, isSignedIn ? account.corpId : undefined);
@@ -82,7 +82,7 @@ export class NimbraSchemaProtocolController {
     const open = (): Promise<void> => this.openSpace({ corpId, spaceId, folderId, fileId });
     if (this.isSignedIn) return this.run(open);
     this.waitForMainWindow(open);
-    this.shell.loginWindow.focusLoginWindow();
+    this.run(() => this.shell.loginWindow.focusLoginWindow());
   }
 
   private async openSpace(place: SpacePlace): Promise<void> {

@@ -1,3 +1,4 @@
+import { HY_TK_UA } from "@/common/constants/driveHost";
 import type { PageWindowOptions, WindowBounds } from "@/common/contract/shellModules";
 import type { Preference } from "@/common/node/Preference";
 import type { AppWindow, Desktop } from "@/desktop/types";
@@ -8,6 +9,7 @@ import type { EventCenter } from "@/main/lib/shellEvents";
 import type { ShellModule } from "@/main/lib/ShellModule";
 
 const mainId = "main";
+const unpackPage = "unpack.html";
 const boundsKey = "mainWindowBounds";
 const saveDelayMs = 500;
 
@@ -18,6 +20,8 @@ export type NimbraWindowOptions = {
   readonly sessionProxy: SessionProxy;
   /** Started by the system at login: the main window waits, hidden, until somebody asks for it. */
   readonly isAutoRun: () => boolean;
+  readonly isStandalone: () => Promise<boolean>;
+  readonly getUserAgent: () => Promise<string>;
 };
 
 /** The windows of the drive, first of all its main window. */
@@ -38,9 +42,7 @@ export class NimbraWindowController extends BaseWindowController implements Shel
     if (known) return this.showOnTop(known);
     const request = { id: mainId, width: 1080, height: 720, minWidth: 880, minHeight: 580, title: "Nimbra", ...bounds };
     const window = this.createWindow("index.html", request, {
-      handleReadyShow: () => {
-        if (!this.options.isAutoRun()) this.showOnTop(window);
-      },
+      handleReadyShow: () => void this.readyToShowMainWindow(window),
       handleShow: () => this.options.events.emit("main_window_shown"),
       handleClosed: () => this.options.events.emit("main_window_close"),
     });
@@ -51,6 +53,12 @@ export class NimbraWindowController extends BaseWindowController implements Shel
     this.options.events.emit("loginIn");
     this.setWindowForceHide(mainId, true);
     for (const event of ["resize", "move"] as const) window.on(event, () => this.saveBoundsSoon(window));
+  }
+
+  /** A start at login shows nothing, unless no Halyx is there from which the member could call the window. */
+  private async readyToShowMainWindow(window: AppWindow): Promise<void> {
+    const { isAutoRun, isStandalone } = this.options;
+    if (!isAutoRun() || (await isStandalone())) this.showOnTop(window);
   }
 
   async getOrOpenMainWindow(): Promise<AppWindow | undefined> {
@@ -75,8 +83,34 @@ export class NimbraWindowController extends BaseWindowController implements Shel
     return this.openWindow(request.url, { ...request, id: page }, { handleClosed: () => published.set(name, {}) });
   }
 
+  /** An outside page in a window of ours. The company's own pages want to know that they are inside the program. */
+  async getOrOpenInnerBrowser({ url, ...options }: PageWindowOptions & { readonly url: string }): Promise<AppWindow | undefined> {
+    const userAgent = options["isNeedHalyxUA"] === true ? `${await this.options.getUserAgent()} ${HY_TK_UA}` : undefined;
+    return this.openNewInnerBrowser(url, options, { getLoadUrlOptions: () => (userAgent === undefined ? {} : { userAgent }) });
+  }
+
+  isMainWindowActive(): boolean {
+    const window = this.getInstanceMainWindow();
+    return window !== undefined && window.isFocused() && window.isVisible() && !window.isMinimized();
+  }
+
   showSaveDialog(): Promise<readonly string[]> {
     return showSaveDialog(this.desktop.dialogs, this.getInstanceMainWindow());
+  }
+
+  /** For the member who can't get on with a proxy set wrongly. */
+  openProxyWindow(): void {
+    this.getOrOpenWindow({ url: "proxy.html", width: 480, height: 420, resizable: false, maximizable: false });
+  }
+
+  /** Shows a new member around. */
+  openUnpackWindow(): void {
+    this.getOrOpenWindow({ url: unpackPage, width: 720, height: 520, resizable: false, maximizable: false });
+  }
+
+  async closeUnpackAndOpenMainWindow(): Promise<void> {
+    this.getWindowByBizId(unpackPage)?.close();
+    await this.getOrOpenMainWindow();
   }
 
   openExternalBrowser(url: string): Promise<void> {

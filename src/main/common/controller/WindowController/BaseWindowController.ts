@@ -56,19 +56,46 @@ export class BaseWindowController {
    * each: a second request raises it. Answers nothing for what gets no window.
    */
   openWindow(address: string, options: PageWindowOptions = {}, hooks: WindowHooks = {}): AppWindow | undefined {
-    const id = typeof options["id"] === "string" ? options["id"] : address;
-    const known = this.getWindowByBizId(id);
-    if (known) return raise(known);
     const url = this.findUrl(address);
-    if (!url) {
-      this.log.error(`there is no window for ${address}`);
+    if (url) return this.openOnce(address, { ...readPageWindowOptions(options), address: url.href }, options, hooks);
+    this.log.error(`there is no window for ${address}`);
+    return undefined;
+  }
+
+  /** An outside page in a window of ours. It sits there like any page of the web, and nothing of the program is open to it. */
+  openNewInnerBrowser(address: string, options: PageWindowOptions = {}, hooks: WindowHooks = {}): AppWindow | undefined {
+    if (!isWebAddress(address)) {
+      this.log.error(`the inner browser does not show ${address}`);
       return undefined;
     }
-    const window = this.createWindow(url.href, { ...readPageWindowOptions(options), id }, { ...hooks, handleReadyShow });
-    function handleReadyShow(): void {
+    const page = { ...readPageWindowOptions(options), address: "webview.html", webViewPartition: "persist:webviewsession" };
+    const urlOptions = hooks.getLoadUrlOptions?.() ?? {};
+    const handleLoadBefore = (window: AppWindow): void => {
+      hooks.handleLoadBefore?.(window);
+      // Also after a reload of our page.
+      window.page.on("domReady", () => window.page.send("MSG_WINDOW_BROWSER_LOAD_URL", { url: address, urlOptions }));
+    };
+    return this.openOnce(address, page, options, { ...hooks, handleLoadBefore });
+  }
+
+  private openOnce(
+    name: string,
+    { address, ...looks }: WindowOptions & { readonly address: string },
+    options: PageWindowOptions,
+    hooks: WindowHooks,
+  ): AppWindow {
+    const id = typeof options["id"] === "string" ? options["id"] : name;
+    const known = this.getWindowByBizId(id);
+    if (known) {
+      known.show();
+      known.focus();
+      return known;
+    }
+    const handleReadyShow = (): void => {
       hooks.handleReadyShow?.();
       if (options.show !== false) window.show();
-    }
+    };
+    const window = this.createWindow(address, { ...looks, id }, { ...hooks, handleReadyShow });
     return window;
   }
 
@@ -133,6 +160,19 @@ export class BaseWindowController {
     this.forceHide.clear();
   }
 
+  /** Whether the member sees this face as closed: what is left of it are hidden windows that wait for the next time. */
+  checkAllWindowClose(): boolean {
+    return [...this.windows].every(([id, window]) => keptIds.has(id) && !window.isVisible());
+  }
+
+  /** Ends the face while others go on. */
+  closeAllWindowWithHideMainWindow(): void {
+    for (const [id, window] of this.windows) {
+      if (keptIds.has(id)) window.hide();
+      else window.close();
+    }
+  }
+
   closeAllWindows(): void {
     this.setAllWindowForceClose();
     for (const window of this.windows.values()) window.close();
@@ -154,10 +194,7 @@ export class BaseWindowController {
   }
 }
 
-const isWebAddress = (url: string): boolean => /^https?:/.test(url);
+/** Of the main window and the sign-in window. */
+const keptIds: ReadonlySet<string> = new Set(["main", "login"]);
 
-function raise(window: AppWindow): AppWindow {
-  window.show();
-  window.focus();
-  return window;
-}
+const isWebAddress = (url: string): boolean => /^https?:/.test(url);

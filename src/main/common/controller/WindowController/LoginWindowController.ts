@@ -86,10 +86,15 @@ export class LoginWindowController extends BaseWindowController implements Shell
     return this.getInstanceLoginWindow() !== undefined;
   }
 
-  focusLoginWindow(): void {
-    const window = this.getInstanceLoginWindow();
-    window?.show();
-    window?.focus();
+  /** Where the page only waits for Halyx, the member is better served by Halyx itself. */
+  async focusLoginWindow(): Promise<void> {
+    const isWaiting = this.scene === "" && !(await this.options.isStandalone());
+    if (isWaiting && this.options.isAutoRun()) return;
+    if (!isWaiting || !(await this.options.account.tryToOpenHalyx())) this.showWindow();
+  }
+
+  goBackToLoginScanPage(): void {
+    if (this.hasInstanceLoginWindow()) this.showPage("");
   }
 
   updateSessionProxy(): Promise<void> {
@@ -148,6 +153,12 @@ export class LoginWindowController extends BaseWindowController implements Shell
     this.closeLoginWindow();
   }
 
+  private showWindow(): void {
+    const window = this.getInstanceLoginWindow();
+    window?.show();
+    window?.focus();
+  }
+
   private showPage(scene: string): void {
     this.scene = scene;
     this.wasPageShown = true;
@@ -156,8 +167,7 @@ export class LoginWindowController extends BaseWindowController implements Shell
     const known = this.getInstanceLoginWindow();
     if (known) {
       this.loadPage(known, "login.html", query);
-      this.focusLoginWindow();
-      return;
+      return this.showWindow();
     }
     const options = { id: loginId, width: 400, height: 480, resizable: false, maximizable: false, title: "Nimbra", query };
     const window = this.createWindow("login.html", options, {

@@ -3,7 +3,10 @@ import type { PageWindowOptions, ShellGlobals } from "@/common/contract/shellMod
 import { openMainWindow } from "@/main/scriptedShell";
 
 async function openPage() {
-  const shell = await openMainWindow({ desktop: { hasPage: (file) => ["about.html", "index.html"].includes(file) } });
+  const shell = await openMainWindow({
+    halyx: { halyx_getHalyxLangConfig: { ret: 0, data: { type: 1 } } },
+    desktop: { hasPage: (file) => ["about.html", "index.html", "webview.html"].includes(file) },
+  });
   const page = shell.desktop.pageOf(shell.window);
   const { windowManager } = page.bridge.getGlobal("mainProcessModule") as ShellGlobals["mainProcessModule"];
   const optionOf = (file: string) => page.bridge.getGlobal(`${file}option`) as PageWindowOptions;
@@ -45,4 +48,20 @@ test("what a page wants in a new window opens in the system's browser; pages of 
   await desktop.settled();
   expect(desktop.system.openedAddresses).toEqual(["https://a.test/"]);
   expect(desktop.windows.all()).toHaveLength(1);
+});
+
+test("the inner browser shows pages of the web alone, under the name that they want, in a session of its own", async () => {
+  const { desktop, windowManager } = await openPage();
+  expect(await windowManager.getOrOpenInnerBrowser({ url: "file:///etc/passwd" })).toBeUndefined();
+  const request = { url: "https://a.test/help", width: 1200, height: 600, isNeedHalyxUA: true };
+  const ref = await windowManager.getOrOpenInnerBrowser(request);
+  await desktop.settled();
+  const window = desktop.windows.byId(ref?.id ?? 0);
+  const page = window && desktop.pageOf(window);
+  const heard: unknown[] = [];
+  page?.bridge.on("MSG_WINDOW_BROWSER_LOAD_URL", (_event: object, told: unknown) => heard.push(told));
+  await desktop.settled();
+  const userAgent = expect.stringMatching(/Nimbra\/.* {2}Language\/zh LoginType\/HalyxLogin {2}halyxlocal\//);
+  expect(heard).toEqual([{ url: request.url, urlOptions: { userAgent } }]);
+  expect(page?.webView("page")).toBeDefined();
 });
