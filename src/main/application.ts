@@ -5,6 +5,7 @@ import { platformBranch } from "@/common/platformBranch";
 import { followLinks } from "@/main/base/schema/followLinks";
 import { listenToApp } from "@/main/appEvent";
 import { endLeftService } from "@/main/common/child/endLeftService";
+import { markLaunch } from "@/main/markLaunch";
 import { ServiceSupervisor } from "@/main/common/child/ServiceSupervisor";
 import { broadcast } from "@/main/common/controller/broadcast";
 import { callMainService, createMainService } from "@/main/common/controller/mainService";
@@ -18,9 +19,7 @@ import { startNotices } from "@/main/common/module/Notices/startNotices";
 import { startReports } from "@/main/shellReports";
 import { assembleShell, type Shell, type ShellHost } from "@/main/shell";
 
-const launchLog = new Logger("main/launch");
-/** Logs how long after the process's start a step of the launch was reached. */
-export const markLaunch = (step: string): void => launchLog.info(`${Math.round(performance.now())} ms: ${step}`);
+const log = new Logger("main/launch");
 
 /** Starts the local service beside the browser and opens the first window. */
 export async function startApplication(host: ShellHost): Promise<void> {
@@ -70,7 +69,7 @@ async function openFirstWindow({ account, driveWindows, loginWindow }: Shell): P
 function followService(shell: Shell): void {
   const { desktop, events, account } = shell;
   const trustCompany = (): void => {
-    trustCompanyServer(shell).catch((error: unknown) => launchLog.error("the company's certificate is not in use", error));
+    trustCompanyServer(shell).catch((error: unknown) => log.error("the company's certificate is not in use", error));
   };
   events.on("NODE_SERVER_READY", () => {
     markLaunch("local service ready");

@@ -10,11 +10,9 @@ import { Preference } from "@/common/node/Preference";
 import { Sealer } from "@/common/node/sealer";
 import { ProcessType, setProcessType } from "@/common/utils/ProcessUtils";
 import { createDesktop, type ChromiumDesktop } from "@/desktop/chromium";
-import { markLaunch, startApplication } from "@/main/application";
-import { HalyxSocket } from "@/main/base/appConnect/HalyxSocket";
-import { forkService } from "@/main/common/child/forkService";
 import { heldChannels } from "@/main/heldChannels";
 import { applicationPaths, readLaunch } from "@/main/launch";
+import { markLaunch } from "@/main/markLaunch";
 
 /** The loopback token: nobody can guess it, and every process reads it as the same number. */
 const drawToken = (): number => Number(randomBytes(8).readBigUInt64BE() >> 11n);
@@ -75,6 +73,12 @@ async function main(): Promise<void> {
   flushLog = openLog();
 
   markLaunch("lock taken, browser starts");
+  // The browser takes longest, so the rest of the shell is read only now, beside it.
+  const [{ startApplication }, { HalyxSocket }, { forkService }] = await Promise.all([
+    import("@/main/application"),
+    import("@/main/base/appConnect/HalyxSocket"),
+    import("@/main/common/child/forkService"),
+  ]);
   log.info("build", buildInfo, process.versions, process.platform);
   for (const signal of ["SIGTERM", "SIGINT"] as const)
     process.on(signal, () => {

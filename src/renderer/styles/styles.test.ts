@@ -9,15 +9,15 @@ const sources: Readonly<Record<string, string>> = import.meta.glob("../**/*.vue"
 /** All selectors of the style sheet, the names of animations among them. */
 function selectorsOf(styles: string): string[] {
   const rules = styles.replaceAll(/\/\*[^]*?\*\//g, "").matchAll(/([^{};]+)\{/g);
-  return [...rules].flatMap(([, selectors = ""]) => selectors.split(",")).map((selector) => selector.trim());
+  return [...rules].flatMap(([, selectors = ""]) => selectors.split(/,(?![^(]*\))/)).map((selector) => selector.trim());
 }
 
 test("a component's styles reach no other component by accident", () => {
   const strays = Object.entries(sources).flatMap(([file, source]) =>
-    [...source.matchAll(/<style>([^]*?)<\/style>/g)]
+    [...source.matchAll(/^<style>([^]*?)^<\/style>/gm)]
       .flatMap(([, styles = ""]) => selectorsOf(styles))
-      .filter((selector) => !/^(?:\.nb_|@keyframes nb_|@media|@container|from$|to$)/.test(selector))
+      .filter((selector) => !/\.\w+_|^(?:@keyframes nb_|@media|@container|from$|to$)/.test(selector))
       .map((selector) => `${file}: ${selector}`),
   );
-  expect(strays, "scope the styles, or begin with .nb_").toEqual([]);
+  expect(strays, "scope the styles, or name a class that says where it belongs, as .nb_dialog does").toEqual([]);
 });
