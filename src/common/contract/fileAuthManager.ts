@@ -1,5 +1,5 @@
-import { Call, impatient } from "@/common/contract/call";
-import type { MemberList, RoleInfo } from "@/common/contract/rights";
+import { Call, impatient, lasting } from "@/common/contract/call";
+import type { MemberList, RoleInfo, ShareAuth } from "@/common/contract/rights";
 
 /** A file or folder by its id; an online document by its own when `isNormalFile` is false. */
 export type FileOrDocument = { readonly id: string; readonly isNormalFile: boolean };
@@ -13,9 +13,6 @@ export type FileAuth = {
 };
 
 export type FileRole = { readonly file_id: string; readonly role_info_simple_json: RoleInfo };
-
-/** Who may open it, and with what right. The permission dialog reads more of its fields than the service does. */
-export type ShareAuth = { readonly mtime?: number } & Readonly<Record<string, unknown>>;
 
 export type FileAuthSetting = {
   readonly auth: number;
@@ -54,7 +51,7 @@ export const FileAuthManager = {
    */
   setFileAuth: new Call<
     (change: FileOrDocument & { readonly setting: string; readonly lastMtime: number }) => Promise<SavedFileAuth>
-  >(),
+  >(lasting),
   /** Answers somebody's request for a right; 255 rejects it. */
   approveNotifyCardFileAuth: new Call<(answer: { readonly taskid: string; readonly auth: number }) => Promise<void>>(),
 };

@@ -16,6 +16,8 @@ export type UsageRecord = { readonly itemname: string } & {
       | "extra1"
       | "extra2"
       | "extra3"
+      | "extra4"
+      | "extra5"
   ]?: string;
 };
 

@@ -44,10 +44,41 @@ export type RoleInfo = {
   readonly allow_operations: readonly number[];
 };
 
+/** By the kind of those who are in it. */
+export type ExtraAuthLists = Readonly<
+  Record<
+    "vid_list" | "party_list" | "room_list" | "tk_list" | "inner_vid_list" | "external_vid_list",
+    ReadonlyArray<Pick<MemberEntry, "id" | "auth" | "from_vid">>
+  >
+>;
+
 /** What somebody may do who has the link to a file. */
 export type LinkAuth = {
   readonly enable_corp_internal?: boolean;
   readonly internal_auth?: number;
   readonly enable_corp_external?: boolean;
   readonly external_auth?: number;
+};
+
+/** Who may open a file, folder or document beyond the members of its space. Lists of files bring only some of it. */
+export type ShareAuth = LinkAuth & {
+  /** Of the last change, in seconds. */
+  readonly mtime?: number;
+  readonly creater_vid?: string;
+  readonly show_water_mark?: boolean;
+  readonly enable_readonly_ability?: boolean;
+  readonly approve_only_by_admin?: boolean;
+  // What the company's administrator allows, or forces.
+  readonly enable_corp_external_admin?: boolean;
+  readonly external_expire_admin?: number;
+  readonly show_water_mark_admin?: boolean;
+  readonly in_share_external_white_list?: boolean;
+  /** The rights that come from the space, or from the folder above. */
+  readonly father_auth_info?: {
+    readonly inherit?: boolean;
+    readonly name?: string;
+    readonly from_space?: boolean;
+    readonly co_auth_list?: { readonly items?: readonly MemberEntry[]; readonly quit_vid?: readonly string[] };
+  };
+  readonly extra_auth_list?: Partial<ExtraAuthLists>;
 };

@@ -1,7 +1,4 @@
-import type { LinkAuth, RoleInfo } from "@/common/contract/rights";
-
-/** Rights of a file beyond its space, as far as pages read them. */
-export type ShareAuth = LinkAuth & { readonly father_auth_info?: { readonly inherit?: boolean } };
+import type { RoleInfo, ShareAuth } from "@/common/contract/rights";
 
 /** A file or folder as pages hold it; `formatFile` makes it of a `FileRow`. */
 export type UIFileItem = {

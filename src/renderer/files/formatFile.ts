@@ -1,6 +1,6 @@
 import type { FileRow } from "@/common/contract/fileRow";
-import type { RoleInfo } from "@/common/contract/rights";
-import type { ShareAuth, UIFileItem } from "@/common/contract/uiFileItem";
+import type { RoleInfo, ShareAuth } from "@/common/contract/rights";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { quoteLongValues } from "@/common/exactIntegers";
 import { formatFileSize } from "@/renderer/files/formatFileSize";
 import { getRelativeDirPath } from "@/renderer/files/fileNames";

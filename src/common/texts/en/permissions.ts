@@ -281,6 +281,8 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
   "链接有效期 {x} 天": "Shareable link expires in {x} days",
   "管理员已限制对外分享链接有效期为 {x} 天，过期后企业外人员继续访问需申请权限":
     "Admin restricts shareable link expires in {x} days, after that visitors outside organization need to apply for access",
+  "管理员已限制对外分享链接有效期为 {x} 天，过期后团队外人员继续访问需申请权限":
+    "Admin restricts shareable link expires in {x} days, after that visitors outside the team need to apply for access",
   修改空间权限: "Modify space permissions",
   空间外分享设置: "Share beyond the space",
   空间成员权限设置: "Space and Members",

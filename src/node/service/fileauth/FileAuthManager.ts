@@ -1,12 +1,6 @@
 import type { ServiceOf } from "@/common/contract/calls";
-import type {
-  FileAuth,
-  FileAuthSetting,
-  FileOrDocument,
-  FileRole,
-  SavedFileAuth,
-  ShareAuth,
-} from "@/common/contract/fileAuthManager";
+import type { FileAuth, FileAuthSetting, FileOrDocument, FileRole, SavedFileAuth } from "@/common/contract/fileAuthManager";
+import type { ShareAuth } from "@/common/contract/rights";
 import { Logger } from "@/common/logsink";
 import { Vorlix_FileAuthFunc as Func } from "@/common/wire/fileServices";
 import { OperationCodes } from "@/common/wire/spaces";

@@ -10,6 +10,7 @@ import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import type { PageContext } from "@/renderer/files/pageContext";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
+import { useFileAuthDialog } from "@/renderer/permissions/useFileAuthDialog";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
@@ -27,7 +28,11 @@ export function useFileOperation(page: PageContext) {
   const { mxAuth_hasFileAuthToActionByFile, mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
   const { reportOperation } = useFileReports();
   const tellFailure = useFailureNote();
+  const { showFileAuthDialog, closeFileAuthDialog } = useFileAuthDialog();
   const logger = new Logger("renderer/components/file/FileOperation");
+
+  const manageRights: Operation = ([file]) => file && showFileAuthDialog(file);
+  bus.on("fileOperation_showFileAuthDialog", manageRights);
 
   const onLast =
     (operate: (file: UIFileItem) => unknown): Operation =>
@@ -84,6 +89,7 @@ export function useFileOperation(page: PageContext) {
       new: () => page.showCreateFolderInput(),
       rename,
       delete: remove,
+      fileAuthManager: manageRights,
     }),
   );
 
@@ -93,6 +99,7 @@ export function useFileOperation(page: PageContext) {
   }
 
   return {
+    closeFileAuthDialog,
     fileOperationClick: (key, files) =>
       void fileOperationItemClick(key, files).catch((error: unknown) => {
         logger.error(`${key} err:`, error);

@@ -1,8 +1,11 @@
 import { missions, operations } from "@/renderer/pages/gallery/transferSamples";
+import { answerFileAuthSetting } from "@/renderer/pages/gallery/fileAuth";
 
 /** What the local service answers to the dialogs of the gallery, by the name of the function. */
 export const answers: Readonly<Record<string, (...args: readonly unknown[]) => unknown>> = {
   "FileOperationManager.getTasks": () => operations,
   "MissionManager.getMissions": () => missions,
   "autoUpdateManager.getAutoUpdateInfo": () => ({ updateInfo: { version: "3.1.0" } }),
+  "FileAuthManager.getFileAuthSetting": (of) => answerFileAuthSetting(of as { readonly id: string }),
+  "loginAccount.getCorpInfo": () => ({ corpid: "1", corpId: "1", vid: "1", isPersonalCorp: false }),
 };

@@ -20,4 +20,6 @@ Object.assign(window, {
   fetch: answerInvoke((method, args) => answers[method]?.(...args)),
 });
 loadFileIcons();
-(await startPage(Gallery)).app.mount("#app");
+const { app, store } = await startPage(Gallery);
+store.commit("updateGlobalConfig", { isSupportPreviewAuth: true });
+app.mount("#app");

@@ -5,6 +5,7 @@ import type { PageOverlays } from "@/renderer/components/overlay/overlays";
 import DialogSample from "@/renderer/pages/gallery/DialogSample.vue";
 import SamplePage from "@/renderer/pages/gallery/SamplePage.vue";
 import NoticeSample from "@/renderer/pages/gallery/NoticeSample.vue";
+import { fileAuthDialogs } from "@/renderer/pages/gallery/fileAuth";
 import { systemFiles, systemMessage, systemShell } from "@/renderer/pages/gallery/systemDialogs";
 import Buttons from "@/renderer/pages/gallery/widgets/Buttons.vue";
 import Choices from "@/renderer/pages/gallery/widgets/Choices.vue";
@@ -78,5 +79,6 @@ export const overlays: Readonly<Record<string, (page: PageOverlays) => unknown>>
     messages.tips({ message: `文档已添加到：${longName}`, operateDesc: "在Nimbra中查看", duration: 0 });
   },
   "sync-record": ({ openDialog }) => openDialog(TransmissionAssistant, {}),
+  ...fileAuthDialogs,
   loading: ({ messages }) => messages.loading(),
 };

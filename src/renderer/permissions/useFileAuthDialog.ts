@@ -1,0 +1,42 @@
+import { defineAsyncComponent, onScopeDispose } from "vue";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import type { Opened } from "@/renderer/components/overlay/stage";
+import { useDialogs } from "@/renderer/components/overlay/overlays";
+import { isDirType, isFileType, isNewDocType } from "@/renderer/files/entryTypes";
+import { usePlatform } from "@/renderer/platform/platform";
+import { useStore } from "@/renderer/useStore";
+
+const FileAuthDialog = defineAsyncComponent(() => import("@/renderer/permissions/fileAuth/FileAuthDialog.vue"));
+
+/** Shows who may open a file. There is one such dialog at a time, whoever asks for it. */
+export function useFileAuthDialog() {
+  const { Api, Logic } = usePlatform();
+  const { openDialog } = useDialogs();
+  const store = useStore();
+  let opened: Opened | undefined;
+  const closeFileAuthDialog = (): void => opened?.close();
+  onScopeDispose(closeFileAuthDialog);
+
+  function showFileAuthDialog(file: UIFileItem): void {
+    if (opened) return;
+    const isDir = isDirType(file.type);
+    const dialog = openDialog(FileAuthDialog, {
+      docId: file.doc_id,
+      fileId: file.id,
+      fileInfo: file,
+      isNormalFile: isDir || isFileType(file.type),
+      isDir,
+      spaceInfo: store.state.folder.spaceList.find(({ id }) => id === store.state.folder.curSpaceId),
+      from: "spaceFileList",
+    });
+    opened = dialog;
+    void dialog.closed.then(() => (opened = undefined));
+
+    const CropID = Logic.getCorpInfo().corpid;
+    void Api.oss({ itemname: "file_operate_access_control", CropID }, { biz: "file" });
+    if (isNewDocType(file.type))
+      void Api.oss({ itemname: "lettrio_auth_setting_drive", CropID, DocID: file.doc_id }, { biz: "lettrio" });
+  }
+
+  return { showFileAuthDialog, closeFileAuthDialog };
+}
