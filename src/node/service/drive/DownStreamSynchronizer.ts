@@ -1,22 +1,21 @@
 import { AsyncResource } from "node:async_hooks";
-import { readdir } from "node:fs/promises";
-import { basename, extname, join } from "node:path";
+import { basename, extname } from "node:path";
 import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
-import { markerName } from "@/node/lib/encodeFileName";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { ConflictCopies } from "@/node/service/drive/ConflictCopies";
+import type { DriveManager } from "@/node/service/drive/DriveManager";
 import type { UploadRestarter } from "@/node/service/drive/UploadRestarter";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
+import { isEmptyFolder } from "@/node/service/fs/FileUtils";
 import { look } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { ReportManager } from "@/node/service/ReportManager";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
-import type { DownStreamSynchronizer as Contract, DriveComparison } from "@/node/service/unbuilt";
 
 const label = "DownStreamSynchronizer";
 const { CANCEL, COMPLETE, DELETE, ERROR, STOP } = MSG_MISSION;
@@ -30,12 +29,15 @@ export type DownStreamParts = {
   readonly conflicts: Pick<ConflictCopies, "putAside">;
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
   readonly missions: Pick<MissionManager, "add" | "start" | "del" | "emitMessage" | "on">;
-  readonly comparison: DriveComparison;
+  readonly comparison: Pick<DriveManager, "compareSoon">;
   readonly reports: Pick<ReportManager, "oss">;
 };
 
-/** Lets the drive folder follow the server. What is left to do shows in the rows, so it may end at any moment and go on later. */
-export class DownStreamSynchronizer implements Contract {
+/**
+ * Lets the drive folder follow the server. What is left to do shows in the rows, so it may end at any moment and go on later; the ids
+ * that it is given only tell where to look. Nobody has to wait for it, and it never fails.
+ */
+export class DownStreamSynchronizer {
   private readonly log = new Logger(label);
   private readonly files: SignIn["tables"]["files"];
   /** Spaces that wait for their turn, with the entries that have changed. */
@@ -147,7 +149,7 @@ export class DownStreamSynchronizer implements Contract {
     const below = await this.files.getAllChildrenUnderCertainFolder(row);
     if (below.some(({ local_id, diskPath }) => local_id !== row.local_id && diskPath !== "")) return undefined;
     return this.parts.local.disk.inTurn(async () => {
-      if (!(await isEmpty(path))) return false;
+      if (!(await isEmptyFolder(path))) return false;
       this.parts.local.disk.whiteList.addFileToWhiteList(path);
       await this.parts.local.disk.remove(path);
       return true;
@@ -208,13 +210,4 @@ export class DownStreamSynchronizer implements Contract {
     this.parts.missions.emitMessage(MSG_MISSION.CONFLICT, row, own);
     return true;
   }
-}
-
-/** But for the marks of the program, in folders below, too. */
-async function isEmpty(folder: string): Promise<boolean> {
-  for (const entry of await readdir(folder, { withFileTypes: true })) {
-    if (entry.name === markerName) continue;
-    if (!entry.isDirectory() || !(await isEmpty(join(folder, entry.name)))) return false;
-  }
-  return true;
 }

@@ -27,6 +27,7 @@ import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const { Synced_LocalChanged, Synced_OutOfDate, Synced_UpToDate } = VersionState;
 const label = "DriveIndexer";
+const mostTries = 5;
 
 export type IndexerParts = {
   readonly signIn: SignIn;
@@ -36,7 +37,7 @@ export type IndexerParts = {
   readonly conflicts: ConflictCopies;
   readonly boxes: DriveBoxes;
   readonly manager: Pick<FileManager, "stopSyncFileItem">;
-  readonly operator: Pick<FileOperator, "createDirectory" | "rename" | "moveInSameSpace">;
+  readonly operator: Pick<FileOperator, "takeDirectory" | "rename" | "moveInSameSpace">;
   readonly rights: Pick<FileAuthManager, "isUploadableFolder">;
   readonly missions: Pick<MissionManager, "add" | "start">;
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
@@ -58,6 +59,7 @@ export class DriveIndexer {
   private readonly files: SignIn["tables"]["files"];
   /** New entries in places that take none, as they were then. They are not asked for again before they change. */
   private readonly refused = new Map<string, string>();
+  private readonly tries = new Map<string, number>();
   /** What a start finds shows no message. */
   isSilent = false;
 
@@ -87,7 +89,7 @@ export class DriveIndexer {
     const folder = await findFolderOf(this.parts.parser, paths[0]!);
     if (!folder) return this.log.warn("new entries wait for their folder", dirname(paths[0]!));
     const wanted: string[] = [];
-    for (const path of paths) if (this.refused.get(path) !== (await describe(path))) wanted.push(path);
+    for (const path of paths) if (await this.mayTry(path)) wanted.push(path);
     if (wanted.length === 0) return;
     // They may be there already: from another machine, or from before the program ended.
     await this.parts.lists.ensureListed(folder.spaceId, folder.id);
@@ -109,6 +111,17 @@ export class DriveIndexer {
     await this.uploadFiles(uploads, folder.spaceId, folder.id);
   }
 
+  /** What the server takes and what still seems new afterwards would fill it with copies. */
+  private async mayTry(path: string): Promise<boolean> {
+    const state = await describe(path);
+    if (this.refused.get(path) === state) return false;
+    const key = path + state;
+    const count = (this.tries.get(key) ?? 0) + 1;
+    this.tries.set(key, count);
+    if (count > mostTries) this.log.error("it is sent up again and again, and so left:", path);
+    return count <= mostTries;
+  }
+
   /** The entry that belongs there and has no copy on this machine. */
   private async findVacant(path: string): Promise<FileItem | undefined> {
     const row = await this.files.getFileByLocalPath(path);
@@ -118,7 +131,7 @@ export class DriveIndexer {
   private async createFolder(path: string, { spaceId, id }: Folder, known: FileItem | undefined): Promise<void> {
     const { local, operator, signIn } = this.parts;
     if (known?.isDirectory()) await local.paths.mkdirForFileItem(known);
-    else await operator.createDirectory(basename(path), signIn.corpId, spaceId, id);
+    else await operator.takeDirectory(path, signIn.corpId, spaceId, id);
   }
 
   private async takesUploads({ room, folder, id }: Pick<Folder, "room" | "folder" | "id">): Promise<boolean> {

@@ -23,7 +23,6 @@ import type { SignIn } from "@/node/service/login/SignIn";
 import { HttpError } from "@/node/service/rest/HttpError";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
-import type { DriveManager as Contract, DriveComparison as ComparisonContract } from "@/node/service/unbuilt";
 import type { WaitingTimes } from "@/node/service/waitingTimes";
 
 const longestPause = 60;
@@ -42,7 +41,7 @@ export type DriveParts = {
 };
 
 /** Keeps the drive folder and the server in step, both ways, from the sign-in to its end. */
-export class DriveManager implements Contract, ComparisonContract {
+export class DriveManager {
   private readonly log = new Logger("DriveManager");
   private readonly threads = new DriveThreads();
   private readonly folder: CompanyFolder;

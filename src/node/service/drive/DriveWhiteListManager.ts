@@ -1,7 +1,12 @@
 import { existsSync } from "node:fs";
 import { dirname, parse, sep } from "node:path";
 import { Logger } from "@/common/logsink";
-import type { DriveWhiteList } from "@/node/service/unbuilt";
+
+/** What those need of it who change something in the drive folder for the program. */
+export type DriveWhiteList = Pick<
+  DriveWhiteListManager,
+  "addFileToWhiteList" | "deleteWhiteList" | "addFileToWhiteListRecursively"
+>;
 
 type Entry = { timer?: NodeJS.Timeout; readonly dropped: Set<string> };
 
@@ -9,7 +14,7 @@ type Entry = { timer?: NodeJS.Timeout; readonly dropped: Set<string> };
  * Paths that the program itself is changing: what is noticed there is none of the member's doing. They may be at work there all the same,
  * so whatever was ignored is looked at once the program is done.
  */
-export class DriveWhiteListManager implements DriveWhiteList {
+export class DriveWhiteListManager {
   private readonly log = new Logger("DriveWhiteListManager");
   private readonly entries = new Map<string, Entry>();
 

@@ -5,12 +5,11 @@ import { TransformSubState } from "@/common/constants/fileItem";
 import { uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/FileItem";
 import { fileItem, openTestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { UploadRestarter } from "@/node/service/drive/UploadRestarter";
-import { FileUtils } from "@/node/service/fs/FileUtils";
-import { unbuilt } from "@/node/service/unbuilt";
+import { openTestDisk } from "@/node/service/fs/disk.fixture";
 
 test("uploads whose files have moved with their folder begin again from there; others go on", async () => {
   const tables = await openTestTables();
-  const disk = new FileUtils(() => tables.member.driveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList);
+  const disk = openTestDisk(() => tables.member.driveRoot);
   const elsewhere = join(tables.folder, "elsewhere.txt");
   writeFileSync(elsewhere, "x");
   const upload = (name: string, uploadFilePath: string) =>

@@ -20,13 +20,12 @@ import type { SignIn } from "@/node/service/login/SignIn";
 import type { MissionInitiator } from "@/node/service/operation/MissionInitiator";
 import type { ReportManager } from "@/node/service/ReportManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
-import type { DriveComparison } from "@/node/service/unbuilt";
 import { waitingTimes } from "@/node/service/waitingTimes";
 
 type DownStreamNeeds = {
   readonly local: LocalFiles;
   readonly missions: MissionManager;
-  readonly comparison: DriveComparison;
+  readonly comparison: Pick<DriveManager, "compareSoon">;
   readonly reports: Pick<ReportManager, "oss">;
 };
 

@@ -19,17 +19,19 @@ export class FileCreator {
     private readonly builder: Pick<FileItemBuilder, "fillRedundantFieldsWithRoomInfo">,
   ) {}
 
-  async createDirectory(name: string, corpId: string, spaceId: string, fatherId: string): Promise<FileItem> {
+  /** `path`: where the member has made the folder already. */
+  async createDirectory(name: string, corpId: string, spaceId: string, fatherId: string, path = ""): Promise<FileItem> {
     const { server, saveRecords, local, news, signIn } = this.parts;
     const { files } = signIn.tables;
-    const place = { corp_id: corpId, space_id: spaceId, father_id: fatherId };
-    const record = madeBy(await server.create({ ...place, func: Func.kNewCreateDir, name }));
+    const parent = { corp_id: corpId, space_id: spaceId, father_id: fatherId };
+    const record = madeBy(await server.create({ ...parent, func: Func.kNewCreateDir, name }));
     await saveRecords([record], spaceId);
     const folder = await files.getFileItemByRemoteFileId(record.file_id);
     if (!folder) throw new Error(`folder ${record.file_id} is not stored`);
     folder.versionState = VersionState.Synced_UpToDate; // there is nothing in it
     await files.forceUpdateFileItemState(folder);
-    await local.paths.mkdirForFileItem(folder).catch((error: unknown) => this.log.error("a new folder is not here yet", error));
+    const place = path === "" ? local.paths.mkdirForFileItem(folder) : local.tree.claimFolder(folder, path);
+    await place.catch((error: unknown) => this.log.error("a new folder is not here yet", error));
     news.folderAdded(folder);
     return folder;
   }

@@ -9,6 +9,7 @@ import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import { disk, Vorlix_DownloadReq, Vorlix_NewFileMgrReq, type Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
+import type { DriveManager } from "@/node/service/drive/DriveManager";
 import { checkUploadFilesIsOverlimit } from "@/node/service/file/checkUploadFilesIsOverlimit";
 import { getTooLargePaths } from "@/node/service/file/getTooLargePaths";
 import { writeFileByContent } from "@/node/service/file/writeFileByContent";
@@ -20,7 +21,7 @@ import type { SignIn } from "@/node/service/login/SignIn";
 import type { MissionInitiator } from "@/node/service/operation/MissionInitiator";
 import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
-import type { DriveComparison, PeerAddresses } from "@/node/service/unbuilt";
+import type { PeerAddresses } from "@/node/service/unbuilt";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 export type FileManagerParts = {
@@ -32,7 +33,7 @@ export type FileManagerParts = {
   readonly shell: Pick<ShellManager, "openFile">;
   readonly missions: Pick<MissionManager, "del">;
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
-  readonly comparison: DriveComparison;
+  readonly comparison: Pick<DriveManager, "compareSoon">;
   readonly peers: PeerAddresses;
   /** Tells the pages. */
   readonly broadcast: (message: SseMessage) => void;

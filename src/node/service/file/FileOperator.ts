@@ -43,9 +43,18 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
 
   // New files
 
-  async createDirectory(name: string, corpId: string, spaceId: string, fatherId: string): Promise<FileItem> {
+  createDirectory(name: string, corpId: string, spaceId: string, fatherId: string): Promise<FileItem> {
+    return this.create(name, corpId, spaceId, fatherId);
+  }
+
+  /** The member has made the folder in the drive folder. */
+  takeDirectory(path: string, corpId: string, spaceId: string, fatherId: string): Promise<FileItem> {
+    return this.create(basename(path), corpId, spaceId, fatherId, path);
+  }
+
+  private async create(...place: Parameters<FileCreator["createDirectory"]>): Promise<FileItem> {
     try {
-      const folder = await this.creator.createDirectory(name, corpId, spaceId, fatherId);
+      const folder = await this.creator.createDirectory(...place);
       const { corpId: CropID } = this.needs.signIn;
       this.needs.reports.oss({ itemname: "file_operate_new_folder", CropID }, { biz: "file" });
       return folder;

@@ -1,18 +1,19 @@
 import { Logger } from "@/common/logsink";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import type { DownStreamSynchronizer } from "@/node/service/drive/DownStreamSynchronizer";
+import type { DriveManager } from "@/node/service/drive/DriveManager";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
-import type { DownStreamSynchronizer, DriveComparison } from "@/node/service/unbuilt";
 import type { WaitingTimes } from "@/node/service/waitingTimes";
 
 export type ListedFoldersParts = {
   readonly signIn: SignIn;
   readonly disk: Pick<FileUtils, "copyPath" | "exists">;
   readonly paths: Pick<PathBuilder, "mkdirAndUpdateInode">;
-  readonly comparison: DriveComparison;
+  readonly comparison: Pick<DriveManager, "compareSoon">;
   readonly missions: Pick<MissionManager, "add" | "start" | "getMissions">;
   readonly request: Pick<FileListRequest, "fetchDirRecursively">;
   readonly downStream: Pick<DownStreamSynchronizer, "syncByRoomIdAndDirId">;

@@ -1,3 +1,4 @@
+import type { DownStreamSynchronizer } from "@/node/service/drive/DownStreamSynchronizer";
 import { FileManager, type FileManagerParts } from "@/node/service/file/FileManager";
 import { TopFileManager } from "@/node/service/file/TopFileManager";
 import { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
@@ -12,13 +13,12 @@ import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
-import type { DownStreamSynchronizer } from "@/node/service/unbuilt";
 import { waitingTimes, type WaitingTimes } from "@/node/service/waitingTimes";
 
 export type FileListParts = {
   readonly paths: PathBuilder;
   readonly missions: Pick<MissionManager, "updateMissionName" | "add" | "start" | "getMissions" | "del">;
-  readonly downStream: DownStreamSynchronizer;
+  readonly downStream: Pick<DownStreamSynchronizer, "syncRoom" | "syncByRoomIdAndDirId">;
 };
 
 export type FileLists = ReturnType<typeof createFileLists>;

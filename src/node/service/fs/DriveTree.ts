@@ -3,7 +3,7 @@ import { Logger } from "@/common/logsink";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
-import type { FileUtils } from "@/node/service/fs/FileUtils";
+import { isEmptyFolder, type FileUtils } from "@/node/service/fs/FileUtils";
 import { identityOf, look } from "@/node/service/fs/Stats";
 
 /** Members go on working: a place that was free a moment ago may be taken. */
@@ -46,6 +46,21 @@ export class DriveTree {
   async noteMove(row: FileItem, path: string): Promise<void> {
     const known = await this.files.getFileItemById(row.local_id!);
     if (known && (await look(path))) await this.files.moveDiskPath(known, relative(this.spaceFolder(row), path));
+  }
+
+  /** A folder that the member has made is the row's, and gets the name that the server has given it. */
+  claimFolder(row: FileItem, path: string): Promise<void> {
+    return this.disk.inTurn(async () => {
+      const known = await this.files.getFileItemById(row.local_id!);
+      const found = await look(path);
+      if (!known || !found?.isDirectory() || (await this.isClaimed(known, path))) return;
+      // A listing may have been quicker, and have made one.
+      const earlier = this.disk.copyPath(known);
+      if (earlier !== "" && earlier !== path && (await isEmptyFolder(earlier))) await this.disk.remove(earlier);
+      const place = { diskPath: relative(this.spaceFolder(known), path), statIno: identityOf(found) };
+      await this.files.updateColumns(Object.assign(known, place), ["diskPath", "statIno"]);
+      await this.settleAll([known]);
+    });
   }
 
   /** The server has moved an entry into another space, where it has another row. Its copy goes along, a folder with all that is in it. */

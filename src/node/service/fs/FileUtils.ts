@@ -10,6 +10,7 @@ import { liesBelow } from "@/common/node/liesBelow";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { markerName, markFileName } from "@/node/lib/encodeFileName";
+import type { DriveWhiteList } from "@/node/service/drive/DriveWhiteListManager";
 import { EA_KEY_INODE, ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import { FsChecksum } from "@/node/service/fs/FsChecksum";
 import { FsRetrySet } from "@/node/service/fs/FsRetrySet";
@@ -18,7 +19,6 @@ import { identityOf, look, type FileState } from "@/node/service/fs/Stats";
 import { TakenFiles } from "@/node/service/fs/TakenFiles";
 import { isKnownDigest } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
-import type { DriveWhiteList } from "@/node/service/unbuilt";
 
 export { markerName };
 
@@ -340,4 +340,13 @@ export class FileUtils {
 /** Where a path lies below the folder; undefined when it doesn't. By the texts alone. */
 export function pathBelow(folder: string, path: string): string | undefined {
   return folder !== "" && path.startsWith(folder + sep) ? relative(folder, path) : undefined;
+}
+
+/** But for the program's marks, also in folders below. */
+export async function isEmptyFolder(folder: string): Promise<boolean> {
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    if (entry.name === markerName) continue;
+    if (!entry.isDirectory() || !(await isEmptyFolder(join(folder, entry.name)))) return false;
+  }
+  return true;
 }

@@ -16,11 +16,11 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { VersionState } from "@/common/constants/fileItem";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { fileItem, openTestTables, type TestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
+import { openTestDisk } from "@/node/service/fs/disk.fixture";
 import { DriveTree } from "@/node/service/fs/DriveTree";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import { LocalCopies } from "@/node/service/fs/LocalCopies";
 import { Stats } from "@/node/service/fs/Stats";
-import { unbuilt } from "@/node/service/unbuilt";
 
 let tables: TestTables;
 let disk: FileUtils;
@@ -30,7 +30,7 @@ let space: string;
 
 beforeEach(async () => {
   tables = await openTestTables();
-  disk = new FileUtils(() => tables.member.driveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList);
+  disk = openTestDisk(() => tables.member.driveRoot);
   tree = new DriveTree(disk, tables.files);
   copies = new LocalCopies(disk, tables.files, tree, tables.member);
   space = join(tables.member.driveRoot, "Acme", "Space");
@@ -194,7 +194,7 @@ test("what was out of its place when the program ended comes back", async () => 
   writeFileSync(at("new.txt"), "new");
   await disk.taken.take(at("new.txt"));
   writeFileSync(at("new.txt"), "newer");
-  const next = new FileUtils(disk.getDriveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList);
+  const next = openTestDisk(disk.getDriveRoot);
   await new LocalCopies(next, tables.files, tree, tables.member).finishTaken();
   expect(list().map(read).sort()).toEqual(["new", "newer", "one"]);
   expect(await copies.hasLocalChange(await stored(row))).toBe(false);

@@ -6,16 +6,15 @@ import { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { fileItem, openTestTables, type TestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { createLocalFiles, type LocalFiles } from "@/node/service/fs/createLocalFiles";
-import { FileUtils } from "@/node/service/fs/FileUtils";
+import { openTestDisk } from "@/node/service/fs/disk.fixture";
 import { PathRepair } from "@/node/service/fs/PathRepair";
-import { unbuilt } from "@/node/service/unbuilt";
 
 let tables: TestTables;
 let local: LocalFiles;
 
 beforeEach(async () => {
   tables = await openTestTables();
-  const disk = new FileUtils(() => tables.member.driveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList);
+  const disk = openTestDisk(() => tables.member.driveRoot);
   local = createLocalFiles({ tables, nickname: "Ann" }, disk, (message) => tables.told.push(message));
 });
 afterEach(() => tables.close());

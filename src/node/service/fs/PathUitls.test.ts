@@ -2,11 +2,10 @@ import { mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { FileUtils } from "@/node/service/fs/FileUtils";
+import { openTestDisk } from "@/node/service/fs/disk.fixture";
 import { PathUitls } from "@/node/service/fs/PathUitls";
-import { unbuilt } from "@/node/service/unbuilt";
 
-const paths = new PathUitls(new FileUtils(tmpdir, { hideFile: () => {} }, unbuilt.driveWhiteList));
+const paths = new PathUitls(openTestDisk(tmpdir));
 
 async function folderWith(...names: readonly string[]): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), "nb-paths-"));

@@ -5,11 +5,11 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { setLogSink } from "@/common/logsink";
 import { encodeFileName } from "@/node/lib/encodeFileName";
+import { openTestDisk } from "@/node/service/fs/disk.fixture";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import { FsChecksum } from "@/node/service/fs/FsChecksum";
 import { ProcessPool } from "@/node/service/shell/ProcessPool";
-import { unbuilt } from "@/node/service/unbuilt";
 
 let folder: string;
 let drive: string;
@@ -21,7 +21,7 @@ beforeEach(() => {
   drive = join(folder, "drive");
   mkdirSync(at("space"), { recursive: true });
   writeFileSync(at("space/a.txt"), "a");
-  files = new FileUtils(() => drive, { hideFile: () => {} }, unbuilt.driveWhiteList);
+  files = openTestDisk(() => drive);
 });
 afterEach(() => {
   rmSync(folder, { recursive: true });

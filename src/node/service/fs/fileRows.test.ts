@@ -7,20 +7,20 @@ import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { fileItem, openTestTables, type TestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import { openTestDisk } from "@/node/service/fs/disk.fixture";
 import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import type { Checksum } from "@/node/service/fs/FsChecksum";
 import { DriveTree } from "@/node/service/fs/DriveTree";
 import { LocalCopies } from "@/node/service/fs/LocalCopies";
 import { Stats } from "@/node/service/fs/Stats";
-import { unbuilt } from "@/node/service/unbuilt";
 
 let tables: TestTables;
 let disk: FileUtils;
 let builder: FileItemBuilder;
 beforeAll(async () => {
   tables = await openTestTables();
-  disk = new FileUtils(() => tables.member.driveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList);
+  disk = openTestDisk(() => tables.member.driveRoot);
   builder = new FileItemBuilder(tables.member, tables);
 });
 afterAll(() => tables.close());
@@ -46,7 +46,7 @@ test.each(localFiles)("a local change, when $name: $isChanged", async ({ row, di
     md5: async (filePath: string) =>
       (digest ? { success: true, filePath, checksum: text.toUpperCase() } : { success: false, filePath }) as Checksum,
   };
-  const reader = new FileUtils(() => tables.member.driveRoot, { hideFile: () => {} }, unbuilt.driveWhiteList, checksum);
+  const reader = openTestDisk(() => tables.member.driveRoot, checksum);
   const item = fileItem("x", { diskPath: "x", size: "4", md5: text });
   const path = disk.copyPath(item);
   mkdirSync(dirname(path), { recursive: true });

@@ -5,6 +5,7 @@ import type { StorageAnswer } from "@/common/contract/userSettingManager";
 import { Logger } from "@/common/logsink";
 import { liesBelow } from "@/common/node/liesBelow";
 import { User } from "@/node/model/db_model/public_domain_model/User";
+import type { DriveManager } from "@/node/service/drive/DriveManager";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { isFolder } from "@/node/service/fs/isFolder";
 import { MovingTree } from "@/node/service/fs/MovingTree";
@@ -12,13 +13,12 @@ import { PathDamon } from "@/node/service/fs/PathDamon";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { SseManager } from "@/node/service/sse/SseManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
-import type { DriveManager } from "@/node/service/unbuilt";
 
 export type StorageMoveNeeds = {
   readonly sseManager: Pick<SseManager, "broadcast">;
   readonly disk: Pick<FileUtils, "folderTurns">;
   readonly missions: Pick<MissionManager, "tryToStopAllMissionsAndReset">;
-  readonly driveManager: DriveManager;
+  readonly driveManager: Pick<DriveManager, "start" | "stop">;
 };
 
 /** Brings the account's drive folder to another place. */

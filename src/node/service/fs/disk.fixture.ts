@@ -1,0 +1,7 @@
+import { FileUtils } from "@/node/service/fs/FileUtils";
+
+const nobodyWatches = { addFileToWhiteList: () => {}, deleteWhiteList: () => {}, addFileToWhiteListRecursively: () => {} };
+
+/** The door to a drive folder that nobody watches. */
+export const openTestDisk = (getDriveRoot: () => string, checksum?: FileUtils["checksum"]): FileUtils =>
+  new FileUtils(getDriveRoot, { hideFile: () => {} }, nobodyWatches, checksum);
