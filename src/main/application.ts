@@ -97,9 +97,10 @@ function followMainWindow(shell: Shell, { shellStartTime: shellStart, onMainWind
   });
 }
 
-/** Pages load pictures from the drive server, whose certificate may come from the company's own authority. */
+/** Pages load pictures from the drive server and send files there. Its certificate may come from the company's own authority. */
 async function trustCompanyServer({ desktop, invoke, halyx }: Shell): Promise<void> {
   const base = await invoke("RestManager.getAdminServerConfigBashUrl");
   const config = await halyx.halyx_getHalyxAdminServerConfig(true);
   desktop.sessions.trustCompany(base && config && config.cacert_path ? { base, caFile: config.cacert_path } : null);
+  desktop.sessions.forwardTo(base ? [new URL(base).host] : []);
 }

@@ -42,10 +42,10 @@ const pageFileTypes: Readonly<Record<string, string>> = {
 /** What comes from outside may be shown and read, but is never a page of ours, even when someone opens its address. */
 const foreign = { "content-security-policy": "sandbox", "x-content-type-options": "nosniff" };
 
-/** Only scripts of the build run in our pages: a handler or an address in markup that slips in stays dead. */
-const ownPolicy = { "content-security-policy": "script-src 'self'; object-src 'none'; base-uri 'none'" };
+/** Only scripts of the build run in our pages: a handler or an address in markup that slips in stays dead. They may compile WebAssembly. */
+const ownPolicy = { "content-security-policy": "script-src 'self' 'wasm-unsafe-eval'; object-src 'none'; base-uri 'none'" };
 
-const forwardedRequestHeaders = ["content-type", "content-length", "accept", "range"];
+const forwardedRequestHeaders = ["content-type", "content-length", "accept", "range", "data-md5"];
 const droppedAnswerHeaders = new Set(["set-cookie", "connection", "keep-alive", "transfer-encoding", ...Object.keys(foreign)]);
 
 const pageFile = /^([\w-]+)\.(html|js|css)$/;

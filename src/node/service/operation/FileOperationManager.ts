@@ -51,7 +51,13 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
   }
 
   async uploadByFileItemIds(ids: readonly number[], source: string): Promise<void> {
-    await this.createUpload().uploadByFileItemIds(ids, source);
+    const task = this.createUpload();
+    try {
+      await task.uploadByFileItemIds(ids, source);
+    } catch (error) {
+      this.take(task.id); // nothing has begun
+      throw error;
+    }
   }
 
   async download(fileIds: readonly string[], folderPath: string): Promise<void> {

@@ -61,12 +61,18 @@ export class FileUploadOperationTask extends TransferTask {
 
   /** Only what has failed. */
   async retry(): Promise<void> {
+    this.isPreparing = true;
     this.status = UPDATE;
-    const failed = [...this.failFileItemInfo.keys()];
+    const failed = new Map(this.failFileItemInfo);
     const paths = this.uploadFailFileParams;
     this.failFileItemInfo.clear();
     this.uploadFailFileParams = [];
-    if (failed.length > 0) await this.startMissions(failed, source);
+    try {
+      if (failed.size > 0) await this.startMissions([...failed.keys()], source);
+    } catch (error) {
+      this.log.error("failed uploads do not begin again", error);
+      for (const [id, name] of failed) this.failFileItemInfo.set(id, name);
+    }
     await this.initiate(
       paths.map(({ filePath, roomId, fatherId }) => [[filePath], roomId, fatherId]),
       source,
@@ -126,6 +132,7 @@ export class FileUploadOperationTask extends TransferTask {
 
   private async startMissions(ids: readonly number[], from: string): Promise<void> {
     const added = await this.missions.add(ids, { syncType: 1 }, from);
+    for (const id of ids) this.fileItemIds.delete(id); // the rows of some may be gone
     this.addIds(added);
     this.status = ACTION;
     if (added.length > 0) await this.missions.start(added, from);

@@ -3,6 +3,7 @@ import { access, lstat, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
 
 const maxBatchFileCount = 100;
 
@@ -34,13 +35,6 @@ export type Batch = {
   readonly files: readonly MissionFileParam[];
 };
 
-/** Whether an entry belongs on the server. Leftovers of other programs show by the names beside them. */
-export type IsWanted = (entry: {
-  readonly name: string;
-  readonly isFolder: boolean;
-  readonly siblings: readonly string[];
-}) => boolean;
-
 /** Reads files and whole folders for an upload, in batches. What the caller does with a batch is done before the next one is read. */
 export class LocalWalk {
   /** What could not be read, and whatever comes after `interrupt`. The caller takes them out. */
@@ -50,8 +44,6 @@ export class LocalWalk {
   private files: MissionFileParam[] = [];
   private readonly unread: MissionTreeParam[] = [];
   private isInterrupted = false;
-
-  constructor(private readonly isWanted: IsWanted) {}
 
   /** No more is sent. The folders that are there already are still read, so that nothing in them is forgotten. */
   interrupt(): void {
@@ -75,7 +67,7 @@ export class LocalWalk {
     try {
       const found = await stat(filePath);
       const isFolder = found.isDirectory();
-      if (!this.isWanted({ name: basename(filePath), isFolder, siblings }))
+      if (!DriveFileFilter.filterAmong({ name: basename(filePath), isFolder, siblings }))
         return this.log.info("DriveFileFilter ignore", filePath);
       if (isFolder) await this.takeFolder(filePath, father);
       else this.takeFile({ filePath, father, size: found.size });
@@ -105,7 +97,8 @@ export class LocalWalk {
     try {
       if (entry.isDirectory()) await this.takeFolder(filePath, father);
       else if (!entry.isFile()) this.log.info("unSupported file type", filePath);
-      else if (!this.isWanted({ name: entry.name, isFolder: false, siblings })) this.log.info("DriveFileFilter ignore", filePath);
+      else if (!DriveFileFilter.filterAmong({ name: entry.name, isFolder: false, siblings }))
+        this.log.info("DriveFileFilter ignore", filePath);
       else this.takeFile({ filePath, father, size: (await lstat(filePath)).size });
     } catch (error) {
       this.lose({ filePath, father }, error);

@@ -11,13 +11,7 @@ import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
 import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
-import {
-  LocalWalk,
-  MissionTreeParam,
-  type Batch,
-  type IsWanted,
-  type MissionFileParam,
-} from "@/node/service/operation/LocalWalk";
+import { LocalWalk, MissionTreeParam, type Batch, type MissionFileParam } from "@/node/service/operation/LocalWalk";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const foldersAtOnce = 8;
@@ -33,7 +27,6 @@ export type InitiatorParts = {
   readonly builder: Pick<FileItemBuilder, "createUploadFileItem">;
   readonly paths: Pick<PathBuilder, "mkdirForFileItem">;
   readonly missions: Pick<MissionManager, "add" | "start" | "del">;
-  readonly isWanted: IsWanted;
   /** Tells the pages. */
   readonly broadcast: (message: SseMessage) => void;
 };
@@ -78,11 +71,11 @@ export class MissionInitiator {
   }
 
   private async run(...[paths, spaceId, folderId, onProgress, source]: Parameters<MissionInitiator["uploadFilePaths"]>) {
-    const { isWanted, signIn } = this.parts;
+    const { signIn } = this.parts;
     const room = await signIn.tables.rooms.getRoomByRoomId(spaceId);
     if (!room) throw new Error(`space ${spaceId} is not known`);
     const top = await this.findTop(spaceId, folderId);
-    const walk = new LocalWalk(isWanted);
+    const walk = new LocalWalk();
     const all: number[] = [];
     const tell = (fileItemLocalIds: readonly number[]): boolean => {
       for (const id of fileItemLocalIds) all.push(id);

@@ -1,5 +1,4 @@
 import type { SseMessage } from "@/common/contract/sseMessages";
-import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
 import type { FileOperator } from "@/node/service/file/FileOperator";
 import { ServerFiles } from "@/node/service/file/ServerFiles";
 import type { FileLists } from "@/node/service/filelist/createFileServices";
@@ -20,7 +19,6 @@ export const createInitiator = (signIn: SignIn, parts: Parts): MissionInitiator 
     ...parts,
     signIn,
     server: new ServerFiles(signIn),
-    isWanted: (entry) => DriveFileFilter.filterAmong(entry),
   });
 
 export const createOperations = (
