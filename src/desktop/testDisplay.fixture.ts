@@ -106,6 +106,19 @@ export class TestDisplay {
     return children.filter((_, at) => states[at]?.mapState === 2);
   }
 
+  /** Where the screen shows it: the middle of the pixels of that colour. */
+  async findColour(colour: number): Promise<Point | undefined> {
+    const { width, height } = await ask<{ width: number; height: number }>((reply) => this.client.GetGeometry(this.root, reply));
+    const { data } = await ask<{ data: Buffer }>((reply) =>
+      this.client.GetImage(2, this.root, 0, 0, width, height, 0xffffff, reply),
+    );
+    const found = Array.from({ length: width * height }, (_, at) => at).filter(
+      (at) => (data.readUInt32LE(4 * at) & 0xffffff) === colour,
+    );
+    const middle = found[found.length >> 1];
+    return middle === undefined ? undefined : [middle % width, Math.floor(middle / width)];
+  }
+
   /** As a program does that opens one: first what it tells of itself, then `show`. */
   async createWindow(pid: number, role: string): Promise<{ readonly id: number; show(): void }> {
     const { client, root } = this;

@@ -447,7 +447,8 @@ export interface Tray {
 }
 
 export interface Trays {
-  create(icon: string): Tray;
+  /** An SVG or PNG file; without it the program's own. */
+  create(icon?: string): Tray;
 }
 
 export interface Hotkeys {

@@ -13,6 +13,7 @@ import { showFatalError, showUnsteadyService } from "@/main/common/controller/sh
 import { guardAutoRun } from "@/main/common/module/guardAutoRun";
 import { reportLaunchTimes } from "@/main/common/module/reportLaunchTimes";
 import { listenToHalyx } from "@/main/common/module/halyxMessages";
+import { addDriveMenus } from "@/main/nimbra/addDriveMenus";
 import { registerDriveFace } from "@/main/nimbra/registerDriveFace";
 import { listenToPages, publishToPages } from "@/main/pageRoads";
 import { startNotices } from "@/main/common/module/Notices/startNotices";
@@ -54,6 +55,7 @@ export async function startApplication(host: ShellHost): Promise<void> {
   markLaunch("desktop ready");
   followMainWindow(shell, host, Date.now());
   desktop.app.forceLightTheme();
+  addDriveMenus(shell);
   await openFirstWindow(shell);
   desktop.app.registerScheme("nimbra");
   const itemname = `open_halyx_application_click_${platformBranch()}`;

@@ -14,7 +14,7 @@ async function openPage() {
   return { ...shell, page, modules };
 }
 
-test("pages reach windows, boxes and clipboard by name; what the shell lacks is refused", async () => {
+test("pages reach windows, boxes and clipboard by name; what is for trying out alone is refused", async () => {
   const { desktop, window, page, modules } = await openPage();
   expect((await modules().windowManager.getMainWindow())?.id).toBe(window.id);
   desktop.dialogs.preparedButtons.push(1);

@@ -144,7 +144,7 @@ export const storedSession = {
 };
 
 export type ShellOptions = {
-  readonly stored?: Readonly<Record<string, string>>;
+  readonly stored?: Readonly<Record<string, string | boolean>>;
   readonly service?: ServiceScript;
   readonly halyx?: Record<string, unknown>;
   readonly isHidden?: boolean;

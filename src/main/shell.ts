@@ -19,6 +19,7 @@ import { CommonWindowController } from "@/main/common/controller/WindowControlle
 import { LoginWindowController } from "@/main/common/controller/WindowController/LoginWindowController";
 import { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
 import { DBFatalErrorHelper } from "@/main/common/module/DBFatalErrorHelper";
+import { DebugMode } from "@/main/common/module/DebugMode";
 import { LaunchProcessWatcher } from "@/main/common/module/LaunchProcessWatcher";
 import { SessionProxy } from "@/main/common/module/SessionProxy";
 import { getUserAgent } from "@/main/common/module/getUserAgent";
@@ -98,7 +99,9 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
     (address) => desktop.system.openExternal(address),
     desktop.sessions.default.cookies,
   );
+  const debug = new DebugMode();
   const halyx = new AppConnectionManager(transport, {
+    isDebugging: () => debug.isOpen(),
     appVersion: app.version,
     appPath: app.appPath,
     isStandalone: () => mode.checkIsStandalongLogin(),
@@ -149,6 +152,7 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
     base,
     invoke,
     road,
+    debug,
     isAutoRun,
     endHiddenStart,
     ...controllers,

@@ -25,6 +25,8 @@ export const autoUpdateManager = {
         Readonly<Record<"appVersion" | "systemType" | "halyxVersion", string>>,
     ) => Promise<UpdateInfo & { readonly needUpdateHalyx?: boolean }>
   >(),
+  /** The same, with what the program knows of itself. */
+  checkoutForUpdateByMain: new Call<() => Promise<UpdateInfo & { readonly needUpdateHalyx?: boolean }>>(),
   /** `product` is a face of the program: "nimbra" for the drive. */
   getAutoUpdateInfo: new Call<(product: string) => Promise<UpdateInfo>>(),
 };

@@ -252,7 +252,7 @@ export const shellModuleKinds = {
     halyx_encryptKeyWithToken: "call",
     halyx_decryptKeyWithToken: "call",
     appIpcMessage: "call",
-    nimbra_winTest: "missing",
+    nimbra_winTest: "call",
   },
   loginAccount: {
     corpId: "value",

@@ -1,5 +1,5 @@
 /** What the page of dialogs and message boxes is asked to show, once at its start. */
-export type DialogQuestion = MessageQuestion | FileQuestion;
+export type DialogQuestion = MessageQuestion | FileQuestion | MenuQuestion;
 
 export type MessageQuestion = {
   readonly kind: "message";
@@ -28,6 +28,17 @@ export type FileQuestion = {
   readonly saveName?: string;
 };
 
+export type MenuQuestion = { readonly kind: "menu"; readonly title: string; readonly entries: readonly MenuEntry[] };
+
+/** Its place in the menu is its answer. One with neither is a line between others. */
+export type MenuEntry = {
+  readonly label?: string;
+  readonly isChecked?: boolean;
+  /** Shown below it. */
+  readonly entries?: readonly MenuEntry[];
+  readonly id: number;
+};
+
 export type FolderEntry = {
   readonly name: string;
   readonly isFolder: boolean;
@@ -42,7 +53,7 @@ export type FolderContent = {
   readonly entries: readonly FolderEntry[];
 };
 
-/** The chosen button, or the chosen paths; no paths when the user has changed his mind. */
+/** The chosen button or entry, or the chosen paths; no paths when the user has changed his mind. */
 export type DialogAnswer = number | readonly string[];
 
 /** Only the page of an open dialog is answered on these channels. */

@@ -16,6 +16,7 @@ import { preparePage } from "@/desktop/chromium/page";
 import { PageOpener } from "@/desktop/chromium/pageOpener";
 import type { HostResolver } from "@/desktop/chromium/route";
 import { ChromiumSessions, defaultPartition, dumpsFolderIn } from "@/desktop/chromium/sessions";
+import { DisplayTrays } from "@/desktop/chromium/trays";
 import { ChromiumWindows } from "@/desktop/chromium/windows";
 import type { XDisplay } from "@/desktop/chromium/x11";
 import { DesktopChannels } from "@/desktop/desktopChannels";
@@ -184,10 +185,20 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
   const dialogs = new PageDialogs(
     app,
     windows.list,
+    screens,
     channels,
     { pageAddress: address, takesPreparedAnswers: debugPages },
     reportFault,
   );
+  const trays = displayName
+    ? new DisplayTrays({
+        display: displayName,
+        programIcon: options.icon,
+        draw: async (file, size) => icons.draw(file, await sessions.process(), [size]),
+        openMenu: (menu, x, y) => void dialogs.menu(menu, x / (display?.scale ?? 1), y / (display?.scale ?? 1)),
+        reportFault,
+      })
+    : new ModelTrays();
   const system = new LinuxShell(options.outsideSchemes, app.locale());
   const clipboard = selection && displayName ? new DisplayClipboard(selection, displayName) : new HeldClipboard();
   return {
@@ -200,7 +211,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     system,
     clipboard,
     menus,
-    trays: new ModelTrays(),
+    trays,
     hotkeys,
     drag,
     screens,

@@ -16,6 +16,8 @@ declare module "x11" {
     readonly height?: number;
     /** Of a pressed button, its number. */
     readonly keycode?: number;
+    readonly rootx?: number;
+    readonly rooty?: number;
     readonly message_type?: number;
     readonly data?: readonly number[];
   };
@@ -75,6 +77,16 @@ declare module "x11" {
       leftPad: 0,
       depth: number,
       pixels: Buffer,
+    ): void;
+    GetImage(
+      format: 2,
+      from: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      planes: number,
+      reply: Reply<{ readonly data: Buffer }>,
     ): void;
     ClearArea(window: number, x: 0, y: 0, width: 0, height: 0, tellsWindow: 0): void;
     /** Of the protocol's extensions, by its name in the package. */

@@ -96,7 +96,7 @@ export class ModelTray implements Tray {
 export class ModelTrays implements Trays {
   readonly shown = new Set<ModelTray>();
 
-  create(icon: string): ModelTray {
+  create(icon = ""): ModelTray {
     const tray = new ModelTray(icon, () => this.shown.delete(tray));
     this.shown.add(tray);
     return tray;

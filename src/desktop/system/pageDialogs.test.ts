@@ -15,7 +15,9 @@ function open(play: (page: MemoryPage, question: DialogQuestion) => void) {
     },
   });
   const options = { pageAddress, takesPreparedAnswers: true };
-  const dialogs = new PageDialogs(desktop.app, desktop.windows, desktop.channels, options, (error) => desktop.faults.push(error));
+  const dialogs = new PageDialogs(desktop.app, desktop.windows, desktop.screens, desktop.channels, options, (error) =>
+    desktop.faults.push(error),
+  );
   return { desktop, dialogs };
 }
 

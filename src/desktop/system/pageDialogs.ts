@@ -1,23 +1,30 @@
 import { homedir } from "node:os";
 import { dirname } from "node:path";
-import { type DialogAnswer, dialogChannels, type DialogQuestion } from "@/common/contract/systemDialog";
+import { type DialogAnswer, dialogChannels, type DialogQuestion, type MenuEntry } from "@/common/contract/systemDialog";
 import { createFolder, listFolder } from "@/desktop/system/folders";
+import { clickMenuItem } from "@/desktop/system/menus";
 import type {
   App,
   AppWindow,
   Channels,
   Dialogs,
   FileFilter,
+  MenuItem,
   MessageBoxOptions,
   OpenDialogOptions,
+  Screens,
   Sender,
   Windows,
 } from "@/desktop/types";
+
+/** On the screen. */
+type Point = { readonly x: number; readonly y: number };
 
 type OpenDialog = {
   readonly window: AppWindow;
   readonly owner: AppWindow | null;
   readonly question: DialogQuestion;
+  readonly at: Point | undefined;
   answer(answer: DialogAnswer): void;
 };
 
@@ -37,6 +44,7 @@ export class PageDialogs implements Dialogs {
   constructor(
     private readonly app: Pick<App, "name" | "path">,
     private readonly windows: Windows,
+    private readonly screens: Screens,
     channels: Channels,
     private readonly options: PageDialogsOptions,
     private readonly reportFault: (error: unknown) => void,
@@ -87,6 +95,21 @@ export class PageDialogs implements Dialogs {
     void this.messageBox(null, { type: "error", message: title, detail: text });
   }
 
+  /** A menu at a point of the screen. It goes with a choice, and when the user turns to something else. */
+  async menu(items: readonly MenuItem[], x: number, y: number): Promise<void> {
+    const all: MenuItem[] = [];
+    const describe = (item: MenuItem): MenuEntry => ({
+      id: all.push(item) - 1,
+      ...(item.type === "separator" ? {} : { label: item.label ?? "" }),
+      ...(item.type === "checkbox" ? { isChecked: item.checked === true } : {}),
+      ...(item.submenu ? { entries: item.submenu.filter(isVisible).map(describe) } : {}),
+    });
+    const entries = items.filter(isVisible).map(describe);
+    const answer = await this.ask(null, { kind: "menu", title: this.app.name, entries }, { x, y });
+    const chosen = typeof answer === "number" ? all[answer] : undefined;
+    if (chosen) clickMenuItem(chosen);
+  }
+
   private async chooseFiles(
     owner: AppWindow | null,
     question: Omit<Extract<DialogQuestion, { kind: "files" }>, "kind" | "title" | "folder" | "places">,
@@ -107,31 +130,38 @@ export class PageDialogs implements Dialogs {
   }
 
   /** Nothing when the dialog could not be shown. */
-  private ask(owner: AppWindow | null, question: DialogQuestion): Promise<DialogAnswer | undefined> {
+  private ask(owner: AppWindow | null, question: DialogQuestion, at?: Point): Promise<DialogAnswer | undefined> {
     const prepared = this.prepared.shift();
     if (prepared !== undefined) return Promise.resolve(prepared);
-    const isMessage = question.kind === "message";
+    const isFixed = question.kind !== "files";
     const window = this.windows.create({
-      ...(isMessage ? { width: 420, height: 200 } : { width: 760, height: 520, minWidth: 560, minHeight: 360 }),
-      resizable: !isMessage,
+      ...(isFixed
+        ? { width: question.kind === "menu" ? 220 : 420, height: 200 }
+        : { width: 760, height: 520, minWidth: 560, minHeight: 360 }),
+      resizable: !isFixed,
       minimizable: false,
       maximizable: false,
       fullscreenable: false,
       title: question.title,
       appId: owner?.appId ?? "",
       ...(owner ? { owner } : {}),
+      ...at,
     });
+    if (at) {
+      window.setAlwaysOnTop(true);
+      window.on("blur", () => window.destroy());
+    }
     return new Promise((resolve) => {
       const answer = (given: DialogAnswer | undefined): void => {
         resolve(given);
         window.destroy();
       };
-      this.open_.set(window.id, { window, owner, question, answer });
+      this.open_.set(window.id, { window, owner, question, at, answer });
       window.on("closed", () => {
         this.open_.delete(window.id);
         for (const undo of undos) undo();
         if (owner?.isVisible()) owner.focus();
-        resolve(isMessage ? undefined : []);
+        resolve(isFixed ? undefined : []);
       });
       const undos = owner
         ? [owner.on("closed", () => window.destroy()), owner.on("focus", () => window.isVisible() && window.focus())]
@@ -143,9 +173,14 @@ export class PageDialogs implements Dialogs {
     });
   }
 
-  private show({ window, owner, question }: OpenDialog, height: number): void {
-    if (question.kind === "message") window.setSize(window.bounds().width, height);
+  private show({ window, owner, question, at }: OpenDialog, height: number): void {
+    if (question.kind !== "files") window.setSize(window.bounds().width, height);
     const { width } = window.bounds();
+    if (at) {
+      const { size } = this.screens.primary();
+      window.setPosition(Math.min(at.x, size.width - width), at.y + height > size.height ? at.y - height : at.y);
+      return window.show();
+    }
     if (owner?.isVisible()) {
       const around = owner.bounds();
       window.setPosition(around.x + (around.width - width) / 2, around.y + (around.height - window.bounds().height) / 2);
@@ -160,3 +195,5 @@ export class PageDialogs implements Dialogs {
     return dialog;
   }
 }
+
+const isVisible = ({ visible }: MenuItem): boolean => visible !== false;

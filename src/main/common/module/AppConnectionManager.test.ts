@@ -54,6 +54,7 @@ function connect() {
     appVersion: "3.0.0",
     appPath: "/opt",
     isStandalone: async () => false,
+    isDebugging: () => false,
     ownLanguage: async () => "zh-CN",
     languageKnown: () => {},
     applyProxy: () => {},

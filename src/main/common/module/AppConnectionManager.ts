@@ -34,6 +34,7 @@ export type ConnectionFacts = {
   readonly appVersion: string;
   readonly appPath: string;
   readonly isStandalone: () => Promise<boolean>;
+  readonly isDebugging: () => boolean;
   /** The language while Halyx names none. */
   readonly ownLanguage: () => Promise<Language>;
   /** Pages start in it without asking. */
@@ -138,6 +139,12 @@ export class AppConnectionManager implements ShellModule<"appConnectionManager">
     if (mode === "off" || (await this.facts.isStandalone())) return undefined;
     this.pageHandlers.set(handler, known.set(name, this.transport.on(name, handler)));
     return () => void this.appIpcMessage("off", name, handler);
+  }
+
+  /** Sends any message to Halyx and answers its reply: for trying out, in debug mode alone. */
+  async nimbra_winTest(name: string, fields: object): Promise<object> {
+    if (!this.facts.isDebugging()) throw new Error("nimbra_winTest needs the debug mode");
+    return this.winEventPromise(name, fields as LinkRecord, { timeout: languageLimitMs });
   }
 
   /** Enciphers what links on the clipboard carry: only clients beside a Halyx of the same kind can read it. */

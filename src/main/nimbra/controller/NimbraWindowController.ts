@@ -3,7 +3,7 @@ import type { PageWindowOptions, WindowBounds } from "@/common/contract/shellMod
 import type { Preference } from "@/common/node/Preference";
 import type { AppWindow, Desktop } from "@/desktop/types";
 import { showSaveDialog } from "@/main/common/controller/fileDialogs";
-import { BaseWindowController, faceId } from "@/main/common/controller/WindowController/BaseWindowController";
+import { BaseWindowController, faceId, isActive } from "@/main/common/controller/WindowController/BaseWindowController";
 import type { SessionProxy } from "@/main/common/module/SessionProxy";
 import type { EventCenter } from "@/main/lib/shellEvents";
 import type { ShellModule } from "@/main/lib/ShellModule";
@@ -91,7 +91,7 @@ export class NimbraWindowController extends BaseWindowController implements Shel
 
   isMainWindowActive(): boolean {
     const window = this.getInstanceMainWindow();
-    return window !== undefined && window.isFocused() && window.isVisible() && !window.isMinimized();
+    return window !== undefined && isActive(window);
   }
 
   showSaveDialog(): Promise<readonly string[]> {

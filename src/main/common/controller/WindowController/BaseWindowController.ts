@@ -197,4 +197,7 @@ export class BaseWindowController {
 /** Of the main window and the sign-in window. */
 const keptIds: ReadonlySet<string> = new Set(["main", "login"]);
 
+/** Whether the member is at work in it. */
+export const isActive = (window: AppWindow): boolean => window.isFocused() && window.isVisible() && !window.isMinimized();
+
 const isWebAddress = (url: string): boolean => /^https?:/.test(url);
