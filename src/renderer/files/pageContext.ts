@@ -65,13 +65,13 @@ export type PageContext = {
   // ---- what the member asks for
   /** Any operation by its key, as menus name it. */
   readonly fileOperationClick: (key: string, files: Files) => void;
-  readonly showRightContextMenu: (event: MouseEvent, file: UIFileItem) => void;
+  readonly showRightContextMenu: (at: Pick<MouseEvent, "clientX" | "clientY">, file: UIFileItem) => void;
   readonly hideRightContextMenu: () => void;
   readonly sort: (sortKey: string) => Later;
   readonly open: (files: Files) => Later;
   readonly preview: (file: UIFileItem) => Later;
   readonly quickLook: (file: UIFileItem) => Later;
-  readonly saveas: (file: UIFileItem) => void;
+  readonly saveas: (files: Files) => Later;
   readonly showRenameInput: (file: UIFileItem) => void;
   readonly showCreateFolderInput: () => void;
   /** Answers the server's id of the new folder. */
@@ -151,7 +151,7 @@ const doNothing: PageContext = {
   open: nothingLater,
   preview: nothingLater,
   quickLook: nothingLater,
-  saveas: nothing,
+  saveas: nothingLater,
   showRenameInput: nothing,
   showCreateFolderInput: nothing,
   createDirectory: async () => "",

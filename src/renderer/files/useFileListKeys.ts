@@ -33,6 +33,7 @@ export type FileListActions<Folder extends { readonly id: string }> = Readonly<
   readonly closePreviewFile: () => unknown;
   readonly toggleSearchArea?: () => unknown;
   readonly isContextMenuShowed?: () => boolean;
+  readonly showContextMenu?: () => unknown;
 };
 
 export type FileListOnView<Folder> = {
@@ -137,6 +138,8 @@ export function useFileListKeys<Folder extends { readonly id: string }>(
     ...each(["command+backspace", "delete", "del"], operate("delete")),
     ...each(["left", "alt+left", "command+[", "backspace"], actions.selectLeft),
     tab: actions.toggleSearchArea,
+    contextmenu: actions.showContextMenu,
+    "shift+f10": actions.showContextMenu,
   };
 
   const fileKeyBoard = new KeyBinder();

@@ -59,6 +59,12 @@ export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSour
   function refreshQuickLook(): void {
     if (store.state.config.hasExistQuitLookFlag) keys.handleQuickLook(true);
   }
+  /** Below the name of the last chosen file, as far as that is on view. */
+  function showMenuOfSelection(): void {
+    const file = page.getSelectedFileList().at(-1);
+    const box = file && (document.getElementById(`fileList_item_${file.fileItemId}`) ?? list()?.element)?.getBoundingClientRect();
+    if (box) page.showRightContextMenu({ clientX: box.left + 44, clientY: Math.min(box.bottom, box.top + 40) }, file);
+  }
   const moves = useSelectionKeys({ page, selection, list, ...view, refreshQuickLook });
   const keys = useFileListKeys(
     {
@@ -78,6 +84,7 @@ export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSour
         void Logic.closePreviewFile().catch((error: unknown) => logger.warn("the preview could not be closed", error)),
       toggleSearchArea: view.toggleSearchArea,
       isContextMenuShowed: view.isContextMenuShowed,
+      showContextMenu: showMenuOfSelection,
     },
     { directory: files.directory, currentFileListViewType: view.viewType, list: () => list()?.element },
   );
@@ -89,7 +96,7 @@ export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSour
     list()?.element?.focus();
   });
   bus.on("file_fileOperationClick", (key, chosen) => page.fileOperationClick(key, chosen));
-  bus.on("file_saveAsOperation", ([file]) => file && page.saveas(file));
+  bus.on("file_saveAsOperation", (files) => page.fileOperationClick("saveas", files));
 
   /** By the server's id. */
   function scrollToRemoteFile(fileId: string): void {

@@ -233,4 +233,9 @@ export const files: Record<keyof typeof sameKeys, string> = {
   粘贴失败: "Paste failed",
   "{x}分享了Nimbra文件夹": "{x} shared a Nimbra folder",
   无标题文档: "Untitled document",
+  debug复制文件信息: "debug: copy the file's record",
+  debugCARGON下载: "debug: download from the server",
+  debug边写边聊: "debug: write and chat",
+  "debug@联系人": "debug: mention a contact",
+  "debug@联系人Search": "debug: search for a contact",
 };

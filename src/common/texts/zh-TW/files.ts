@@ -229,4 +229,9 @@ export const files = {
   粘贴失败: "貼上失敗",
   "{x}分享了Nimbra文件夹": "{x}分享了Nimbra資料夾",
   无标题文档: "無標題文件",
+  debug复制文件信息: "debug複製檔案資訊",
+  debugCARGON下载: "debugCARGON下載",
+  debug边写边聊: "debug邊寫邊聊",
+  "debug@联系人": "debug@聯絡人",
+  "debug@联系人Search": "debug@聯絡人Search",
 };

@@ -1,6 +1,5 @@
 import { onScopeDispose, shallowRef } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { useMessages } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/DriveConstants";
 import { useAnnouncedFiles } from "@/renderer/files/drag/useAnnouncedFiles";
 import { isDir, isOnline, isUpToDate } from "@/renderer/files/fileItemRules";
@@ -21,9 +20,8 @@ const storageKey = "Feat_Announce-moveFileIds";
 export function useDragAndMove(page: PageContext, list: () => FileListHandle | null, pictureElement: () => HTMLElement | null) {
   const { Logic } = usePlatform();
   const store = useStore();
-  const messages = useMessages();
   const { reportOperation } = useFileReports();
-  const { isFileHub, giveUpFileHub } = useFileHub();
+  const fileHub = useFileHub();
   const { announce, findAnnounced } = useAnnouncedFiles();
   const logger = new Logger("renderer/components/file/FileMixinDragAndMove");
 
@@ -136,19 +134,10 @@ export function useDragAndMove(page: PageContext, list: () => FileListHandle | n
 
   async function moveInto(target: UIFileItem, dragged: readonly UIFileItem[]): Promise<void> {
     const files = dragged.filter(({ id, parentId }) => id !== target.id && parentId !== target.id);
-    const movesHub = isDir(target) && files.some(({ id }) => isFileHub(id));
-    if (movesHub && !(await mayGiveUpFileHub())) return;
+    if (isDir(target) && !(await fileHub.mayMove(files))) return;
     reportOperation("move/drag");
     if (!isDir(target) || files.length === 0) return;
-    const request = { id: files.map(({ id }) => id), file: files, dest_id: target.id, spaceId: target.topId };
-    const isMoved = await page.pasteOrMoveFile(request);
-    if (isMoved && movesHub) await giveUpFileHub();
-  }
-
-  async function mayGiveUpFileHub(): Promise<boolean> {
-    const message = "移动后，“文件中转站”将失去中转文件的功能，即发送超大文件时将生成新的文件夹来存储";
-    const buttons = { cancelButtonText: "取消", confirmButtonText: "仍要移动" };
-    return (await messages.confirm({ title: "移动提示", message, ...buttons })) === "confirm";
+    await page.pasteOrMoveFile({ id: files.map(({ id }) => id), file: files, dest_id: target.id, spaceId: target.topId });
   }
 
   return { dropTargetId, picture, mayMove, mousedown, events: { dragstart, dragenter: dragover, dragover, dragleave, drop } };

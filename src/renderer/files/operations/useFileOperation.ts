@@ -1,102 +1,175 @@
+import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { SpaceType } from "@/common/wire/spaces";
+import { Vorlix_AdminLogType } from "@/common/wire/account";
 import { useBus } from "@/renderer/bus/bus";
-import type { BoxOptions } from "@/renderer/components/overlay/messages";
-import { useMessages } from "@/renderer/components/overlay/overlays";
+import { useDialogs } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/DriveConstants";
-import { isDir, isLettrioLink, isSyncing } from "@/renderer/files/fileItemRules";
+import { isDir, isLettrio, isNewLettrio, isNormalFile, isOnline, isPollaro } from "@/renderer/files/fileItemRules";
+import type { FolderView } from "@/renderer/files/folder/FolderView";
+import { changeItem } from "@/renderer/files/folder/mergeRows";
+import { fileDialogs } from "@/renderer/files/operations/fileDialogs";
+import { useAskedOperations } from "@/renderer/files/operations/useAskedOperations";
 import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
-import type { PageContext } from "@/renderer/files/pageContext";
-import { useI18n } from "@/renderer/i18n/i18n";
+import type { OpenDialogKind, PageContext } from "@/renderer/files/pageContext";
+import { useFileHub } from "@/renderer/files/useFileHub";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { useFileAuthDialog } from "@/renderer/permissions/useFileAuthDialog";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
 
 type Files = readonly UIFileItem[];
 type Operation = (files: Files) => unknown;
 
+const { DownloadFail, UploadFail } = TransformSubState;
+const notHere = {
+  versionState: VersionState.Not_Synced_Download,
+  transformState: TransformState.Idle,
+  transformSubState: TransformSubState.Idle,
+};
+
+const onFirst =
+  (operate: (file: UIFileItem) => unknown): Operation =>
+  ([first]) =>
+    first && operate(first);
+const onLast =
+  (operate: (file: UIFileItem) => unknown): Operation =>
+  (files) =>
+    onFirst(operate)(files.slice(-1));
+
+function linkKindOf(file: UIFileItem): Parameters<PageContext["copyLinkMixinOperation"]>[1] {
+  if (isPollaro(file)) return "pollaro";
+  if (!isLettrio(file)) return "normalFile";
+  return isNewLettrio(file) ? "newLettrio" : "oldLettrio";
+}
+
 /** Does with files what a key stands for: menus, buttons, the mouse and the keyboard all name it. */
-export function useFileOperation(page: PageContext) {
-  const { Logic } = usePlatform();
-  const store = useStore();
+export function useFileOperation(page: PageContext, changeRows: FolderView["changeRows"]) {
+  const { Api, Logic, Transmitter } = usePlatform();
   const bus = useBus();
-  const messages = useMessages();
-  const { translate } = useI18n();
-  const { mxAuth_hasFileAuthToActionByFile, mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
+  const { openDialog } = useDialogs();
+  const { mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
+  const { mayMove } = useFileHub();
+  const { showFileAuthDialog, closeFileAuthDialog } = useFileAuthDialog();
+  const { rename, remove } = useAskedOperations(page);
   const { reportOperation } = useFileReports();
   const tellFailure = useFailureNote();
-  const { showFileAuthDialog, closeFileAuthDialog } = useFileAuthDialog();
   const logger = new Logger("renderer/components/file/FileOperation");
 
-  const manageRights: Operation = ([file]) => file && showFileAuthDialog(file);
+  const inDialog =
+    (name: keyof typeof fileDialogs): Operation =>
+    (files) => {
+      const dialog = fileDialogs[name];
+      if (dialog) openDialog(dialog, { files, page });
+    };
+  const inDialogOfOne = (name: keyof typeof fileDialogs): Operation => {
+    const open = inDialog(name);
+    return (files) => files.length === 1 && open(files);
+  };
+  const choose = async (files: Files): Promise<void> => {
+    if (!(await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjMove, files))) return;
+    if (await mayMove(files)) inDialog("move")(files);
+  };
+
+  const upload = (kind?: OpenDialogKind) => async (): Promise<void> => {
+    const params = page.getCommonParams(); // the folder on view may be another one by the time they have chosen
+    await page.handleFileUpload(await page.handleShowOpenDialog(kind), params);
+  };
+
+  function download(files: Files): Promise<void> {
+    reportOperation("download/btn");
+    return Transmitter.download(files);
+  }
+
+  async function restart(files: Files): Promise<void> {
+    const failedAt = (step: number): Files => files.filter(({ transformSubState }) => transformSubState === step);
+    await Transmitter.uploadById(failedAt(UploadFail).flatMap(({ fileItemId }) => fileItemId ?? []));
+    await Transmitter.download(failedAt(DownloadFail));
+  }
+
+  /** Takes their copies off this machine. */
+  async function stopSync(files: Files): Promise<void> {
+    if (await page.checkFileLockedMixinOperation(files.map(({ id }) => id))) return;
+    await Transmitter.stopSyncFileItem(files);
+    const gone = new Set(files.filter((file) => !isOnline(file)).map(({ fileItemId }) => fileItemId));
+    changeRows((row) => (gone.has(row.fileItemId) ? changeItem(row, notHere) : row));
+    page.resetSelectdFileList();
+  }
+
+  async function copyLink(file: UIFileItem): Promise<void> {
+    await page.copyLinkMixinOperation(file, linkKindOf(file));
+    const { corpid: CropID, vid: Vid } = Logic.getCorpInfo();
+    const record = { logType: Vorlix_AdminLogType.kAdminLogCopyLink, fileId: file.id, docId: file.doc_id };
+    Api.reportAdminLog(record).catch(() => {}); // logged by the client
+    reportOperation("share_link_get");
+    const type = isDir(file) ? "folder" : isNormalFile(file) ? "file" : "lettrio";
+    void Api.oss({ itemname: "file_operate_share_link_get", CropID, Vid, type }, { biz: "fileOperate" });
+  }
+
+  const manageRights = onFirst(showFileAuthDialog);
   bus.on("fileOperation_showFileAuthDialog", manageRights);
 
-  const onLast =
-    (operate: (file: UIFileItem) => unknown): Operation =>
-    (files) => {
-      const last = files.at(-1);
-      return last && operate(last);
+  const andForgetSelection =
+    (operate: (files: Files) => Promise<unknown>): Operation =>
+    async (files) => {
+      await operate(files);
+      page.resetSelectdFileList();
     };
-
-  const rename = async (files: Files): Promise<void> => {
-    const [file, ...others] = files;
-    if (!file || others.length > 0 || isSyncing(file)) return;
-    if (!(await mxAuth_hasFileAuthToActionByFile(OperationCodes.kOperation_SpaceObjRename, file))) return;
-    if (file.id === store.state.folder.filehubPath) {
-      const message = "重命名后，此文件夹将失去中转文件的功能，即发送超大文件时将在此目录生成新的文件夹来存储";
-      const buttons = { cancelButtonText: "取消", confirmButtonText: "仍要重命名" };
-      if ((await messages.confirm({ title: "重命名提示", message, ...buttons })) !== "confirm") return;
-    }
-    page.showRenameInput(file);
-  };
-
-  const remove = async (files: Files): Promise<void> => {
-    if (files.length === 0) return;
-    if (!(await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjDelete, files))) return;
-    const isAsked = store.getters.folder_curSpace.type !== SpaceType.spaceDocOpen;
-    if (isAsked && (await messages.confirm(deletionQuestion(files))) !== "confirm") return;
-    await page.deleteMixinOperation(files);
-    reportOperation("delete/btn");
-  };
-
-  function deletionQuestion(files: Files): BoxOptions {
-    const [file] = files;
-    const isOne = files.length === 1 && file !== undefined;
-    const question: BoxOptions = { title: "删除文件", confirmButtonText: "删除", size: "big" };
-    if (files.some(({ id }) => id !== "" && id === store.state.folder.docDefaultPath)) {
-      const message = isOne
-        ? translate("“{x}”文件夹是Lettrio的默认储存位置，删除后将无法使用该文件夹内的Lettrio。", { x: file.name })
-        : "要删除的项目中包含Lettrio的默认储存位置，删除后将无法使用该文件夹内的Lettrio。";
-      const desc = "如需修改默认储存位置，请到“Halyx设置 - 文件管理”";
-      return { ...question, title: "删除文件夹", message, desc, confirmButtonText: "仍要删除" };
-    }
-    const isPersonal = store.getters.folder_curSpace.type === SpaceType.spaceSelf;
-    const isLostForAll = !isPersonal || (isOne && file.creatorVid === Logic.getCorpInfo().vid);
-    if (isOne && isLettrioLink(file)) return { ...question, message: "仅从本空间列表删除" };
-    if (isLostForAll) return { ...question, message: "删除后，如果文件已分享给其他人，其他人也将无法访问" };
-    return { ...question, message: isOne ? "删除后，仍可通过其他人的分享继续访问" : "删除后，文件会被移动到回收站" };
-  }
 
   const operations: ReadonlyMap<string, Operation> = new Map(
     Object.entries({
+      // ---- looking at them
       open: (files) => page.open(files),
       downloadAndOpen: onLast((file) => page.open([file])),
       downloadAndQuickLook: onLast((file) => page.quickLook(file)),
       preview: onLast((file) => page.preview(file)),
+      viewInDisk: onFirst((file) => page.jumpToFilePos(file)),
+      viewInFinder: onFirst((file) => Logic.showItemInFolder(file)),
+      viewCurrentFolderInFinder: () => Logic.showItemInFolder({ id: page.getCommonParams().father_id }),
+      viewDetail: inDialogOfOne("viewDetail"),
+      showHistory: inDialogOfOne("showHistory"),
+      // ---- giving them to others
+      forwardHalyx: (files) => page.forwardHalyxMixinOperation(files),
+      link: onFirst(copyLink),
+      fileAuthManager: manageRights,
+      // ---- changing what is there
       new: () => page.showCreateFolderInput(),
       rename,
       delete: remove,
-      fileAuthManager: manageRights,
-    }),
+      copy: (files) => page.copyMixinOperation(files),
+      paste: () => page.pasteMixinOperation(),
+      move: choose,
+      star: andForgetSelection(async ([first]) => first && page.star({ id: first.id, star: !first.star })),
+      fileHub: inDialog("fileHub"),
+      deleteRecord: (files) => page.deleteRecentRecord(files.map(({ id }) => id)),
+      // ---- transfers
+      upload: upload(),
+      uploadFolder: upload("directory"),
+      download,
+      saveas: (files) => page.saveas(files),
+      restart,
+      cancel: andForgetSelection((files) => page.cancelUploadOrDownload(files)),
+      deleteSync: andForgetSelection((files) => Transmitter.deleteSyncFileItem(files)),
+      stopSync,
+      // ---- for developers
+      debugCopy: (files) => Logic.copy(JSON.stringify(files, null, 2)),
+      debugCARGONDownload(files) {
+        reportOperation("download_cargon/btn");
+        return Transmitter.download(files, { cargonDownload: true });
+      },
+      debugForwardDialog: () => page.debugForwardDialogMixinOperation(),
+      debugLettrioAt: () => page.debugMentionMixinOperation(),
+      "debugLettrio@Search": () => page.debugMentionMixinOperation(),
+    } satisfies Record<string, Operation>),
   );
 
   async function fileOperationItemClick(key: string, given?: Files): Promise<void> {
     if ((key === "open" || key === "preview") && given) for (const file of given) if (!isDir(file)) bus.emit("openAnimal", file);
     await operations.get(key)?.(given ?? page.getSelectedFileList());
   }
+  bus.on("fileOperation_createShareLink", (fileId) =>
+    inDialogOfOne("createShareLink")(page.getDataSource().fileList.filter(({ id }) => id === fileId)),
+  );
 
   return {
     closeFileAuthDialog,

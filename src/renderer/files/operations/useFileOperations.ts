@@ -36,7 +36,7 @@ export function useFileOperations({ page, offer, changeRows, isGlobalSearch = ()
     ...useHalyxTrials(),
     ...useCopyLink(),
     ...useJump(page),
-    ...useFileOperation(page),
+    ...useFileOperation(page, changeRows),
     copy: keyboard.copyByKeyBoard,
     paste: keyboard.pasteByKeyBoard,
   });

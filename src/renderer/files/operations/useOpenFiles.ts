@@ -180,9 +180,9 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
     async cancelUploadOrDownload(files): Promise<void> {
       await Transmitter.cancelFileItem(files);
     },
-    saveas(file) {
-      void Transmitter.download(file, { userSelectSavePath: true });
+    async saveas(files): Promise<void> {
       reports.reportOperation("save_as");
+      await Transmitter.download(files, { userSelectSavePath: true });
     },
   } satisfies Partial<PageContext>;
 }

@@ -5,6 +5,7 @@ import type { useEditFiles } from "@/renderer/files/operations/useEditFiles";
 import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import type { PageContext, PasteRequest } from "@/renderer/files/pageContext";
+import { useFileHub } from "@/renderer/files/useFileHub";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -20,6 +21,7 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
   const tellFailure = useFailureNote();
   const { translate } = useI18n();
   const { reportOperation } = useFileReports();
+  const { isFileHub, giveUpFileHub } = useFileHub();
   const logger = new Logger("renderer/components/file");
 
   const paramsOf = ({ id, dest_id: destId, spaceId }: PasteRequest) => ({
@@ -67,6 +69,7 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
       if (id.length === 0 || (await page.checkFileLockedMixinOperation(id))) return false;
       await Api.moveFile(paramsOf({ ...request, id }));
       forgetCut(request.id);
+      if (id.some(isFileHub)) await giveUpFileHub().catch((error: unknown) => logger.error("giveUpFileHub err:", error));
       tellMoved(request, id, files);
       reportOperation("move");
       return true;

@@ -24,5 +24,6 @@ type PartName =
  */
 export const lazyParts: Readonly<Partial<Record<PartName, Component>>> = {
   FileOperationCard: defineAsyncComponent(() => import("@/renderer/transfers/FileOperationCard.vue")),
+  FileContextMenu: defineAsyncComponent(() => import("@/renderer/files/operations/FileContextMenu.vue")),
   SyncRecordDialog: defineAsyncComponent(() => import("@/renderer/transfers/TransmissionAssistant.vue")),
 };

@@ -16,7 +16,7 @@ export type FileContextMenuHandle = {
 
 type MenuHost = { readonly page: PageContext; readonly offer: (members: Partial<PageContext>) => void };
 
-const placeOf = ({ clientX: left, clientY: top }: MouseEvent): Place => ({ left, top });
+const placeOf = ({ clientX: left, clientY: top }: Pick<MouseEvent, "clientX" | "clientY">): Place => ({ left, top });
 
 /** The menu of the right button. The page has it with the ref "contextMenu". */
 export function useContextMenu({ page, offer }: MenuHost) {

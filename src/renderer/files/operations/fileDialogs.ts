@@ -1,0 +1,22 @@
+import type { Component } from "vue";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import type { PageContext } from "@/renderer/files/pageContext";
+
+/** What the dialog of a key is given. It emits "close". */
+export type FileDialogProps = {
+  /** Those that the key was called with, whatever is chosen since. */
+  readonly files: readonly UIFileItem[];
+  readonly page: PageContext;
+};
+
+type DialogName =
+  /** Where the files are to go. */
+  | "move"
+  | "viewDetail"
+  | "showHistory"
+  | "fileHub"
+  /** Who has fetched a file by its link. */
+  | "createShareLink";
+
+/** Loaded when they are first needed: `defineAsyncComponent(() => import("…"))` each. */
+export const fileDialogs: Readonly<Partial<Record<DialogName, Component>>> = {};

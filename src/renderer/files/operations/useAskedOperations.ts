@@ -1,0 +1,61 @@
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { SpaceType } from "@/common/wire/spaces";
+import type { BoxOptions } from "@/renderer/components/overlay/messages";
+import { useMessages } from "@/renderer/components/overlay/overlays";
+import { OperationCodes } from "@/renderer/DriveConstants";
+import { isLettrioLink, isSyncing } from "@/renderer/files/fileItemRules";
+import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import type { PageContext } from "@/renderer/files/pageContext";
+import { useFileHub } from "@/renderer/files/useFileHub";
+import { useI18n } from "@/renderer/i18n/i18n";
+import { useFileAuth } from "@/renderer/permissions/useFileAuth";
+import { usePlatform } from "@/renderer/platform/platform";
+import { useStore } from "@/renderer/useStore";
+
+type Files = readonly UIFileItem[];
+
+/** Renames and deletes, after the question that some files need. */
+export function useAskedOperations(page: PageContext) {
+  const { Logic } = usePlatform();
+  const store = useStore();
+  const messages = useMessages();
+  const { translate } = useI18n();
+  const { mxAuth_hasFileAuthToActionByFile, mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
+  const { isFileHub, mayRenameFileHub } = useFileHub();
+  const { reportOperation } = useFileReports();
+
+  async function rename([file, ...others]: Files): Promise<void> {
+    if (!file || others.length > 0 || isSyncing(file)) return;
+    if (!(await mxAuth_hasFileAuthToActionByFile(OperationCodes.kOperation_SpaceObjRename, file))) return;
+    if (!isFileHub(file.id) || (await mayRenameFileHub())) page.showRenameInput(file);
+  }
+
+  async function remove(files: Files): Promise<void> {
+    if (files.length === 0) return;
+    if (!(await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjDelete, files))) return;
+    const isAsked = store.getters.folder_curSpace.type !== SpaceType.spaceDocOpen;
+    if (isAsked && (await messages.confirm(deletionQuestion(files))) !== "confirm") return;
+    await page.deleteMixinOperation(files);
+    reportOperation("delete/btn");
+  }
+
+  function deletionQuestion(files: Files): BoxOptions {
+    const [file] = files;
+    const isOne = files.length === 1 && file !== undefined;
+    const question: BoxOptions = { title: "删除文件", confirmButtonText: "删除", size: "big" };
+    if (files.some(({ id }) => id !== "" && id === store.state.folder.docDefaultPath)) {
+      const message = isOne
+        ? translate("“{x}”文件夹是Lettrio的默认储存位置，删除后将无法使用该文件夹内的Lettrio。", { x: file.name })
+        : "要删除的项目中包含Lettrio的默认储存位置，删除后将无法使用该文件夹内的Lettrio。";
+      const desc = "如需修改默认储存位置，请到“Halyx设置 - 文件管理”";
+      return { ...question, title: "删除文件夹", message, desc, confirmButtonText: "仍要删除" };
+    }
+    const isPersonal = store.getters.folder_curSpace.type === SpaceType.spaceSelf;
+    const isLostForAll = !isPersonal || (isOne && file.creatorVid === Logic.getCorpInfo().vid);
+    if (isOne && isLettrioLink(file)) return { ...question, message: "仅从本空间列表删除" };
+    if (isLostForAll) return { ...question, message: "删除后，如果文件已分享给其他人，其他人也将无法访问" };
+    return { ...question, message: isOne ? "删除后，仍可通过其他人的分享继续访问" : "删除后，文件会被移动到回收站" };
+  }
+
+  return { rename, remove };
+}
