@@ -12,7 +12,6 @@ type Unbuilt =
   | "LettrioLevelDB"
   | "NotifyManager"
   | "PreviewManager"
-  | "SearchFileListFetcher"
   | "WhiteBoardManager";
 
 export type ServiceName = Exclude<keyof Table, Unbuilt>;

@@ -3,7 +3,7 @@ import { Logger } from "@/common/logsink";
 const log = new Logger("StringUtils");
 
 /** Folders and online documents: what has no preview of its own. */
-const filterTypes: ReadonlySet<unknown> = new Set([1, 10, 11, 12, 13, 20, 21, 22, 23, 30]);
+export const typesWithoutPreview: ReadonlySet<unknown> = new Set([1, 10, 11, 12, 13, 20, 21, 22, 23, 30]);
 
 /** Numbers are padded to this length, so that they sort by value. */
 const tokenLength = 20;
@@ -21,7 +21,7 @@ export const StringUtils = {
 
   /** Exact: a type that is a text is none of them. */
   isNotFilterType(fileType: unknown): boolean {
-    return !filterTypes.has(fileType);
+    return !typesWithoutPreview.has(fileType);
   },
 
   replaceAll(text: string, find: string, replacement: string): string {

@@ -19,6 +19,7 @@ import { ReportAdminLogManager } from "@/node/service/reporter/ReportAdminLogMan
 import type { Network } from "@/node/service/rest/createNetwork";
 import type { RestManager } from "@/node/service/rest/RestManager";
 import { createSpaceServices } from "@/node/service/room/createSpaceServices";
+import { SearchFileListFetcher } from "@/node/service/search/SearchFileListFetcher";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
 import { createTransferServices, type TransferParts } from "@/node/service/transfer/createTransferServices";
 import { unbuilt } from "@/node/service/unbuilt";
@@ -102,6 +103,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     MoveCompat: local.moveCompat,
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),
     ReportAdminLogManager: new ReportAdminLogManager(signIn),
+    SearchFileListFetcher: new SearchFileListFetcher(signIn),
   };
   const repair = new PathRepair(signIn, host.preference);
   void lifeCycler.onAppDidLogin(signIn, [

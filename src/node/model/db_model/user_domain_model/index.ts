@@ -2,6 +2,7 @@ import type { SQLiteHelper } from "@quorvane/nm-db";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { CorpItemController } from "@/node/model/db_model/user_domain_model/CorpItemController";
 import { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
+import { FileSearches } from "@/node/model/db_model/user_domain_model/FileSearches";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { RecentFileItemController } from "@/node/model/db_model/user_domain_model/RecentFileItemController";
 import { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
@@ -19,6 +20,7 @@ export type UserTables = {
   readonly rooms: RoomItemController;
   readonly corps: CorpItemController;
   readonly recentFiles: RecentFileItemController;
+  readonly searches: FileSearches;
   /** Completes when the marks of folders, spaces and companies fit the files that were written before. */
   readonly settle: () => Promise<void>;
 };
@@ -31,5 +33,12 @@ export function createUserTables({ store, member, broadcast }: UserTablesHost): 
     of.whenStored(() => void rollUp.start(changes)),
   );
   const rollUp = new StateRollUp({ files, rooms, corps }, broadcast);
-  return { files, rooms, corps, recentFiles: new RecentFileItemController(store), settle: () => rollUp.start([]) };
+  return {
+    files,
+    rooms,
+    corps,
+    recentFiles: new RecentFileItemController(store),
+    searches: new FileSearches(store),
+    settle: () => rollUp.start([]),
+  };
 }

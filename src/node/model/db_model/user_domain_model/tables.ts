@@ -46,6 +46,9 @@ const listColumns = [
   "file_id",
 ];
 
+/** A search looks at every live file, and at the place of an index only there: the rows themselves are ten times as long. */
+const searchColumns = ["mtime", "corpId", "space_id", "name", "file_type", "doc_id", "creater_vid"];
+
 const indexTexts = [
   "File_file_id on File(file_id)",
   `File_children on File(father_id, ${listColumns.join(", ")})`,
@@ -55,6 +58,7 @@ const indexTexts = [
   "File_relativePath on File(relativePath)",
   "File_diskPath on File(diskPath) where diskPath<>''",
   "File_statIno on File(statIno) where diskPath<>''",
+  `File_search on File(${searchColumns.join(", ")}) where ${isLive}`,
   `File_deleted on File(space_id) where ${isDeleted}`,
   `File_outOfStep on File(relativeIds) where ${isOutOfStep}`,
   `File_outOfStep_space on File(space_id) where ${isOutOfStep}`,
