@@ -107,6 +107,20 @@ test("the folder for documents stands first in the personal space, whatever the 
   expect(names()).toEqual(["00002.txt", "00000.txt", "00001.txt"]);
 });
 
+test("under a frame that is drawn on, more rows come below, and all others stay", async () => {
+  const fake = createFakeFolders({ a: storedRows(300, 100) });
+  const { view, store, names } = await openFolderView(fake);
+  await view.viewDirectory({ topId: "space", id: "a" });
+  const before = names();
+  store.commit("folder_updateFileListStatus", { status: "select" });
+  await view.readNextPage();
+  fake.folders["a"] = storedRows(400);
+  await view.readAgain();
+  expect([names().length, names().slice(0, before.length)]).toEqual([before.length + 100, before]);
+  store.commit("folder_updateFileListStatus", { status: "normal" });
+  await expect.poll(() => names()[0]).toBe("00000.txt");
+});
+
 test("while a name is typed the rows stay, and what has changed comes in afterwards", async () => {
   const fake = createFakeFolders({ a: storedRows(2) });
   const { view, store, names } = await openFolderView(fake);

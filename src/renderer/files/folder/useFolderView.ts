@@ -102,14 +102,21 @@ export function useFolderView(host: FolderViewHost): FolderView {
 
   let wishes: Wishes = {};
   const isFrozen = (): boolean => store.state.folder.fileListStatus !== "normal";
+  /** A frame is drawn on and on: what is added below all others moves nothing under the member's hands. */
+  const isFramed = (): boolean => store.state.folder.fileListStatus === "select";
 
   const readStored = inTurn(async () => {
     // While a name is typed or a frame is drawn, nothing moves below the member's hands.
-    if (isFrozen() || directory.value !== wanted) return;
-    const { again, next, all } = wishes;
-    wishes = {};
+    if (directory.value !== wanted || (isFrozen() && !(isFramed() && wishes.next))) return;
     // Who goes on and on wants to get to the end: each step is as long as all before it, within limits.
     const step = wholePages(Math.min(children.value.length, longestStep * host.pageSize()));
+    if (isFramed()) {
+      wishes = { ...wishes, next: false };
+      await readOn(step);
+      return;
+    }
+    const { again, next, all } = wishes;
+    wishes = {};
     if (all) await readFromTop(0);
     else if (again) await readFromTop(countNeeded() + (next ? step : 0));
     else if (next && !(await readOn(step))) await readFromTop(countNeeded() + step);
@@ -138,7 +145,7 @@ export function useFolderView(host: FolderViewHost): FolderView {
   async function readOn(count: number): Promise<boolean> {
     const known = children.value;
     const answer = await read(Math.max(known.length - 1, 0), count + 1);
-    if (!answer || isHeldBack()) return true;
+    if (!answer || (!isFramed() && isHeldBack())) return true;
     const [overlap, ...rows] = answer.fileList;
     if (!overlap || overlap.local_id !== children.value.at(-1)?.fileItemId || known.length !== children.value.length)
       return false;

@@ -13,6 +13,8 @@ const shortestWay = 4;
 const shortestFrameMs = 400;
 /** Outside the list its rows go by, the faster the farther the pointer is: so often by the whole distance. */
 const scrollPaceMs = 50;
+/** Beyond the edge of the screen no pointer goes: there its last pixels count as outside. */
+const edgeWidth = 24;
 
 const limit = (value: number, least: number, most: number): number => Math.max(least, Math.min(value, most));
 const span = (from: Point, to: Point): RowPlace => ({
@@ -101,7 +103,7 @@ export function useRubberBand(page: PageContext, list: () => FileListHandle | nu
         container.addEventListener("scroll", draw, { signal });
         let last = performance.now();
         let next = requestAnimationFrame(function goOn(now) {
-          const beyond = pointer.clientY - limit(pointer.clientY, box.top, box.bottom);
+          const beyond = pointer.clientY - limit(pointer.clientY, box.top, Math.min(box.bottom, innerHeight - edgeWidth));
           if (beyond !== 0) container.scrollTop += (beyond * (now - last)) / scrollPaceMs;
           last = now;
           next = requestAnimationFrame(goOn);

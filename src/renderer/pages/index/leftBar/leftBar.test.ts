@@ -69,7 +69,7 @@ test("a search keeps the place where it has begun, and its end leads back there"
     type(word);
     await press("Enter");
   }
-  expect(place()).toMatchObject({ name: "search", query: { keyword: "二", roomId: "b" } });
+  await expect.poll(place).toMatchObject({ name: "search", query: { keyword: "二", roomId: "b" } });
   expect(root.querySelector("nav [aria-current]")?.textContent).toBe("空间 b");
 
   root.querySelector<HTMLElement>("search [data-type=suffix]")?.click();
