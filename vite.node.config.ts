@@ -16,7 +16,8 @@ export default defineConfig({
     emptyOutDir: true,
     rolldownOptions: {
       input: {
-        shell: entry("src/main/index.ts"),
+        shell: entry("src/main/load.ts"),
+        program: entry("src/main/index.ts"),
         service: entry("src/node/server.ts"),
         hash_worker: entry("src/node/service/transfer/blocks/hash_worker.ts"),
         contentWorker: entry("src/node/service/transfer/download/contentWorker.ts"),

@@ -1,5 +1,6 @@
 import { fileURLToPath } from "node:url";
 import { entryFile } from "@/common/entryFile";
+import { readUpdateService } from "@/common/updateService";
 import { createDesktop, type ChromiumDesktop } from "@/desktop/chromium";
 
 /** The desktop without the program on it: for a process of its own, because a desktop ends with its process. */
@@ -25,6 +26,7 @@ export async function startBareDesktop(profile: string): Promise<ChromiumDesktop
     outsideSchemes: new Set(),
     heldChannels: [],
     mayChangeDesktop: false,
+    updates: readUpdateService(),
     reportFault: console.error,
   });
   await desktop.app.takeSingleInstanceLock();

@@ -15,6 +15,7 @@ import type { HalyxSettings } from "./halyx/settings";
 import type { RequestFilter, SeenRequest } from "./journal";
 import type { StandinsFile } from "./profile";
 import type { Digests } from "./storage/checker";
+import type { Offer } from "./updates/UpdateServer";
 import type { Cipher } from "./storage/content";
 
 /** The bytes themselves, or those of a local file. */
@@ -92,6 +93,10 @@ export interface Control {
   sendNotice(vid: string, notice: object): Promise<number>;
   /** Ends the sockets on which members hear of changes, or lets them live on without a word. */
   breakNotices(how: "cut" | "silence"): Promise<void>;
+  /** The maker releases a newer version. */
+  offerUpdate(offer: Omit<Offer, "content">, content: FileContent): Promise<void>;
+  /** The maker finds out that the running version is broken. */
+  callBackVersion(): Promise<void>;
   /** The Halyx of this profile. */
   halyx(): Promise<HalyxSettings>;
   /** Halyx says nothing of a change by itself: after another `vid`, send "halyx_didLogin". */
@@ -142,6 +147,8 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   addPopUp: true,
   sendNotice: true,
   breakNotices: true,
+  offerUpdate: true,
+  callBackVersion: true,
   halyx: true,
   changeHalyx: true,
   sendFromHalyx: true,

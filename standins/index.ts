@@ -8,6 +8,7 @@ import { keepMemory, readMemory } from "./memoryFile";
 import { claimProfile, removeStandinsFile, writeStandinsFile } from "./profile";
 import { ReportServer } from "./reports/reportServer";
 import { Seats, type Seat } from "./seats";
+import { UpdateServer } from "./updates/UpdateServer";
 import { growMemory, openWorld } from "./world";
 
 export type StandinsOptions = {
@@ -54,7 +55,11 @@ export async function startStandins({ profile, seed = "sample", fromPort = 0 }: 
     const reportServer = new ReportServer(world.journal);
     undos.push(() => reportServer.close());
     const reports = await reportServer.listen(fromPort && drivePort + 2);
-    const seats = new Seats(world, { port: drivePort, authority: certificate.authority }, controlServer, reports);
+    const updateServer = new UpdateServer();
+    undos.push(() => updateServer.close());
+    const updates = await updateServer.listen(fromPort && drivePort + 3, join(profile, "standins", "installed"));
+    const drive = { port: drivePort, authority: certificate.authority };
+    const seats = new Seats(world, drive, controlServer, { reports, updates }, updateServer);
     undos.push(() => seats.closeAll());
     const seat = await seats.open(profile);
     await storage;

@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
 import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import type { Member } from "./company/company";
@@ -10,10 +11,11 @@ import { treeOf, type Entry } from "./company/space";
 import type { Control, FileContent } from "./control";
 import type { Halyx } from "./halyx/halyx";
 import type { Cipher, Content } from "./storage/content";
+import type { UpdateServer } from "./updates/UpdateServer";
 import { worldOf, type World } from "./world";
 
 /** The control of one profile: the company and its servers are everybody's, Halyx is the profile's own. */
-export function makeControl(world: World, halyx: Halyx): Control {
+export function makeControl(world: World, halyx: Halyx, updates: UpdateServer): Control {
   const { company, directory, spaces, files, access, sessions, journal, faults, storage, notices } = world;
   const memberOf = (vid: string): Member => {
     const member = /^\d+$/.test(vid) ? worldOf(world, BigInt(vid))?.company.member(BigInt(vid)) : undefined;
@@ -120,6 +122,9 @@ export function makeControl(world: World, halyx: Halyx): Control {
     addPopUp: async (popUp) => void company.popUps.push(popUp),
     sendNotice: async (vid, notice) => notices.send(memberOf(vid), notice),
     breakNotices: async (how) => notices.break(how),
+    offerUpdate: async (offer, content) =>
+      updates.offer({ ...offer, content: "path" in content ? await readFile(content.path) : content }),
+    callBackVersion: async () => updates.callBack(),
     halyx: async () => halyx.settings,
     changeHalyx: async (change) => {
       if (change.vid) memberOf(change.vid);

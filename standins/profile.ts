@@ -3,6 +3,7 @@ import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join, resolve } from "node:path";
 import type { ReportServices } from "@/common/reportServices";
+import type { UpdateService } from "@/common/updateService";
 import type { LinkKeys } from "@/common/wire/halyxLink";
 
 /** What `standins.json` in a profile tells: where its stand-ins are while they run. */
@@ -14,6 +15,7 @@ export type StandinsFile = {
   readonly control: { readonly address: string; readonly secret: string };
   /** In place of the maker's services. */
   readonly reports: ReportServices;
+  readonly updates: UpdateService;
 };
 
 const fileOf = (profile: string): string => join(profile, "standins.json");

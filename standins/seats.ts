@@ -1,7 +1,6 @@
 import { rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
-import type { ReportServices } from "@/common/reportServices";
 import { linkKeysFile, type LinkKeys } from "@/common/wire/halyxLink";
 import type { Control } from "./control";
 import type { ControlServer } from "./controlServer";
@@ -9,6 +8,7 @@ import { Halyx } from "./halyx/halyx";
 import { firstSettings } from "./halyx/settings";
 import { makeControl } from "./makeControl";
 import { makeSocketFolder, type StandinsFile } from "./profile";
+import type { UpdateServer } from "./updates/UpdateServer";
 import { newKey, type World } from "./world";
 
 /** One member with a Halyx of their own, and how to steer it. */
@@ -21,7 +21,8 @@ export class Seats {
     private readonly world: World,
     private readonly drive: { readonly port: number; readonly authority: string },
     private readonly controlServer: ControlServer,
-    private readonly reports: ReportServices,
+    private readonly maker: Pick<StandinsFile, "reports" | "updates">,
+    private readonly updates: UpdateServer,
   ) {}
 
   /** For the client with this profile; signs in the member of its last time, else the first who has had no seat yet. */
@@ -43,7 +44,7 @@ export class Seats {
     const own = { settings: { ...settings, adminServer } };
     halyxes.set(resolve(profile), own);
     const halyx = new Halyx(this.world, keys, own);
-    const control = makeControl(this.world, halyx);
+    const control = makeControl(this.world, halyx, this.updates);
     const access = this.controlServer.admit(control);
     const leave = async (): Promise<void> => {
       this.controlServer.dismiss(access.secret);
@@ -57,7 +58,7 @@ export class Seats {
     await writeFile(authorityFile, this.drive.authority);
     await writeFile(join(folder, linkKeysFile), JSON.stringify(keys), { mode: 0o600 });
     await halyx.listen(halyxSocket);
-    const file = { pid: process.pid, halyxSocket, keys, control: access, reports: this.reports };
+    const file = { pid: process.pid, halyxSocket, keys, control: access, ...this.maker };
     return { file, control, close };
   }
 

@@ -73,8 +73,9 @@ if (!values.headless && !process.env["DISPLAY"]) {
   console.error("There is no display. Start with --headless to run without one.");
   process.exitCode = 1;
 } else {
-  const { halyxSocket, reports } = await findStandins();
+  const { halyxSocket, reports, updates } = await findStandins();
   process.env["NB_REPORTS"] = JSON.stringify(reports);
+  process.env["NB_UPDATES"] = JSON.stringify(updates);
   // Whatever starts the program again starts its outside world, too.
   const lasting = process.argv
     .slice(2)

@@ -62,7 +62,13 @@ export async function startNimbra({ profile, join: joined, display, args = [] }:
     {
       stdio: ["ignore", "pipe", "pipe"],
       // The drive folder lies in the home folder: each profile needs its own. Its temporary files are looked through, and removed.
-      env: { ...process.env, HOME: folder, TMPDIR: folder, ...(display === undefined ? {} : { DISPLAY: display }) },
+      env: {
+        ...process.env,
+        NB_BUILT: undefined,
+        HOME: folder,
+        TMPDIR: folder,
+        ...(display === undefined ? {} : { DISPLAY: display }),
+      },
     },
   );
   const exited = new Promise<number | null>((resolve) => shell.once("exit", resolve));

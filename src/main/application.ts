@@ -11,6 +11,7 @@ import { broadcast } from "@/main/common/controller/broadcast";
 import { callMainService, createMainService } from "@/main/common/controller/mainService";
 import { showFatalError, showUnsteadyService } from "@/main/common/controller/showFatalError";
 import { guardAutoRun } from "@/main/common/module/guardAutoRun";
+import { startUpdates } from "@/main/common/module/startUpdates";
 import { reportLaunchTimes } from "@/main/common/module/reportLaunchTimes";
 import { listenToHalyx } from "@/main/common/module/halyxMessages";
 import { addDriveMenus } from "@/main/nimbra/addDriveMenus";
@@ -45,6 +46,7 @@ export async function startApplication(host: ShellHost): Promise<void> {
   registerDriveFace(shell);
   followService(shell);
   guardAutoRun(shell);
+  startUpdates(shell);
   shell.events.on("uploadLogFile", ({ url, reportLogDay, isNeedReportDb }) => {
     shell.invoke("LoggerUploaderServer.upload", url, Number(reportLogDay), Boolean(isNeedReportDb)).catch(() => {}); // logged by the client
   });

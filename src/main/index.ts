@@ -8,8 +8,10 @@ import { logUncaughtErrors } from "@/common/node/badJS";
 import { buildInfo, version, versionCode } from "@/common/packageFacts";
 import { Preference } from "@/common/node/Preference";
 import { Sealer } from "@/common/node/sealer";
+import { readUpdateService } from "@/common/updateService";
 import { ProcessType, setProcessType } from "@/common/utils/ProcessUtils";
 import { createDesktop, type ChromiumDesktop } from "@/desktop/chromium";
+import { HotScripts } from "@/main/common/module/HotScripts";
 import { heldChannels } from "@/main/heldChannels";
 import { applicationPaths, readLaunch } from "@/main/launch";
 import { markLaunch } from "@/main/markLaunch";
@@ -30,7 +32,7 @@ const reportFault = (error: unknown): void => {
 };
 
 function openDesktop(): Promise<ChromiumDesktop> {
-  const program = fileURLToPath(import.meta.url);
+  const program = process.argv[1] ?? ""; // these scripts may be newer ones, which don't start by themselves
   return createDesktop({
     app: {
       name: "Nimbra",
@@ -52,6 +54,7 @@ function openDesktop(): Promise<ChromiumDesktop> {
     outsideSchemes: new Set(["http:", "https:", "mailto:", "halyx:"]),
     heldChannels,
     mayChangeDesktop: launch.mayRegisterLinks,
+    updates: readUpdateService(),
     reportFault,
   });
 }
@@ -71,6 +74,7 @@ async function main(): Promise<void> {
   const { app } = desktop;
   if (!(await app.takeSingleInstanceLock())) app.exit(0);
   flushLog = openLog();
+  new HotScripts(launch.userData).settle(app.appPath);
 
   markLaunch("lock taken, browser starts");
   // The browser takes longest, so the rest of the shell is read only now, beside it.

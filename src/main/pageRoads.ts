@@ -93,8 +93,4 @@ export function listenToPages(shell: Shell): void {
   channels.on(pageChannels.openLog, () => {
     openAppLogsData(shell.desktop).catch((error: unknown) => logger.error("the log can't be packed:", error));
   });
-
-  const { autoUpdate, updateNow, hotUpdateNotice, closeHotUpdate } = pageChannels;
-  for (const channel of [autoUpdate, updateNow, hotUpdateNotice, closeHotUpdate])
-    channels.on(channel, () => logger.error(`the shell does not obey "${channel}" yet`));
 }

@@ -20,6 +20,7 @@ import { LoginWindowController } from "@/main/common/controller/WindowController
 import { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
 import { DBFatalErrorHelper } from "@/main/common/module/DBFatalErrorHelper";
 import { DebugMode } from "@/main/common/module/DebugMode";
+import { HotScripts } from "@/main/common/module/HotScripts";
 import { LaunchProcessWatcher } from "@/main/common/module/LaunchProcessWatcher";
 import { SessionProxy } from "@/main/common/module/SessionProxy";
 import { getUserAgent } from "@/main/common/module/getUserAgent";
@@ -137,10 +138,11 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
     isAutoRun,
     renewStores: () => databases.renewAllStores(),
   });
-  const launchWatcher = new LaunchProcessWatcher(preference, account);
+  const hotScripts = new HotScripts(app.path("userData"));
+  const launchWatcher = new LaunchProcessWatcher(preference, account, () => hotScripts.confirm(app.appPath));
   const commonWindows = new CommonWindowController(app, desktop.windows, [driveWindows]);
   const windows = { commonWindows, driveWindows, loginWindow };
-  const controllers = { ...windows, mode, settings, account, halyx, sessionProxy, databases, launchWatcher };
+  const controllers = { ...windows, mode, settings, account, halyx, sessionProxy, databases, launchWatcher, hotScripts };
   const road = new HttpRoad(proxy);
   return {
     desktop,

@@ -5,7 +5,6 @@ type Table = typeof services;
 
 /** Pages call them already, but they are not built yet: until then such a call fails with -5001. */
 type Unbuilt =
-  | "autoUpdateManager"
   | "BlackboardManager"
   | "DocManager"
   | "FeedbackManager"

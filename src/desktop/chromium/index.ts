@@ -5,6 +5,8 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { Cleanup } from "@/common/cleanup";
 import type { PageFacts } from "@/common/contract/pageBridge";
+import { SignedPackages } from "@/common/node/SignedPackages";
+import type { UpdateService } from "@/common/updateService";
 import { Registry } from "@/common/node/registry";
 import { DeviceIdUtils } from "@/common/DeviceIdUtils";
 import { platformBranch } from "@/common/platformBranch";
@@ -57,8 +59,7 @@ export type DesktopOptions = {
   readonly heldChannels: readonly string[];
   /** Whether the program may enter itself into the user's desktop, as the one that opens certain addresses. */
   readonly mayChangeDesktop: boolean;
-  /** Gets the path of a downloaded version as its last argument. */
-  readonly installCommand?: readonly string[];
+  readonly updates: Pick<UpdateService, "publicKey" | "installCommand">;
   /** Leads a host to another address; for tests. */
   readonly resolveHost?: HostResolver;
   readonly reportFault: (error: unknown) => void;
@@ -216,7 +217,12 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     drag,
     screens,
     power,
-    updater: new FeedUpdater(app, join(profile, "updates"), request, options.installCommand, reportFault),
+    updater: new FeedUpdater(
+      app,
+      new SignedPackages(request, options.updates.publicKey, join(profile, "updates")),
+      options.updates.installCommand,
+      reportFault,
+    ),
     crash,
     windowsApi: new WindowsStandIn(profile, new Registry(profile), clipboard, system),
     debugAddress: () => readDebugAddress(portFile),

@@ -1,4 +1,5 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { readUpdateService } from "@/common/updateService";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type ChromiumDesktop, createDesktop } from "@/desktop/chromium/index";
@@ -55,6 +56,7 @@ export class TestDesktop {
       outsideSchemes: new Set(),
       heldChannels: ["held"],
       mayChangeDesktop: false,
+      updates: readUpdateService(),
       reportFault: (error) => test.faults.push(error),
     });
     const test = new TestDesktop(folder, desktop);

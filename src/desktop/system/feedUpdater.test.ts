@@ -1,60 +1,52 @@
-import { createHash } from "node:crypto";
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
+import type { UpdateFeed } from "@/common/wire/updateFeed";
 import { createMemoryDesktop } from "@/desktop/memory";
 import { FeedUpdater } from "@/desktop/system/feedUpdater";
-import type { SessionResponse } from "@/desktop/types";
 
 const folder = mkdtempSync(join(tmpdir(), "updater-"));
 afterAll(() => rmSync(folder, { recursive: true }));
+const copy = join(folder, "installed");
 
-const content = "the new version";
-const sha256 = createHash("sha256").update(content).digest("hex");
-
-async function check(version: string, served: string) {
-  const feed = { version, url: "package.deb", sha256 };
-  const answers: Record<string, string> = { "https://feed/latest": JSON.stringify(feed), "https://feed/package.deb": served };
-  const request = async ({ url }: { url: string }): Promise<SessionResponse> => ({
-    statusCode: answers[url] === undefined ? 404 : 200,
-    headers: { "content-length": String(content.length) },
-    body: (async function* () {
-      yield Buffer.from(answers[url] ?? "");
-    })(),
-  });
+async function check(version: string | undefined, installCommand = ["sh", "-c", `cp "$0" "${copy}"`]) {
+  const file = join(folder, "full");
+  writeFileSync(file, "the new version");
+  const packages = {
+    find: async () => (version === undefined ? undefined : ({ version } as UpdateFeed)),
+    async download(_update: UpdateFeed, onBytes = (_bytes: number, _total: number): void => {}): Promise<string> {
+      for (let n = 0; n < 1000; n += 1) onBytes(1, 1000);
+      return file;
+    },
+  };
   const desktop = createMemoryDesktop({ app: { version: "2.0.999", command: ["start"] } });
-  const copy = join(folder, "installed");
-  const updater = new FeedUpdater(desktop.app, folder, request, ["sh", "-c", `cp "$0" "${copy}"`], (fault) =>
-    desktop.faults.push(fault),
-  );
+  const updater = new FeedUpdater(desktop.app, packages, installCommand, (fault) => desktop.faults.push(fault));
   const told: string[] = [];
-  for (const name of ["error", "update-available", "update-not-available", "update-downloaded"] as const)
+  for (const name of ["error", "update-available", "update-not-available", "download-progress", "update-downloaded"] as const)
     updater.on(name, () => told.push(name));
   updater.setFeed("https://feed/latest");
   await updater.check();
-  return { told, updater, desktop, copy };
+  return { told, updater, desktop };
 }
 
 test("a newer package is announced, and installed before the next start", async () => {
-  const { told, updater, desktop, copy } = await check("2.0.2609", content);
-  expect(told).toEqual(["update-available", "update-downloaded"]);
+  const { told, updater, desktop } = await check("2.0.2609");
+  expect(told.filter((name) => name !== "download-progress")).toEqual(["update-available", "update-downloaded"]);
+  expect(told).toHaveLength(2 + 101);
   updater.installAndQuit();
   await expect.poll(() => desktop.machine.launched).toEqual([["start"]]);
-  expect(readFileSync(copy, "utf8")).toBe(content);
+  expect(readFileSync(copy, "utf8")).toBe("the new version");
   expect(desktop.faults).toEqual([]);
 });
 
-test("a package that is not the feed's is neither announced nor kept", async () => {
-  writeFileSync(join(folder, "package"), "an older one");
-  const { told, updater, desktop } = await check("2.0.2609", "something else");
-  expect(told).toEqual(["update-available", "error"]);
+test("without a program that installs it the old version goes on, and says so", async () => {
+  const { told, updater, desktop } = await check("2.0.2609", []);
   updater.installAndQuit();
   await desktop.settled();
-  expect(desktop.machine.exitCode).toBeUndefined();
-  expect(existsSync(join(folder, "package.part"))).toBe(false);
+  expect([told.at(-1), desktop.machine.exitCode]).toEqual(["error", undefined]);
 });
 
-test("an older version stays where it is", async () => {
-  expect((await check("2.0.998", content)).told).toEqual(["update-not-available"]);
+test.each(["2.0.998", "2.0.999", undefined])("version %s is no news", async (version) => {
+  expect((await check(version)).told).toEqual(["update-not-available"]);
 });

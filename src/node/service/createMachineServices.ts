@@ -4,15 +4,18 @@ import { ProxySettingManager } from "@/node/service/account/ProxySettingManager"
 import { TollanManager } from "@/node/service/account/TollanManager";
 import type { Stores } from "@/node/service/createStores";
 import { createNimbraPipeIpc } from "@/node/service/halyx/NimbraPipeIpc";
+import type { Session } from "@/node/service/login/createSession";
 import type { SignIns } from "@/node/service/login/SignIns";
 import { PerformanceDumper } from "@/node/service/reporter/PerformanceDumper";
 import type { Reports } from "@/node/service/reporter/createReports";
 import type { Network } from "@/node/service/rest/createNetwork";
 import type { RestManager } from "@/node/service/rest/RestManager";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
+import { AutoUpdateManager } from "@/node/service/update/AutoUpdateManager";
 import { ShortcutManager } from "@/node/service/shortcut/ShortcutManager";
 
-type Parts = Pick<Network, "proxy"> &
+type Parts = Pick<Network, "proxy" | "road"> &
+  Pick<Session, "account"> &
   Pick<Stores, "proxySettings"> &
   Pick<Reports, "report"> & {
     readonly rest: RestManager;
@@ -25,6 +28,7 @@ export function createMachineServices(host: ServiceHost, parts: Parts) {
   const { paths, preference, invokeShell, getRenderRequestMap } = host;
   const { rest, signIns, proxySettings, proxy, shell, report } = parts;
   return {
+    autoUpdateManager: new AutoUpdateManager(parts.road, parts.account, invokeShell),
     NimbraPipeIpc: createNimbraPipeIpc(invokeShell),
     ProxySettingManager: new ProxySettingManager(proxySettings, proxy, invokeShell),
     TollanManager: new TollanManager(rest),

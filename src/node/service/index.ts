@@ -62,7 +62,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
   const ofProcess = {
     ...login,
     ...reports.services,
-    ...createMachineServices(host, { ...stores, ...network, ...reports, rest, signIns, shell }),
+    ...createMachineServices(host, { ...stores, ...network, ...reports, account, rest, signIns, shell }),
     RestManager: rest,
     LifeCycler: lifeCycler,
     StatusManager: network.statusManager,

@@ -15,6 +15,8 @@ export class LaunchProcessWatcher implements ShellModule<"LaunchProcessWatcher">
     private readonly preference: Preference,
     /** Who is signed in, or was last. */
     private readonly member: Readonly<Record<"corpId" | "vid", string>>,
+    /** The main page is there. */
+    private readonly onLaunched = (): void => {},
     private readonly patienceMs = 60_000,
   ) {}
 
@@ -26,6 +28,7 @@ export class LaunchProcessWatcher implements ShellModule<"LaunchProcessWatcher">
   }
 
   async setLaunchResult(result: 0 | 1): Promise<void> {
+    if (result === 1) this.onLaunched();
     await this.preference.set(resultKey, result);
   }
 

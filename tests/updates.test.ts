@@ -1,0 +1,84 @@
+import { execFileSync } from "node:child_process";
+import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { entryFile } from "@/common/entryFile";
+import { version } from "@/common/packageFacts";
+import { leftProcesses, newProfile, processesOf, startForTest } from "./nimbra";
+
+const built = fileURLToPath(new URL("../..", entryFile("_")));
+const newer = `${version}.1`;
+
+/** The built program as the maker would release it a version later. */
+function packScripts(change = (_folder: string): void => {}): string {
+  const folder = mkdtempSync(join(tmpdir(), "release-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  for (const part of ["node", "pages"])
+    cpSync(join(built, "dist", part), join(folder, "dist", part), { recursive: true, filter: (file) => !file.endsWith(".map") });
+  for (const name of readdirSync(join(folder, "dist/node"))) {
+    const file = join(folder, "dist/node", name);
+    const text = readFileSync(file, "utf8");
+    if (text.includes(`"${version}"`)) writeFileSync(file, text.replaceAll(`"${version}"`, `"${newer}"`));
+  }
+  change(folder);
+  const archive = join(folder, "scripts.tar.gz");
+  execFileSync("tar", ["-czf", archive, "-C", folder, "dist"]);
+  return archive;
+}
+
+const runningVersion = (page: Page): Promise<string> => page.evaluate(() => (globalThis as any).desktop.facts.version as string);
+
+/** What the dialog does: it waits for the offer, and the member agrees. */
+const agree = (page: Page): Promise<void> =>
+  page.evaluate(async () => {
+    const { desktop } = globalThis as any;
+    const offer = await new Promise<{ version: string }>((resolve) =>
+      desktop.on("hotUpdate", (_event: unknown, info: any) => resolve(info)),
+    );
+    desktop.send("hotUpdateNotice", "nimbra", offer.version);
+  });
+
+async function update(context: Parameters<typeof startForTest>[0], archive: string): Promise<string> {
+  const profile = await newProfile();
+  context.onTestFinished(async () => {
+    for (const pid of await processesOf(profile)) process.kill(pid, "SIGKILL");
+    await leftProcesses(profile);
+    rmSync(profile, { recursive: true, force: true });
+  });
+  const { mainWindow, control, shell } = await startForTest(context, { profile });
+  expect(await runningVersion(mainWindow)).toBe(version);
+  await control.offerUpdate({ kind: "hot", version: newer, base: version }, { path: archive });
+  await agree(mainWindow).catch(() => {}); // the page goes with the program
+  await expect.poll(() => shell.exitCode, { timeout: 15_000 }).toBe(0);
+  return profile;
+}
+
+const stateOf = (profile: string): string => {
+  const file = join(profile, "scripts/state.json");
+  return existsSync(file) ? (JSON.parse(readFileSync(file, "utf8")) as { stage: string }).stage : "none";
+};
+
+async function endAll(profile: string): Promise<void> {
+  for (const pid of await processesOf(profile)) process.kill(pid, "SIGTERM");
+  for (const pid of await leftProcesses(profile)) process.kill(pid, "SIGKILL");
+}
+
+test("newer scripts take over when the member agrees, and stay", async (context) => {
+  const profile = await update(context, packScripts());
+  await expect.poll(() => stateOf(profile), { timeout: 30_000 }).toBe("good");
+  await endAll(profile);
+  const { mainWindow } = await startForTest(context, { profile });
+  expect(await runningVersion(mainWindow)).toBe(newer);
+});
+
+test("after newer scripts that don't work the installed ones go on", async (context) => {
+  const breakService = (folder: string): void => writeFileSync(join(folder, "dist/node/service.js"), "process.exit(1)");
+  const profile = await update(context, packScripts(breakService));
+  await expect.poll(() => stateOf(profile), { timeout: 30_000 }).toBe("trying");
+  await endAll(profile);
+  const { mainWindow } = await startForTest(context, { profile });
+  expect([await runningVersion(mainWindow), stateOf(profile)]).toEqual([version, "none"]);
+});
