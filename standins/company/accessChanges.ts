@@ -25,8 +25,8 @@ const firstAccess = (entry: Entry): Access => ({
 
 export const accessOf = (entry: Entry): Access => entry.access ?? firstAccess(entry);
 
-const isSame = (a: Grant, b: Grant): boolean => a.to === b.to && a.id === b.id;
-const text = ({ to, id, right }: Grant): string => `${to} ${id} ${right}`;
+const isSame = (a: Grant, b: Grant): boolean => a.to === b.to && a.id === b.id && a.list === b.list;
+const text = ({ to, id, right, list = "" }: Grant): string => `${to}${list} ${id} ${right}`;
 /** No list and an empty one differ: the empty one lets nobody in. */
 const isAlike = (a: readonly Grant[] | undefined, b: readonly Grant[] | undefined): boolean =>
   a?.map(text).sort().join() === b?.map(text).sort().join();

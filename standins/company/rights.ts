@@ -1,12 +1,14 @@
 import { OperationCodes as codes, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 
-/** Gives a member, or everyone in a department and below it, a right in a space or on an entry. */
+/** Gives a member, or everyone in a department and below it, a right in a space or on an entry. Others never sign in here. */
 export type Grant = {
-  readonly to: "member" | "department";
+  readonly to: "member" | "department" | "other";
   readonly id: bigint;
   readonly right: number;
   /** Who gave it. */
   readonly by?: bigint;
+  /** In which list the permission dialog shows it, when `to` does not tell. */
+  readonly list?: string;
 };
 
 const byStrength: readonly number[] = [
@@ -54,13 +56,13 @@ const edit = [
   codes.kOperation_SpaceObjShare,
   codes.kOperation_SpaceObjPaste,
   codes.kOperation_SpaceObjReadWrite,
-];
-const manage = [
-  ...edit,
   codes.kOperation_SpaceRename,
   codes.kOperation_SpaceModifyAuth,
   codes.kOperation_SpaceAddMember,
   codes.kOperation_SpaceDeleteMember,
+];
+const manage = [
+  ...edit,
   codes.kOperation_SpaceAbdicateManager,
   codes.kOperation_SpaceDelete,
   codes.kOperation_SpaceModifyWatermark,
@@ -74,6 +76,13 @@ const operations = new Map<number, readonly number[]>([
   [AuthType.kEdit, edit],
   [AuthType.kManage, manage],
 ]);
+
+/** What managers can keep for themselves in a space. */
+export const memberOperations: readonly number[] = [
+  codes.kOperation_SpaceModifyAuth,
+  codes.kOperation_SpaceAddMember,
+  codes.kOperation_SpaceDeleteMember,
+];
 
 /** Codes of what a member with that right may do in a space and with what lies in it. */
 export const operationsOf = (right: number): readonly number[] => operations.get(right) ?? [];

@@ -6,7 +6,7 @@ import type { Company } from "./company";
 import type { Member } from "./directory";
 import { tell } from "./news";
 import { Refusal } from "./refusal";
-import { isStronger, type Grant } from "./rights";
+import { isStronger, memberOperations, type Grant } from "./rights";
 import { nowS, Space } from "./space";
 
 /** Beyond it nobody is told: too many would be disturbed. */
@@ -72,8 +72,9 @@ export class SpaceChanges {
 
   changeRights(by: Member, id: string, grants: readonly Grant[]): Space {
     const space = this.sharedSpace(by, id, codes.kOperation_SpaceModifyAuth);
-    if (!grants.every((grant) => space.grants.some(isSame(grant))))
+    if (!grants.every((grant) => this.grantFor(space, grant)))
       throw new Refusal(DriveResult.memberListChanged, "not all of them are members still");
+    this.demandOwn(by, space, grants);
     return this.giveRights(by, space, grants, NoticeType.spaceRightsChanged);
   }
 
@@ -81,6 +82,7 @@ export class SpaceChanges {
     const space = this.sharedSpace(by, id, codes.kOperation_SpaceDeleteMember);
     if (leaving.some(isSame({ to: "member", id: by.vid })))
       throw new Refusal(DriveResult.notAllowed, "nobody removes themselves");
+    this.demandOwn(by, space, leaving);
     const couldSee = this.watchersOf(space);
     this.setGrants(
       space,
@@ -139,7 +141,25 @@ export class SpaceChanges {
   private sharedSpace(by: Member, id: string, operation: number): Space {
     const space = this.company.spaceFor(by, id, operation);
     if (space.type !== SpaceType.spaceNormal) throw new Refusal(DriveResult.notAllowed, "the space is the member's own");
+    const isManager = this.company.rightIn(space, by) === AuthType.kManage;
+    if (!isManager && space.secureSetting.add_member_only_admin && memberOperations.includes(operation))
+      throw new Refusal(DriveResult.notAllowed, "only the manager changes who is a member");
     return space;
+  }
+
+  /** By which they are in the space: their own, or that of a department above them. */
+  private grantFor({ grants }: Space, who: Who): Grant | undefined {
+    const own = grants.find(isSame(who));
+    const within = who.to === "member" ? this.company.member(who.id)?.departmentIds : [who.id];
+    const above = (within ?? []).flatMap((id) => [...this.company.lineOf(id)]);
+    return own ?? grants.find(({ to, id }) => to === "department" && above.includes(id));
+  }
+
+  /** Who does not manage the space changes only whom they have added. */
+  private demandOwn(by: Member, space: Space, whom: readonly Who[]): void {
+    if (this.company.rightIn(space, by) === AuthType.kManage) return;
+    if (whom.some((who) => this.grantFor(space, who)?.by !== by.vid))
+      throw new Refusal(DriveResult.notAllowed, "somebody else has added them");
   }
 
   private giveRights(by: Member, space: Space, grants: readonly Grant[], noticeType: number): Space {

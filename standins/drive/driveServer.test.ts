@@ -195,8 +195,8 @@ const refusals: ReadonlyArray<{ what: string; right: number; cgi: string; send: 
     ret: notAllowed,
   },
   {
-    what: "editing, rename the space",
-    right: kEdit,
+    what: "downloading, rename the space",
+    right: kDownload,
     cgi: "disk/spacemgr",
     send: ({ space_id }) => ({ func: SpaceFunc.kRenameSpace, space_id, name: "b" }),
     ret: notAllowed,
@@ -269,6 +269,41 @@ test("a file's own member list: a stale one is refused, members of the space are
   expect(saved.conflict_auth_list.items).toEqual([{ type: 1, id: BigInt(guest.vid) }]);
   for (const beyond of [{ limits: [] }, { people: [{ id: guest.vid, auth: AuthType.kManage }] }])
     await expect(setAccess(guest, shared, beyond)).rejects.toThrow(String(notAllowed));
+});
+
+test("the permission dialog finds all its lists again, and the role that each member has", async () => {
+  const fileId = await control.addFile(owner.vid, spaceId, "a");
+  const before = (await readAccess(owner, fileId)).share_auth;
+  const names = ["vid_list", "party_list", "inner_vid_list", "room_list", "tk_list", "external_vid_list"];
+  const extra_auth_list = Object.fromEntries(names.map((name, at) => [name, [{ id: String(at + 1), auth: kDownload }]]));
+  const setting = stringify({ ...before, father_auth_info: { inherit: true, co_auth_list: { items: [] } }, extra_auth_list });
+  const of = { func: Vorlix_FileAuthFunc.kSetFileAuth, file_id: fileId, mtime: before.mtime };
+  await owner.drive.ask("disk/fileauth", { ...of, setting });
+  const after = (await readAccess(owner, fileId)).share_auth as ShareAuth & Readonly<Record<string, object>>;
+  expect(Object.keys(after["extra_auth_list"] ?? {}).sort()).toEqual([...names].sort());
+  for (const [at, name] of names.entries())
+    expect(after["extra_auth_list"]).toMatchObject({ [name]: [{ id: at + 1, auth: kDownload }] });
+
+  const roleOf = async (who: Colleague): Promise<object> =>
+    ((await readAccess(who, fileId)) as unknown as { role_info: { role: object } }).role_info.role;
+  expect([await roleOf(owner), await roleOf(guest)]).toMatchObject([{ type: 7 }, { type: 2 }]);
+});
+
+test("who edits a space changes whom they have added, until the manager keeps that for themselves", async () => {
+  await control.shareSpace(owner.vid, spaceId, guest.vid, kEdit);
+  const third = (await control.members()).find(({ vid }) => vid !== owner.vid && vid !== guest.vid)?.vid ?? "";
+  const ask = ({ drive }: Colleague, func: number, vid: string, auth: number): Promise<object> =>
+    drive.ask("disk/spacemgr", { func, space_id: spaceId, auth_list: { info: [{ id: BigInt(vid), type: 1, auth }] } });
+  await ask(guest, SpaceFunc.kSpaceAddMember, third, kEdit);
+  await ask(guest, SpaceFunc.kSpaceBatchModifyAuth, third, kDownload);
+  await expect(ask(guest, SpaceFunc.kSpaceBatchModifyAuth, owner.vid, kDownload)).rejects.toThrow(String(notAllowed));
+  const secure_setting = { add_member_only_admin: true };
+  await owner.drive.ask("disk/spacemgr", {
+    func: SpaceFunc.kModifySecureSetting,
+    space_id: spaceId,
+    auth_list: { secure_setting },
+  });
+  await expect(ask(guest, SpaceFunc.kSpaceBatchModifyAuth, third, kEdit)).rejects.toThrow(String(notAllowed));
 });
 
 test("a space changes hands; who is removed or leaves no longer has it, though their department does", async () => {

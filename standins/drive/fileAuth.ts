@@ -96,6 +96,21 @@ function findEntry({ company }: World, member: Member, fileId = "", docId = ""):
 
 const describeExtra = ({ id, right, by }: Grant) => ({ id, auth: right, from_vid: by });
 
+/** Whom the permission dialog's lists name. */
+const extraLists = {
+  vid_list: "member",
+  party_list: "department",
+  inner_vid_list: "member",
+  room_list: "other",
+  tk_list: "other",
+  external_vid_list: "other",
+} as const satisfies Readonly<Record<string, Grant["to"]>>;
+const usualLists: readonly string[] = ["vid_list", "party_list"];
+const isIn =
+  (name: string, to: Grant["to"]) =>
+  (grant: Grant): boolean =>
+    grant.to === to && grant.list === (usualLists.includes(name) ? undefined : name);
+
 function describeAccess({ company }: World, entry: Entry): object {
   const { mtime, limits, extra, link } = accessOf(entry);
   const above = entry.place;
@@ -115,14 +130,9 @@ function describeAccess({ company }: World, entry: Entry): object {
       from_space: isTop,
       co_auth_list: { items: (limits ?? aboveGrants).map(describeGrant), quit_vid: entry.space.quitVids },
     },
-    extra_auth_list: {
-      vid_list: extra.filter(({ to }) => to === "member").map(describeExtra),
-      party_list: extra.filter(({ to }) => to === "department").map(describeExtra),
-      room_list: [],
-      tk_list: [],
-      inner_vid_list: [],
-      external_vid_list: [],
-    },
+    extra_auth_list: Object.fromEntries(
+      Object.entries(extraLists).map(([name, to]) => [name, extra.filter(isIn(name, to)).map(describeExtra)]),
+    ),
   };
 }
 
@@ -139,15 +149,17 @@ function readSetting(text: string, mtime: number): Access {
     const setting = parse(text, null, parseNumberAndBigInt) as Setting;
     const { extra_auth_list: extra, father_auth_info: father } = setting;
     const grant =
-      (to: Grant["to"]) =>
-      (listed: Listed): Grant => ({ to, id: BigInt(listed.id), right: Number(listed.auth) });
+      (to: Grant["to"], list?: string) =>
+      (listed: Listed): Grant => ({ to, id: BigInt(listed.id), right: Number(listed.auth), ...(list && { list }) });
     const limits = father.co_auth_list.items.map((listed) =>
       grant(Number(listed.type) === RoleCodes.kSpaceInternalParty ? "department" : "member")(listed),
     );
     return {
       mtime,
       ...(father.inherit ? {} : { limits }),
-      extra: [...(extra["vid_list"] ?? []).map(grant("member")), ...(extra["party_list"] ?? []).map(grant("department"))],
+      extra: Object.entries(extraLists).flatMap(([name, to]) =>
+        (extra[name] ?? []).map(grant(to, usualLists.includes(name) ? undefined : name)),
+      ),
       link: {
         enable_corp_internal: setting.enable_corp_internal === true,
         internal_auth: Number(setting.internal_auth),

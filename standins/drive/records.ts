@@ -1,8 +1,8 @@
 import { Vldiskfilecomm_EntryType as EntryType, Vldiskfilecomm_ObjectStatus as ObjectStatus } from "@/common/wire/files";
-import { RoleCodes, SpaceType } from "@/common/wire/spaces";
+import { RoleCodes, SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import { accessOf } from "../company/accessChanges";
 import type { Member } from "../company/directory";
-import { operationsOf, operationsOnEntry, type Grant } from "../company/rights";
+import { memberOperations, operationsOf, operationsOnEntry, type Grant } from "../company/rights";
 import { Space, type Entry, type Place } from "../company/space";
 import type { World } from "../world";
 import { describeThumbnail } from "./thumbnails";
@@ -47,14 +47,26 @@ export function documentUrlOf({ origin, company }: World, entry: Entry): string 
 
 export const describeRole = (world: World, member: Member, place: Place) => {
   const right = world.company.rightIn(place, member);
-  const isOwner = (place instanceof Space ? place.creator : place.facts.creator) === member.vid;
-  const [owner, other] =
-    place instanceof Space
-      ? [RoleCodes.kSpaceOwner, RoleCodes.kSpaceInternalMember]
-      : [RoleCodes.kObjectOwner, RoleCodes.kObjectInternalMember];
+  const isOnlyForManagers = place instanceof Space && right !== AuthType.kManage && place.secureSetting.add_member_only_admin;
   const allowed = place instanceof Space ? operationsOf(right) : operationsOnEntry(right);
-  return { role: { type: isOwner ? owner : other, auth: right }, allow_operations: allowed };
+  return {
+    role: { type: roleTypeOf(world, member, place), auth: right },
+    allow_operations: isOnlyForManagers ? allowed.filter((code) => !memberOperations.includes(code)) : allowed,
+  };
 };
+
+/** Members of the space have their role there also on what lies in it. */
+function roleTypeOf({ company }: World, member: Member, place: Place): number {
+  const space = place instanceof Space ? place : place.space;
+  const isOwnGrant = ({ to, id }: Grant): boolean => to === "member" && id === member.vid;
+  const right = company.rightIn(space, member);
+  if (right === AuthType.kManage) return RoleCodes.kSpaceOwner;
+  if (right !== AuthType.kNoAuth)
+    return space.grants.some(isOwnGrant) ? RoleCodes.kSpaceInternalMember : RoleCodes.kSpaceInternalParty;
+  if (place instanceof Space) return RoleCodes.kRoleNobody;
+  if (place.facts.creator === member.vid) return RoleCodes.kObjectOwner;
+  return place.access?.extra.some(isOwnGrant) ? RoleCodes.kObjectCoMember : RoleCodes.kObjectInternalMember;
+}
 
 /** An entry as the member sees it. One that is closed to them looks deleted. `known` as for `rightIn`. */
 export function describeFile(world: World, member: Member, entry: Entry, known?: Map<Place, number>): object {

@@ -8,19 +8,22 @@ import { useStore } from "@/renderer/useStore";
 
 const FileAuthDialog = defineAsyncComponent(() => import("@/renderer/permissions/fileAuth/FileAuthDialog.vue"));
 
-/** Shows who may open a file. There is one such dialog at a time, whoever asks for it. */
+/** Of this window: there is one such dialog at a time, whoever asks for it. */
+let opened: Opened | undefined;
+
+/** Shows who may open a file. */
 export function useFileAuthDialog() {
   const { Api, Logic } = usePlatform();
   const { openDialog } = useDialogs();
   const store = useStore();
-  let opened: Opened | undefined;
-  const closeFileAuthDialog = (): void => opened?.close();
+  let own: Opened | undefined;
+  const closeFileAuthDialog = (): void => own?.close();
   onScopeDispose(closeFileAuthDialog);
 
   function showFileAuthDialog(file: UIFileItem): void {
     if (opened) return;
     const isDir = isDirType(file.type);
-    const dialog = openDialog(FileAuthDialog, {
+    own = opened = openDialog(FileAuthDialog, {
       docId: file.doc_id,
       fileId: file.id,
       fileInfo: file,
@@ -29,8 +32,7 @@ export function useFileAuthDialog() {
       spaceInfo: store.state.folder.spaceList.find(({ id }) => id === store.state.folder.curSpaceId),
       from: "spaceFileList",
     });
-    opened = dialog;
-    void dialog.closed.then(() => (opened = undefined));
+    void own.closed.then(() => (own = opened = undefined));
 
     const CropID = Logic.getCorpInfo().corpid;
     void Api.oss({ itemname: "file_operate_access_control", CropID }, { biz: "file" });

@@ -41,7 +41,7 @@ test("a colleague's space comes with its rights, follows its name, and goes when
   const [id, twin] = [await control.addSpace(colleague, "共享"), await control.addSpace(colleague, "共享")];
   const found = (await list()).find(({ space_id }) => space_id === id);
   expect(found?.role_info?.allow_operations).toContain(OperationCodes.kOperation_SpaceUploadObj);
-  expect(found?.role_info?.allow_operations).not.toContain(OperationCodes.kOperation_SpaceRename);
+  expect(found?.role_info?.allow_operations).not.toContain(OperationCodes.kOperation_SpaceDelete);
   expect(found?.auth_list?.info.map((entry) => entry.id)).toContain(colleague);
   await settled();
   expect(folders("共享")).toEqual(["共享", "共享(1)"]);

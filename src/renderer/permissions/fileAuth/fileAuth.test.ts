@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import { defineComponent, h, shallowRef } from "vue";
 import type { FileAuthSetting as Answer } from "@/common/contract/fileAuthManager";
 import type { MemberEntry, ShareAuth } from "@/common/contract/rights";
+import { memberMenuOf } from "@/renderer/permissions/fileAuth/fileAuthLevels";
 import { changeMembers, changeParentMembers, setFields } from "@/renderer/permissions/fileAuth/settingChanges";
 import { useAddMembers } from "@/renderer/permissions/fileAuth/useAddMembers";
 import { useFileAuthSetting, type FileAuthControl } from "@/renderer/permissions/fileAuth/useFileAuthSetting";
@@ -42,8 +43,8 @@ type Text = {
 };
 
 /** The server keeps what it is sent and refuses what was made from an older state. Halyx knows nobody. */
-async function open({ picked = {} as object, isReachable = true } = {}) {
-  const server = { rights: shared, isReachable, refusal: 0, saves: [] as Text[], atOnce: 0, most: 0, conflicts: [] as object[] };
+async function open({ picked = {} as object, isReachable = true, auth = 3, isNormalFile = true, rights = shared } = {}) {
+  const server = { rights, isReachable, refusal: 0, saves: [] as Text[], atOnce: 0, most: 0, conflicts: [] as object[] };
   let answerSave: (() => void) | undefined;
   let isHeld = false;
   const takeSetting = async ({ setting, lastMtime }: { setting: string; lastMtime: number }): Promise<object> => {
@@ -71,8 +72,8 @@ async function open({ picked = {} as object, isReachable = true } = {}) {
       docId: "",
       fileId: "f",
       fileInfo: { name: "F" },
-      isNormalFile: true,
-      isDir: true,
+      isNormalFile,
+      isDir: isNormalFile,
       from: "preview",
     });
     add = useAddMembers(control).showSpaceOperation;
@@ -86,7 +87,7 @@ async function open({ picked = {} as object, isReachable = true } = {}) {
       if (method === "FileAuthManager.setFileAuth") return takeSetting(first as never);
       if (method !== "FileAuthManager.getFileAuthSetting") return undefined;
       if (!server.isReachable) throw -1;
-      return { auth: 3, from_share_space: false, share_auth: server.rights } satisfies Answer;
+      return { auth, from_share_space: false, share_auth: server.rights } satisfies Answer;
     },
   });
   const settle = async (): Promise<void> => {
@@ -235,3 +236,21 @@ test("who is denied a folder gets an entry of their kind, with the ids of their 
     },
   });
 });
+
+const menus = [
+  { who: "a manager", auth: 3, by: "1", ofFile: "1 255", ofDocument: "2 1 255" },
+  { who: "who has added them", auth: 2, by: "2", ofFile: "1 255", ofDocument: "2 1 255" },
+  { who: "who has added them and may only see", auth: 4, by: "2", ofFile: "255", ofDocument: "1 255" },
+  { who: "somebody else", auth: 2, by: "1", ofFile: "", ofDocument: "" },
+  { who: "an editor while managers keep it for themselves", auth: 2, by: "2", adminOnly: true, ofFile: "", ofDocument: "" },
+];
+test.each(menus)(
+  "people are changed no further than one's own right: $who",
+  async ({ auth, by, adminOnly, ofFile, ofDocument }) => {
+    for (const isNormalFile of [true, false]) {
+      const { control } = await open({ auth, isNormalFile, rights: { ...shared, approve_only_by_admin: adminOnly } });
+      const keys = memberMenuOf(control, { fromVid: by }).flatMap((group) => group.map(({ key }) => key));
+      expect(keys.join(" ")).toBe(isNormalFile ? ofFile : ofDocument);
+    }
+  },
+);

@@ -23,7 +23,7 @@ const keyOf = (type: MemberListName, id: string): string => `${type} ${id}`;
 const logger = new Logger("renderer/components/auth/fileAuth/FileAuthMixin");
 
 /** Names and pictures of people with rights. They come when they come: nothing waits for them. */
-export function useContacts(docId: string, listIds: () => Ids) {
+export function useContacts(docId: string, listIds: () => Ids, onFound: (askedAt: number) => void) {
   const { Api, invoke } = usePlatform();
   const adapter = usePreloadAdapter();
   const store = useStore();
@@ -68,7 +68,9 @@ export function useContacts(docId: string, listIds: () => Ids) {
       const unknown = memberListNames.map((type) => [type, ids[type].filter((id) => id && !asked.has(keyOf(type, id)))] as const);
       if (unknown.every(([, list]) => list.length === 0)) return;
       for (const [type, list] of unknown) for (const id of list) asked.add(keyOf(type, id));
-      getContactsInfo(Object.fromEntries(unknown)).catch((error: unknown) => logger.error("getContactsInfo err:", error));
+      const askedAt = performance.now();
+      const asking = getContactsInfo(Object.fromEntries(unknown)).then(() => onFound(askedAt));
+      asking.catch((error: unknown) => logger.error("getContactsInfo err:", error));
     },
     { immediate: true },
   );

@@ -48,10 +48,27 @@ function kindOf({ isDir, isNormalFile, docId }: FileAuthObject): Kind | undefine
 type Place = Readonly<Record<"corpId" | "spaceId" | "spaceName", string>>;
 
 export function useFileAuthReports(object: FileAuthObject, place: () => Place) {
-  const { oss } = usePreloadAdapter();
+  const { oss, lumiqOnEvent } = usePreloadAdapter();
+  const openedAt = performance.now();
   const { docId, fileId, fileInfo, from, isDir, isNormalFile } = object;
   const kind = kindOf(object);
   return {
+    reportOpening: (): void => {
+      const { corpId: CropID } = place();
+      const record = isNormalFile
+        ? { itemname: "file_operate_access_control/file", CropID }
+        : { itemname: "lettrio_ops_share_menu/editor", CropID, DocID: docId };
+      void oss(record, { biz: "lettrio" });
+    },
+    /** Since the dialog was opened, unless it says otherwise. */
+    reportTime: (
+      name: "fileAuth_showPageTime" | "fileAuth_fetchDataFromCGITime" | "fileAuth_fetchFromHalyxTime",
+      since = openedAt,
+    ): void => {
+      const fileType = isDir ? "dir" : isNormalFile ? "normalFile" : "lettrio";
+      const costedTime = Math.round(performance.now() - since);
+      lumiqOnEvent(name, { costedTime, fileType, id: isNormalFile ? fileId : docId });
+    },
     report: <Key extends keyof Items>(key: Key, value: keyof Items[Key]): void => {
       const itemname = kind && (fileAuthReportItems[key][value] as (of: Kind) => string)(kind);
       if (itemname) void oss({ itemname, CropID: place().corpId, DocID: docId }, { biz: "lettrio" });

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, shallowRef } from "vue";
+import { computed, onMounted, onScopeDispose, shallowRef } from "vue";
 import type { FileAuthSetting as Answer, SavedFileAuth } from "@/common/contract/fileAuthManager";
 import type { RoleInfo } from "@/common/contract/rights";
 import type { SpaceItem } from "@/common/contract/spaceItem";
@@ -62,18 +62,20 @@ export function useFileAuthSetting(object: FileAuthObject) {
   adapter
     .asyncGetCorpInfo()
     .then((info) => info && (corp.value = info))
-    .catch((error: unknown) => logger.error("asyncGetCorpInfo err:", error));
+    .catch((error: unknown) => logger.error("asyncGetCorpInfo err:", error))
+    .finally(() => reportOpening());
   const { tValue } = useTeamWording(() => corp.value.isPersonalCorp);
 
   // ---- what is known
 
   const answer = shallowRef(firstPicture(object));
-  /** "ready" alone allows changes. */
   const state = shallowRef<"loading" | "ready" | "failed">("loading");
   const failure = shallowRef(0);
   /** Sent and not yet answered, then those that wait. */
   const doings = shallowRef<readonly Doing[]>([]);
   const read = computed(() => formatFileAuthSetting(answer.value ?? { auth: 0, from_share_space: false }, object.isNormalFile));
+  /** Nothing is written that has not been read. */
+  const isEditable = computed(() => state.value === "ready" && answer.value?.share_auth !== undefined);
   const setting = computed(() => doings.value.reduce((changed, { change }) => change(changed), read.value));
 
   /** What nobody changes here. */
@@ -102,21 +104,27 @@ export function useFileAuthSetting(object: FileAuthObject) {
     };
   });
 
-  const contacts = useContacts(object.docId, () => {
-    const ids = (name: "vidList" | "partyList" | "roomList" | "applyTkList" | "applyInnerVidList" | "applyExternalVidList") =>
-      read.value[name].map(({ id }) => id);
-    const { authInSpace, spaceManagerVid } = facts.value;
-    const others = [authInSpace ? corp.value.vid : "", spaceManagerVid].filter((id) => id !== "");
-    return {
-      vidList: [...new Set([...ids("vidList"), ...others])],
-      partyList: ids("partyList"),
-      roomList: ids("roomList"),
-      applyTkList: ids("applyTkList"),
-      applyInnerVidList: ids("applyInnerVidList"),
-      applyExternalVidList: ids("applyExternalVidList"),
-    };
-  });
-  const { report, newReport } = useFileAuthReports(object, () => ({ ...corp.value, ...facts.value }));
+  const { report, newReport, reportOpening, reportTime } = useFileAuthReports(object, () => ({ ...corp.value, ...facts.value }));
+  onMounted(() => reportTime("fileAuth_showPageTime"));
+
+  const contacts = useContacts(
+    object.docId,
+    () => {
+      const ids = (name: "vidList" | "partyList" | "roomList" | "applyTkList" | "applyInnerVidList" | "applyExternalVidList") =>
+        read.value[name].map(({ id }) => id);
+      const { authInSpace, spaceManagerVid } = facts.value;
+      const others = [authInSpace ? corp.value.vid : "", spaceManagerVid].filter((id) => id !== "");
+      return {
+        vidList: [...new Set([...ids("vidList"), ...others])],
+        partyList: ids("partyList"),
+        roomList: ids("roomList"),
+        applyTkList: ids("applyTkList"),
+        applyInnerVidList: ids("applyInnerVidList"),
+        applyExternalVidList: ids("applyExternalVidList"),
+      };
+    },
+    (askedAt) => reportTime("fileAuth_fetchFromHalyxTime", askedAt),
+  );
 
   // ---- reading
 
@@ -128,7 +136,8 @@ export function useFileAuthSetting(object: FileAuthObject) {
     try {
       const latest = await adapter.getFileAuthSetting(of);
       if (thisLoad !== newestLoad) return;
-      if (!latest?.share_auth) throw new Error("the answer has no rights");
+      if (!latest) throw new Error("no answer");
+      reportTime("fileAuth_fetchDataFromCGITime");
       answer.value = latest;
       state.value = "ready";
       tellFileList();
@@ -203,7 +212,7 @@ export function useFileAuthSetting(object: FileAuthObject) {
 
   /** Shows at once what the member does, and saves it. Nothing happens until the rights have been read. */
   function change(doing: Doing, when: "soon" | "now" = "soon"): void {
-    if (state.value !== "ready") return;
+    if (!isEditable.value) return;
     doings.value = [...doings.value, doing];
     clearTimeout(timer);
     if (when === "now") void saveAuthSetting();
@@ -231,7 +240,7 @@ export function useFileAuthSetting(object: FileAuthObject) {
     contacts,
     /** The server's word; not what waits to be saved. */
     read,
-    isEditable: computed(() => state.value === "ready"),
+    isEditable,
     fetchLastDataFromCGI,
     debounceSaveAuthSetting: (...changes: readonly SettingChange[]): void => {
       for (const one of changes) change({ change: one });
