@@ -1,22 +1,15 @@
 import { computed, nextTick, onScopeDispose, shallowRef, watch } from "vue";
-import { VersionState } from "@/common/constants/fileItem";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { FileType } from "@/renderer/DriveConstants";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { changeItem } from "@/renderer/files/folder/mergeRows";
 import type { FileListHandle } from "@/renderer/files/list/FileListProps";
 import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import type { PageContext } from "@/renderer/files/pageContext";
-import { getNewFolderName } from "@/renderer/files/rename/getNewFolderName";
+import { isFakeCreate, newFolderKey, useNewFolderRow } from "@/renderer/files/rename/newFolderRow";
 import { useFileHub } from "@/renderer/files/useFileHub";
-import { useI18n } from "@/renderer/i18n/i18n";
 import { Logger } from "@/renderer/platform/Logger";
 import { useStore } from "@/renderer/useStore";
-
-/** The row of a folder that is still to be made; stored rows have positive keys. */
-const newFolderKey = -1;
-export const isFakeCreate = ({ fileItemId }: Pick<UIFileItem, "fileItemId">): boolean => fileItemId === newFolderKey;
 
 type RenameHost = {
   readonly page: PageContext;
@@ -29,7 +22,7 @@ type RenameHost = {
 /** Names files and makes folders in their place in the list. `rows` has the row of the new folder first. */
 export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
   const store = useStore();
-  const { translate, locale } = useI18n();
+  const createNewFolderRow = useNewFolderRow();
   const { reportOperation } = useFileReports();
   const { isFileHub, giveUpFileHub } = useFileHub();
   const tellFailure = useFailureNote();
@@ -61,21 +54,7 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
     await creating;
     if (fakeNewFolder.value) return;
     page.resetSelectdFileList();
-    const base = locale.value === "en" ? "untitled folder" : translate("新建文件夹");
-    const now = Date.now() / 1000;
-    fakeNewFolder.value = {
-      fileItemId: newFolderKey,
-      id: "",
-      name: getNewFolderName(base, page.getDataSource().fileList),
-      type: FileType.kEntryDir,
-      status: 1,
-      versionState: VersionState.Not_Synced_Download,
-      creatorName: store.state.account.nickname,
-      createTime: now,
-      lastUpdateTime: now,
-      thumbFileId: "",
-      star: false,
-    } as UIFileItem;
+    fakeNewFolder.value = createNewFolderRow(page.getDataSource().fileList);
     open(newFolderKey);
     await nextTick();
     list()?.scrollToFile(newFolderKey);
