@@ -1,4 +1,4 @@
-import type { Component } from "vue";
+import { defineAsyncComponent, type Component } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import type { PageContext } from "@/renderer/files/pageContext";
 
@@ -19,4 +19,6 @@ type DialogName =
   | "createShareLink";
 
 /** Loaded when they are first needed: `defineAsyncComponent(() => import("…"))` each. */
-export const fileDialogs: Readonly<Partial<Record<DialogName, Component>>> = {};
+export const fileDialogs: Readonly<Partial<Record<DialogName, Component>>> = {
+  move: defineAsyncComponent(() => import("@/renderer/files/picker/FileMoveOrCopyDialog.vue")),
+};

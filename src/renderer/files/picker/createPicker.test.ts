@@ -97,13 +97,13 @@ test("folders that are moved themselves can be neither chosen nor opened", async
 });
 
 test.each([
-  { selectType: "dir", mutliSelect: false, want: ["s_d2"] },
+  { selectType: "dir", mutliSelect: false, want: ["s_d3"] },
   { selectType: "file", mutliSelect: false, want: ["b2"] },
   { selectType: "file", mutliSelect: true, want: ["a1", "b2"] },
-  { selectType: "all", mutliSelect: true, want: ["a1", "b2", "s_d2"] },
+  { selectType: "all", mutliSelect: true, want: ["a1", "b2", "s_d3"] },
 ] as const)("clicks choose what is asked for: $selectType, several: $mutliSelect", async ({ want, ...options }) => {
-  const names = ["a1", "b2", "s_d2", "s_d3", "s_d3"];
-  const picker = openPicker({ s: [storedRow("a1"), storedRow("b2"), folderRow("s_d2"), folderRow("s_d3")] }, options);
+  const names = ["a1", "b2", "s_d3", "s_d4", "s_d4"];
+  const picker = openPicker({ s: [storedRow("a1"), storedRow("b2"), folderRow("s_d3"), folderRow("s_d4")] }, options);
   await picker.open({ topId: "s" });
   for (const name of options.mutliSelect ? names : names.slice(0, 3)) picker.choose(row(picker, name));
   expect(picker.chosen.value.map(({ name }) => name)).toEqual(want);

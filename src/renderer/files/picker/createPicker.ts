@@ -166,9 +166,9 @@ export function createPicker({
   function choose(item: UIFileItem): void {
     if (barredIds.has(item.id) || (selectType !== "all" && isDir(item) !== (selectType === "dir"))) return;
     if (!rights.has(item.id)) void learnRights(item.id);
+    const others = chosen.value.filter(({ id }) => id !== item.id);
     if (!mutliSelect || selectType === "dir") chosen.value = [item];
-    else if (chosen.value.includes(item)) chosen.value = chosen.value.filter((one) => one !== item);
-    else chosen.value = [...chosen.value, item];
+    else chosen.value = others.length < chosen.value.length ? others : [...others, item];
   }
 
   return {

@@ -1,8 +1,10 @@
 import { missions, operations } from "@/renderer/pages/gallery/transferSamples";
+import { fileDialogAnswers } from "@/renderer/pages/gallery/fileDialogs";
 import { answerFileAuthSetting } from "@/renderer/pages/gallery/fileAuth";
 
 /** What the local service answers to the dialogs of the gallery, by the name of the function. */
 export const answers: Readonly<Record<string, (...args: readonly unknown[]) => unknown>> = {
+  ...fileDialogAnswers,
   "FileOperationManager.getTasks": () => operations,
   "MissionManager.getMissions": () => missions,
   "autoUpdateManager.getAutoUpdateInfo": () => ({ updateInfo: { version: "3.1.0" } }),
