@@ -7,6 +7,7 @@
  *     curl -H "authorization: Bearer SECRET" ADDRESS/misbehave \
  *       -d '[{"peer": "drive", "name": "disk/newfilemgr", "func": 6, "nth": 2, "misdeed": {"kind": "ret", "ret": -9010}}]'
  *     curl -H "authorization: Bearer SECRET" ADDRESS/putFile -d '["VID", "SPACE", "a.txt", {"path": "/etc/hosts"}]'
+ *     curl -H "authorization: Bearer SECRET" ADDRESS/offerUpdate -d '[{"kind": "full", "version": "99.0"}, {"path": "/etc/hosts"}]'
  *     curl -H "authorization: Bearer SECRET" ADDRESS/sendFromHalyx -d '["halyx_openmain", {"data": {"target": "nimbra"}}]'
  */
 import type { CompanySettings, PopUp } from "./company/company";

@@ -7,7 +7,7 @@ import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { entryFile } from "@/common/entryFile";
 import { version } from "@/common/packageFacts";
-import { leftProcesses, newProfile, processesOf, startForTest } from "./nimbra";
+import { invokeFrom, leftProcesses, newProfile, processesOf, startForTest } from "./nimbra";
 
 const built = fileURLToPath(new URL("../..", entryFile("_")));
 const newer = `${version}.1`;
@@ -41,13 +41,19 @@ const agree = (page: Page): Promise<void> =>
     desktop.send("hotUpdateNotice", "nimbra", offer.version);
   });
 
-async function update(context: Parameters<typeof startForTest>[0], archive: string): Promise<string> {
+/** For a program that starts itself again. */
+async function useProfile(): Promise<string> {
   const profile = await newProfile();
-  context.onTestFinished(async () => {
+  onTestFinished(async () => {
     for (const pid of await processesOf(profile)) process.kill(pid, "SIGKILL");
     await leftProcesses(profile);
     rmSync(profile, { recursive: true, force: true });
   });
+  return profile;
+}
+
+async function update(context: Parameters<typeof startForTest>[0], archive: string): Promise<string> {
+  const profile = await useProfile();
   const { mainWindow, control, shell } = await startForTest(context, { profile });
   expect(await runningVersion(mainWindow)).toBe(version);
   await control.offerUpdate({ kind: "hot", version: newer, base: version }, { path: archive });
@@ -81,4 +87,36 @@ test("after newer scripts that don't work the installed ones go on", async (cont
   await endAll(profile);
   const { mainWindow } = await startForTest(context, { profile });
   expect([await runningVersion(mainWindow), stateOf(profile)]).toEqual([version, "none"]);
+});
+
+test("a whole new version is installed when it is the maker's, and nothing changes when it is not", async (context) => {
+  const profile = await useProfile();
+  const { mainWindow: page, control, shell } = await startForTest(context, { profile });
+  await page.evaluate(() => {
+    const { desktop, told = [] } = globalThis as any;
+    (globalThis as any).told = told;
+    desktop.on("autoUpdateMessage", (_event: unknown, { message }: { message: string }) => told.push(message));
+  });
+  const offer = async (damage?: "signature"): Promise<string[]> => {
+    await control.offerUpdate({ kind: "full", version: "99.0", damage }, Buffer.alloc(1_000_000, "new"));
+    return page.evaluate(async () => {
+      const { desktop, told } = globalThis as any;
+      told.length = 0;
+      desktop.send("autoUpdate", "nimbra");
+      while (!told.some((message: string) => /error|downloaded|not-available/.test(message)))
+        await new Promise((resolve) => setTimeout(resolve, 20));
+      desktop.send("updateNow", "nimbra", "99.0");
+      return [...new Set<string>(told)];
+    });
+  };
+  const installed = join(profile, "standins/installed");
+  await control.offerUpdate({ kind: "full", version: "99.0" }, Buffer.from("new"));
+  await expect
+    .poll(async () => (await invokeFrom(page, "autoUpdateManager.checkoutForUpdateByMain")).body.updateInfo?.version)
+    .toBe("99.0");
+  expect(await offer("signature")).toEqual(["checking-for-update", "error"]);
+  expect([shell.exitCode, existsSync(installed)]).toEqual([null, false]);
+  expect(await offer()).toEqual(["checking-for-update", "update-available", "download-progress", "update-downloaded"]);
+  await expect.poll(() => shell.exitCode, { timeout: 15_000 }).toBe(0);
+  expect(readFileSync(installed, "latin1")).toBe("new".repeat(333_334).slice(0, 1_000_000));
 });

@@ -36,7 +36,7 @@ export async function startApplication(host: ShellHost): Promise<void> {
     onUnsteady: () => void showUnsteadyService(desktop),
   });
   const mainService = createMainService(shell);
-  const serviceStart = endLeftService(desktop.windowsApi).then(() => service.start());
+  const serviceStart = endLeftService(desktop).then(() => service.start());
   startReports(shell, host.preference);
   publishToPages(shell, mainService, httpIpcToken);
   listenToPages(shell);
