@@ -1,5 +1,6 @@
 import { join, sep } from "node:path";
 import { SyncFlag, TransformState, TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
+import type { FileRow } from "@/common/contract/fileRow";
 import { Logger } from "@/common/logsink";
 import { Vldiskfilecomm_EntryType, Vldiskfilecomm_OpType } from "@/common/wire/files";
 import { OperationCodes } from "@/common/wire/spaces";
@@ -149,7 +150,7 @@ export const uploadPlaceholderType = -100;
 /** The server writes zeros at the end of a digest that it has not computed. */
 export const isKnownDigest = (md5: string): boolean => md5 !== "" && !md5.endsWith("00000");
 
-/** One file, folder, online document, upload placeholder or save-as copy. Pages get its own fields as a plain record. */
+/** One file, folder, online document, upload placeholder or save-as copy. */
 export class FileItem extends FileItemLocalFields {
   static readonly TransformState = TransformState;
   static readonly TransformSubState = TransformSubState;
@@ -171,10 +172,59 @@ export class FileItem extends FileItemLocalFields {
     return this.file_id;
   }
 
-  /** What pages get: not the keys of the content and of its upload. */
-  toJSON() {
-    const { encry_key: _contentKey, uploadFileKey: _uploadKey, ...shown } = this;
-    return shown;
+  /** What pages get. The whole row would take them and this process several times as long, and has keys that are not theirs. */
+  toJSON(): FileRow {
+    return {
+      local_id: this.local_id,
+      file_id: this.file_id,
+      store_id: this.store_id,
+      father_id: this.father_id,
+      space_id: this.space_id,
+      corpId: this.corpId,
+      roomName: this.roomName,
+      name: this.name,
+      file_type: this.file_type,
+      file_status: this.file_status,
+      flag: this.flag,
+      size: this.size,
+      total_size: this.total_size,
+      history_cnt: this.history_cnt,
+      mtime: this.mtime,
+      ctime: this.ctime,
+      open_time: this.open_time,
+      creater_vid: this.creater_vid,
+      creater_name: this.creater_name,
+      update_vid: this.update_vid,
+      update_name: this.update_name,
+      oper_type: this.oper_type,
+      oper_time: this.oper_time,
+      star: this.star,
+      share: this.share,
+      use_by_external: this.use_by_external,
+      thumb: this.thumb,
+      thumb_big: this.thumb_big,
+      width: this.width,
+      height: this.height,
+      orientation: this.orientation,
+      imageResolution: this.imageResolution,
+      doc_id: this.doc_id,
+      doc_url: this.doc_url,
+      doc_path_list_raw_json: this.doc_path_list_raw_json,
+      share_code: this.share_code,
+      share_auth_raw_json: this.share_auth_raw_json,
+      role_info_raw_json: this.role_info_raw_json,
+      versionState: this.versionState,
+      transformState: this.transformState,
+      transformSubState: this.transformSubState,
+      syncByteCount: this.syncByteCount,
+      transmitErrorCode: this.transmitErrorCode,
+      isSaveAs: this.isSaveAs,
+      relativeIds: this.relativeIds,
+      relativePath: this.relativePath,
+      isRecentFile: this.isRecentFile,
+      recentOperateType: this.recentOperateType,
+      recentOperateTime: this.recentOperateTime,
+    };
   }
 
   get parentId(): string {
