@@ -24,6 +24,7 @@ import { managementEndpoints } from "./management";
 import { messageEndpoints } from "./messages";
 import { myFilesEndpoints } from "./myFiles";
 import { findPage, type Page } from "./pages";
+import { previewEndpoints } from "./previews";
 import { readCookies, type Cookies } from "./readCookies";
 import { reportEndpoints } from "./reports";
 import type { Session } from "./sessions";
@@ -193,6 +194,7 @@ function endpointsOf(world: World): Endpoints {
     ...shareEndpoints(world),
     ...myFilesEndpoints(world),
     ...filehubEndpoints(world),
+    ...previewEndpoints(world),
     ...reportEndpoints(),
   };
 }

@@ -14,6 +14,7 @@ import type { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { createInitiator, createOperations } from "@/node/service/operation/createOperations";
 import { createPartyManager } from "@/node/service/party/createPartyManager";
+import { PreviewManager } from "@/node/service/preview/PreviewManager";
 import type { Reports } from "@/node/service/reporter/createReports";
 import { ReportAdminLogManager } from "@/node/service/reporter/ReportAdminLogManager";
 import type { Network } from "@/node/service/rest/createNetwork";
@@ -102,6 +103,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     FileOperationManager: createOperations(signIn, { ...operationParts, operator, initiator }),
     MoveCompat: local.moveCompat,
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),
+    PreviewManager: new PreviewManager(signIn, disk),
     ReportAdminLogManager: new ReportAdminLogManager(signIn),
     SearchFileListFetcher: new SearchFileListFetcher(signIn),
   };
@@ -114,6 +116,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     () => repair.updateCorpNameInException(),
     () => repair.fixReqSequence(),
     () => disk.trash.autoClean(),
+    () => services.PreviewManager.removeLocalImage(),
   ]);
   return services;
 }

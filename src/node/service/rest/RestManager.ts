@@ -62,6 +62,7 @@ const slowTransformMs = 250;
 
 /** These groups are all served under the name of the first one. */
 const servedByDisk = /^(?:disk(?:addr|login|mng|preview)|feedback|whiteboard|\/info)\//;
+export const toServedPath = (path: string): string => path.replace(servedByDisk, "disk/");
 
 /** Addresses whose replies may have no head. */
 const headless = /^\/tollan\/config\/json$|\/getconfig$/;
@@ -114,7 +115,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     transform: Transform = parseWithTextIds,
     options: Sending["options"] = {},
   ): Promise<unknown> {
-    const cgi = `/cgi-bin/${path.replace(servedByDisk, "disk/")}`;
+    const cgi = `/cgi-bin/${toServedPath(path)}`;
     const sending: Sending = { method: "POST", path, cgi, form, query: {}, transform, options };
     this.posts.set(path, (this.posts.get(path) ?? 0) + 1);
     try {

@@ -23,6 +23,7 @@ import { encodeForm } from "@/node/model/logic_model/encodeForm";
 import { openTestSignIn, type TestSignIn } from "@/node/service/login/signIn.fixture";
 import type { DriveRequests } from "@/node/service/rest/bindRequests";
 import { HttpError } from "@/node/service/rest/HttpError";
+import { toServedPath } from "@/node/service/rest/RestManager";
 import { createInitiator, createOperations } from "@/node/service/operation/createOperations";
 import type { FileOperationManager } from "@/node/service/operation/FileOperationManager";
 import { createSpaceServices } from "@/node/service/room/createSpaceServices";
@@ -108,7 +109,7 @@ export async function openMemberAt(
   ];
   const rest = {
     async post(url: string, body: Readonly<Record<string, unknown>>, transform: (text: string) => unknown = parseWithTextIds) {
-      const { text, ret } = await drive.post(url, encodeForm(body));
+      const { text, ret } = await drive.post(toServedPath(url), encodeForm(body));
       await member.beforeAnswer(body);
       if (ret !== 0) throw new HttpError("refused", { ret, url });
       return transform(text) as { body: unknown };

@@ -1,0 +1,65 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { PreviewManager } from "@/node/service/preview/PreviewManager";
+import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+
+let member: TestMember;
+let spaceId: string;
+let previews: PreviewManager;
+
+beforeAll(async () => {
+  member = await openTestMember();
+  spaceId = await member.control.addSpace(member.colleague, "共享");
+  previews = new PreviewManager(member.signIn, member.local.disk);
+});
+afterAll(() => member.close());
+
+async function addFile(name: string) {
+  const fileId = await member.control.addFile(member.colleague, spaceId, name);
+  const { store_id: storeId } = await member.FileListFetcher.fetchFileInfoFromServer(fileId);
+  return { fileId, storeId };
+}
+
+test("the server makes the page of a version once", async () => {
+  const content = await addFile("计划 <1>.docx");
+  const page = fileURLToPath(await previews.preview(content));
+  expect(readFileSync(page, "utf8")).toContain("<h1>计划 &lt;1>.docx</h1>");
+  expect(await previews.preview({ ...content, fileId: "of nobody" })).toContain(previews.getPreviewFileStoreId(content.storeId));
+  expect(
+    readdirSync(dirname(page)).filter((name) => name.includes(previews.getPreviewFileStoreId(content.storeId))),
+  ).toHaveLength(1);
+});
+
+test("what the server makes no page of leaves none behind, and a refusal keeps its code", async () => {
+  const content = await addFile("program.exe");
+  expect(await previews.preview(content)).toBe("");
+  expect(readdirSync(await previews.getLocalHtmlPath()).join()).not.toContain(previews.getPreviewFileStoreId(content.storeId));
+  await expect(previews.preview({ fileId: "of nobody", storeId: "unknown" })).rejects.toMatchObject({ ret: expect.any(Number) });
+});
+
+test("a picture is found by the name that the server gave it, and nothing outside their folder", async () => {
+  const folder = await previews.getLocalImagePath();
+  expect(await previews.getDownloadImagePath("i.1", "a/b.png")).toBe("");
+  writeFileSync(join(folder, "i.1a_b.png"), "picture");
+  expect(await previews.getDownloadImagePath("i.1", "a/b.png")).toBe(join(folder, "i.1a_b.png"));
+  mkdirSync(join(folder, "i.1"));
+  writeFileSync(join(folder, "../secret"), "");
+  expect(await previews.getDownloadImagePath("i.1", "/../../secret")).toBe("");
+});
+
+test("large pictures go when all together take more than 1,000 MiB", async () => {
+  const folder = await previews.getLocalImagePath();
+  const addSparse = (name: string, mebibytes: number): void => {
+    writeFileSync(join(folder, name), "");
+    truncateSync(join(folder, name), mebibytes * 1024 ** 2);
+  };
+  addSparse("large", 900);
+  addSparse("small", 5);
+  await previews.removeLocalImage();
+  expect(existsSync(join(folder, "large"))).toBe(true);
+  addSparse("larger", 200);
+  await previews.removeLocalImage();
+  expect(["large", "larger", "small"].map((name) => existsSync(join(folder, name)))).toEqual([false, false, true]);
+});

@@ -1,0 +1,115 @@
+import { createHash, randomUUID } from "node:crypto";
+import { lstat, mkdir, readdir, rename, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import type { ServiceOf } from "@/common/contract/calls";
+import { Logger } from "@/common/logsink";
+import { previewImageFile } from "@/common/node/previewImageFile";
+import { Vorlix_FromType } from "@/common/wire/documents";
+import { diskpreview, Vorlix_ConvertReq, Vorlix_PreviewReq, type Vorlix_PreviewRsp } from "@/node/model/logic_model/diskpreview";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
+import type { SignIn } from "@/node/service/login/SignIn";
+
+type Service = ServiceOf<"PreviewManager">;
+type FileContent = Parameters<Service["preview"]>[0];
+
+const mostImageBytes = 1000 * 1024 ** 2;
+const largeImageBytes = 5 * 1024 ** 2;
+
+/** Shows files that have no copy here: as pages that the server makes of them, and as pictures that the shell fetches. */
+export class PreviewManager implements Service {
+  private readonly log = new Logger("node/service/PreviewManager");
+
+  constructor(
+    private readonly signIn: Pick<SignIn, "rest" | "identity">,
+    private readonly disk: Pick<FileUtils, "exists" | "getDownloadTempdDir">,
+  ) {}
+
+  /** A version never changes, so its page is made once. */
+  async preview(content: FileContent): Promise<string> {
+    this.log.info("begin preview");
+    const page = join(await this.getLocalHtmlPath(), `preview_${this.getPreviewFileStoreId(content.storeId)}.html`);
+    const isKnown = await this.disk.exists(page);
+    this.log.info(`preview previewFilePath = ${page} isPreviewFilePathExist = ${isKnown}`);
+    if (!isKnown && !(await this.noteFailure(this.fetchPage(content, page)))) return "";
+    return pathToFileURL(page).href;
+  }
+
+  convert(content: FileContent): Promise<object> {
+    this.log.info("begin convert");
+    return this.noteFailure(diskpreview.convert(this.signIn.rest, new Vorlix_ConvertReq(this.name(content))));
+  }
+
+  getLocalHtmlPath(): Promise<string> {
+    return this.ensureFolder(join(tmpdir(), ".previewTmp"), "getCorpTmpDirectory ensureDir corpLocalPath=");
+  }
+
+  getLocalImagePath(): Promise<string> {
+    return this.ensureFolder(this.imageFolder, "getLocalImagePath ensureDir downloadImageTempDir=");
+  }
+
+  async getDownloadImagePath(fileId: string, fileName: string): Promise<string> {
+    const path = previewImageFile(await this.getLocalImagePath(), fileId, fileName);
+    const isExist = await this.disk.exists(path);
+    this.log.info(`getDownloadImagePath imagePath = ${path} isExist = ${isExist}`);
+    return isExist ? path : "";
+  }
+
+  getPreviewFileStoreId(storeId: string): string {
+    return createHash("md5").update(storeId).digest("hex");
+  }
+
+  /** Takes the large pictures away when all together have become too many. */
+  async removeLocalImage(): Promise<void> {
+    try {
+      const paths = (await readdir(this.imageFolder)).map((name) => join(this.imageFolder, name));
+      const images = await Promise.all(paths.map(async (path) => ({ path, size: (await lstat(path)).size })));
+      const totalBytes = images.reduce((total, { size }) => total + size, 0);
+      this.log.info(`getLocalImagePath fileDirSize=${totalBytes}`);
+      if (totalBytes <= mostImageBytes) return;
+      for (const { path, size } of images) if (size > largeImageBytes) await rm(path, { recursive: true, force: true });
+    } catch (error) {
+      this.log.warn("removeLocalImage error = ", error);
+    }
+  }
+
+  private get imageFolder(): string {
+    return join(this.disk.getDownloadTempdDir(), ".ImageTmp");
+  }
+
+  /** False when the server can't make one. */
+  private async fetchPage(content: FileContent, page: string): Promise<boolean> {
+    const reply = await diskpreview.preview(this.signIn.rest, new Vorlix_PreviewReq(this.name(content)));
+    const { data } = (reply as { readonly body?: Partial<Vorlix_PreviewRsp> } | undefined)?.body ?? {};
+    if (!data) return false;
+    const draft = `${page}.${randomUUID()}`; // half a page would be shown for good
+    try {
+      await writeFile(draft, data, { mode: 0o600 });
+      await rename(draft, page);
+    } catch (error) {
+      await rm(draft, { force: true });
+      throw error;
+    }
+    return true;
+  }
+
+  private name({ fileId: file_id, storeId: store_id }: FileContent) {
+    return { from: Vorlix_FromType.kPc, ...this.signIn.identity, file_id, store_id };
+  }
+
+  private async noteFailure<Answer>(answer: Promise<Answer>): Promise<Answer> {
+    try {
+      return await answer;
+    } catch (error) {
+      this.log.error("getConfig error", error);
+      throw error;
+    }
+  }
+
+  /** Answers the path in any case: whoever uses it tells what is wrong. Others who use this machine are not to read what is in it. */
+  private async ensureFolder(folder: string, failure: string): Promise<string> {
+    await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error: unknown) => this.log.error(failure, folder, error));
+    return folder;
+  }
+}
