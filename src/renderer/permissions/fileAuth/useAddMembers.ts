@@ -9,6 +9,7 @@ import { contactLists, type FoundContacts } from "@/renderer/permissions/fileAut
 import type { FileAuthControl } from "@/renderer/permissions/fileAuth/useFileAuthSetting";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePreloadAdapter } from "@/renderer/platform/PreloadAdapter";
+import { nameInSentence } from "@/renderer/utils/nameInSentence";
 
 type Conflicts = SavedFileAuth["body"]["conflict_auth_list"]["items"];
 
@@ -108,7 +109,7 @@ export function useAddMembers(control: FileAuthControl) {
     if (x === undefined) return;
     const answer = await messages.confirm({
       title: "权限管理",
-      message: tValue(conflictText(names.length > 1), { x }),
+      message: tValue(conflictText(names.length > 1), { x: nameInSentence(x) }),
       cancelButtonText: "修改空间权限",
       confirmButtonText: "确认",
     });
