@@ -171,26 +171,24 @@ export function useAuthMemberTree() {
     ]);
     const own = new Map(authList.map((entry) => [keyOfEntry(entry), entry]));
     const gone = new Set(quitList.map(String));
-    return children.flatMap((child): TreeEntry | readonly [] => {
-      const { userId, departmentId, name, iconurl = "", corpName, userType } = child;
-      const leaf = Boolean(child.leaf || userId);
-      const id = String(leaf ? userId : departmentId);
-      const type = leaf ? typeOfMember(userType) : MemberType.department;
-      const key = memberKey(type, id);
-      const entry = own.get(key);
-      if (leaf && gone.has(id) && !entry) return [];
-      const linked = {
-        circleId: parent.circleId,
-        groupId: parent.groupId,
-        groupPartyId: parent.groupPartyId,
-        ...linkedIn(child),
-      };
-      const iconAddress = pictureAddress(iconurl, driveServer);
-      return { key, id, type: entry?.type ?? type, name, iconurl: iconAddress, corpName, leaf, ...linked };
-    });
+    const { circleId, groupId, groupPartyId } = parent;
+    return children
+      .map((child): TreeEntry => ({ circleId, groupId, groupPartyId, ...entryOf(child, driveServer) }))
+      .filter(({ leaf, id, key }) => !leaf || !gone.has(id) || own.has(key))
+      .map((child) => ({ ...child, type: own.get(child.key)?.type ?? child.type }));
   }
 
   return { loadTreeRootData, loadTreeNodeData, getDepartAndMember };
+}
+
+/** As Halyx and the directory have somebody; `driveServer` is where pictures lie. */
+export function entryOf(found: DirectoryEntry, driveServer: string): TreeEntry {
+  const { userId, departmentId, name, iconurl = "", corpName, userType } = found;
+  const leaf = Boolean(found.leaf || userId);
+  const id = String(leaf ? userId : departmentId);
+  const type = leaf ? typeOfMember(userType) : MemberType.department;
+  const iconAddress = pictureAddress(iconurl, driveServer);
+  return { key: memberKey(type, id), id, type, name, iconurl: iconAddress, corpName, leaf, ...linkedIn(found) };
 }
 
 function corpIdOf({ circle_id, circle_corp_id, group_id, group_corp_id, corp_id = "" }: MemberEntry): string {
@@ -198,7 +196,7 @@ function corpIdOf({ circle_id, circle_corp_id, group_id, group_corp_id, corp_id 
   return String(group_id && group_corp_id ? group_corp_id : corp_id);
 }
 
-function linkedIn(child: DirectoryEntry): Linked {
-  const { circleId, groupId, groupPartyId } = child as Linked;
+function linkedIn(found: DirectoryEntry): Linked {
+  const { circleId, groupId, groupPartyId } = found as Linked;
   return { ...(circleId && { circleId }), ...(groupId && { groupId }), ...(groupPartyId && { groupPartyId }) };
 }

@@ -40,6 +40,8 @@ export function answerHalyx(name: string, asked: Readonly<Record<string, never>>
       };
     case "halyx/getSubDepartmentsForNimbra":
       return { result: (below[departmentParentId] ?? []).map((id) => (id in departments ? departmentNode(id) : userNode(id))) };
+    case "halyx/selectContactsForNimbra":
+      return { result: [userNode("2"), { ...userNode("5"), userType: undefined }, departmentNode("13"), userNode("3")] };
     case "halyx/getUserCountForNimbra":
       return { num: 18 };
     case "halyx/getContactsInfo":

@@ -14,7 +14,7 @@ const halyx_getHalyxLangConfig = async () => globals.halyxLanguage;
 Object.assign(window, {
   desktop: createFakeBridge({
     globals,
-    modules: { appConnectionManager: { halyx_getHalyxLangConfig } },
+    modules: { appConnectionManager: { halyx_getHalyxLangConfig }, loginAccount: { vid: "1", corpId: "1" } },
     answers: { [pageChannels.nimbra_message]: answerHalyx },
   }),
   fetch: answerInvoke((method, args) => answers[method]?.(...args)),

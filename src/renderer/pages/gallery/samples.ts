@@ -7,6 +7,7 @@ import SamplePage from "@/renderer/pages/gallery/SamplePage.vue";
 import NoticeSample from "@/renderer/pages/gallery/NoticeSample.vue";
 import { fileAuthDialogs } from "@/renderer/pages/gallery/fileAuth";
 import { fileDialogs } from "@/renderer/pages/gallery/fileDialogs";
+import { spaceDialogs } from "@/renderer/pages/gallery/spaceDialogs";
 import { systemFiles, systemMessage, systemShell } from "@/renderer/pages/gallery/systemDialogs";
 import Buttons from "@/renderer/pages/gallery/widgets/Buttons.vue";
 import Choices from "@/renderer/pages/gallery/widgets/Choices.vue";
@@ -81,6 +82,7 @@ export const overlays: Readonly<Record<string, (page: PageOverlays) => unknown>>
   },
   "sync-record": ({ openDialog }) => openDialog(TransmissionAssistant, {}),
   ...fileAuthDialogs,
+  ...spaceDialogs,
   ...fileDialogs,
   loading: ({ messages }) => messages.loading(),
 };

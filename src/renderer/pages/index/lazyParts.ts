@@ -23,6 +23,7 @@ type PartName =
  * stand; one that has no component here draws nothing, nor does what would open it.
  */
 export const lazyParts: Readonly<Partial<Record<PartName, Component>>> = {
+  CreateSpaceDialog: defineAsyncComponent(() => import("@/renderer/spaces/CreateSpaceDialog.vue")),
   FileOperationCard: defineAsyncComponent(() => import("@/renderer/transfers/FileOperationCard.vue")),
   FileContextMenu: defineAsyncComponent(() => import("@/renderer/files/operations/FileContextMenu.vue")),
   SyncRecordDialog: defineAsyncComponent(() => import("@/renderer/transfers/TransmissionAssistant.vue")),
