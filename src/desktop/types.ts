@@ -90,6 +90,8 @@ export type WindowOptions = {
   readonly minimizable?: boolean;
   readonly maximizable?: boolean;
   readonly fullscreenable?: boolean;
+  /** False keeps it out of taskbar and window list: for what goes again at once. */
+  readonly listed?: boolean;
   readonly title?: string;
   /** An SVG or PNG file; without it the program's own. */
   readonly icon?: string;

@@ -1,13 +1,16 @@
+import { DebounceQueue } from "@/common/debounce/DebounceQueue";
 import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { lumiq, reportByService } from "@/common/lumiq";
 import { RealTimeEvents } from "@/common/lumiq/RealTimeEvents";
 import type { Preference } from "@/common/node/Preference";
 import { NimbraCrashReporter } from "@/common/node/NimbraCrashReporter";
+import { platformBranch } from "@/common/platformBranch";
 import { readReportServices } from "@/common/reportServices";
 import type { Shell } from "@/main/shell";
 
 /** The shell's own reports, and those of crashed pages; tells pages where theirs go. */
-export function startReports({ desktop, invoke, mode, account, events, road }: Shell, preference: Preference): void {
+export function startReports(shell: Shell, preference: Preference): void {
+  const { desktop, invoke, mode, account, events, road } = shell;
   const services = readReportServices();
   void FaultlogHelper.startForMainProcess({ preference, road }, undefined, undefined, desktop.app.appPath);
 
@@ -26,4 +29,15 @@ export function startReports({ desktop, invoke, mode, account, events, road }: S
   };
   const crashes = new NimbraCrashReporter(desktop, services.crashes, secrets);
   events.once("main_window_shown", () => crashes.start());
+  const wakeUps = DebounceQueue.getQueue("app_wakeup", 1_000);
+  events.on("main_window_shown", () => wakeUps.addTask("drive", () => reportWakeUp(shell)));
+}
+
+/** The member has come back to the program. */
+function reportWakeUp({ invoke, isAutoRun }: Shell): void {
+  lumiq.onEvent("app_wakeup", { autoOpen: Number(isAutoRun()) });
+  const sublogid = Number(platformBranch() === "mac");
+  // Logged by the client.
+  invoke("ReportAdminLogManager.reportAdminLog", 1).catch(() => {});
+  invoke("ReportManager.moniter", { sublogid }, { biz: "nimbra_IDKey" }).catch(() => {});
 }

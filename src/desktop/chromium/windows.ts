@@ -84,7 +84,14 @@ export class ChromiumWindows {
     page.on("destroyed", () => this.pages.delete(key));
     if (!display) return { page, surface: new HeadlessSurface(() => this.list, page) };
     const owner = [...this.surfaces].find(({ window }) => window === options.owner);
-    const surface = new XSurface(display, icons, page, { hasFrame: options.frame ?? false, owner }, icon, opened);
+    const surface = new XSurface(
+      display,
+      icons,
+      page,
+      { hasFrame: options.frame ?? false, isListed: options.listed ?? true, owner },
+      icon,
+      opened,
+    );
     this.surfaces.add(surface);
     page.on("destroyed", () => this.surfaces.delete(surface));
     return { page, surface };

@@ -27,7 +27,7 @@ test("the page window of the browser's own process is taken before anybody sees 
   expect(await display.windows()).toEqual(others.map(({ id }) => id));
 
   const states = { isMaximized: false, isFullScreen: false, isOnTop: false };
-  x.show(window.id, { bounds: { x: 1, y: 2, width: 30, height: 40 }, states, owner: undefined });
+  x.show(window.id, { bounds: { x: 1, y: 2, width: 30, height: 40 }, states, isListed: true, owner: undefined });
   await eventually(async () => expect(await display.windows()).toContain(window.id));
 });
 

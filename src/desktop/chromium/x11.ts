@@ -18,6 +18,8 @@ const atomNames = [
   "_NET_WM_STATE_MAXIMIZED_HORZ",
   "_NET_WM_STATE_MAXIMIZED_VERT",
   "_NET_WM_STATE_MODAL",
+  "_NET_WM_STATE_SKIP_PAGER",
+  "_NET_WM_STATE_SKIP_TASKBAR",
   "_NET_WM_WINDOW_TYPE",
   "_NET_WM_WINDOW_TYPE_DIALOG",
   "_NET_WORKAREA",
@@ -42,6 +44,8 @@ export type WantedStates = { readonly isMaximized: boolean; readonly isFullScree
 export type WantedWindow = {
   readonly bounds: Rect;
   readonly states: WantedStates;
+  /** In the taskbar and in lists of windows. */
+  readonly isListed: boolean;
   /** The window that has to wait while this one is there. */
   readonly owner: number | undefined;
 };
@@ -123,7 +127,7 @@ export class XDisplay {
   }
 
   /** Brings a window to the screen, in front and with the focus. */
-  show(window: number, { bounds, states, owner }: WantedWindow): void {
+  show(window: number, { bounds, states, isListed, owner }: WantedWindow): void {
     this.newWindows.release(window);
     this.place(window, bounds);
     // The window manager reads the property as it takes the window over, and has removed it when the window was hidden.
@@ -132,6 +136,7 @@ export class XDisplay {
       ...(states.isOnTop ? [above] : []),
       ...(states.isFullScreen ? [fullScreen] : []),
       ...(states.isMaximized ? this.maximized : []),
+      ...(isListed ? [] : [this.atoms._NET_WM_STATE_SKIP_TASKBAR, this.atoms._NET_WM_STATE_SKIP_PAGER]),
       ...(owner === undefined ? [] : [this.atoms._NET_WM_STATE_MODAL]),
     ];
     this.client.ChangeProperty(0, window, this.atoms._NET_WM_STATE, predefined.ATOM, 32, numbers(...wanted));

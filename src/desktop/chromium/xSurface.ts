@@ -18,7 +18,7 @@ export class XSurface implements Surface {
     private readonly display: XDisplay,
     private readonly icons: IconPixels,
     private readonly page: ChromiumPage,
-    private readonly options: { readonly hasFrame: boolean; readonly owner: XSurface | undefined },
+    private readonly options: { readonly hasFrame: boolean; readonly isListed: boolean; readonly owner: XSurface | undefined },
     private icon: string,
     private readonly opened: Promise<OpenedPage>,
   ) {
@@ -43,10 +43,11 @@ export class XSurface implements Surface {
     this.isShown = true;
     if (this.xWindow === undefined) return;
     if (wasShown) return this.display.activate(this.xWindow);
-    const { owner } = this.options;
+    const { isListed, owner } = this.options;
     this.display.show(this.xWindow, {
       bounds: this.window.normalBounds(),
       states: this.states,
+      isListed,
       owner: owner?.isShown ? owner.xWindow : undefined,
     });
   }

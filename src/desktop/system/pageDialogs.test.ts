@@ -3,6 +3,7 @@ import { dialogChannels, type DialogQuestion } from "@/common/contract/systemDia
 import { createMemoryDesktop } from "@/desktop/memory";
 import type { MemoryPage } from "@/desktop/memory/page";
 import { PageDialogs } from "@/desktop/system/pageDialogs";
+import type { MenuItem } from "@/desktop/types";
 
 const pageAddress = "http://nimbra.localhost/systemDialog.html";
 
@@ -53,4 +54,30 @@ test("only the page of an open dialog sees the disk", async () => {
   await expect(bridge.invoke(dialogChannels.list, "/")).rejects.toThrow("no dialog");
   await bridge.invoke(dialogChannels.prepare, ["/tmp/a.txt"]);
   await expect(dialogs.open(null, { files: true, folders: true, multiple: true })).resolves.toEqual(["/tmp/a.txt"]);
+});
+
+test("a menu opens at the pointer and stays on the screen, does what is chosen, and goes when the user turns away", async () => {
+  const done: string[] = [];
+  const item = (label: string, more: Partial<MenuItem> = {}): MenuItem => ({ label, click: () => done.push(label), ...more });
+  const menu = [
+    item("hidden", { visible: false }),
+    item("open"),
+    { label: "more", submenu: [item("deep", { type: "checkbox" })] },
+  ];
+  let choice = 2;
+  const { desktop, dialogs } = open(async (page, question) => {
+    const text = JSON.stringify(question);
+    expect([text.includes("hidden"), text.includes("deep")]).toEqual([false, true]);
+    await page.bridge.invoke(dialogChannels.ready, 100);
+    const window = desktop.windows.byId(page.id);
+    expect(window?.bounds()).toEqual({ x: 1380, y: 890, width: 220, height: 100 });
+    if (choice < 0) desktop.windows.create({ show: true });
+    else await page.bridge.invoke(dialogChannels.answer, choice);
+  });
+  await dialogs.menu(menu, 1590, 990);
+  expect(done).toEqual(["deep"]);
+  choice = -1;
+  await dialogs.menu(menu, 1590, 990);
+  expect(done).toEqual(["deep"]);
+  expect(desktop.faults).toEqual([]);
 });

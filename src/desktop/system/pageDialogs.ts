@@ -146,6 +146,7 @@ export class PageDialogs implements Dialogs {
       appId: owner?.appId ?? "",
       ...(owner ? { owner } : {}),
       ...at,
+      listed: !at,
     });
     if (at) {
       window.setAlwaysOnTop(true);

@@ -8,6 +8,7 @@ export type FakeShell = {
   readonly ownWindow?: Partial<OwnWindowState>;
   readonly modules?: Parts<ShellModules>;
   readonly globals?: Partial<ShellGlobals>;
+  readonly webView?: PageBridge["webView"];
   /** To what pages ask by channel. */
   readonly answers?: Readonly<Record<string, (...args: any[]) => unknown>>;
 };
@@ -18,8 +19,19 @@ export type FakeBridge = PageBridge & {
   readonly sent: ReadonlyArray<readonly [channel: string, ...args: unknown[]]>;
 };
 
+const noWebView: PageBridge["webView"] = () => {
+  throw new Error("this test gives no web view");
+};
+
 /** A shell for tests of pages. Every call of a module that a test does not give answers nothing and is kept in `sent`. */
-export function createFakeBridge({ facts, ownWindow, modules = {}, globals = {}, answers = {} }: FakeShell = {}): FakeBridge {
+export function createFakeBridge({
+  facts,
+  ownWindow,
+  modules = {},
+  globals = {},
+  webView = noWebView,
+  answers = {},
+}: FakeShell = {}): FakeBridge {
   const listeners = new Map<string, Set<BridgeListener>>();
   const sent: Array<readonly [string, ...unknown[]]> = [];
 
@@ -79,9 +91,7 @@ export function createFakeBridge({ facts, ownWindow, modules = {}, globals = {},
     sendSync: (channel, ...args) => void sent.push([channel, ...args]),
     getGlobal: (name) => published[name],
     windowById: () => undefined,
-    webView: () => {
-      throw new Error("a fake page has no web view");
-    },
+    webView,
     filePaths: async () => [],
     emit: (channel, ...args) => listeners.get(channel)?.forEach((listener) => listener({}, ...(args as never[]))),
     sent,
