@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { unpackCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
 import { settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
@@ -84,4 +85,117 @@ test("kept files follow what colleagues do", async () => {
   member.drive.compareAll();
   await settle(member);
   expect(await served()).toEqual(before);
+});
+
+const namesIn = (path: string): readonly string[] => readdirSync(at(path)).filter((name) => name !== ".Nimbra");
+const textsIn = (path: string): readonly string[] =>
+  namesIn(path)
+    .map((name) => read(join(path, name)))
+    .toSorted((one, other) => one.localeCompare(other));
+
+test("what both sides did while the program was closed is all there afterwards", async () => {
+  const { control, colleague, vid, drive } = member;
+  write("closed/plan.txt", "base");
+  write("closed/draft.txt", "draft");
+  await settle(member);
+  const plan = (await control.filesOf(vid, spaceId)).filter(({ name }) => name === "plan.txt").at(-1)!;
+  await drive.stop();
+  write("closed/plan.txt", "mine");
+  renameSync(at("closed/draft.txt"), at("closed/final.txt"));
+  write("closed/new.txt", "new");
+  await control.putVersion(colleague, plan.id, Buffer.from("theirs"));
+  await drive.start();
+  await settle(member);
+  expect(textsIn("closed")).toEqual(["draft", "mine", "new", "theirs"]);
+  expect(read("closed/plan.txt")).toBe("theirs");
+  const names = Object.keys(await served()).filter((path) => path.startsWith("closed/"));
+  expect(names.toSorted()).toEqual(
+    namesIn("closed")
+      .map((name) => `closed/${name}`)
+      .toSorted(),
+  );
+  expect(names).toHaveLength(4);
+});
+
+test("a program that saves by a new file in the old one's place makes no second file", async () => {
+  write("saved.txt", "one");
+  await settle(member);
+  const { "saved.txt": _saved, ...others } = await served();
+  for (const text of ["two!", "three"]) {
+    write("saved.txt.part", text);
+    await settle(member); // it was slow, and its temporary file went up
+    renameSync(at("saved.txt.part"), at("saved.txt"));
+    await settle(member);
+  }
+  expect(await served()).toEqual({ ...others, "saved.txt": 5 });
+});
+
+test("a change that can't reach the server is made later, one that it refuses is undone", async () => {
+  const { control } = member;
+  write("way/a.txt", "a");
+  await settle(member);
+  const rename = { peer: "drive", name: "disk/newfilemgr", func: 6 } as const;
+  await control.misbehave({ ...rename, times: 1, misdeed: { kind: "cut" } });
+  renameSync(at("way/a.txt"), at("way/b.txt"));
+  await settle(member);
+  expect(await served()).toMatchObject({ "way/b.txt": 1 });
+
+  await control.misbehave({ ...rename, times: 1, misdeed: { kind: "ret", ret: -28010 } });
+  renameSync(at("way/b.txt"), at("way/c.txt"));
+  await settle(member);
+  await control.behave();
+  expect(namesIn("way")).toEqual(["b.txt"]);
+  expect(member.boxes).toMatchObject([{ detail: "当前权限无法进行该操作" }]);
+});
+
+test("where the member may only read, the server's version comes back and the edit stays beside it", async () => {
+  const { control, colleague, vid } = member;
+  const closed = await control.addSpace(colleague, "只读");
+  const file = await control.putFile(colleague, closed, "rule.txt", Buffer.from("rule"));
+  await control.shareSpace(colleague, closed, vid, 1);
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  await member.FileListFetcher.listFilesInDir(member.corpId, closed, closed, false, true, 0, 0, false);
+  const row = (await member.tables.files.getFileItemByRemoteFileId(file))!;
+  await member.MissionManager.start(await member.MissionManager.add(row.local_id!));
+  await settle(member);
+  const place = join(member.folder, "只读");
+  writeFileSync(join(place, "rule.txt"), "my own");
+  writeFileSync(join(place, "mine.txt"), "mine");
+  await settle(member);
+  const names = readdirSync(place).filter((name) => name !== ".Nimbra");
+  expect(names).toHaveLength(3);
+  expect(readFileSync(join(place, "rule.txt"), "utf8")).toBe("rule");
+  expect(
+    readFileSync(
+      join(
+        place,
+        names.find((name) => name.includes("冲突版本"))!,
+      ),
+      "utf8",
+    ),
+  ).toBe("my own");
+  expect(await control.filesOf(vid, closed)).toHaveLength(1);
+});
+
+test("a space's folder keeps its name and place", async () => {
+  const count = member.boxes.length;
+  const before = await served();
+  renameSync(folder, `${folder}2`);
+  await settle(member);
+  expect(existsSync(`${folder}2`)).toBe(false);
+  expect(member.boxes.slice(count)).toMatchObject([{ message: "重命名失败", detail: "该操作须在客户端进行" }]);
+  expect(await served()).toEqual(before);
+});
+
+test("a drive folder that is away and comes back has lost nothing, here or on the server", async () => {
+  const root = dirname(member.folder);
+  const count = async (): Promise<number> => unpackCopies(await member.tables.files.packCopies(spaceId)).length;
+  const before = [await count(), await served()];
+  renameSync(root, `${root}-away`);
+  await vi.waitFor(() => readFileSync(join(root, ".Nimbra")), 10_000); // it has begun anew
+  rmSync(root, { recursive: true, force: true });
+  renameSync(`${root}-away`, root);
+  await expect.poll(count).toBe(before[0]);
+  await settle(member);
+  expect([await count(), await served()]).toEqual(before);
 });

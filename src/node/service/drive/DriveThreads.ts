@@ -4,7 +4,7 @@ import { entryFile } from "@/common/entryFile";
 import { Logger } from "@/common/logsink";
 import type { DriveReply, DriveTask } from "@/node/service/drive/driveWorker";
 import type { Notice } from "@/node/service/drive/FolderWatches";
-import type { FolderToRead, FoundEntry } from "@/node/service/drive/readFolders";
+import type { FolderMatches, FoldersToMatch } from "@/node/service/drive/matchFolders";
 
 export type DriveNews = {
   readonly noticed: (notices: readonly Notice[]) => void;
@@ -13,7 +13,7 @@ export type DriveNews = {
   readonly lost: () => void;
 };
 
-type Waiting = { readonly done: (found: readonly FoundEntry[]) => void; readonly fail: (error: Error) => void };
+type Waiting = { readonly done: (matches: FolderMatches) => void; readonly fail: (error: Error) => void };
 
 /** The threads that watch and read the drive folder. */
 export class DriveThreads {
@@ -47,14 +47,13 @@ export class DriveThreads {
     });
   }
 
-  read(folders: readonly FolderToRead[]): Promise<readonly FoundEntry[]> {
-    if (folders.length === 0) return Promise.resolve([]);
+  match(folders: FoldersToMatch): Promise<FolderMatches> {
     this.reader ??= this.beginReader();
     const id = ++this.count;
     const { reader } = this;
     return new Promise((done, fail) => {
       this.waiting.set(id, { done, fail });
-      reader.postMessage({ read: folders, id } satisfies DriveTask);
+      reader.postMessage({ match: folders, id } satisfies DriveTask);
     });
   }
 
@@ -71,8 +70,8 @@ export class DriveThreads {
   private beginReader(): Worker {
     const thread = this.begin();
     thread.on("message", (reply: DriveReply) => {
-      if (!("found" in reply)) return;
-      this.waiting.get(reply.id)?.done(reply.found);
+      if (!("matches" in reply)) return;
+      this.waiting.get(reply.id)?.done(reply.matches);
       this.waiting.delete(reply.id);
     });
     thread.on("exit", () => {

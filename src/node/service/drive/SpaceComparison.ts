@@ -1,12 +1,12 @@
 import { dirname, join, sep } from "node:path";
-import { Vldiskfilecomm_EntryType, Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
+import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import type { KnownCopy } from "@/node/model/db_model/user_domain_model/FileItemQueries";
+import type { KnownCopy } from "@/node/model/db_model/user_domain_model/knownCopy";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { DriveThreads } from "@/node/service/drive/DriveThreads";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
-import type { FoundEntry } from "@/node/service/drive/readFolders";
+import { isFolderRow, type FoundEntry } from "@/node/service/drive/matchFolders";
 import type { WatchEventStore } from "@/node/service/drive/WatchEventStore";
 import { look } from "@/node/service/fs/Stats";
 
@@ -15,7 +15,7 @@ const mostSingleFolders = 100;
 
 export type ComparisonParts = {
   readonly tables: UserTables;
-  readonly threads: Pick<DriveThreads, "read">;
+  readonly threads: Pick<DriveThreads, "match">;
   readonly watchEvents: Pick<WatchEventStore, "hasMoveOrRenameEven">;
 };
 
@@ -42,7 +42,6 @@ export type SpaceDifferences = {
 
 type Move = { readonly row: KnownCopy; readonly from: string; readonly entry: FoundEntry };
 
-const isFolderRow = ({ file_type }: KnownCopy): boolean => file_type === Vldiskfilecomm_EntryType.kEntryDir;
 const isLive = ({ file_status }: KnownCopy): boolean => file_status === Vldiskfilecomm_ObjectStatus.kObjectLive;
 const isUnderWay = ({ transformSubState: step }: Pick<FileItem, "transformSubState">): boolean => step >= 8 && step <= 10;
 const depthOf = (path: string): number => path.split(sep).length;
@@ -55,9 +54,6 @@ function isInside(path: string, folders: ReadonlySet<string>): boolean {
   return false;
 }
 
-const isAsNoted = (row: KnownCopy, { size, mtimeMs, statIno }: FoundEntry): boolean =>
-  row.baseSize === String(size) && row.localBaseMTime === String(mtimeMs) && row.statIno === statIno;
-
 /** What has become of one space's files on this machine, by what the rows know of them and what is there now. */
 export class SpaceComparison {
   private readonly gone = new Map<string, KnownCopy>();
@@ -66,7 +62,7 @@ export class SpaceComparison {
   private readonly replaced = new Map<string, string>();
   private readonly resting: string[] = [];
   /** Nothing is known of them. */
-  private fresh: FoundEntry[] = [];
+  private readonly fresh: FoundEntry[] = [];
 
   constructor(
     private readonly parts: ComparisonParts,
@@ -117,36 +113,31 @@ export class SpaceComparison {
     return { kind, path, oldPath, level: FsWatchEventLevel.Item, spaceType: this.asked.room.type };
   }
 
-  /** By their places: what a program has written anew under the old name is still that file. */
   private async match(): Promise<void> {
     const { top, suspects, uploads } = this.asked;
     const { threads } = this.parts;
     const scope = await this.findScope();
-    for (const row of await this.readRows(scope)) this.gone.set(join(top, row.diskPath), row);
     const folders = scope ? Array.from(scope, (folder) => join(top, folder)) : [top];
-    const entries = await threads.read(folders.map((path) => ({ path, isDeep: !scope })));
-    const unknown: FoundEntry[] = [];
-    for (const entry of entries) {
-      const row = this.gone.get(entry.path);
-      if (!row || isFolderRow(row) !== entry.isFolder) {
-        unknown.push(entry);
-        continue;
-      }
-      this.gone.delete(entry.path);
+    const known = await this.readCopies(scope);
+    const matches = await threads.match({ top, folders, isDeep: !scope, known, suspects });
+    for (const row of matches.gone) this.gone.set(join(top, row.diskPath), row);
+    for (const { row, entry } of matches.changed) {
       if (entry.isFolder) await this.noteIdentity(row, entry);
-      else if (isLive(row) && !isUnderWay(row) && (suspects.has(entry.path) || !isAsNoted(row, entry))) {
-        this.changed.push(entry.path);
+      else if (isLive(row)) {
+        const upload = uploads.get(entry.path);
         if (entry.statIno !== row.statIno) this.replaced.set(entry.statIno, entry.path);
-        if (uploads.has(entry.path)) this.resting.push(entry.path);
+        if (upload && isUnderWay(upload)) continue;
+        if (upload) this.resting.push(entry.path);
+        this.changed.push(entry.path);
       }
     }
-    if (scope) {
-      const inside = unknown.filter(({ isFolder, isSynced }) => isFolder && isSynced).map(({ path }) => ({ path, isDeep: true }));
-      unknown.push(...(await threads.read(inside)));
+    const fresh = [...matches.fresh];
+    const inside = scope ? fresh.filter(({ isFolder }) => isFolder).map(({ path }) => path) : [];
+    if (inside.length > 0) {
+      const below = await threads.match({ top, folders: inside, isDeep: true, known: [], suspects: new Set() });
+      for (const entry of below.fresh) fresh.push(entry);
     }
-    const ignored = new Set(unknown.filter(({ isSynced }) => !isSynced).map(({ path }) => path));
-    for (const entry of unknown) {
-      if (ignored.has(entry.path) || isInside(entry.path, ignored)) continue;
+    for (const entry of fresh) {
       const upload = entry.isFolder ? undefined : uploads.get(entry.path);
       if (upload && isUnderWay(upload)) continue;
       if (upload) this.resting.push(entry.path);
@@ -180,15 +171,11 @@ export class SpaceComparison {
     return scope;
   }
 
-  private async readRows(scope: ReadonlySet<string> | undefined): Promise<readonly KnownCopy[]> {
+  private async readCopies(scope: ReadonlySet<string> | undefined): Promise<readonly string[]> {
     const { files } = this.parts.tables;
     const { space_id: spaceId } = this.asked.room;
-    if (!scope) return files.listCopies(spaceId);
-    if (scope.size > mostSingleFolders) {
-      const isAsked = ({ diskPath }: KnownCopy): boolean => scope.has(diskPath.includes(sep) ? dirname(diskPath) : "");
-      return (await files.listCopies(spaceId)).filter(isAsked);
-    }
-    return (await Promise.all(Array.from(scope, (folder) => files.listCopies(spaceId, folder)))).flat();
+    if (!scope || scope.size > mostSingleFolders) return [await files.packCopies(spaceId)];
+    return Promise.all(Array.from(scope, (folder) => files.packCopies(spaceId, folder)));
   }
 
   private async noteIdentity(row: KnownCopy, { statIno }: FoundEntry): Promise<void> {

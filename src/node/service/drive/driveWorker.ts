@@ -1,13 +1,13 @@
 /** The thread that watches the drive folder, and the one that reads it. A busy one would miss notices, so each does one thing. */
 import { parentPort } from "node:worker_threads";
 import { FolderWatches, type Notice } from "@/node/service/drive/FolderWatches";
-import { readFolders, type FolderToRead, type FoundEntry } from "@/node/service/drive/readFolders";
+import { matchFolders, type FolderMatches, type FoldersToMatch } from "@/node/service/drive/matchFolders";
 
-export type DriveTask = { readonly watch: string } | { readonly read: readonly FolderToRead[]; readonly id: number };
+export type DriveTask = { readonly watch: string } | { readonly match: FoldersToMatch; readonly id: number };
 export type DriveReply =
   | { readonly watched: string }
   | { readonly notices: readonly Notice[]; readonly unwatched: readonly string[] }
-  | { readonly found: readonly FoundEntry[]; readonly id: number };
+  | { readonly matches: FolderMatches; readonly id: number };
 
 /** Notices of a moment travel together. */
 const gatherMs = 20;
@@ -38,7 +38,7 @@ const watches = new FolderWatches({
 });
 
 parentPort?.on("message", (task: DriveTask) => {
-  if ("read" in task) return reply({ found: readFolders(task.read), id: task.id });
+  if ("match" in task) return reply({ matches: matchFolders(task.match), id: task.id });
   watches.add(task.watch);
   reply({ watched: task.watch });
 });

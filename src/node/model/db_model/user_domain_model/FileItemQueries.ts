@@ -5,6 +5,7 @@ import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import { FileItem, uploadPlaceholderType, type FileColumn } from "@/node/model/db_model/user_domain_model/FileItem";
+import { copyColumns, unpackCopies, type KnownCopy } from "@/node/model/db_model/user_domain_model/knownCopy";
 import type { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import {
@@ -37,22 +38,6 @@ export type PathSegment = { readonly topId: string; readonly name: string; reado
 
 /** Which part of an ordered list is wanted. A `pageSize` of 0 is all of it. */
 export type ListPart = { readonly offset?: number; readonly pageSize?: number; readonly only?: "folders" | "files" };
-
-/** What the sync drive compares with the disk. */
-export type KnownCopy = Pick<FileItem, (typeof copyColumns)[number]> & { readonly local_id: number };
-
-const copyColumns = [
-  "local_id",
-  "file_id",
-  "file_type",
-  "file_status",
-  "diskPath",
-  "statIno",
-  "baseSize",
-  "localBaseMTime",
-  "transformState",
-  "transformSubState",
-] as const;
 
 /** What lies anywhere below a folder. */
 export type Subtree = {
@@ -202,13 +187,13 @@ export class FileItemQueries extends TableController<FileItem> {
   }
 
   /** Files and folders of a space that are on this machine. With `folder`, a path below the space's own, only those right in it. */
-  async listCopies(spaceId: string, folder?: string): Promise<KnownCopy[]> {
-    if (folder === undefined) return this.readCopies("+space_id=? and diskPath<>''", [spaceId]);
+  async packCopies(spaceId: string, folder?: string): Promise<string> {
+    if (folder === undefined) return this.pack("+space_id=? and diskPath<>''", [spaceId]);
     const start = folder === "" ? "" : folder + sep;
     const end = folder === "" ? "\u{10FFFF}" : folder + String.fromCharCode(sep.charCodeAt(0) + 1);
     const isRightIn = "instr(substr(diskPath, length(?) + 1), ?)=0";
     const condition = `diskPath<>'' and diskPath>? and diskPath<? and ${isRightIn} and +space_id=?`;
-    return this.readCopies(condition, [start, end, start, sep, spaceId]);
+    return this.pack(condition, [start, end, start, sep, spaceId]);
   }
 
   /** By their `statIno`, wherever in the space their copies were. */
@@ -216,7 +201,7 @@ export class FileItemQueries extends TableController<FileItem> {
     const found: KnownCopy[] = [];
     for (const part of inChunks(identities, idsPerStatement)) {
       const condition = `diskPath<>'' and statIno in (${part.map(() => "?").join(",")}) and +space_id=?`;
-      found.push(...(await this.readCopies(condition, [...part, spaceId])));
+      found.push(...unpackCopies(await this.pack(condition, [...part, spaceId])));
     }
     return found;
   }
@@ -255,8 +240,10 @@ export class FileItemQueries extends TableController<FileItem> {
     return [...new Set([...holders.map(({ father_id }) => String(father_id)), ...idsOf(chosen)])];
   }
 
-  private async readCopies(condition: string, params: Params): Promise<KnownCopy[]> {
-    return (await this.findFields(copyColumns, condition, params)) as unknown as KnownCopy[];
+  private async pack(condition: string, params: Params): Promise<string> {
+    const store = await this.getSqliteHelper();
+    const list = `json_group_array(json_array(${copyColumns.join(",")}))`;
+    return String((await store.queryOne(`select ${list} as list from File where ${condition}`, params))?.["list"]);
   }
 
   getFileItemByStatIno(statIno: string): Promise<FileItem | null> {

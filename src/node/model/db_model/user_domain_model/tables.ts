@@ -1,5 +1,6 @@
 import { CorpItem, CorpItemLocalFields } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { FileItem, FileItemLocalFields } from "@/node/model/db_model/user_domain_model/FileItem";
+import { copyColumns } from "@/node/model/db_model/user_domain_model/knownCopy";
 import { RecentFileItem } from "@/node/model/db_model/user_domain_model/RecentFileItem";
 import { RoomItem, RoomItemLocalFields } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { RowTable } from "@/node/model/db_model/user_domain_model/RowTable";
@@ -56,7 +57,8 @@ const indexTexts = [
   "File_doc_id on File(doc_id) where doc_id<>''",
   "File_relativeIds on File(relativeIds)",
   "File_relativePath on File(relativePath)",
-  "File_diskPath on File(diskPath) where diskPath<>''",
+  // All that the sync drive compares stands in the index: the rows themselves are wide, and there may be 100,000 of them.
+  `File_copies on File(diskPath, space_id, ${copyColumns.filter((column) => column !== "diskPath").join(", ")}) where diskPath<>''`,
   "File_statIno on File(statIno) where diskPath<>''",
   `File_search on File(${searchColumns.join(", ")}) where ${isLive}`,
   `File_deleted on File(space_id) where ${isDeleted}`,
