@@ -60,3 +60,39 @@ test("a member opens and edits a file, and drops one in, and a colleague's open 
   await expect.poll(names).toContain("报价.txt");
   await rowOf(others, "报价.txt").waitFor({ timeout: 3_000 });
 });
+
+test("the menu offers what a member's right allows, and a file that is dropped on its namesake becomes its next version", async (context) => {
+  const { control, mainWindow: page, profile } = await startForTest(context);
+  const [member, manager] = (await control.members()).map(({ vid }) => vid) as [string, string];
+  const spaceId = await control.addSpace(manager, "共同的空间");
+  const fileId = await control.putFile(manager, spaceId, "合同.txt", Buffer.from("第一版"));
+  await control.shareSpace(manager, spaceId, member, 4);
+  await page.reload();
+  await page.getByText("共同的空间", { exact: true }).click();
+
+  const menuOf = async (name: string): Promise<string> => {
+    await rowOf(page, name).click({ button: "right" });
+    const entries = await page.locator(".nb_menu_item").allTextContents();
+    await page.keyboard.press("Escape");
+    return entries.join(" ");
+  };
+  const toLookAt = "权限管理 文件详情";
+  const toDownload = "下载并同步 另存为 转发到Halyx 权限管理 复制 文件详情 历史记录";
+  const toEdit = "下载并同步 另存为 转发到Halyx 获取分享链接 权限管理 复制 移动到... 重命名 文件详情 历史记录 删除";
+  await expect.poll(() => menuOf("合同.txt")).toBe(toLookAt);
+  for (const [right, entries] of [
+    [1, toDownload],
+    [2, toEdit],
+  ] as const) {
+    await control.shareSpace(manager, spaceId, member, right);
+    await expect.poll(() => menuOf("合同.txt"), { timeout: 5_000 }).toBe(entries);
+  }
+
+  const outside = join(profile, "合同.txt");
+  await writeFile(outside, "另一份，更长");
+  await page.getByRole("button", { name: "上传" }).and(page.locator(":enabled")).waitFor();
+  await dropFiles(page, [outside]);
+  await page.getByRole("button", { name: "替换" }).click();
+  await expect.poll(() => control.contentOf(fileId), { timeout: 10_000 }).toMatchObject({ sizeBytes: 18 });
+  expect((await control.filesOf(member, spaceId)).map(({ name }) => name)).toEqual(["合同.txt"]);
+});

@@ -53,6 +53,9 @@ export const VersionAction = {
   MayBeAnyState_trigger_NotSyncDownload: { prewState: MayBeAnyState, nextState: Not_Synced_Download },
 } as const;
 
+/** Between the ids of a row's `relativeIds`. */
+export const relativeIdSeparator = "!";
+
 /** A member's choice for a folder tree. 0 stands for none. */
 export const SyncFlag = { Sync: 1, NotSync: 2 } as const;
 

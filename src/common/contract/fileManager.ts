@@ -50,6 +50,8 @@ export const FileManager = {
   checkUploadFilesIsOverlimit: new Call<(paths: readonly string[]) => Promise<boolean>>(),
   /** Files that are too large to be sent up; what folders hold is not looked at. */
   getTooLargePaths: new Call<(paths: readonly string[]) => Promise<readonly string[]>>(),
+  /** Which of these are folders. */
+  getFolderPaths: new Call<(paths: readonly string[]) => Promise<readonly string[]>>(),
   /** What is stored of a folder, or of the top of a space, under one of the names. Letter case does not count. */
   getNamesakes: new Call<(folderId: string, names: readonly string[]) => Promise<readonly FileRow[]>>(),
   newUploadFileWithPaths: new Call<

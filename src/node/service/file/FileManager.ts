@@ -3,6 +3,7 @@ import { MSG_FILE, SyncFlag, TransformSubState, VersionState } from "@/common/co
 import type { ServiceOf } from "@/common/contract/calls";
 import type { FileHistoryRecord, PathSegment } from "@/common/contract/fileManager";
 import type { SseMessage } from "@/common/contract/sseMessages";
+import { foldName } from "@/common/foldName";
 import { Logger } from "@/common/logsink";
 import { Vorlix_DownloadFunc, Vorlix_NewFileMgrFunc as Func, Vorlix_ReportAddrFunc } from "@/common/wire/files";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
@@ -11,6 +12,7 @@ import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/
 import { disk, Vorlix_DownloadReq, Vorlix_NewFileMgrReq, type Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
 import type { DriveManager } from "@/node/service/drive/DriveManager";
 import { checkUploadFilesIsOverlimit } from "@/node/service/file/checkUploadFilesIsOverlimit";
+import { getFolderPaths } from "@/node/service/file/getFolderPaths";
 import { getTooLargePaths } from "@/node/service/file/getTooLargePaths";
 import { writeFileByContent } from "@/node/service/file/writeFileByContent";
 import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
@@ -43,12 +45,10 @@ export type FileManagerParts = {
 const isAround = ({ diskPath, versionState, transformSubState }: FileItem): boolean =>
   diskPath !== "" || versionState !== VersionState.Not_Synced_Download || transformSubState !== TransformSubState.Idle;
 
-/** The same letters can be written in two ways; a Mac's disk gives the longer one. */
-const foldCase = (name: string): string => name.normalize().toLowerCase();
-
 /** What pages ask of single files beyond lists. */
 export class FileManager implements ServiceOf<"FileManager"> {
   readonly checkUploadFilesIsOverlimit = checkUploadFilesIsOverlimit;
+  readonly getFolderPaths = getFolderPaths;
   readonly getTooLargePaths = getTooLargePaths;
   readonly writeFileByContent = writeFileByContent;
   private readonly log = new Logger("node/service/FileManager");
@@ -204,9 +204,9 @@ export class FileManager implements ServiceOf<"FileManager"> {
 
   async getNamesakes(folderId: string, names: readonly string[]): Promise<readonly FileItem[]> {
     const { files } = this.tables;
-    const wanted = new Set(names.map(foldCase));
+    const wanted = new Set(names.map(foldName));
     const stored = await files.listFileFieldsByParentId(["local_id", "name"], folderId);
-    const ids = stored.flatMap(({ local_id, name }) => (wanted.has(foldCase(String(name))) ? Number(local_id) : []));
+    const ids = stored.flatMap(({ local_id, name }) => (wanted.has(foldName(String(name))) ? Number(local_id) : []));
     return ids.length > 0 ? files.getFileItemByLocalIds(ids) : [];
   }
 

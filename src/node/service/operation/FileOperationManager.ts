@@ -2,6 +2,7 @@ import { MSG_OPERATION, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { ServiceOf } from "@/common/contract/calls";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
 import type { SseMessage } from "@/common/contract/sseMessages";
+import { foldName } from "@/common/foldName";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileOperator } from "@/node/service/file/FileOperator";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
@@ -122,7 +123,7 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
     [, folderId, spaceId]: Onto,
   ): Promise<{ readonly others: readonly string[]; readonly conflicting: readonly string[] }> {
     await this.parts.request.fetch(spaceId, folderId);
-    const keyOf = (row: FileItem): string => `${row.isDirectory()} ${row.name.toLowerCase()}`;
+    const keyOf = (row: FileItem): string => `${row.isDirectory()} ${foldName(row.name)}`;
     const chosen = new Set(fileIds);
     const there = (await this.files.listFileByParentId(folderId)).filter(({ file_id }) => !chosen.has(file_id));
     const taken = new Set(there.map(keyOf));

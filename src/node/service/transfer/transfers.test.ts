@@ -165,6 +165,26 @@ test("an edit becomes a new version; when a colleague was quicker, both files st
   expect((await namesOnServer()).filter((name) => name.startsWith("plan"))).toHaveLength(2);
 });
 
+test("a file that is not kept here is replaced by another one, and by none that was on its way before", async () => {
+  const { control, colleague, FileManager: files } = member;
+  const theirs = await rowOf(await control.putFile(colleague, spaceId, "offer.pdf", Buffer.from("theirs")));
+  const fileItemId = theirs.local_id!;
+  const replaceBy = async (size: number): Promise<void> => {
+    const filePath = join(mkdtempSync(join(folder, "from-")), "Offer.pdf");
+    writeFileSync(filePath, randomBytes(size));
+    const { store_id: replacedStoreId } = await readRow(fileItemId);
+    await files.updateUploadMission([{ fileItemId, filePath, replacedStoreId }]);
+  };
+  await replaceBy(12_000_000);
+  await control.misbehave({ peer: "drive", name: "disk/filecreate", func: 5, misdeed: { kind: "status", status: 503 } });
+  await expect(transfer([fileItemId], 1)).rejects.toThrow();
+  await control.behave();
+  await replaceBy(5_000_000);
+  await transfer([fileItemId], 1);
+  expect(await control.contentOf(theirs.file_id)).toMatchObject({ sizeBytes: 5_000_000 });
+  expect((await namesOnServer()).filter((name) => /^offer/i.test(name))).toEqual(["offer.pdf"]);
+});
+
 test("a new file whose folder is gone fails, and keeps its place for a retry", async () => {
   const { control, colleague } = member;
   const place = await rowOf(await control.addFile(colleague, spaceId, "away", { kind: 1 }));

@@ -4,6 +4,7 @@ import type { BoxOptions } from "@/renderer/components/overlay/messages";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/DriveConstants";
 import { isLettrioLink, isSyncing } from "@/renderer/files/fileItemRules";
+import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import type { PageContext } from "@/renderer/files/pageContext";
 import { useFileHub } from "@/renderer/files/useFileHub";
@@ -23,6 +24,7 @@ export function useAskedOperations(page: PageContext) {
   const { mxAuth_hasFileAuthToActionByFile, mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
   const { isFileHub, mayRenameFileHub } = useFileHub();
   const { reportOperation } = useFileReports();
+  const tellFailure = useFailureNote();
 
   async function rename([file, ...others]: Files): Promise<void> {
     if (!file || others.length > 0 || isSyncing(file)) return;
@@ -35,8 +37,12 @@ export function useAskedOperations(page: PageContext) {
     if (!(await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjDelete, files))) return;
     const isAsked = store.getters.folder_curSpace.type !== SpaceType.spaceDocOpen;
     if (isAsked && (await messages.confirm(deletionQuestion(files))) !== "confirm") return;
-    await page.deleteMixinOperation(files);
-    reportOperation("delete/btn");
+    try {
+      await page.deleteMixinOperation(files);
+      reportOperation("delete/btn");
+    } catch (error) {
+      tellFailure(error, "删除失败，请重试");
+    }
   }
 
   function deletionQuestion(files: Files): BoxOptions {

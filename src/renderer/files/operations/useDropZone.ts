@@ -1,5 +1,4 @@
 import { onScopeDispose, shallowRef } from "vue";
-import { UPLOAD_MAX_FILE_SIZE } from "@/common/constants/transfers";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/DriveConstants";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
@@ -47,15 +46,10 @@ export function useDropZone(page: PageContext) {
     const files = [...(event.dataTransfer?.files ?? [])];
     if (files.length === 0) return;
     if (!mayUpload()) return void messages.toast({ type: "error", message: "空间管理员已限制你不可上传文件" });
-    const small = files.filter(({ size }) => size <= UPLOAD_MAX_FILE_SIZE);
-    if (small.length === 0 && files.length === 1) {
-      const message = "暂不支持上传大小超过 10GB 的文件";
-      await messages.alert({ title: "操作提示", message, confirmButtonText: "确认" });
-      return;
-    }
-    const paths = (await window.desktop.filePaths(small)).filter((path) => path !== "");
+    const place = page.getCommonParams(); // the folder on view may be another one by the time the paths are known
+    const paths = (await window.desktop.filePaths(files)).filter((path) => path !== "");
     if (paths.length === 0) return;
-    await page.handleFileUpload(paths);
+    await page.handleFileUpload(paths, place);
     reportOperation("upload/drag");
   }
 

@@ -70,6 +70,7 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
     } catch (error) {
       logger.error("deleteMixinOperation err:", error);
       if ((error as { readonly code?: number }).code !== holdsForbiddenCode) throw error;
+      await page.reloadFilelist(files[0]?.id); // what else lay in the folder may be gone
       await messages.alert({ message: "删除失败", desc: "所选文件夹下包含无权限操作的内容", confirmButtonText: "确认" });
       return;
     }

@@ -4,7 +4,7 @@ import { isOldLettrio, isOnline, isSyncing, isUpToDate } from "@/renderer/files/
 import { FOLDER_ID } from "@/renderer/files/folderIds";
 import { useHalyxCards } from "@/renderer/files/operations/useHalyxCards";
 import { useSystemClipboard } from "@/renderer/files/operations/useSystemClipboard";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { CommonParams, PageContext } from "@/renderer/files/pageContext";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -60,15 +60,16 @@ export function useFileClipboard(page: PageContext) {
 
   async function pasteMixinOperation(skipConflictDialog?: boolean): Promise<void> {
     const { folderId, roomId: spaceId } = page.getDataSource();
+    const place = page.getCommonParams();
     if (noFolders.includes(folderId)) return;
     const right = OperationCodes.kOperation_SpaceObjPaste;
     if (!(await mxAuth_hasDirectoryAuthToAction(right, { directoryId: folderId, isLocal: true }))) return;
-    await pasteWebAddress();
+    await pasteWebAddress(place);
 
     const { copyFileIdList, copyFileList, cutFileIdList, cutFileList } = store.state.folder;
     const outside = await readFilesFromOutside(copyFileIdList);
     if (outside.length > 0) {
-      await page.handleFileUpload(outside);
+      await page.handleFileUpload(outside, place);
       setCopied([]);
       return;
     }
@@ -79,13 +80,13 @@ export function useFileClipboard(page: PageContext) {
       await page.pasteOrMoveFile({ id: cutFileIdList, file: cutFileList, ...target }, false, skipConflictDialog);
   }
 
-  async function pasteWebAddress(): Promise<void> {
+  async function pasteWebAddress(place: CommonParams): Promise<void> {
     if (!store.state.config.openRiver) return;
     const text = Logic.readClipboard("text");
     if (!/^https?:/.test(text)) return;
     try {
       const path = await Api.writeFileByContent(text);
-      if (path) await page.handleFileUpload([path]);
+      if (path) await page.handleFileUpload([path], place);
     } catch (error) {
       logger.error("filePathList= error", error);
     }

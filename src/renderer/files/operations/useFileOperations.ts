@@ -9,7 +9,7 @@ import { useKeyboardOperations } from "@/renderer/files/operations/useKeyboardOp
 import { usePasteOrMove } from "@/renderer/files/operations/usePasteOrMove";
 import { useFileOperation } from "@/renderer/files/operations/useFileOperation";
 import { useOpenFiles } from "@/renderer/files/operations/useOpenFiles";
-import { useUploads } from "@/renderer/files/operations/useUploads";
+import { useUploads } from "@/renderer/files/upload/useUploads";
 import type { PageContext } from "@/renderer/files/pageContext";
 
 export type OperationsHost = {

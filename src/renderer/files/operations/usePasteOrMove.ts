@@ -1,15 +1,19 @@
+import { relativeIdSeparator } from "@/common/constants/fileItem";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
-import type { useEditFiles } from "@/renderer/files/operations/useEditFiles";
+import { holdsForbiddenCode, type useEditFiles } from "@/renderer/files/operations/useEditFiles";
 import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import type { PageContext, PasteRequest } from "@/renderer/files/pageContext";
 import { useFileHub } from "@/renderer/files/useFileHub";
+import { kindOf, pairNamesakes, useTakenNames } from "@/renderer/files/upload/useTakenNames";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
+
+const toNewcomer = (file: UIFileItem) => ({ ...file, kind: kindOf(file) });
 
 type Refused = Readonly<Record<"file_id" | "name", string>>;
 
@@ -24,6 +28,8 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
   const { isFileHub, giveUpFileHub } = useFileHub();
   const logger = new Logger("renderer/components/file");
 
+  const { findNamesakes, ask } = useTakenNames();
+
   const paramsOf = ({ id, dest_id: destId, spaceId }: PasteRequest) => ({
     id,
     corpId: Logic.getCorpInfo().corpid,
@@ -31,10 +37,45 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
     spaceId,
   });
 
+  /** Which of the files take the place of others; `undefined` when the member would rather do nothing. */
+  async function askWhatToReplace({ id, file, dest_id: folderId }: PasteRequest): Promise<ReadonlySet<string> | undefined> {
+    const chosen = new Set(id);
+    // What lies there already is in nobody's way.
+    const files = (file ?? page.getDataSource().fileList).filter((one) => chosen.has(one.id) && one.parentId !== folderId);
+    if (files.length === 0) return new Set();
+    const names = files.map(({ name }) => name);
+    const namesakes = (await findNamesakes(folderId, names)).filter((one) => one.id !== "" && !chosen.has(one.id));
+    if (namesakes.length === 0) return new Set();
+    const pairs = [...pairNamesakes(files.map(toNewcomer), namesakes)].filter(
+      // With a folder, what comes out of it would be gone.
+      ([{ relativeIds, parentId }, { id }]) => id !== parentId && !relativeIds.split(relativeIdSeparator).includes(id),
+    );
+    if (pairs.length === 0) return new Set();
+    const answer = await ask(pairs.map(([, there]) => there));
+    if (answer === "cancel") return undefined;
+    return new Set(answer === "replace" ? pairs.map(([{ id: replacing }]) => replacing) : []);
+  }
+
+  /** The others first: a number that they need must not depend on what is replaced. */
+  async function send(request: PasteRequest, replacing: ReadonlySet<string>, isCopy: boolean) {
+    const others = request.id.filter((id) => !replacing.has(id));
+    const onto = request.id.filter((id) => replacing.has(id));
+    const params = paramsOf({ ...request, id: others });
+    const answer = others.length === 0 ? undefined : await (isCopy ? Api.copyFile(params) : Api.moveFile(params));
+    const { corpId, destId, spaceId } = params;
+    if (onto.length > 0)
+      await invoke(`FileOperationManager.${isCopy ? "copyReplace" : "cutReplace"}`, onto, corpId, destId, spaceId);
+    return answer;
+  }
+
+  function tellForbidden(error: unknown, message: string): void {
+    tellFailure(error, (error as { readonly code?: number } | undefined)?.code === holdsForbiddenCode ? message : undefined);
+  }
+
   /** Answers whether anything has been copied. */
-  async function copy(request: PasteRequest): Promise<boolean> {
+  async function copy(request: PasteRequest, replacing: ReadonlySet<string> = new Set()): Promise<boolean> {
     try {
-      const answer = await Api.copyFile(paramsOf(request));
+      const answer = await send(request, replacing, true);
       const refused = (answer?.copy_fail_files ?? []) as readonly Refused[];
       const refusedIds = new Set(refused.map(({ file_id }) => file_id));
       const copied = request.id.filter((id) => !refusedIds.has(id));
@@ -44,7 +85,7 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
       return copied.length > 0;
     } catch (error) {
       logger.error("copy file err:", error);
-      tellFailure(error);
+      tellForbidden(error, "复制失败，所选文件夹下包含无权限操作的内容");
       return false;
     }
   }
@@ -62,12 +103,12 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
     page.resetSelectdFileList();
   }
 
-  async function move(request: PasteRequest): Promise<boolean> {
+  async function move(request: PasteRequest, replacing: ReadonlySet<string> = new Set()): Promise<boolean> {
     const files = new Map((request.file ?? page.getDataSource().fileList).map((file) => [file.id, file]));
     try {
       const id = await withoutFutile(request, files);
       if (id.length === 0 || (await page.checkFileLockedMixinOperation(id))) return false;
-      await Api.moveFile(paramsOf({ ...request, id }));
+      await send({ ...request, id }, replacing, false);
       forgetCut(request.id);
       if (id.some(isFileHub)) await giveUpFileHub().catch((error: unknown) => logger.error("giveUpFileHub err:", error));
       tellMoved(request, id, files);
@@ -75,7 +116,7 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
       return true;
     } catch (error) {
       logger.error("move file fail", error);
-      tellFailure(error);
+      tellForbidden(error, "移动失败，所选文件夹下包含无权限操作的内容");
       return false;
     }
   }
@@ -109,7 +150,11 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
   return {
     copy,
     members: {
-      pasteOrMoveFile: (request, isCopy = false) => (isCopy ? copy(request) : move(request)),
+      async pasteOrMoveFile(request, isCopy = false, skipConflictDialog = false): Promise<boolean> {
+        const replacing = skipConflictDialog ? new Set<string>() : await askWhatToReplace(request);
+        if (!replacing) return false;
+        return isCopy ? copy(request, replacing) : move(request, replacing);
+      },
     } satisfies Partial<PageContext>,
   };
 }

@@ -1,4 +1,6 @@
 import { h, type Component } from "vue";
+import FileOperationConflictDialog from "@/renderer/files/upload/FileOperationConflictDialog.vue";
+import { sampleFiles } from "@/renderer/pages/gallery/widgets/sampleFiles";
 import WindowFrame from "@/renderer/components/WindowFrame.vue";
 import ContextMenu from "@/renderer/components/overlay/ContextMenu.vue";
 import type { PageOverlays } from "@/renderer/components/overlay/overlays";
@@ -80,6 +82,8 @@ export const overlays: Readonly<Record<string, (page: PageOverlays) => unknown>>
     messages.tips({ type: "error", message: "删除失败，请重试", duration: 0 });
     messages.tips({ message: `文档已添加到：${longName}`, operateDesc: "在Nimbra中查看", duration: 0 });
   },
+  "taken-names": ({ openDialog }) => openDialog(FileOperationConflictDialog, { conflictFileList: sampleFiles.slice(0, 6) }),
+  "taken-names-many": ({ openDialog }) => openDialog(FileOperationConflictDialog, { conflictFileList: sampleFiles }),
   "sync-record": ({ openDialog }) => openDialog(TransmissionAssistant, {}),
   ...fileAuthDialogs,
   ...spaceDialogs,

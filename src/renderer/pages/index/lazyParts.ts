@@ -14,9 +14,7 @@ type PartName =
   | "FileOperationCard"
   | "FileToolbarMember"
   | "LeftBarSpaceMoreMenu"
-  | "FileContextMenu"
-  | "FileUpload"
-  | "FileOperationConflictDialog";
+  | "FileContextMenu";
 
 /**
  * What the window loads when it is first needed: `defineAsyncComponent(() => import("…"))` each. The places for all of them

@@ -1,5 +1,12 @@
 import { join, sep } from "node:path";
-import { SyncFlag, TransformState, TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
+import {
+  relativeIdSeparator,
+  SyncFlag,
+  TransformState,
+  TransformSubState,
+  VersionAction,
+  VersionState,
+} from "@/common/constants/fileItem";
 import type { FileRow } from "@/common/contract/fileRow";
 import { Logger } from "@/common/logsink";
 import { Vldiskfilecomm_EntryType, Vldiskfilecomm_OpType } from "@/common/wire/files";
@@ -158,7 +165,7 @@ export class FileItem extends FileItemLocalFields {
   static readonly VersionAction = VersionAction;
   static readonly SyncFlag = SyncFlag;
   /** Sorts below every character of an id: else the subtree of folder "A" would take in its neighbour "A1". */
-  static readonly RelativeIdSep = "!";
+  static readonly RelativeIdSep = relativeIdSeparator;
   static readonly SaveAs_File_Status = 100;
 
   // Of an entry in the list of recent files.

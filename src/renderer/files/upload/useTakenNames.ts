@@ -1,0 +1,56 @@
+import { defineAsyncComponent } from "vue";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { foldName } from "@/common/foldName";
+import { useDialogs } from "@/renderer/components/overlay/overlays";
+import { isDir, isOnline } from "@/renderer/files/fileItemRules";
+import { formatFile } from "@/renderer/files/formatFile";
+import type { NameAnswer } from "@/renderer/files/upload/FileOperationConflictDialog.vue";
+import { usePlatform } from "@/renderer/platform/platform";
+
+const FileOperationConflictDialog = defineAsyncComponent(() => import("@/renderer/files/upload/FileOperationConflictDialog.vue"));
+
+type Kind = "folder" | "file" | "document";
+/** What is to come into a folder. */
+export type Newcomer = { readonly name: string; readonly kind: Kind };
+
+export const kindOf = (file: UIFileItem): Kind => (isDir(file) ? "folder" : isOnline(file) ? "document" : "file");
+
+/** Finds in a folder what has the names of newcomers, and asks what is to happen. */
+export function useTakenNames() {
+  const { invoke } = usePlatform();
+  const { openDialog } = useDialogs();
+
+  return {
+    findNamesakes: async (folderId: string, names: readonly string[]): Promise<readonly UIFileItem[]> =>
+      ((await invoke("FileManager.getNamesakes", folderId, names)) ?? []).map((row) => formatFile(row)),
+
+    ask: (conflictFileList: readonly UIFileItem[]): Promise<NameAnswer> =>
+      new Promise((resolve) => openDialog(FileOperationConflictDialog, { conflictFileList, onAnswer: resolve })),
+  };
+}
+
+/**
+ * Who could take whose place: like replaces like, and each only one. All others stand beside what is there, with a number that the
+ * server gives them.
+ */
+export function pairNamesakes<New extends Newcomer>(
+  newcomers: readonly New[],
+  namesakes: readonly UIFileItem[],
+): ReadonlyMap<New, UIFileItem> {
+  const left = new Set(namesakes);
+  const pairs = new Map<New, UIFileItem>();
+  for (const spell of [(name: string): string => name, foldName]) {
+    const free = new Map<string, UIFileItem[]>();
+    for (const file of left) {
+      const key = `${kindOf(file)} ${spell(file.name)}`;
+      free.set(key, [...(free.get(key) ?? []), file]);
+    }
+    for (const newcomer of newcomers) {
+      const found = pairs.has(newcomer) ? undefined : free.get(`${newcomer.kind} ${spell(newcomer.name)}`)?.pop();
+      if (!found) continue;
+      left.delete(found);
+      pairs.set(newcomer, found);
+    }
+  }
+  return pairs;
+}
