@@ -27,7 +27,7 @@ const cleanup = new Cleanup();
 
 async function serve(): Promise<void> {
   launchTimes.nodeProcessStartTime = Date.now();
-  const { paths, token, port, ...times } = readStartUp(process.argv, process.env);
+  const { paths, token, port, plugInPorts, ...times } = readStartUp(process.argv, process.env);
   Object.assign(launchTimes, times);
   log.info("init server with param ", times, process.uptime());
   const timings = new TimingLogger("node start");
@@ -42,6 +42,7 @@ async function serve(): Promise<void> {
     paths,
     sealer,
     cleanup,
+    plugInPorts,
     invokeShell: createInvokeShell(channel),
     preference: new Preference(paths.userData, sealer),
     getRenderRequestMap: () => invokes.getRenderRequestMap(),

@@ -1,3 +1,4 @@
+import type { PortRange } from "@/node/service/plugin/FileExplorerPluginServer";
 import type { PathRecord } from "@/node/shellapp";
 
 /** What the parent process says when it starts the local service. */
@@ -6,6 +7,8 @@ export type StartUp = {
   /** Every call over HTTP must carry it. */
   readonly token: string;
   readonly port: number;
+  /** For the plug-in of the system's file explorer, which tries them all. */
+  readonly plugInPorts: PortRange;
   readonly forkStartTime: number;
   readonly shellStartTime: number;
 };
@@ -20,5 +23,7 @@ export function readStartUp(argv: readonly string[], env: NodeJS.ProcessEnv): St
   const token = httpIpcToken ?? env["NODE_HTTP_IPC_TOKEN"];
   delete env["NODE_HTTP_IPC_TOKEN"]; // what this process starts has no use for it
   if (!token) throw new Error("started without a token");
-  return { ...times, paths, token: String(token), port: Number(env["NODE_SVR_PORT"]) };
+  const { NODE_GRPC_MIN_PROT: lowest, NODE_GRPC_MAX_PROT: highest = lowest } = env;
+  const plugInPorts = { lowest: Number(lowest), highest: Number(highest) };
+  return { ...times, paths, token: String(token), port: Number(env["NODE_SVR_PORT"]), plugInPorts };
 }

@@ -14,6 +14,8 @@ import type { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { createInitiator, createOperations } from "@/node/service/operation/createOperations";
 import { createPartyManager } from "@/node/service/party/createPartyManager";
+import { servePlugin } from "@/node/service/plugin/servePlugin";
+import type { PluginService } from "@/node/service/plugin/PluginService";
 import { PreviewManager } from "@/node/service/preview/PreviewManager";
 import type { Reports } from "@/node/service/reporter/createReports";
 import { ReportAdminLogManager } from "@/node/service/reporter/ReportAdminLogManager";
@@ -33,13 +35,14 @@ type Parts = Pick<Network, "events" | "sseManager" | "road"> &
     readonly lifeCycler: LifeCycler;
     readonly reports: Reports;
     readonly shell: ShellManager;
+    readonly plugIn: PluginService;
   };
 
 export type MemberServices = ReturnType<typeof createMemberServices>;
 
 /** Builds anew for each sign-in what belongs to one. What has to end before its store closes says so by `signIn.onEnd`. */
 export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: Parts) {
-  const { events, sseManager, directoryStores, lifeCycler, reports, shell } = parts;
+  const { events, sseManager, directoryStores, lifeCycler, reports, shell, plugIn } = parts;
   const { invokeShell } = host;
   signIn.signal.addEventListener("abort", () => {
     sseManager.endAll();
@@ -91,7 +94,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     events,
     invokeShell,
     services: { ...spaces, ...files },
-    refreshFinderSync: () => {},
+    refreshFinderSync: () => void plugIn.doPushWithAccountInfo(),
   });
   signIn.onEnd(() => driveManager.stop());
 
@@ -107,6 +110,8 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     ReportAdminLogManager: new ReportAdminLogManager(signIn),
     SearchFileListFetcher: new SearchFileListFetcher(signIn),
   };
+  const { FileListFetcher: fetcher, RoomManager, UserSettingManager: userSettings } = services;
+  servePlugin(plugIn, signIn, { disk, missions, lists: fetcher, spaces: RoomManager, userSettings, shell });
   const repair = new PathRepair(signIn, host.preference);
   void lifeCycler.onAppDidLogin(signIn, [
     () => missions.setupMissions().catch(() => {}), // the first who needs them tries again

@@ -14,6 +14,8 @@ import { createSession } from "@/node/service/login/createSession";
 import { SignIn } from "@/node/service/login/SignIn";
 import { SignIns } from "@/node/service/login/SignIns";
 import { LaunchReport } from "@/node/service/nodeLaunchTiming";
+import { FileExplorerPluginServer, type PortRange } from "@/node/service/plugin/FileExplorerPluginServer";
+import { PluginService } from "@/node/service/plugin/PluginService";
 import { createReports } from "@/node/service/reporter/createReports";
 import { createNetwork } from "@/node/service/rest/createNetwork";
 import { ShellManager } from "@/node/service/shell/ShellManager";
@@ -31,6 +33,7 @@ export type ServiceHost = {
   readonly sealer: Sealer;
   /** Runs when the process ends in order: stores close here. */
   readonly cleanup: Cleanup;
+  readonly plugInPorts: PortRange;
   /** How often pages have asked for each method. */
   readonly getRenderRequestMap: () => ReadonlyMap<string, number>;
 };
@@ -68,13 +71,24 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     StatusManager: network.statusManager,
   };
 
+  const plugIn = new PluginService(account);
   const hashWorkers = new WorkerQueue(Math.min(4, Math.ceil(cpus().length / 2)));
   account.setWork({
     begin: (signal) =>
       signIns.begin(signal, () => {
         const { openUserStore: openStore } = stores;
         const signIn = new SignIn({ account, rest, openStore, broadcast: (message) => network.sseManager.broadcast(message) });
-        const parts = { ...stores, ...network, lifeCycler, reports, shell, rest, hashWorkers, halyx: ofProcess.NimbraPipeIpc };
+        const parts = {
+          ...stores,
+          ...network,
+          lifeCycler,
+          reports,
+          shell,
+          rest,
+          plugIn,
+          hashWorkers,
+          halyx: ofProcess.NimbraPipeIpc,
+        };
         return { signIn, services: createMemberServices(signIn, host, parts) };
       }),
     end: () => signIns.end(),
@@ -89,6 +103,6 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     sseManager: network.sseManager,
     getSkey: () => account.session.vlSkey,
     lifeCycler,
-    lateServers: [unbuilt.fileExplorerPluginServer, unbuilt.p2pServer],
+    lateServers: [new FileExplorerPluginServer({ ports: host.plugInPorts, service: plugIn, shell, cleanup }), unbuilt.p2pServer],
   };
 }

@@ -133,6 +133,7 @@ export class ServiceRuns {
       sealer: new Sealer(this.userData),
       cleanup: this.cleanup,
       getRenderRequestMap: () => new Map(),
+      plugInPorts: { lowest: 0, highest: 0 },
       preference: this.preference,
     });
     return this.services;

@@ -9,6 +9,5 @@ export type LateServer = { readonly start: () => Promise<void> };
 /** They stand in for features that are still to be built. Whoever builds one hands it in where its line is used, and removes it here. */
 export const unbuilt = {
   peerAddresses: { reportAddr: async () => {} } satisfies PeerAddresses,
-  fileExplorerPluginServer: { start: async () => {} } satisfies LateServer,
   p2pServer: { start: async () => {} } satisfies LateServer,
 };

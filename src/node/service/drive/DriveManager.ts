@@ -38,6 +38,8 @@ export type DriveParts = {
   readonly whiteList: DriveWhiteListManager;
   readonly events: EventCenter;
   readonly times: WaitingTimes;
+  /** The company's folder is there from now on. */
+  readonly refreshFinderSync: () => void;
 };
 
 /** Keeps the drive folder and the server in step, both ways, from the sign-in to its end. */
@@ -126,6 +128,7 @@ export class DriveManager {
       return claimRetryMs;
     }
     this.lock = lock;
+    this.parts.refreshFinderSync();
     await this.comparison.open();
     this.parts.downStream.open();
     // First the watches, then the lists, then the comparison: nothing falls in between.

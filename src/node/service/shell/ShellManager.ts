@@ -58,7 +58,8 @@ export class ShellManager {
     if (this.platform === "win32") this.run("attrib", ["+h", path]);
   }
 
-  private run(tool: string, args: readonly string[]): void {
+  /** Arguments are handed over one by one, whatever signs they hold. */
+  run(tool: string, args: readonly string[]): void {
     this.runTool(tool, args, this.report([tool, ...args].join(" ")));
   }
 

@@ -21,15 +21,19 @@ const { DownloadFail, UploadFail } = TransformSubState;
 
 type Stored = Pick<FileItem, "local_id">;
 
-/** The only way to the files of the store. Whoever writes states has them rolled up to folders, space and company. */
+/** The only way to the files of the store. Whoever writes states has them rolled up to folders, space and company, but for a few. */
 export class FileItemController extends FileItemQueries {
   constructor(
     store: () => Promise<SQLiteHelper>,
     member: Member,
     rooms: RoomItemController,
-    private readonly rollUp: (store: SQLiteHelper, changes: readonly Change[]) => void,
+    private readonly onWritten: (store: SQLiteHelper, changes: readonly Change[], isRolledUp: boolean) => void,
   ) {
     super(store, member, rooms);
+  }
+
+  private rollUp(store: SQLiteHelper, changes: readonly Change[]): void {
+    this.onWritten(store, changes, true);
   }
 
   /** Adds or replaces whole rows. `reason` names the caller in the log. */
@@ -45,7 +49,8 @@ export class FileItemController extends FileItemQueries {
     for (const { name, versionState, transformState, transformSubState } of toList(rows)) {
       this.log.debug("forceUpdateFileItemState", name, versionState, transformState, transformSubState);
     }
-    await this.updateRows(toList(rows), () => ["versionState", "transformState", "transformSubState"]);
+    const store = await this.updateRows(toList(rows), () => ["versionState", "transformState", "transformSubState"]);
+    this.onWritten(store, toList(rows), false);
   }
 
   /** Writes what has changed of the rows' states. */
@@ -53,7 +58,7 @@ export class FileItemController extends FileItemQueries {
     const changed = toList(rows).filter(({ changedStates }) => changedStates.length > 0);
     if (changed.length === 0) return;
     const store = await this.updateRows(changed, ({ changedStates }) => changedStates);
-    if (isRolledUp) this.rollUp(store, changed);
+    this.onWritten(store, changed, isRolledUp);
   }
 
   /** Where a transfer stands, with what has changed of the states. */

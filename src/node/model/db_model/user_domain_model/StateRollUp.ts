@@ -34,7 +34,7 @@ export class StateRollUp {
   private running?: Promise<void>;
 
   constructor(
-    private readonly tables: Pick<UserTables, "files" | "rooms" | "corps">,
+    private readonly tables: Pick<UserTables, "files" | "rooms" | "corps" | "states">,
     private readonly broadcast: (message: SseMessage) => void,
   ) {}
 
@@ -106,18 +106,19 @@ export class StateRollUp {
 
   /** Companies after spaces: they see what has just been written. */
   private async updateOuterRoomItemAndCorpItemState(rows: readonly Change[]): Promise<void> {
-    for (const { space_id, versionState } of await this.tables.rooms.getRoomByRoomIds([
-      ...new Set(rows.map((row) => row.space_id)),
-    ])) {
-      const state = (await this.tables.files.isSpaceOutOfStep(space_id)) ? Not_Synced_Download : Synced_UpToDate;
-      if (state !== versionState) await this.tables.rooms.updateVersionStateByRoomId(space_id, state);
+    const { files, rooms, corps, states } = this.tables;
+    for (const space of await rooms.getRoomByRoomIds([...new Set(rows.map((row) => row.space_id))])) {
+      const state = (await files.isSpaceOutOfStep(space.space_id)) ? Not_Synced_Download : Synced_UpToDate;
+      if (state === space.versionState) continue;
+      await rooms.updateVersionStateByRoomId(space.space_id, state);
+      states.emit("SPACE", Object.assign(space, { versionState: state }));
     }
-    for (const { corpid, versionState } of await this.tables.corps.getCorpByCorpIds([
-      ...new Set(rows.map(({ corpId }) => corpId)),
-    ])) {
-      const left = await this.tables.rooms.getNotUpToDateRoomListByCorpId(corpid);
+    for (const company of await corps.getCorpByCorpIds([...new Set(rows.map(({ corpId }) => corpId))])) {
+      const left = await rooms.getNotUpToDateRoomListByCorpId(company.corpid);
       const state = left.length > 0 ? Not_Synced_Download : Synced_UpToDate;
-      if (state !== versionState) await this.tables.corps.updateVersionStateByCorpId(corpid, state);
+      if (state === company.versionState) continue;
+      await corps.updateVersionStateByCorpId(company.corpid, state);
+      states.emit("COMPANY", Object.assign(company, { versionState: state }));
     }
   }
 }

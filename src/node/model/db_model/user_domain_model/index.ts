@@ -1,10 +1,13 @@
 import type { SQLiteHelper } from "@quorvane/nm-db";
 import type { SseMessage } from "@/common/contract/sseMessages";
+import { Events } from "@/common/events";
+import type { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { CorpItemController } from "@/node/model/db_model/user_domain_model/CorpItemController";
 import { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import { FileSearches } from "@/node/model/db_model/user_domain_model/FileSearches";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { RecentFileItemController } from "@/node/model/db_model/user_domain_model/RecentFileItemController";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
 import { StateRollUp } from "@/node/model/db_model/user_domain_model/StateRollUp";
 
@@ -15,30 +18,47 @@ export type UserTablesHost = {
   readonly broadcast: (message: SseMessage) => void;
 };
 
+/** States that everybody can read by now. */
+export type StateEvents = {
+  /** By the keys of their rows, which may be gone. */
+  FILES: (localIds: readonly number[]) => void;
+  SPACE: (space: RoomItem) => void;
+  COMPANY: (company: CorpItem) => void;
+};
+
 export type UserTables = {
   readonly files: FileItemController;
   readonly rooms: RoomItemController;
   readonly corps: CorpItemController;
   readonly recentFiles: RecentFileItemController;
   readonly searches: FileSearches;
+  readonly states: Events<StateEvents>;
   /** Completes when the marks of folders, spaces and companies fit the files that were written before. */
   readonly settle: () => Promise<void>;
 };
 
 /** The tables of one member's store. */
 export function createUserTables({ store, member, broadcast }: UserTablesHost): UserTables {
+  const states = new Events<StateEvents>();
   const rooms = new RoomItemController(store, member);
   const corps = new CorpItemController(store, member);
-  const files: FileItemController = new FileItemController(store, member, rooms, (of, changes) =>
-    of.whenStored(() => void rollUp.start(changes)),
+  const files: FileItemController = new FileItemController(store, member, rooms, (of, changes, isRolledUp) =>
+    of.whenStored(() => {
+      if (isRolledUp) void rollUp.start(changes);
+      states.emit(
+        "FILES",
+        changes.flatMap(({ local_id }) => local_id ?? []),
+      );
+    }),
   );
-  const rollUp = new StateRollUp({ files, rooms, corps }, broadcast);
+  const rollUp = new StateRollUp({ files, rooms, corps, states }, broadcast);
   return {
     files,
     rooms,
     corps,
     recentFiles: new RecentFileItemController(store),
     searches: new FileSearches(store),
+    states,
     settle: () => rollUp.start([]),
   };
 }

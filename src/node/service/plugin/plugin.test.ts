@@ -1,0 +1,139 @@
+import { once } from "node:events";
+import { existsSync, rmSync } from "node:fs";
+import { createServer, type Server } from "node:net";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { credentials, loadPackageDefinition, type Client, type ClientDuplexStream, type GrpcObject } from "@grpc/grpc-js";
+import { loadSync } from "@grpc/proto-loader";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Cleanup } from "@/common/cleanup";
+import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import { FileExplorerPluginServer } from "@/node/service/plugin/FileExplorerPluginServer";
+import { FinderExtension } from "@/node/service/plugin/FinderExtension";
+import { PluginService } from "@/node/service/plugin/PluginService";
+import { servePlugin } from "@/node/service/plugin/servePlugin";
+
+type Notification = { readonly accountInfo?: object; readonly fileItems: ReadonlyArray<{ readonly path: string }> };
+type Registrations = ClientDuplexStream<{ readonly actionType: string; readonly registerPath: string }, Notification>;
+type PlugIn = Client & { ConfigNotification(): Registrations } & Record<
+    string,
+    (request: object, done: (error: Error | null, reply: object) => void) => void
+  >;
+
+const definition = fileURLToPath(
+  new URL("../../../proto/file_explorer_plugin_service/file_explorer_plugin_service.proto", import.meta.url),
+);
+const FileService = (
+  loadPackageDefinition(loadSync(definition, { keepCase: true, enums: String, defaults: true }))[
+    "fileExplorerPlugin"
+  ] as GrpcObject
+)["FileService"] as unknown as new (address: string, access: object) => PlugIn;
+
+const cleanup = new Cleanup();
+const user = { vlUin: "7", nickname: "王小明" };
+let member: TestMember;
+let taken: Server;
+let plugIn: PlugIn;
+let service: PluginService;
+let path: string;
+
+const ask = (method: string, request: object): Promise<object> =>
+  new Promise((resolve, reject) => plugIn[method]!(request, (error, reply) => (error ? reject(error) : resolve(reply))));
+
+/** Another window of the file explorer. */
+function connect() {
+  const heard: Notification[] = [];
+  const stream = plugIn.ConfigNotification();
+  stream.on("data", (notification: Notification) => heard.push(notification)).on("error", () => {});
+  return { heard, stream };
+}
+
+beforeAll(async () => {
+  member = await openTestMember();
+  const spaceId = await member.control.addSpace(member.colleague, "共享");
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  const fileId = await member.control.addFile(member.colleague, spaceId, "a.txt");
+  await member.FileListFetcher.listFilesInDir(member.corpId, spaceId, spaceId);
+  path = member.local.disk.localPath((await member.tables.files.getFileItemByRemoteFileId(fileId))!);
+
+  taken = createServer().listen(0, "127.0.0.1");
+  await once(taken, "listening");
+  const { port } = taken.address() as { port: number };
+  service = new PluginService({ user } as never);
+  const ports = { lowest: port, highest: port + 5 };
+  await new FileExplorerPluginServer({ ports, service, cleanup, shell: { run: () => {} } }).start();
+  plugIn = new FileService(`127.0.0.1:${port + 1}`, credentials.createInsecure());
+});
+afterAll(async () => {
+  plugIn.close();
+  cleanup.run();
+  taken.close();
+  await member.close();
+});
+
+test("before anybody's drive is there, every question is answered", async () => {
+  const undefinedStates = { versionState: "VersionState_Undefined", transformState: "TransformState_Undefined" };
+  expect(await ask("GetAccountInfo", {})).toMatchObject({ isAccountLogined: false, vlUin: "", rootDirs: [] });
+  expect(await ask("GetLocalFileItem", { path })).toMatchObject({ fileItem: { path, ...undefinedStates } });
+  expect(await ask("DownloadFile", { path })).toEqual({ error: true });
+  expect(await ask("RefreshDir", { dir: path })).toEqual({ refreshStarted: true });
+});
+
+test("the plug-in learns where the drive is, asks for a file, and hears of it what it shows", async () => {
+  const { RoomManager: spaces, FileListFetcher: lists, MissionManager: missions, local, folder, signIn } = member;
+  const { disk } = local;
+  const [root] = [disk.getDriveRoot()];
+  const settings = { onUpdate: () => () => {} };
+  servePlugin(service, signIn, { disk, missions, lists, spaces, userSettings: settings, shell: { openFile: () => {} } });
+  const account = { isAccountLogined: true, vlUin: "7", vlSid: "", vlSkey: "", nickname: "王小明", rootDirs: [root] };
+  expect(await ask("GetAccountInfo", {})).toMatchObject(account);
+
+  const [showing, other] = [connect(), connect()];
+  const accountInfo = { isAccountLogined: true, rootDirs: [root], corpName: "Acme", shortcutAction: "ShortcutActionNothing" };
+  for (const { heard } of [showing, other]) await expect.poll(() => heard[0]).toMatchObject({ accountInfo });
+
+  showing.stream.write({ actionType: "Register", registerPath: path });
+  other.stream.write({ actionType: "Register", registerPath: folder });
+  other.stream.write({ actionType: "Register", registerPath: path });
+  other.stream.write({ actionType: "UnRegister", registerPath: folder });
+  expect(await ask("DownloadFile", { path: folder })).toEqual({ error: false });
+  expect(await ask("DownloadFile", { path })).toEqual({ error: false });
+  const done = { path, versionState: "Synced_UpToDate", transformSubState: "DownloadSuccess" };
+  await expect.poll(() => showing.heard.at(-1)?.fileItems[0]).toMatchObject(done);
+  expect(existsSync(path)).toBe(true);
+  expect(await ask("GetLocalFileItem", { path })).toMatchObject({ fileItem: done });
+  expect(other.heard.flatMap(({ fileItems }) => fileItems).filter((item) => item.path === path)).toEqual([]);
+
+  showing.stream.cancel();
+  other.stream.end();
+  await expect.poll(() => service.isConnected).toBe(false);
+});
+
+test("a folder that the plug-in opens is listed anew, and the company's comes back, but not where the drive is away", async () => {
+  const { control, colleague, tables, folder } = member;
+  const { space_id: spaceId } = (await tables.rooms.getRoomByCorpNameAndIndexedDriveRoomName("Acme", "共享"))!;
+  const added = await control.addFile(colleague, spaceId, "b.txt");
+  await ask("RefreshDir", { dir: join(folder, "共享") });
+  await expect.poll(() => tables.files.getFileItemByRemoteFileId(added)).toMatchObject({ name: "b.txt" });
+
+  const root = join(folder, "..");
+  rmSync(folder, { recursive: true });
+  await ask("RefreshDir", { dir: root });
+  await expect.poll(() => existsSync(folder)).toBe(true);
+  rmSync(root, { recursive: true });
+  await service.doPushWithAccountInfo();
+  expect(existsSync(root)).toBe(false);
+});
+
+test("macOS is asked for its extension again and again, and for a new Finder once", () => {
+  const asked: string[] = [];
+  let isConnected = false;
+  const extension = new FinderExtension(() => isConnected, { run: (tool) => void asked.push(tool) });
+  for (let check = 0; check < 21; check += 1) extension.doCheckConnection();
+  expect(asked).toEqual(["pluginkit", "pluginkit", "killall", "pluginkit", "pluginkit", "pluginkit"]);
+  isConnected = true;
+  extension.doCheckConnection();
+  isConnected = false;
+  extension.doCheckConnection();
+  expect(asked).toHaveLength(7);
+});
