@@ -12,6 +12,10 @@ export type FileHistoryRecord = {
   readonly oper_name: string;
   readonly oper_avatar: string;
   readonly oper_corp_name: string;
+  /** That company is a team without an organization. */
+  readonly oper_is_personal: boolean;
+  /** 1 for somebody of the consumers' messenger. */
+  readonly id_type: number;
   readonly file_id: string;
   readonly file_name: string;
   readonly store_id: string;
@@ -62,7 +66,7 @@ export const FileManager = {
   getDocPathInDrive: new Call<
     (docId: string) => Promise<{ readonly doc_path_list: { readonly items: readonly object[] } } | 0>
   >(),
-  getDocPathListByDocId: new Call<(docId: string) => Promise<readonly object[]>>(),
+  getDocPathListByDocId: new Call<(docId: string) => Promise<readonly FileRow[]>>(),
   getHistoryFiles: new Call<(fileId: string) => Promise<readonly FileHistoryRecord[]>>(),
   /** Makes a file of a web address; answers its path. */
   writeFileByContent: new Call<(url: string) => Promise<string>>(),

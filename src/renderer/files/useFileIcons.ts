@@ -3,7 +3,7 @@ import { getDocIconClass, getFileIconClass } from "@/renderer/files/fileClasses"
 import { isDir, isLettrio, isPollaro } from "@/renderer/files/fileItemRules";
 import { useStore } from "@/renderer/useStore";
 
-type Pictured = Pick<UIFileItem, "id" | "type" | "name" | "isHerit">;
+type Pictured = Pick<UIFileItem, "id" | "type" | "name"> & Partial<Pick<UIFileItem, "isHerit">>;
 type IconOptions = { readonly useLinkIcon?: boolean; readonly withPlaceholder?: boolean };
 
 /** The picture of an entry. Two folders of the personal space have pictures of their own. */

@@ -238,4 +238,9 @@ export const files: Record<keyof typeof sameKeys, string> = {
   debug边写边聊: "debug: write and chat",
   "debug@联系人": "debug: mention a contact",
   "debug@联系人Search": "debug: search for a contact",
+  暂无历史记录: "No history",
+  过期提示: "Expiration",
+  "重命名为：{x}": "renamed as {x}",
+  "上传了{x}": "uploaded {x}",
+  Lettrio·收集表: "Lettrio form",
 };

@@ -234,4 +234,9 @@ export const files = {
   debug边写边聊: "debug邊寫邊聊",
   "debug@联系人": "debug@聯絡人",
   "debug@联系人Search": "debug@聯絡人Search",
+  暂无历史记录: "暫無歷史記錄",
+  过期提示: "過期提示",
+  "重命名为：{x}": "重新命名為：{x}",
+  "上传了{x}": "上傳了{x}",
+  Lettrio·收集表: "Lettrio·收集表",
 };

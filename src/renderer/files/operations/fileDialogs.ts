@@ -21,4 +21,8 @@ type DialogName =
 /** Loaded when they are first needed: `defineAsyncComponent(() => import("…"))` each. */
 export const fileDialogs: Readonly<Partial<Record<DialogName, Component>>> = {
   move: defineAsyncComponent(() => import("@/renderer/files/picker/FileMoveOrCopyDialog.vue")),
+  viewDetail: defineAsyncComponent(() => import("@/renderer/files/dialogs/FileDetail.vue")),
+  showHistory: defineAsyncComponent(() => import("@/renderer/files/dialogs/FileHistoryDialog.vue")),
+  fileHub: defineAsyncComponent(() => import("@/renderer/files/dialogs/FileHubDialog.vue")),
+  createShareLink: defineAsyncComponent(() => import("@/renderer/files/dialogs/ShareCreateLink.vue")),
 };

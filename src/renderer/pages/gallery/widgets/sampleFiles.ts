@@ -4,7 +4,7 @@ import type { UIFileItem } from "@/common/contract/uiFileItem";
 const { Not_Synced_Download, Not_Synced_Upload, Synced_UpToDate, Synced_OutOfDate } = VersionState;
 const { Downloading, DownloadPending, DownloadFail, UploadSigning, Uploading, Idle } = TransformSubState;
 
-const picture = (colour: string): string =>
+export const picture = (colour: string): string =>
   `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="156" height="104"><rect width="156" height="104" fill="${colour}"/><circle cx="110" cy="36" r="20" fill="#f2d16b"/></svg>`)}`;
 
 const now = Math.floor(Date.now() / 1000);
