@@ -13,8 +13,10 @@ import type { AppWindow } from "@/desktop/types";
 const eventually = (check: () => void | Promise<void>): Promise<void> => vi.waitFor(check, { timeout: 10_000, interval: 20 });
 
 const html = `<!doctype html><title>test</title>
-  <script>window.atStart = [desktop.getGlobal("token"), desktop.getGlobal("readCount")(), typeof toShell]</script>
+  <script src="/test.js"></script>
   <body><a href="/other.html" target="_blank">other</a></body>`;
+
+const script = `window.atStart = [desktop.getGlobal("token"), desktop.getGlobal("readCount")(), typeof toShell]`;
 
 let fixture: TestDesktop;
 let outside: Server;
@@ -24,6 +26,7 @@ let count = 0;
 
 beforeAll(async () => {
   fixture = await TestDesktop.start(html);
+  await writeFile(join(fixture.folder, "pages", "test", "test.js"), script);
   const { published, channels } = fixture.desktop;
   published.set("token", 41);
   published.setFunction("readCount", () => count);
@@ -154,12 +157,11 @@ test("of the held channels the last message waits for the first listener", async
   page.send("held", 1);
   page.send("lost", 1);
   page.send("held", 2);
-  const heard = `new Promise((resolve) => {
-    const heard = [];
+  await page.run(`void (() => {
+    window.heard = [];
     for (const channel of ["lost", "held"]) desktop.on(channel, (_event, value) => heard.push(channel + value));
-    setTimeout(() => resolve(heard), 50);
-  })`;
-  expect(await page.run(heard)).toEqual(["held2"]);
+  })()`);
+  await eventually(async () => expect(await page.run("heard")).toEqual(["held2"]));
 });
 
 test("of all the browser's processes the page's own one is measured", async () => {

@@ -57,7 +57,9 @@ export class BaseWindowController {
    */
   openWindow(address: string, options: PageWindowOptions = {}, hooks: WindowHooks = {}): AppWindow | undefined {
     const url = this.findUrl(address);
-    if (url) return this.openOnce(address, { ...readPageWindowOptions(options), address: url.href }, options, hooks);
+    // Only pages of ours draw a title bar.
+    const looks = { frame: url?.origin !== ownOrigin, ...readPageWindowOptions(options) };
+    if (url) return this.openOnce(address, { ...looks, address: url.href }, options, hooks);
     this.log.error(`there is no window for ${address}`);
     return undefined;
   }
