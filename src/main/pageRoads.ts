@@ -10,6 +10,7 @@ import { bareNames } from "@/main/common/controller/mainService";
 import { DragOut } from "@/main/nimbra/DragOut";
 import { ContentDownloads } from "@/main/common/module/ContentDownloads";
 import { openAppLogsData } from "@/main/common/module/openAppLogsData";
+import { showInFolder } from "@/main/common/module/showInFolder";
 import { ThirdPartyAppChecker } from "@/main/common/module/ThirdPartyAppChecker";
 import type { ShellModule } from "@/main/lib/ShellModule";
 import type { Shell } from "@/main/shell";
@@ -42,7 +43,7 @@ export function publishToPages(shell: Shell, mainService: MainServiceCalls, http
       readText: () => clipboard.readText(),
       readHtml: () => clipboard.readHtml(),
     },
-    systemShell: system,
+    systemShell: { showInFolder: (path) => showInFolder(system, path) },
     nativeDialog: {
       showMessageBox: (box) => dialogs.messageBox(windows.focused() ?? null, box),
       showErrorBox: (title, text) => dialogs.errorBox(title, text),

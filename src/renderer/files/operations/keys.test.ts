@@ -1,0 +1,83 @@
+import { flushPromises } from "@vue/test-utils";
+import { expect, test } from "vitest";
+import { TransformSubState } from "@/common/constants/fileItem";
+import { fileOf, openOperations, withCopy } from "@/renderer/files/operations/operations.fixture";
+
+const { DownloadFail, UploadFail } = TransformSubState;
+const text = (): string | null => document.body.textContent;
+
+test("a retry sends up and fetches what has failed, each in its direction", async () => {
+  const files = [
+    fileOf("1.txt", { transformSubState: UploadFail }),
+    fileOf("2.txt", { transformSubState: DownloadFail }),
+    fileOf("3.txt"),
+  ];
+  const { page, asked } = await openOperations(files, {
+    answer: (method) => (method === "MissionManager.add" ? [2] : undefined),
+  });
+  page.fileOperationClick("restart", files);
+  await flushPromises();
+  expect(asked.map(([method, ids]) => [method, ids])).toEqual([
+    ["FileOperationManager.uploadByFileItemIds", [1]],
+    ["MissionManager.add", 2],
+    ["MissionManager.start", [2]],
+  ]);
+});
+
+test("copies leave this machine unless another program holds one; documents have none", async () => {
+  const files = [fileOf("1.txt", withCopy), fileOf("2", { ...withCopy, file_type: 20 })];
+  let isLocked = true;
+  const { page, list, methods } = await openOperations(files, {
+    answer: (method) => (method === "MoveCompat.checkFileItemListLocked" ? isLocked : undefined),
+  });
+  page.selectFilesSimple(files);
+  page.fileOperationClick("stopSync", files);
+  await flushPromises();
+  expect(methods()).not.toContain("stopSyncFileItem");
+
+  isLocked = false;
+  page.fileOperationClick("stopSync", files);
+  await flushPromises();
+  expect(methods()).toContain("stopSyncFileItem");
+  expect(list.value.map(({ versionState }) => versionState)).toEqual([1, 3]);
+  expect(page.checkHasFileSelected()).toBe(false);
+});
+
+test("the file hub is given up when it has moved, not before", async () => {
+  const hub = fileOf("1", { file_id: "s_hub", file_type: 1 });
+  let isRefused = true;
+  const { page, store } = await openOperations([hub], {
+    answer(method) {
+      if (method === "FileOperationManager.move" && isRefused) throw -9073;
+    },
+  });
+  store.commit("folder_updateFileHubInfo", { path: "s_hub" });
+  const request = { id: ["s_hub"], file: [hub], dest_id: "s_d2", spaceId: "s" };
+  await page.pasteOrMoveFile(request);
+  expect(text()).toContain("移动失败，所选文件夹下包含无权限操作的内容");
+  expect(store.state.folder.filehubPath).toBe("s_hub");
+  isRefused = false;
+  await page.pasteOrMoveFile(request);
+  expect(store.state.folder.filehubPath).toBe("");
+});
+
+test.each([
+  { ret: -9010, says: "删除失败，请重试", reloaded: [] },
+  { ret: -9073, says: "所选文件夹下包含无权限操作的内容", reloaded: ["id-1.txt"] },
+])("a failed deletion is told once: $ret", async ({ ret, says, reloaded }) => {
+  const file = fileOf("1.txt");
+  const { page, press } = await openOperations([file], {
+    answer(method) {
+      if (method === "FileOperationManager.delete") throw ret;
+    },
+  });
+  const asked: unknown[] = [];
+  Object.assign(page, { reloadFilelist: async (id: string) => void asked.push(id) });
+  page.fileOperationClick("delete", [file]);
+  await flushPromises();
+  press("删除");
+  await flushPromises();
+  expect(text()?.split("失败")).toHaveLength(2);
+  expect(text()).toContain(says);
+  expect(asked).toEqual(reloaded);
+});
