@@ -2,6 +2,7 @@ import { cpus } from "node:os";
 import type { Cleanup } from "@/common/cleanup";
 import type { ServiceName, ServiceOf } from "@/common/contract/calls";
 import type { Preference } from "@/common/node/Preference";
+import { Registry } from "@/common/node/registry";
 import type { Sealer } from "@/common/node/sealer";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { createMachineServices } from "@/node/service/createMachineServices";
@@ -14,6 +15,7 @@ import { createSession } from "@/node/service/login/createSession";
 import { SignIn } from "@/node/service/login/SignIn";
 import { SignIns } from "@/node/service/login/SignIns";
 import { LaunchReport } from "@/node/service/nodeLaunchTiming";
+import { FavouriteLinks } from "@/node/service/plugin/FavouriteLinks";
 import { FileExplorerPluginServer, type PortRange } from "@/node/service/plugin/FileExplorerPluginServer";
 import { PluginService } from "@/node/service/plugin/PluginService";
 import { createReports } from "@/node/service/reporter/createReports";
@@ -71,7 +73,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     StatusManager: network.statusManager,
   };
 
-  const plugIn = new PluginService(account);
+  const plugIn = new PluginService(account, new FavouriteLinks(new Registry(host.paths.userData)));
   const hashWorkers = new WorkerQueue(Math.min(4, Math.ceil(cpus().length / 2)));
   account.setWork({
     begin: (signal) =>

@@ -4,7 +4,7 @@ import { PathType, type ParsedPath, type PathParser } from "@/node/service/drive
 import type { FileListFetcher } from "@/node/service/filelist/FileListFetcher";
 import { markerName, type FileUtils } from "@/node/service/fs/FileUtils";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { describeStates, type LiteFileItem } from "@/node/service/plugin/protocol";
+import { describeStates, makeRandomLiteFileItem, type LiteFileItem } from "@/node/service/plugin/protocol";
 import type { RoomManager } from "@/node/service/room/RoomManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
@@ -42,6 +42,10 @@ export class PluginDrive {
       this.log.warn("GetLocalFileItem parsePath fail:", error);
     }
     return describeStates(path);
+  }
+
+  _debugRandomLiteFileItem(relativePath: string): LiteFileItem {
+    return makeRandomLiteFileItem(join(this.root, relativePath));
   }
 
   /** Only files: folders and what is no place of the drive are left alone. */

@@ -7,6 +7,7 @@ import type { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem"
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { LoginAccount } from "@/node/service/login/LoginAccount";
+import type { FavouriteLinks } from "@/node/service/plugin/FavouriteLinks";
 import type { PluginDrive } from "@/node/service/plugin/PluginDrive";
 import {
   describeStates,
@@ -42,7 +43,10 @@ export class PluginService {
   private readonly registrations = new Map<string, Set<Stream>>();
   private drive?: PluginDrive;
 
-  constructor(private readonly account: Pick<LoginAccount, "user">) {}
+  constructor(
+    private readonly account: Pick<LoginAccount, "user">,
+    private readonly favourites: Pick<FavouriteLinks, "doWinFavouriteLinkOperation">,
+  ) {}
 
   get isConnected(): boolean {
     return this.streams.size > 0;
@@ -67,6 +71,9 @@ export class PluginService {
       this.log.info("PluginService:doPushWithAccountInfo, applicationNotification is: ", notification);
       stream.write(notification);
     }
+    await this.favourites
+      .doWinFavouriteLinkOperation(accountInfo)
+      .catch((error: unknown) => this.log.error("doWinFavouriteLinkOperation", error));
   }
 
   /** Whether anybody wants to hear of items. */

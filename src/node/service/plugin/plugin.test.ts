@@ -7,8 +7,12 @@ import { credentials, loadPackageDefinition, type Client, type ClientDuplexStrea
 import { loadSync } from "@grpc/proto-loader";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Cleanup } from "@/common/cleanup";
+import { Registry } from "@/common/node/registry";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 import { FileExplorerPluginServer } from "@/node/service/plugin/FileExplorerPluginServer";
+import { findOldVersion, killSamePortApp } from "@/node/service/plugin/otherCopies";
+import { OSFileSyncInfo } from "@/node/service/plugin/OSFileSyncInfo";
+import { FavouriteLinks } from "@/node/service/plugin/FavouriteLinks";
 import { FinderExtension } from "@/node/service/plugin/FinderExtension";
 import { PluginService } from "@/node/service/plugin/PluginService";
 import { servePlugin } from "@/node/service/plugin/servePlugin";
@@ -36,6 +40,7 @@ let taken: Server;
 let plugIn: PlugIn;
 let service: PluginService;
 let path: string;
+let registry: Registry;
 
 const ask = (method: string, request: object): Promise<object> =>
   new Promise((resolve, reject) => plugIn[method]!(request, (error, reply) => (error ? reject(error) : resolve(reply))));
@@ -59,7 +64,8 @@ beforeAll(async () => {
   taken = createServer().listen(0, "127.0.0.1");
   await once(taken, "listening");
   const { port } = taken.address() as { port: number };
-  service = new PluginService({ user } as never);
+  registry = new Registry(join(member.folder, "../../registry"));
+  service = new PluginService({ user } as never, new FavouriteLinks(registry, () => true));
   const ports = { lowest: port, highest: port + 5 };
   await new FileExplorerPluginServer({ ports, service, cleanup, shell: { run: () => {} } }).start();
   plugIn = new FileService(`127.0.0.1:${port + 1}`, credentials.createInsecure());
@@ -82,7 +88,9 @@ test("before anybody's drive is there, every question is answered", async () => 
 test("the plug-in learns where the drive is, asks for a file, and hears of it what it shows", async () => {
   const { RoomManager: spaces, FileListFetcher: lists, MissionManager: missions, local, folder, signIn } = member;
   const { disk } = local;
-  const [root] = [disk.getDriveRoot()];
+  const root = disk.getDriveRoot();
+  const favourites = "Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Favorites";
+  await registry.write(favourites, "Acme", folder);
   const settings = { onUpdate: () => () => {} };
   servePlugin(service, signIn, { disk, missions, lists, spaces, userSettings: settings, shell: { openFile: () => {} } });
   const account = { isAccountLogined: true, vlUin: "7", vlSid: "", vlSkey: "", nickname: "王小明", rootDirs: [root] };
@@ -91,6 +99,8 @@ test("the plug-in learns where the drive is, asks for a file, and hears of it wh
   const [showing, other] = [connect(), connect()];
   const accountInfo = { isAccountLogined: true, rootDirs: [root], corpName: "Acme", shortcutAction: "ShortcutActionNothing" };
   for (const { heard } of [showing, other]) await expect.poll(() => heard[0]).toMatchObject({ accountInfo });
+
+  await expect.poll(() => registry.read(favourites, "Acme")).toBe("");
 
   showing.stream.write({ actionType: "Register", registerPath: path });
   other.stream.write({ actionType: "Register", registerPath: folder });
@@ -107,6 +117,15 @@ test("the plug-in learns where the drive is, asks for a file, and hears of it wh
   showing.stream.cancel();
   other.stream.end();
   await expect.poll(() => service.isConnected).toBe(false);
+});
+
+test("names lead to rows, also with a separator at their end", async () => {
+  const { folder, tables } = member;
+  const root = join(folder, "..");
+  const typeOf = async (place: string): Promise<number | undefined> =>
+    (await OSFileSyncInfo.getOSFileSyncInfoByLocalPath(place, root, tables))?.itemType;
+  const places = [`${root}/`, `${folder}/`, join(folder, "共享"), path, join(folder, "共享/none"), `${root}1/x`];
+  expect(await Promise.all(places.map(typeOf))).toEqual([3, 2, 1, 0, undefined, undefined]);
 });
 
 test("a folder that the plug-in opens is listed anew, and the company's comes back, but not where the drive is away", async () => {
@@ -136,4 +155,39 @@ test("macOS is asked for its extension again and again, and for a new Finder onc
   isConnected = false;
   extension.doCheckConnection();
   expect(asked).toHaveLength(7);
+});
+
+test("without a free port the server is not started, and can be later", async () => {
+  const blocking = createServer().listen(0, "127.0.0.1");
+  await once(blocking, "listening");
+  const { port } = blocking.address() as { port: number };
+  const server = new FileExplorerPluginServer({
+    ports: { lowest: port, highest: port },
+    service,
+    cleanup,
+    shell: { run: () => {} },
+  });
+  await server.start();
+  blocking.close();
+  await once(blocking, "close");
+  await server.start();
+  const client = new FileService(`127.0.0.1:${port}`, credentials.createInsecure());
+  const isAnswered = new Promise((resolve) => client["GetAccountInfo"]!({}, (error) => resolve(error === null)));
+  expect(await isAnswered).toBe(true);
+  client.close();
+});
+
+test("on a Mac only other copies of the program make way, and members hear of other versions", async () => {
+  const ended: number[] = [];
+  const told: unknown[] = [];
+  const system = {
+    isHere: true,
+    run: async () => ({ stdout: "p11\ncNimbra Helper\nf20\np12\ncpostgres\nf7\n" }),
+    end: (pid: number) => ended.push(pid),
+    listApplications: async () => ["Nimbra.app", "Nimbra 2.app", "vaultry.app", "Notes.app"],
+  };
+  await killSamePortApp(50_151, system);
+  await findOldVersion((async (_method: string, params: unknown) => void told.push(params)) as never, system);
+  expect(ended).toEqual([11]);
+  expect(told).toEqual([[expect.any(String), "\nNimbra 2.app\nvaultry.app"]]);
 });

@@ -68,6 +68,16 @@ export function describeStates(path: string, states: States = { versionState: 0 
   };
 }
 
+const pick = (names: readonly string[]): string => names[Math.floor(Math.random() * names.length)] ?? "";
+
+/** For trying a plug-in: any state that it may have to draw. */
+export const makeRandomLiteFileItem = (path: string): LiteFileItem => ({
+  path,
+  versionState: pick([...versionStates.slice(1), "Synced_Conflict"]),
+  transformState: pick(transformStates.slice(1)),
+  transformSubState: pick(transformSubStates.slice(1)),
+});
+
 /** The libraries are loaded with it: no window waits for them. */
 export async function loadFileService() {
   const [grpc, { fromJSON }, { default: protobuf }] = await Promise.all([
