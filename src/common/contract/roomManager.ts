@@ -71,7 +71,8 @@ export type MemberListChange = {
   readonly oper_group_id?: string;
   readonly oper_group_party_id?: string;
   readonly auth_list?: readonly ChosenMember[];
-  readonly setting?: Partial<SecureSetting>;
+  /** All of them: what is missing would be set back. */
+  readonly setting?: SecureSetting;
 };
 
 export type SpacePosition = Pick<SpaceInfo, "pos" | "top_pos">;

@@ -37,7 +37,7 @@ export function buildSelectionMenu<Node extends MemberNode>(
   const offered = others.map((node) => new Set(menuOf(node).flatMap((group) => group.map(({ key }) => key))));
   const common = menuOf(first)
     .flat()
-    .filter(({ key }) => offered.every((keys) => keys.has(key)))
+    .filter(({ key }) => key !== AuthType.kManage && offered.every((keys) => keys.has(key))) // only one can manage
     .map((entry) => ({ ...entry, value: nameOf(entry) }));
   const isRemoval = ({ key }: LevelItem): boolean => key === AuthType.kNoAuth;
   return [common.filter((entry) => !isRemoval(entry)), common.filter(isRemoval)].filter((group) => group.length > 0);

@@ -1,10 +1,10 @@
-import { computed, shallowRef, watch } from "vue";
+import { computed, shallowRef } from "vue";
 import type { MemberEntry } from "@/common/contract/rights";
 import { AuthType } from "@/renderer/DriveConstants";
 import { entryOf, memberKey, MemberType, type TreeEntry } from "@/renderer/members/authMemberTree";
-import { useMembers } from "@/renderer/members/useMembers";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useMemberPicker } from "@/renderer/spaces/useMemberPicker";
+import { useMemberSum } from "@/renderer/spaces/useMemberSum";
 import { isFromOutside, useSpaceLevels } from "@/renderer/spaces/useSpaceLevels";
 import { useStore } from "@/renderer/useStore";
 
@@ -16,7 +16,6 @@ export function useChosenMembers() {
   const store = useStore();
   const pickMembers = useMemberPicker();
   const { isPersonalCorp } = useSpaceLevels();
-  const { getMemberSumByAuthList, mx_getMemberSumInSpace } = useMembers();
 
   const { vid } = Logic.getCorpInfo();
   const { nickname: name, avatar: iconurl } = store.state.account;
@@ -63,20 +62,11 @@ export function useChosenMembers() {
     memberList.value = [...(creator ? [creator] : []), ...zh2pinyin.sort([...others, ...added], { sortField: "name" })];
   }
 
-  /** How many people they amount to; 0 while nobody can tell. */
-  const memberSum = shallowRef(1);
-  watch(memberList, async (list) => {
-    const count = store.state.config.isSupportContactByHalyx ? getMemberSumByAuthList : mx_getMemberSumInSpace;
-    const hasDepartments = list.some(({ leaf }) => !leaf);
-    const sum = hasDepartments ? await count(authList.value, []) : list.length;
-    if (list === memberList.value) memberSum.value = sum;
-  });
-
   /** What the server is sent: the JSON text of one each. */
   const writeAuthList = (): readonly string[] =>
     memberList.value.map(({ key, id, leaf, circleId, groupId, groupPartyId }) =>
       JSON.stringify({ auth: levelOf(key), id, type: leaf ? 1 : 2, circleId, groupId, groupPartyId }),
     );
 
-  return { memberList, authList, memberSum, setLevel, addMembers, writeAuthList };
+  return { memberList, authList, memberSum: useMemberSum(() => authList.value), setLevel, addMembers, writeAuthList };
 }

@@ -123,4 +123,7 @@ export const members: Record<keyof typeof sameKeys, string> = {
   "，仅企业成员可查看": ", only members of the organization can view it",
   "加入空间「spaceName」 一起共享企业文件 - ": 'Join the space "spaceName" to share files of the organization - ',
   "加入共享空间，与空间成员实时共享文件": "Join the shared space and share files with space members in real time",
+  已复制: "Copied",
+  请稍后再试: "Please try again later.",
+  debug复制空间信息: "debug: copy the space's record",
 };

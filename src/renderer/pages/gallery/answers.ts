@@ -1,5 +1,6 @@
 import { missions, operations } from "@/renderer/pages/gallery/transferSamples";
 import { fileDialogAnswers } from "@/renderer/pages/gallery/fileDialogs";
+import { answerSpace } from "@/renderer/pages/gallery/spaceDialogs";
 import { answerFileAuthSetting } from "@/renderer/pages/gallery/fileAuth";
 
 /** What the local service answers to the dialogs of the gallery, by the name of the function. */
@@ -9,5 +10,6 @@ export const answers: Readonly<Record<string, (...args: readonly unknown[]) => u
   "MissionManager.getMissions": () => missions,
   "autoUpdateManager.getAutoUpdateInfo": () => ({ updateInfo: { version: "3.1.0" } }),
   "FileAuthManager.getFileAuthSetting": (of) => answerFileAuthSetting(of as { readonly id: string }),
+  "RoomManager.getRoomAuthInfoByRoomId": (id) => answerSpace(String(id)),
   "loginAccount.getCorpInfo": () => ({ corpid: "1", corpId: "1", vid: "1", isPersonalCorp: false }),
 };

@@ -5,7 +5,7 @@ import { longName } from "@/renderer/pages/gallery/sampleTexts";
 import FileAuthDialog from "@/renderer/permissions/fileAuth/FileAuthDialog.vue";
 
 const listed = (...people: ReadonlyArray<readonly [id: string, auth: number]>) => people.map(([id, auth]) => ({ id, auth }));
-const spaceMembers: readonly MemberEntry[] = [
+export const spaceMembers: readonly MemberEntry[] = [
   { id: "1", type: 1, auth: 3 },
   { id: "2", type: 1, auth: 2 },
   { id: "3", type: 1, auth: 2 },

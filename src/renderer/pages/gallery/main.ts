@@ -3,6 +3,8 @@ import { loadFileIcons } from "@/renderer/fileIcons/fileIcons";
 import Gallery from "@/renderer/pages/gallery/Gallery.vue";
 import { answers } from "@/renderer/pages/gallery/answers";
 import { answerHalyx } from "@/renderer/pages/gallery/halyxAnswers";
+import { sampleSpaces } from "@/renderer/pages/gallery/spaceDialogs";
+import { formatSpace } from "@/renderer/spaces/formatSpace";
 import { createFakeBridge } from "@/renderer/platform/fakeBridge";
 import { answerInvoke } from "@/renderer/platform/fakeService";
 import { startPage } from "@/renderer/startPage";
@@ -22,4 +24,5 @@ Object.assign(window, {
 loadFileIcons();
 const { app, store } = await startPage(Gallery);
 store.commit("updateGlobalConfig", { isSupportPreviewAuth: true });
+store.commit("folder_setSpaceList", { spaceList: sampleSpaces.map((space) => formatSpace(space)) });
 app.mount("#app");

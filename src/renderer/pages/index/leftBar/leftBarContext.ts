@@ -1,6 +1,7 @@
 import { inject, type InjectionKey } from "vue";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import type { SpaceForm } from "@/renderer/pages/index/leftBar/useSpaceChanges";
+import type { useSpaceMemberDialog } from "@/renderer/pages/index/leftBar/useSpaceMemberDialog";
 
 /** What the left bar does for the menus and dialogs of spaces. */
 export type LeftBarContext = {
@@ -9,6 +10,8 @@ export type LeftBarContext = {
   /** The member has left the space, or it is disbanded. */
   readonly exitSpace: (space: Pick<SpaceItem, "id">) => Promise<void>;
   readonly disbandSpace: (space: Pick<SpaceItem, "id">) => Promise<void>;
+  /** Opens the dialog for the members of a space, unless one is open. */
+  readonly showSpaceMembers: ReturnType<typeof useSpaceMemberDialog>["showSpaceMembers"];
   /** Opens the address book, at one of its members if need be. */
   readonly toggleContact: (target?: { readonly userId?: string }) => Promise<void>;
   readonly refeshContactData: () => void;

@@ -133,8 +133,8 @@ export function useSpaceChanges({ redirect, onBanned }: Host) {
   async function takeAuthChange(roomId: string): Promise<void> {
     const info = await Api.updateRoomInfoByRoomId(roomId);
     if (!info) return;
-    const { authList, quitList, authListVersion, operatorAuth, roleInfo } = format(info);
-    updateSpaceAttr(roomId, { authList, quitList, authListVersion, operatorAuth, roleInfo });
+    const { authList, quitList, authListVersion, secureSetting, isOutSide, operatorAuth, roleInfo } = format(info);
+    updateSpaceAttr(roomId, { authList, quitList, authListVersion, secureSetting, isOutSide, operatorAuth, roleInfo });
   }
 
   const logFailure = (error: unknown): void => logger.error("a change of the spaces was missed", error);
