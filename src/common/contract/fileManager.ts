@@ -21,6 +21,8 @@ export type FileHistoryRecord = {
   readonly store_id: string;
   readonly file_size: string;
   readonly father_name: string;
+  /** Of a changed link: who may use it. */
+  readonly share_auth?: unknown;
   readonly ver: number;
   readonly content: string;
   readonly param_json: string;

@@ -16,6 +16,7 @@ import ShareCreateLink from "@/renderer/files/dialogs/ShareCreateLink.vue";
 import ShowFileListDialog from "@/renderer/files/dialogs/ShowFileListDialog.vue";
 import type { PageContext } from "@/renderer/files/pageContext";
 import FileMoveOrCopyDialog from "@/renderer/files/picker/FileMoveOrCopyDialog.vue";
+import SaveFileToNimbraDialog from "@/renderer/files/picker/SaveFileToNimbraDialog.vue";
 import { longName } from "@/renderer/pages/gallery/sampleTexts";
 import { picture } from "@/renderer/pages/gallery/widgets/sampleFiles";
 
@@ -160,9 +161,24 @@ export const fileDialogs = {
   "picker-move-empty": move(fileIn("space0", "empty")),
   "picker-move-refused": move(fileIn("space0", "refused")),
   "picker-spaces": move(),
+  "picker-add-document": ({ openDialog }: PageOverlays) =>
+    openDialog(SaveFileToNimbraDialog, { docId: "w2_1", jumpToTopId: "space0" }),
+  "picker-choose-file": ({ openDialog }: PageOverlays) =>
+    openDialog(SaveFileToNimbraDialog, {
+      title: "选择文件",
+      confirmButtonTitle: "确认",
+      from: "selectFile",
+      selectType: "file",
+      jumpToTopId: "space0",
+      confirmHandler() {},
+    }),
   "details-file": show(FileDetail, file("full")),
   "details-long-names": show(FileDetail, file("long")),
   "details-folder": show(FileDetail, file("folder", { type: 1, name: "对外发布", thumbFileId: "" })),
+  "details-security": ({ openDialog }: PageOverlays) =>
+    openDialog(FileDetail, { files: [file("full")], page, targetTab: "securitySetting" }),
+  "details-operations": ({ openDialog }: PageOverlays) =>
+    openDialog(FileDetail, { files: [file("long")], page, targetTab: "operationRecord" }),
   "history-file": show(FileHistoryDialog, file("full")),
   "history-long-names": show(FileHistoryDialog, file("long")),
   "history-empty": show(FileHistoryDialog, file("empty")),

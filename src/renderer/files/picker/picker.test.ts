@@ -1,0 +1,135 @@
+import { flushPromises } from "@vue/test-utils";
+import { expect, test } from "vitest";
+import { h, type Component } from "vue";
+import { createMemoryHistory, createRouter } from "vue-router";
+import type { FileRow } from "@/common/contract/fileRow";
+import type { SpaceInfo } from "@/common/contract/roomManager";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { OperationCodes } from "@/renderer/DriveConstants";
+import { storedRow } from "@/renderer/files/folder/folders.fixture";
+import type { PageContext, PasteRequest } from "@/renderer/files/pageContext";
+import FileMoveOrCopyDialog from "@/renderer/files/picker/FileMoveOrCopyDialog.vue";
+import SaveFileToNimbraDialog from "@/renderer/files/picker/SaveFileToNimbraDialog.vue";
+import type { FakeService } from "@/renderer/platform/fakeService";
+import { openTestPage } from "@/renderer/testPage";
+
+const { kOperation_SpaceCreateObj: create, kOperation_SpaceObjMove: move } = OperationCodes;
+const folder = (id: string): FileRow => storedRow(id, { file_id: id, file_type: 1, space_id: "s" });
+const space = { space_id: "s", name: "资料库", type: 1, pos: 1, top_pos: 0, role_info: { allow_operations: [create, move] } };
+
+/** Space "s" holds the folders 1, which is on its way, 2, and 3, which takes nothing; 2 holds a file. */
+async function openPicker(component: Component, props: object, answer: FakeService = () => undefined) {
+  const folders: Record<string, FileRow[]> = { s: [folder("s_d1"), folder("s_d2"), folder("s_d3")], s_d2: [storedRow("a9.txt")] };
+  const closed: true[] = [];
+  const service: FakeService = (method, args) => {
+    const [spaceId, id] = args as [string, string];
+    if (method.endsWith("getRoomListExceptTrashRoomForAuthResult")) return [space as unknown as SpaceInfo];
+    if (method.endsWith("getFileRoleInfo"))
+      return (args[0] as string[]).map((file_id) => ({
+        file_id,
+        role_info_simple_json: { allow_operations: file_id === "s_d3" ? [] : [create, move] },
+      }));
+    if (!method.endsWith("listFileForPopUpSelection")) return answer(method, args);
+    const path = [...new Set([spaceId, id])].map((folderid) => ({ topId: spaceId, folderid, name: folderid }));
+    return { roomId: spaceId, dirId: id, fileList: folders[id] ?? [], parentSegments: path, ret: 0 };
+  };
+  const Page = () => h(component, { ...props, onClose: () => closed.push(true) });
+  const routes = [{ path: "/", component: { render: () => null } }];
+  await openTestPage(Page, {
+    service,
+    prepare: ({ app }) => app.use(createRouter({ history: createMemoryHistory(), routes })),
+  });
+  const press = async (...keys: readonly string[]) => {
+    for (const key of keys) {
+      document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+      await flushPromises();
+    }
+  };
+  const button = (text: string) =>
+    [...document.querySelectorAll("button")].find((one) => one.textContent?.trim() === text) as HTMLButtonElement;
+  const names = () => [...document.querySelectorAll("[role=option]")].map((row) => row.textContent?.trim());
+  await flushPromises();
+  return { closed, press, button, names, folders };
+}
+
+const moved = { id: "s_d1", topId: "s", parentId: "s", type: 1, name: "s_d1" } as UIFileItem;
+const openMove = async (answer?: FakeService) => {
+  const asked: PasteRequest[] = [];
+  const page: Pick<PageContext, "pasteOrMoveFile"> = {
+    pasteOrMoveFile: async (request) => asked.push(request) > 1, // the first one fails
+  };
+  return { asked, ...(await openPicker(FileMoveOrCopyDialog, { files: [moved], page }, answer)) };
+};
+
+test("files move into the folder on view, by the keyboard alone; a failure leaves the dialog as it was", async () => {
+  const picker = await openMove();
+  expect(picker.names()).toEqual(["s_d1", "s_d2", "s_d3"]);
+  await picker.press("ArrowDown", "Enter"); // that one is on its way itself
+  expect(picker.names()).toHaveLength(3);
+  await picker.press("ArrowDown", "Enter");
+  expect(picker.names()).toEqual(["a9.txt"]);
+
+  await picker.press("Enter");
+  expect(picker.closed).toEqual([]);
+  await picker.press("Enter");
+  expect(picker.closed).toEqual([true]);
+  expect(picker.asked[1]).toMatchObject({ id: ["s_d1"], dest_id: "s_d2", spaceId: "s" });
+});
+
+test("a folder that takes nothing can be looked into, not moved to", async () => {
+  const picker = await openMove();
+  await picker.press("End");
+  expect(picker.button("打开").disabled).toBe(false);
+  await picker.press("Enter");
+  expect([picker.button("确认").disabled, picker.button("新建文件夹").disabled]).toEqual([true, true]);
+  await picker.press("Enter");
+  expect(picker.asked).toEqual([]);
+
+  await picker.press("Backspace", "Backspace");
+  expect(picker.names()).toEqual(["资料库"]);
+  await picker.press("Home", "Enter");
+  expect(picker.names()).toHaveLength(3);
+});
+
+test("a new folder stands first; a name that the server refuses can be typed again, and Esc ends only that", async () => {
+  let refusals = 1;
+  const picker = await openMove((method, args) => {
+    if (!method.endsWith("createDirectory")) return undefined;
+    if (refusals-- > 0) throw -1;
+    return storedRow(`${String(args[0])} 77`, { file_type: 1, file_id: "s_d77" });
+  });
+  picker.button("新建文件夹").click();
+  await flushPromises();
+  const field = () => document.querySelector<HTMLInputElement>(".fileListItemInput");
+  expect(field()?.value).toBe("新建文件夹");
+  await picker.press("Enter");
+  [...document.querySelectorAll("button")].findLast((one) => one.textContent?.trim() === "确认")?.click();
+  await flushPromises();
+  expect(document.activeElement).toBe(field());
+  await picker.press("Enter");
+  expect(picker.names()[0]).toBe("新建文件夹 77");
+
+  picker.button("新建文件夹").click();
+  await flushPromises();
+  await picker.press("Escape");
+  expect([field(), picker.closed]).toEqual([null, []]);
+  await picker.press("Escape");
+  expect(picker.closed).toEqual([true]);
+});
+
+test("a document is added to the folder on view, unless it is gone", async () => {
+  const asked: unknown[] = [];
+  const props = { docId: "w2_1", getShareCode: async () => "code", jumpToTopId: "s", jumpToFolderId: "s_d2" };
+  const picker = await openPicker(SaveFileToNimbraDialog, props, (method, args) => {
+    if (method.endsWith("add2Drive") && asked.push(args) === 1) throw -9042;
+  });
+  picker.button("添加").click();
+  await flushPromises();
+  expect(document.body.textContent).toContain("文档已被删除");
+  expect(picker.closed).toEqual([]);
+  picker.button("添加").click();
+  await flushPromises();
+  expect(asked[1]).toEqual(["code", "w2_1", "s", "s_d2"]);
+  expect(document.body.textContent).toContain("文档已添加到：Nimbra/s/s_d2");
+  expect(picker.closed).toEqual([true]);
+});
