@@ -16,6 +16,8 @@ export type StandinsFile = {
   /** In place of the maker's services. */
   readonly reports: ReportServices;
   readonly updates: UpdateService;
+  /** In place of the machine's own on the local network: clients on one machine tell each other apart by it. */
+  readonly peerAddress: string;
 };
 
 const fileOf = (profile: string): string => join(profile, "standins.json");

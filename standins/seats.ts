@@ -58,7 +58,8 @@ export class Seats {
     await writeFile(authorityFile, this.drive.authority);
     await writeFile(join(folder, linkKeysFile), JSON.stringify(keys), { mode: 0o600 });
     await halyx.listen(halyxSocket);
-    const file = { pid: process.pid, halyxSocket, keys, control: access, ...this.maker };
+    const peerAddress = `127.0.0.${2 + ([...halyxes.keys()].indexOf(resolve(profile)) % 250)}`;
+    const file = { pid: process.pid, halyxSocket, keys, control: access, peerAddress, ...this.maker };
     return { file, control, close };
   }
 

@@ -18,8 +18,7 @@ import { createInvokeShell } from "@/node/lib/invoke";
 import { launchTimes } from "@/node/lib/launchTimes";
 import { guardSingleInstance } from "@/node/lib/singleInstance";
 import { readStartUp } from "@/node/lib/startUp";
-import { createServices } from "@/node/service";
-import type { LateServer } from "@/node/service/unbuilt";
+import { createServices, type LateServer } from "@/node/service";
 
 const log = new Logger("node/server");
 const channel = new Channel(process);
@@ -64,6 +63,9 @@ async function serve(): Promise<void> {
   await once(server, "listening");
   server.on("error", fail);
   channel.on(MsgType.MSG_NODESVR_HEARTBEAT_PING, () => channel.send(MsgType.MSG_NODESVR_HEARTBEAT_PONG));
+  // Of downloads in a process of their own, which nobody starts at present.
+  for (const type of [MsgType.MSG_P2P_REQUESTTOP2PDOWNLOADER, MsgType.MSG_P2P_RESPONSEFORP2PDOWNLOADER] as const)
+    channel.on(type, (message: unknown) => log.info(type, message));
   channel.send(MsgType.MSG_NODESVR_READY);
   launchTimes.nodeHttpServerStartTime = Date.now();
   timings.addSplit("L1, http server end");

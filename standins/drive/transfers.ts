@@ -58,13 +58,13 @@ export function transferEndpoints(world: World): Endpoints {
     ),
 
     "disk/getfilelocation": memberEndpoint(locationFields, ({ func, file_id: id = "" }, member) => {
-      const entry = company.entryFor(member, id, codes.kOperation_SpaceFileDownload);
+      company.entryFor(member, id, codes.kOperation_SpaceFileDownload);
       return byFunc(func, {
         [LocationFunc.kGetIpList]: () => {
           const holding = [...devices.values()].filter(({ fileIds }) => fileIds.has(id));
           return { net_addr_list: holding.map((device) => device.address) };
         },
-        [LocationFunc.kGetFileToken]: () => ({ token: company.codeOf(`peers, ${entry.facts.storeId}`) }),
+        [LocationFunc.kGetFileToken]: () => ({ token: company.codeOf(`peers, ${id}`) }),
       });
     }),
 

@@ -16,6 +16,8 @@ import { createInitiator, createOperations } from "@/node/service/operation/crea
 import { createPartyManager } from "@/node/service/party/createPartyManager";
 import { servePlugin } from "@/node/service/plugin/servePlugin";
 import type { PluginService } from "@/node/service/plugin/PluginService";
+import { P2PManager } from "@/node/service/peers/P2PManager";
+import type { P2PServer } from "@/node/service/peers/P2PServer";
 import { PreviewManager } from "@/node/service/preview/PreviewManager";
 import type { Reports } from "@/node/service/reporter/createReports";
 import { ReportAdminLogManager } from "@/node/service/reporter/ReportAdminLogManager";
@@ -25,7 +27,6 @@ import { createSpaceServices } from "@/node/service/room/createSpaceServices";
 import { SearchFileListFetcher } from "@/node/service/search/SearchFileListFetcher";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
 import { createTransferServices, type TransferParts } from "@/node/service/transfer/createTransferServices";
-import { unbuilt } from "@/node/service/unbuilt";
 import { waitingTimes } from "@/node/service/waitingTimes";
 
 type Parts = Pick<Network, "events" | "sseManager" | "road"> &
@@ -36,6 +37,7 @@ type Parts = Pick<Network, "events" | "sseManager" | "road"> &
     readonly reports: Reports;
     readonly shell: ShellManager;
     readonly plugIn: PluginService;
+    readonly p2pServer: P2PServer;
   };
 
 export type MemberServices = ReturnType<typeof createMemberServices>;
@@ -52,7 +54,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
   signIn.onEnd(() => directoryStores.forgetContactTicket());
 
   // Transfers and sync drive: one of each for a sign-in. They still have its tables while they stop.
-  const { peerAddresses: peers } = unbuilt;
+  const peers = new P2PManager(signIn, parts.p2pServer);
   const comparison = { compareSoon: (paths: readonly string[]) => driveManager.compareSoon(paths) };
   const whiteList = new DriveWhiteListManager(waitingTimes.whiteListMs, comparison.compareSoon);
   const disk = new FileUtils(() => signIn.driveRoot, shell, whiteList);
@@ -69,6 +71,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     reports: reports.services.ReportManager,
     getServer: () => parts.rest.getAdminServerConfig(),
     broadcast,
+    peers,
   });
   const { MissionManager: missions } = transfers;
   const driveParts = { local, missions, broadcast, reports: reports.services.ReportManager };

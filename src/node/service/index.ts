@@ -1,5 +1,6 @@
 import { cpus } from "node:os";
 import type { Cleanup } from "@/common/cleanup";
+import { DeviceIdUtils } from "@/common/DeviceIdUtils";
 import type { ServiceName, ServiceOf } from "@/common/contract/calls";
 import type { Preference } from "@/common/node/Preference";
 import { Registry } from "@/common/node/registry";
@@ -14,6 +15,7 @@ import { createLogin } from "@/node/service/login/createLogin";
 import { createSession } from "@/node/service/login/createSession";
 import { SignIn } from "@/node/service/login/SignIn";
 import { SignIns } from "@/node/service/login/SignIns";
+import { P2PServer } from "@/node/service/peers/P2PServer";
 import { LaunchReport } from "@/node/service/nodeLaunchTiming";
 import { FavouriteLinks } from "@/node/service/plugin/FavouriteLinks";
 import { FileExplorerPluginServer, type PortRange } from "@/node/service/plugin/FileExplorerPluginServer";
@@ -23,7 +25,6 @@ import { createNetwork } from "@/node/service/rest/createNetwork";
 import { ShellManager } from "@/node/service/shell/ShellManager";
 import type { SseManager } from "@/node/service/sse/SseManager";
 import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
-import { unbuilt, type LateServer } from "@/node/service/unbuilt";
 import type { PathRecord } from "@/node/shellapp";
 
 /** What the process gives its services. */
@@ -42,6 +43,9 @@ export type ServiceHost = {
 
 /** The service objects that the invoke route reaches, by the names that callers use. */
 export type Services = { readonly [Name in ServiceName]: ServiceOf<Name> };
+
+/** Serves others on this machine or network. No window waits for it. */
+export type LateServer = { readonly start: () => Promise<void> };
 
 /** What the process serves over HTTP. */
 export type Hosted = {
@@ -74,6 +78,8 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
   };
 
   const plugIn = new PluginService(account, new FavouriteLinks(new Registry(host.paths.userData)));
+  const p2pServer = new P2PServer(() => DeviceIdUtils.getDeviceId(host.preference), process.env["NB_PEER_ADDRESS"]);
+  cleanup.add(() => p2pServer.close());
   const hashWorkers = new WorkerQueue(Math.min(4, Math.ceil(cpus().length / 2)));
   account.setWork({
     begin: (signal) =>
@@ -89,6 +95,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
           rest,
           plugIn,
           hashWorkers,
+          p2pServer,
           halyx: ofProcess.NimbraPipeIpc,
         };
         return { signIn, services: createMemberServices(signIn, host, parts) };
@@ -105,6 +112,6 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
     sseManager: network.sseManager,
     getSkey: () => account.session.vlSkey,
     lifeCycler,
-    lateServers: [new FileExplorerPluginServer({ ports: host.plugInPorts, service: plugIn, shell, cleanup }), unbuilt.p2pServer],
+    lateServers: [new FileExplorerPluginServer({ ports: host.plugInPorts, service: plugIn, shell, cleanup }), p2pServer],
   };
 }

@@ -21,9 +21,9 @@ import type { LocalCopies } from "@/node/service/fs/LocalCopies";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { MissionInitiator } from "@/node/service/operation/MissionInitiator";
+import type { P2PManager } from "@/node/service/peers/P2PManager";
 import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
-import type { PeerAddresses } from "@/node/service/unbuilt";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 export type FileManagerParts = {
@@ -36,7 +36,7 @@ export type FileManagerParts = {
   readonly missions: Pick<MissionManager, "del">;
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
   readonly comparison: Pick<DriveManager, "compareSoon">;
-  readonly peers: PeerAddresses;
+  readonly peers: Pick<P2PManager, "reportAddr">;
   /** Tells the pages. */
   readonly broadcast: (message: SseMessage) => void;
 };

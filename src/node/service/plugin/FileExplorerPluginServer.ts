@@ -6,7 +6,7 @@ import { FinderExtension } from "@/node/service/plugin/FinderExtension";
 import type { PluginService } from "@/node/service/plugin/PluginService";
 import { loadFileService } from "@/node/service/plugin/protocol";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
-import type { LateServer } from "@/node/service/unbuilt";
+import type { LateServer } from "@/node/service";
 
 /** The plug-in tries them all. */
 export type PortRange = { readonly lowest: number; readonly highest: number };

@@ -26,10 +26,11 @@ import { HttpError } from "@/node/service/rest/HttpError";
 import { toServedPath } from "@/node/service/rest/RestManager";
 import { createInitiator, createOperations } from "@/node/service/operation/createOperations";
 import type { FileOperationManager } from "@/node/service/operation/FileOperationManager";
+import { P2PManager } from "@/node/service/peers/P2PManager";
+import type { P2PServer } from "@/node/service/peers/P2PServer";
 import { createSpaceServices } from "@/node/service/room/createSpaceServices";
 import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 import { createTransferServices } from "@/node/service/transfer/createTransferServices";
-import { unbuilt } from "@/node/service/unbuilt";
 import { waitingTimes } from "@/node/service/waitingTimes";
 import { DriveClient, LinkClient } from "../../../../standins/clients.fixture";
 import type { Control } from "../../../../standins/control";
@@ -97,6 +98,8 @@ export async function openMemberAt(
   profile: string,
   { file, control }: Pick<Seat, "file" | "control">,
   times = waitingTimes,
+  /** For files from colleagues' machines. */
+  p2pServer?: P2PServer,
 ): Promise<TestMember> {
   const link = await LinkClient.open(file);
   const drive = await DriveClient.signIn(link);
@@ -130,7 +133,7 @@ export async function openMemberAt(
   const disk = new FileUtils(() => driveRoot, { hideFile: () => {} }, whiteList);
   const broadcast = (message: SseMessage): void => void signIn.told.push(message);
   const local = createLocalFiles(signIn, disk, broadcast);
-  const { peerAddresses: peers } = unbuilt;
+  const peers = p2pServer && new P2PManager(signIn, p2pServer);
   const { nimbra_admin_address: host, nimbra_admin_port: port, cacert_path: cacertPath } = drive.server;
   const server = { url: `https://${host}:${port}`, host, cacertPath };
   const events = createEventCenter();
@@ -141,6 +144,7 @@ export async function openMemberAt(
     local,
     hashWorkers,
     broadcast,
+    peers,
     getLists: () => lists.request,
     recent: spaces.RecentFileManager,
     reports: { oss: () => {}, ossNoAuth: () => {}, moniter: () => {}, moniterNoAuth: () => {} },
@@ -166,7 +170,16 @@ export async function openMemberAt(
   const shell = { openFile: (path: string) => void opened.push(path) };
   const colleague = (await control.members()).find((other) => other.vid !== vid)?.vid ?? "";
   const files = {
-    ...createFileServices(signIn, { ...listParts, lists, shell, initiator, comparison, peers, broadcast, times }),
+    ...createFileServices(signIn, {
+      ...listParts,
+      lists,
+      shell,
+      initiator,
+      comparison,
+      peers: peers ?? { reportAddr: async () => {} },
+      broadcast,
+      times,
+    }),
     FileOperator: operator,
   };
   const boxes: MessageBox[] = [];

@@ -186,11 +186,6 @@ export class MissionEngines {
     this.progress.end(mission);
     Object.assign(mission, { isP2PDownload: false, isP2PDownloading: false, syncByteCount: 0 });
     mission.transformSubState = DownloadPending;
-    mission.beginUnstoppable();
-    const goOn = (): void => {
-      mission.unStoppablePromiseResolve();
-      if (this.running.has(mission)) this.parts.downloader.add(mission);
-    };
-    this.parts.tempFiles.remove([mission]).then(goOn, goOn);
+    this.parts.downloader.add(mission); // goes on where it has left off itself
   };
 }

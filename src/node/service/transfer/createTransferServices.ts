@@ -3,11 +3,14 @@ import type { AdminServerAddress } from "@/common/contract/restManager";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import type { HttpRoad } from "@/common/node/HttpRoad";
 import type { Preference } from "@/common/node/Preference";
+import { Vorlix_ReportAddrFunc } from "@/common/wire/files";
 import type { InvokeShell } from "@/node/lib/invoke";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { RecentFileManager } from "@/node/service/recent/RecentFileManager";
+import { createPeers } from "@/node/service/peers/createPeers";
+import type { P2PManager } from "@/node/service/peers/P2PManager";
 import { CdnUploader } from "@/node/service/transfer/blocks/CdnUploader";
 import type { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 import { CompanyCipher } from "@/node/service/transfer/CompanyCipher";
@@ -36,6 +39,8 @@ export type TransferParts = {
   readonly preference: Pick<Preference, "get" | "set">;
   readonly invokeShell: InvokeShell;
   readonly broadcast: (message: SseMessage) => void;
+  /** Without it, all files come from the company's storage. */
+  readonly peers?: P2PManager;
 };
 
 /** Uploads and downloads of a sign-in. They end before its store closes. */
@@ -51,13 +56,15 @@ export function createTransferServices(signIn: SignIn, parts: TransferParts) {
   const cipher = new CompanyCipher(parts.halyx, parts.preference, signIn);
   const rows = new MissionRows(tables.files, corpId);
   const repair = new MissionRepair(corpId, tables, lists, tellPages);
+  const addresses = new AddressRequest(signIn, parts.getServer, repair);
   const downloader = new Downloader({
     road,
     cipher,
-    addresses: new AddressRequest(signIn, parts.getServer, repair),
+    addresses,
     ensureDownloadTempDir: () => disk.ensureDownloadTempDir(),
   });
   signIn.onEnd(() => downloader.close()); // after the manager has cancelled what runs
+  const peers = parts.peers && createPeers(signIn, parts.peers, { ...parts, addresses, cipher });
   const manager = new MissionManager({
     signIn,
     disk,
@@ -67,6 +74,8 @@ export function createTransferServices(signIn: SignIn, parts: TransferParts) {
     tellPages,
     tempFiles: new TempFiles(() => disk.getDownloadTempdDir(), corpId),
     downloader,
+    peers,
+    shouldP2PDownload: peers?.shouldP2PDownload,
     uploader: new Uploader({
       rows,
       repair,
@@ -88,7 +97,10 @@ export function createTransferServices(signIn: SignIn, parts: TransferParts) {
       await recent.recordFileOpenOpToRecent(file_id);
     },
   }).initEventListener(manager);
-  new MissionLogReporter({ signIn, recent, reports: parts.reports }).initEventListener(manager);
+  const tellHolder = async (fileId: string): Promise<void> =>
+    parts.peers?.reportAddr({ func: Vorlix_ReportAddrFunc.kReportDownloadFile, fileId: [fileId] });
+  new MissionLogReporter({ signIn, recent, reports: parts.reports, tellHolder }).initEventListener(manager);
+  peers?.initListener(manager);
   signIn.onEnd(() => manager.tryToStopAllMissionsAndReset());
   return { MissionManager: manager };
 }
