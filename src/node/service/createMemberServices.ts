@@ -74,8 +74,8 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     peers,
   });
   const { MissionManager: missions } = transfers;
-  const driveParts = { local, missions, broadcast, reports: reports.services.ReportManager };
-  const downStreamParts = createDownStream(signIn, { ...driveParts, comparison });
+  const driveParts = { local, missions, broadcast, comparison, reports: reports.services.ReportManager };
+  const downStreamParts = createDownStream(signIn, driveParts);
   const listParts = { ...local, missions, downStream: downStreamParts.downStream };
   const lists = createFileLists(signIn, listParts);
   const operationParts = { ...lists, paths: local.paths, missions, broadcast };

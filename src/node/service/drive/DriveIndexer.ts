@@ -1,14 +1,17 @@
+import { open } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import { VersionAction, VersionState } from "@/common/constants/fileItem";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
+import { inChunks } from "@/common/utils/inChunks";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import type { ConflictCopies } from "@/node/service/drive/ConflictCopies";
 import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
 import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
 import type { DriveLists } from "@/node/service/drive/DriveLists";
+import type { DriveManager } from "@/node/service/drive/DriveManager";
 import type { EarlyUploads } from "@/node/service/drive/EarlyUploads";
 import type { FsWatchEventLevel } from "@/node/service/drive/fsEvents";
 import { findFolderOf, PathType, type PathParser } from "@/node/service/drive/PathParser";
@@ -28,6 +31,7 @@ import type { MissionManager } from "@/node/service/transfer/MissionManager";
 const { Synced_LocalChanged, Synced_OutOfDate, Synced_UpToDate } = VersionState;
 const label = "DriveIndexer";
 const mostTries = 5;
+const foldersAtOnce = 8;
 
 export type IndexerParts = {
   readonly signIn: SignIn;
@@ -44,6 +48,7 @@ export type IndexerParts = {
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
   readonly earlyUploads: Pick<EarlyUploads, "replace">;
   readonly reports: Pick<ReportManager, "oss">;
+  readonly comparison: Pick<DriveManager, "compareSoon">;
   /** Tells the pages. */
   readonly broadcast: (message: SseMessage) => void;
   /** The system's file browser shows the drive folder's state anew. */
@@ -96,17 +101,22 @@ export class DriveIndexer {
     if (!(await this.takesUploads(folder))) return this.refuse(wanted);
     const uploads: string[] = [];
     const edits: FileItem[] = [];
+    const folders: string[] = [];
     for (const path of wanted) {
       const found = await look(path);
       if (!found) continue;
+      if (found.isDirectory()) {
+        folders.push(path);
+        continue;
+      }
       const known = await this.findVacant(path);
-      if (found.isDirectory()) await this.createFolder(path, folder, known);
-      else if (known?.isFile() && !known.isUploadingFileItem()) {
+      if (known?.isFile() && !known.isUploadingFileItem()) {
         if (await this.parts.local.copies.adopt(known)) continue;
         if (known.baseStoreId !== "" && known.baseStoreId === known.store_id) edits.push(known);
         else uploads.push(path);
       } else uploads.push(path);
     }
+    for (const part of inChunks(folders, foldersAtOnce)) await Promise.all(part.map((path) => this.createFolder(path, folder)));
     await this.uploadVersions(edits.map((row) => ({ row, path: this.parts.local.disk.localPath(row) })));
     await this.uploadFiles(uploads, folder.spaceId, folder.id);
   }
@@ -128,8 +138,10 @@ export class DriveIndexer {
     return row && row.diskPath === "" ? row : undefined;
   }
 
-  private async createFolder(path: string, { spaceId, id }: Folder, known: FileItem | undefined): Promise<void> {
+  /** Alone: something may have been moved into it that the server has already. What else is in it follows by the next comparison. */
+  private async createFolder(path: string, { spaceId, id }: Folder): Promise<void> {
     const { local, operator, signIn } = this.parts;
+    const known = await this.findVacant(path);
     if (known?.isDirectory()) await local.paths.mkdirForFileItem(known);
     else await operator.takeDirectory(path, signIn.corpId, spaceId, id);
   }
@@ -153,7 +165,7 @@ export class DriveIndexer {
 
   private async uploadFiles(paths: readonly string[], spaceId: string, folderId: string): Promise<void> {
     const wanted: string[] = [];
-    for (const path of paths) if (await DriveFileFilter.filter(path)) wanted.push(path);
+    for (const path of paths) if ((await DriveFileFilter.filter(path)) && (await this.isFree(path))) wanted.push(path);
     if (wanted.length === 0) return;
     const earlier = new Map((await this.files.getUploadsFrom(dirname(wanted[0]!))).map((row) => [row.uploadFilePath, row]));
     // One that has failed goes on: a second one beside it would be a second file.
@@ -163,6 +175,19 @@ export class DriveIndexer {
     if (added.length === 0) return;
     this.report("file_operate_upload/drive");
     await this.parts.initiator.uploadFilePaths(added, spaceId, folderId, null, label);
+  }
+
+  /** Of a file that another program keeps to itself the turn comes when that is done. One that is only read goes up all the same. */
+  private async isFree(path: string): Promise<boolean> {
+    try {
+      await (await open(path, "r+")).close();
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "EBUSY") return true;
+      const lookAgain = (): void => this.parts.comparison.compareSoon([path]);
+      this.parts.local.disk.ensureFileNotLocked(path).then(lookAgain, () => {}); // the member's next write is noticed
+      return false;
+    }
+    return true;
   }
 
   private async startUploads(rows: readonly FileItem[]): Promise<void> {
@@ -198,7 +223,7 @@ export class DriveIndexer {
         this.log.warn("an edit of a file that is not known", path, source);
         continue;
       }
-      if (row.isUploadingFile() || !(await this.hasNewContent(row, path))) continue;
+      if (row.isUploadingFile() || !(await this.isFree(path)) || !(await this.hasNewContent(row, path))) continue;
       const isAtTop = row.isRootItem();
       const answer = answers.get(row.father_id) ?? this.takesVersions(row, isReadOnlyRoom);
       answers.set(row.father_id, answer);

@@ -192,7 +192,7 @@ test("a drive folder that is away and comes back has lost nothing, here or on th
   const count = async (): Promise<number> => unpackCopies(await member.tables.files.packCopies(spaceId)).length;
   const before = [await count(), await served()];
   renameSync(root, `${root}-away`);
-  await vi.waitFor(() => readFileSync(join(root, ".Nimbra")), 10_000); // it has begun anew
+  await expect.poll(count).toBe(0); // another one has begun
   rmSync(root, { recursive: true, force: true });
   renameSync(`${root}-away`, root);
   await expect.poll(count).toBe(before[0]);

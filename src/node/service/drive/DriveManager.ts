@@ -58,6 +58,7 @@ export class DriveManager {
   private claimTimer?: NodeJS.Timeout;
   /** Starts and stops, one after the other. */
   private turn: Promise<void> = Promise.resolve();
+  private turns = 0;
   private lock?: FileLock;
   private isWanted = false;
   private watched = "";
@@ -94,11 +95,15 @@ export class DriveManager {
 
   /** Whether everything that is known of has been dealt with, but for transfers. */
   get isIdle(): boolean {
-    return this.watcher.isIdle && this.parts.downStream.isIdle && this.postponed.size === 0;
+    return this.turns === 0 && this.watcher.isIdle && this.parts.downStream.isIdle && this.postponed.size === 0;
   }
 
   private inTurn(task: () => Promise<void>): Promise<void> {
-    this.turn = this.turn.then(task).catch((error: unknown) => this.log.error("the sync drive", error));
+    this.turns++;
+    this.turn = this.turn
+      .then(task)
+      .catch((error: unknown) => this.log.error("the sync drive", error))
+      .finally(() => this.turns--);
     return this.turn;
   }
 
@@ -210,6 +215,7 @@ export class DriveManager {
         outdated.map(({ file_id }) => file_id),
       );
       const failed = await signIn.tables.files.getFailedKeptDownloads(space_id);
+      if (failed.length === 0) continue;
       const ids = await missions.add(
         failed.map(({ local_id = 0 }) => local_id),
         { syncType: 0 },

@@ -37,7 +37,7 @@ export function createDownStream(signIn: SignIn, parts: DownStreamNeeds) {
   return { conflicts, restarter, downStream: new DownStreamSynchronizer({ ...parts, signIn, conflicts, restarter }) };
 }
 
-type DriveNeeds = Omit<DownStreamNeeds, "comparison"> &
+type DriveNeeds = DownStreamNeeds &
   ReturnType<typeof createDownStream> & {
     readonly whiteList: DriveWhiteListManager;
     readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;

@@ -159,8 +159,8 @@ export async function openMemberAt(
   });
   const { MissionManager: missions } = transfers;
   const reports = { moniter: () => {}, oss: () => {} };
-  const driveParts = { local, missions, broadcast, reports };
-  const downStreamParts = createDownStream(signIn, { ...driveParts, comparison });
+  const driveParts = { local, missions, broadcast, comparison, reports };
+  const downStreamParts = createDownStream(signIn, driveParts);
   const listParts = { ...local, missions, downStream: downStreamParts.downStream };
   const lists = createFileLists(signIn, listParts);
   const operationParts = { ...lists, paths: local.paths, missions, broadcast };
