@@ -3,7 +3,7 @@ import type { SpaceInfo } from "@/common/contract/roomManager";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 
 const names = (id: string | undefined): boolean => Boolean(id) && id !== "0";
-const isFromOutside = ({ circle_id, group_id, is_xid, extern_corp_id }: MemberEntry): boolean =>
+export const isFromOutside = ({ circle_id, group_id, is_xid, extern_corp_id }: MemberEntry): boolean =>
   names(circle_id) || names(group_id) || is_xid === true || Boolean(extern_corp_id);
 
 /** The server's record as pages hold it. `known` is the space as the page has it: what the page notes in it stays. */

@@ -83,4 +83,5 @@ export const general: Record<keyof typeof sameKeys, string> = {
   "系统限制，暂无权限": "Restricted by the system: no permission",
   "通过 sharecode 获取文档信息失败": "Failed to get the document from its share code",
   "Nimbra运行异常，请重新启动后再试": "Nimbra has a problem. Restart it and try again.",
+  更多: "More",
 };

@@ -21,6 +21,8 @@ type PartName =
  * stand; one that has no component here draws nothing, nor does what would open it.
  */
 export const lazyParts: Readonly<Partial<Record<PartName, Component>>> = {
+  LeftBarSpaceMoreMenu: defineAsyncComponent(() => import("@/renderer/pages/index/leftBar/LeftBarSpaceMoreMenu.vue")),
+  LeftBarSpaceRightMenu: defineAsyncComponent(() => import("@/renderer/pages/index/leftBar/LeftBarSpaceRightMenu.vue")),
   FileToolbarMember: defineAsyncComponent(() => import("@/renderer/pages/index/space/FileToolbarMember.vue")),
   CreateSpaceDialog: defineAsyncComponent(() => import("@/renderer/spaces/CreateSpaceDialog.vue")),
   FileOperationCard: defineAsyncComponent(() => import("@/renderer/transfers/FileOperationCard.vue")),

@@ -1,13 +1,10 @@
 import { shallowRef } from "vue";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import { useMessages } from "@/renderer/components/overlay/overlays";
+import { isPinned, placesOf, useSpacePlaces } from "@/renderer/pages/index/leftBar/useSpacePlaces";
 import { usePlatform } from "@/renderer/platform/platform";
 import { partition, sortAll } from "@/renderer/spaces/SpaceSortHelper";
 import { useStore } from "@/renderer/useStore";
-
-type Places = ReadonlyMap<string, Pick<SpaceItem, "position" | "topPosition">>;
-
-const isPinned = ({ topPosition }: SpaceItem): boolean => topPosition !== 0;
 
 /** The list with one of its spaces moved to just before or after another. */
 export function moveSpace(
@@ -26,15 +23,11 @@ export function useSpaceDrag() {
   const { Api } = usePlatform();
   const store = useStore();
   const { toast } = useMessages();
+  const { setPlaces } = useSpacePlaces();
 
   const dragged = shallowRef<SpaceItem>();
   /** Where it would go now. */
   const target = shallowRef<{ readonly id: string; readonly isAfter: boolean }>();
-
-  function setPlaces(places: Places): void {
-    const spaceList = store.state.folder.spaceList.map((space) => ({ ...space, ...places.get(space.id) }));
-    store.commit("folder_setSpaceList", { spaceList });
-  }
 
   async function reorder(moved: SpaceItem, beside: SpaceItem, isAfter: boolean): Promise<void> {
     const { top, normal } = partition(sortAll(store.getters.folder_spaceListWithoutPersonalSpace));
@@ -42,7 +35,7 @@ export function useSpaceDrag() {
     const sorted = moveSpace(group, moved, beside, isAfter);
     if (sorted.every((space, at) => space === group[at])) return;
 
-    const before: Places = new Map(group.map(({ id, position, topPosition }) => [id, { position, topPosition }]));
+    const before = placesOf(group);
     setPlaces(
       new Map(
         sorted.map(({ id }, at) => [

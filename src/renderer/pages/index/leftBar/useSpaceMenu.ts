@@ -1,0 +1,33 @@
+import { computed } from "vue";
+import { AuthType, OperationCodes as codes, SpaceSecondPage } from "@/renderer/DriveConstants";
+import type { MenuItem } from "@/renderer/components/overlay/menuItems";
+import type { SpaceMenuFacts } from "@/renderer/pages/index/leftBar/spaceMenus";
+import { useSpaceActions } from "@/renderer/pages/index/leftBar/useSpaceActions";
+import { useSpaceLevels } from "@/renderer/spaces/useSpaceLevels";
+import { useStore } from "@/renderer/useStore";
+
+/** What both menus of a space share. */
+export function useSpaceMenu(spaceId: () => string) {
+  const store = useStore();
+  const { isPersonalCorp } = useSpaceLevels();
+  const actions = useSpaceActions(spaceId);
+  const { space, addMember } = actions;
+
+  const facts = computed((): SpaceMenuFacts => ({
+    isPersonalCorp: isPersonalCorp.value,
+    canPickMembers: store.state.config.isSupportContactByHalyx,
+    isDebugging: store.state.config.enableDebugModel,
+  }));
+  const acts: Readonly<Record<MenuItem["key"], () => unknown>> = {
+    [codes.kOperation_SpaceTop]: actions.switchSpaceTop,
+    [codes.kOperation_SpaceShield]: actions.shield,
+    [codes.kOperation_SpaceAddMember]: () => addMember({ showHalyxContacts: true }),
+    [codes.kOperation_SpaceRename]: actions.renameSpace,
+    [codes.client_kOperation_SpaceManager]: () => addMember(),
+    [codes.client_kOperation_SpaceShowSecureSetting]: () => addMember({ page: SpaceSecondPage.setting }),
+    [codes.kOperation_SpaceExit]: () => actions.exitSpace(space.value.operatorAuth === AuthType.kManage),
+    [codes.kOperation_SpaceDelete]: actions.disbandSpace,
+    debug: actions.debug,
+  };
+  return { space, facts, askServer: actions.askServer, choose: (key: MenuItem["key"]): void => void acts[key]?.() };
+}
