@@ -29,6 +29,7 @@ export default defineConfig({
         start: entry("standins/start.ts"),
         bench: entry("bench/index.ts"),
         crashLoop: entry("tests/crash/crashLoop.ts"),
+        syncLoop: entry("tests/sync/syncLoop.ts"),
         benchLogging: entry("bench/loggingChild.ts"),
         benchDrivePeer: entry("bench/drivePeer.ts"),
         benchWindow: entry("bench/furtherWindow.ts"),

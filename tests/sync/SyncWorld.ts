@@ -1,0 +1,375 @@
+import {
+  closeSync,
+  copyFileSync,
+  constants,
+  existsSync,
+  ftruncateSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+  writeSync,
+} from "node:fs";
+import { basename, dirname, join, relative } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { startStandins, type Standins } from "../../standins";
+import type { Seat } from "../../standins/seats";
+import { Contents, digestOf } from "./Contents";
+import { Died, MemberProcess } from "./memberProcess";
+import { keptFolder, type Act, type Step, type Who } from "./steps";
+
+const kindOfFolder = 1;
+const mostRounds = 12;
+
+type Client = { readonly who: Who; readonly profile: string; readonly seat: Seat; process: MemberProcess; isOpen: boolean };
+/** Digests by path; of folders an empty text. */
+type Tree = ReadonlyMap<string, string>;
+
+/** Two members with a drive folder each, a colleague of theirs, and the servers between them. */
+export class SyncWorld {
+  /** Nothing has gone wrong since the clients were new. */
+  private isSound = false;
+  private spaceCount = 0;
+  private spaceId = "";
+  private spaceName = "";
+  private contents = new Contents("");
+  private outside = 0;
+  /** Which of them has taken something out of the folder: it is no longer kept there. */
+  private readonly removers = new Set<Who>();
+
+  private constructor(
+    private readonly folder: string,
+    private readonly standins: Standins,
+    private readonly clients: readonly [Client, Client],
+    private readonly colleague: string,
+    private readonly entry: string,
+  ) {}
+
+  /** `entry` is the program whose processes serve members. */
+  static async open(folder: string, entry: string): Promise<SyncWorld> {
+    const standins = await startStandins({ profile: join(folder, "0") });
+    const openClient = async (who: Who): Promise<Client> => {
+      const profile = join(folder, String(who));
+      mkdirSync(profile, { recursive: true });
+      const seat = who === 0 ? standins : await standins.join(profile);
+      return { who, profile, seat, process: new MemberProcess(entry), isOpen: false };
+    };
+    const clients = [await openClient(0), await openClient(1)] as const;
+    const own = await Promise.all(clients.map(async ({ seat }) => (await seat.control.halyx()).vid));
+    const members = await standins.control.members();
+    const colleague = members.find(({ vid }) => !own.includes(vid))!.vid;
+    return new SyncWorld(folder, standins, [...clients], colleague, entry);
+  }
+
+  async close(): Promise<void> {
+    for (const { process } of this.clients) await process.end();
+    await this.standins.close();
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 3 });
+  }
+
+  /** Answers what is not as it should be afterwards. */
+  async run(steps: readonly Step[]): Promise<readonly string[]> {
+    await this.begin();
+    this.isSound = false;
+    const faults = await this.work(steps);
+    this.isSound = faults.length === 0;
+    return faults;
+  }
+
+  private async work(steps: readonly Step[]): Promise<readonly string[]> {
+    for (const step of steps) {
+      await this.act(step);
+      await delay(step.pauseMs);
+    }
+    await this.control.behave();
+    const tree = await this.settle();
+    if (!tree) return ["restless: it never settles"];
+    const faults = this.check(tree);
+    return faults.length > 0 ? faults : this.checkRest(tree);
+  }
+
+  private get control(): Standins["control"] {
+    return this.standins.control;
+  }
+
+  // The beginning
+
+  private async begin(): Promise<void> {
+    const { control, colleague, clients } = this;
+    await control.behave();
+    if (this.spaceId) await control.removeSpace(colleague, this.spaceId);
+    this.spaceName = `s${++this.spaceCount}`;
+    this.spaceId = await control.addSpace(colleague, this.spaceName);
+    this.contents = new Contents(this.spaceName);
+    this.removers.clear();
+    const folderId = await control.addFile(colleague, this.spaceId, keptFolder, { kind: kindOfFolder });
+    for (const name of ["x.txt", "y.txt"])
+      await control.putFile(colleague, this.spaceId, name, Buffer.from(this.contents.make("c")), { folderId });
+    await Promise.all(
+      clients.map(async (client) => {
+        if (!this.isSound) await this.wipe(client);
+        await this.start(client);
+        await client.process.ask("learnSpaces");
+        await client.process.ask("hear", this.spaceId);
+        await client.process.ask("keep", folderId);
+      }),
+    );
+    if (!(await this.settle())) throw new Error("the beginning does not settle");
+  }
+
+  /** What went wrong is not to go on. */
+  private async wipe(client: Client): Promise<void> {
+    await this.quit(client);
+    for (const name of readdirSync(client.profile))
+      if (name === "drive" || name.startsWith("member.sqlite")) rmSync(join(client.profile, name), { recursive: true });
+  }
+
+  private async quit(client: Client): Promise<void> {
+    if (client.isOpen) await this.orDead(client.process.ask("close"));
+    client.isOpen = false;
+  }
+
+  /** Tried again where the client dies meanwhile, or meets a fault before its sign-in. */
+  private async start(client: Client): Promise<void> {
+    if (client.process.hasDied) client.isOpen = false;
+    for (let tries = 0; !client.isOpen; tries++) {
+      if (client.process.hasDied) client.process = new MemberProcess(this.entry);
+      try {
+        await client.process.ask("open", client.profile, client.seat.file);
+        client.isOpen = true;
+      } catch (error) {
+        if (tries === mostRounds) throw error;
+      }
+    }
+  }
+
+  private async orDead(task: Promise<unknown>): Promise<void> {
+    await task.catch((error: unknown) => {
+      if (!(error instanceof Died)) throw error;
+    });
+  }
+
+  // What happens
+
+  private async act(step: Act): Promise<void> {
+    try {
+      if ("who" in step) await this.actAs(this.clients[step.who], step);
+      else if (step.do === "fail") await this.control.misbehave(step.fault);
+      else if (step.do === "settle") await this.settle(3);
+      else await this.actOnServer(step);
+    } catch (error) {
+      // Somebody else was quicker, as it happens to members.
+      if (!["ENOENT", "EEXIST", "ENOTDIR", "EISDIR", "ENOTEMPTY", "EINVAL"].includes((error as NodeJS.ErrnoException).code ?? ""))
+        throw error;
+    }
+  }
+
+  private async actAs(client: Client, step: Extract<Act, { who: Who }>): Promise<void> {
+    const top = this.topOf(client);
+    if (step.do === "hear") {
+      if (client.isOpen) await client.process.ask("hear", this.spaceId).catch(() => {}); // a fault, or its end
+    } else if (step.do === "quit") await this.quit(client);
+    else if (step.do === "start") await this.start(client);
+    else if (step.do === "kill") {
+      if (client.isOpen) await this.orDead(client.process.ask("dieAfter", step.calls));
+    } else if (step.do === "save") await this.save(client, join(top, step.at), step.how);
+    else if (step.do === "makeFolder") mkdirSync(join(top, step.at), { recursive: true });
+    else if (step.do === "remove") {
+      const gone = join(client.profile, `gone${++this.outside}`);
+      renameSync(join(top, step.at), gone); // in one moment, so that it is known what went
+      this.removers.add(client.who);
+      for (const path of filesBelow(gone)) this.contents.giveUp(readFileSync(path));
+    } else if (step.do === "copy") {
+      const [from, to] = [join(top, step.at), join(top, step.to)];
+      copyFileSync(from, to, constants.COPYFILE_EXCL);
+      this.contents.copy(readFileSync(to));
+    } else this.move(client, join(top, step.at), join(top, step.to));
+  }
+
+  private move(client: Client, from: string, to: string): void {
+    if (from === to) return;
+    const replaced = existsSync(to) ? readFileSync(to) : undefined;
+    const bytes = replaced && readFileSync(from);
+    if (!replaced) mkdirSync(dirname(to), { recursive: true });
+    renameSync(from, to);
+    if (!replaced || !bytes) return;
+    // The server keeps the file under its old name, too: nothing that a member does in the folder deletes there.
+    this.contents.giveUp(replaced);
+    this.contents.copy(bytes);
+    this.removers.add(client.who);
+  }
+
+  private async save({ who }: Client, path: string, how: "write" | "replace" | "slowly"): Promise<void> {
+    const bytes = Buffer.from(this.contents.make("ab"[who]!));
+    mkdirSync(dirname(path), { recursive: true });
+    if (how === "replace") {
+      const draft = `${path}.part`;
+      writeFileSync(draft, bytes);
+      const replaced = existsSync(path) ? readFileSync(path) : undefined;
+      renameSync(draft, path);
+      if (replaced) this.contents.giveUp(replaced);
+      return;
+    }
+    const file = openSync(path, constants.O_RDWR | constants.O_CREAT);
+    try {
+      const replaced = readFileSync(file);
+      ftruncateSync(file, 0);
+      if (how === "write") writeSync(file, bytes, 0, bytes.length, 0);
+      else {
+        writeSync(file, bytes, 0, 20, 0);
+        await delay(150);
+        writeSync(file, bytes, 20, bytes.length - 20, 20);
+      }
+      if (replaced.length > 0) this.contents.giveUp(replaced);
+    } finally {
+      closeSync(file);
+    }
+  }
+
+  private async actOnServer(step: Extract<Act, { do: "put" | "removeServed" | "moveServed" }>): Promise<void> {
+    const { control, colleague, spaceId } = this;
+    const entries = await this.listServed();
+    const found = entries.get(step.at);
+    const folderOf = (path: string): string | undefined => entries.get(dirname(path))?.id;
+    if (step.do === "put") {
+      const folderId = folderOf(step.at);
+      if (found?.isFolder || !folderId) return;
+      const bytes = Buffer.from(this.contents.make("c"));
+      if (found) {
+        this.contents.giveUp(await control.contentOf(found.id));
+        await control.putVersion(colleague, found.id, bytes);
+      } else await control.putFile(colleague, spaceId, basename(step.at), bytes, { folderId });
+    } else if (step.do === "removeServed") {
+      if (!found) return;
+      for (const [path, { id, isFolder }] of entries)
+        if (!isFolder && (path === step.at || path.startsWith(`${step.at}/`))) this.contents.giveUp(await control.contentOf(id));
+      await control.removeFile(colleague, found.id);
+    } else {
+      const folderId = folderOf(step.to);
+      if (!found || !folderId || entries.has(step.to) || `${step.to}/`.startsWith(`${step.at}/`)) return;
+      if (dirname(step.at) !== dirname(step.to)) await control.moveFile(colleague, found.id, spaceId, folderId);
+      await control.renameFile(colleague, found.id, basename(step.to));
+    }
+  }
+
+  // The end
+
+  /** Undefined when it does not come to rest. */
+  private async settle(rounds = mostRounds): Promise<Tree | undefined> {
+    let last = "";
+    for (let round = 0; round < rounds; round++) {
+      await Promise.all(
+        this.clients.map(async (client) => {
+          await this.start(client);
+          await this.orDead(client.process.ask("hear", this.spaceId));
+          await this.orDead(client.process.ask("settle"));
+        }),
+      );
+      const tree = await this.readServed();
+      const now = JSON.stringify([[...tree], this.clients.map((client) => this.describe(client))]);
+      if (now === last) return tree;
+      last = now;
+    }
+    return undefined;
+  }
+
+  private check(served: Tree): string[] {
+    const faults: string[] = [];
+    for (const client of this.clients) {
+      const name = "ab"[client.who]!;
+      const top = this.topOf(client);
+      const local = new Set(filesBelow(top).map((path) => relative(top, path)));
+      for (const path of local) {
+        const own = digestOf(readFileSync(join(top, path)));
+        const theirs = served.get(path);
+        if (theirs === undefined) faults.push(`apart: only ${name} has ${path}, ${this.contents.nameOf(own)}`);
+        else if (own !== theirs)
+          faults.push(`apart: ${name} has ${this.contents.nameOf(own)} as ${path}, the server ${this.contents.nameOf(theirs)}`);
+      }
+      if (this.removers.has(client.who)) continue;
+      for (const [path, digest] of served)
+        if (digest !== "" && !local.has(path)) faults.push(`apart: ${name} lacks ${path}, ${this.contents.nameOf(digest)}`);
+    }
+    const isSomewhere = (digest: string): boolean =>
+      this.clients.some(({ profile }) =>
+        filesBelow(join(profile, "drive")).some((path) => digestOf(readFileSync(path)) === digest),
+      );
+    return [...faults, ...this.contents.check([...served.values()].filter(Boolean), isSomewhere)];
+  }
+
+  /** One more round, and one more start, change nothing. */
+  private async checkRest(served: Tree): Promise<string[]> {
+    const before = JSON.stringify([[...served], this.clients.map((client) => this.describe(client))]);
+    const { length } = await this.control.requests({ peer: "storage" });
+    await Promise.all(this.clients.map(({ process }) => process.ask("compareAll")));
+    if (this.spaceCount % 4 === 0) for (const client of this.clients) await this.quit(client); // a start takes its time
+    await this.settle();
+    const after = JSON.stringify([[...(await this.readServed())], this.clients.map((client) => this.describe(client))]);
+    const transfers = (await this.control.requests({ peer: "storage" })).length - length;
+    return [
+      ...(after === before ? [] : [`restless: one more round changes\n${before}\nto\n${after}`]),
+      ...(transfers === 0 ? [] : [`restless: one more round makes ${transfers} requests for bytes`]),
+    ];
+  }
+
+  private topOf({ profile }: Client): string {
+    return join(profile, "drive", "Acme", this.spaceName);
+  }
+
+  private describe(client: Client): readonly string[] {
+    const top = this.topOf(client);
+    return filesBelow(top).map((path) => {
+      const { ino, size, mtimeMs } = statSync(path);
+      return `${relative(top, path)} ${ino} ${size} ${mtimeMs}`;
+    });
+  }
+
+  private async listServed(): Promise<ReadonlyMap<string, { readonly id: string; readonly isFolder: boolean }>> {
+    const entries = await this.control.filesOf(this.colleague, this.spaceId);
+    const byId = new Map(entries.map((entry) => [entry.id, entry]));
+    const pathOf = (id: string): string => {
+      const entry = byId.get(id);
+      return entry ? join(pathOf(entry.parentId), entry.name) : "";
+    };
+    return new Map(entries.map(({ id, kind }) => [pathOf(id), { id, isFolder: kind === kindOfFolder }]));
+  }
+
+  private async readServed(): Promise<Tree> {
+    const tree = new Map<string, string>();
+    for (const [path, { id, isFolder }] of await this.listServed())
+      tree.set(path, isFolder ? "" : (await this.control.contentOf(id)).md5);
+    return new Map([...tree].toSorted(([one], [other]) => one.localeCompare(other)));
+  }
+
+  /** What each side has, for whoever looks into a failure. */
+  async tell(): Promise<string> {
+    const served = await this.readServed();
+    const lines = [...served].map(([path, digest]) => `  ${path} ${digest && this.contents.nameOf(digest)}`);
+    for (const client of this.clients) {
+      const drive = join(client.profile, "drive");
+      lines.push(`${"ab"[client.who]}:`);
+      for (const path of filesBelow(drive))
+        lines.push(`  ${relative(drive, path)} ${this.contents.nameOf(digestOf(readFileSync(path)))}`);
+      const rows = await client.process.ask("rows", this.spaceId).catch((error: unknown) => [String(error)]);
+      lines.push(...rows);
+    }
+    return ["server:", ...lines].join("\n");
+  }
+}
+
+const markers = new Set([".Nimbra", ".lock", "served", "date"]);
+
+function filesBelow(path: string): readonly string[] {
+  if (!existsSync(path)) return [];
+  if (lstatSync(path).isFile()) return [path];
+  const entries = readdirSync(path, { recursive: true, withFileTypes: true });
+  return entries
+    .filter((entry) => entry.isFile() && !markers.has(entry.name))
+    .map((entry) => join(entry.parentPath, entry.name))
+    .toSorted();
+}

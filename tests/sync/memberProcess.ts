@@ -1,0 +1,142 @@
+import { fork, type ChildProcess } from "node:child_process";
+import { once } from "node:events";
+import fs from "node:fs/promises";
+import https from "node:https";
+import { syncBuiltinESMExports } from "node:module";
+import { Worker } from "node:worker_threads";
+import { settle, shortTimes } from "@/node/service/drive/drive.fixture";
+import { openMemberAt, type TestMember } from "@/node/service/room/member.fixture";
+import { openControl } from "../../standins/control";
+import type { StandinsFile } from "../../standins/profile";
+
+let member: TestMember | undefined;
+let callsLeft = Infinity;
+
+const opened = (): TestMember => {
+  if (!member) throw new Error("the member's client is closed");
+  return member;
+};
+
+/** What a client does when it is told to, in its own process. */
+const commands = {
+  async open(profile: string, file: StandinsFile): Promise<void> {
+    member = await openMemberAt(profile, { file, control: openControl(file.control) }, shortTimes);
+    await commands.learnSpaces().catch(() => {}); // those of the last time are known
+    await member.drive.start();
+  },
+  async close(): Promise<void> {
+    await member?.close();
+    member = undefined;
+  },
+  async learnSpaces(): Promise<void> {
+    await opened().RoomManager.getRoomListExceptTrashRoom({}, false);
+  },
+  /** As the shell does when it hears that somebody has changed the space. */
+  async hear(spaceId: string): Promise<void> {
+    const { FileListFetcher: fetcher, corpId } = opened();
+    await fetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  },
+  /** The member wants the folder on this machine, now and later. */
+  async keep(folderId: string): Promise<void> {
+    const { MissionManager: missions, tables } = opened();
+    const row = await tables.files.getFileItemByRemoteFileId(folderId);
+    if (!row) throw new Error("the folder is not listed");
+    await missions.downloadDir(row.local_id!);
+  },
+  settle: (): Promise<void> => settle(opened(), 250),
+  async compareAll(): Promise<void> {
+    opened().drive.compareAll();
+  },
+  async dieAfter(calls: number): Promise<void> {
+    callsLeft = calls;
+  },
+  /** For whoever looks into a failure. */
+  async rows(spaceId: string): Promise<readonly string[]> {
+    const store = await opened().tables.files.getSqliteHelper();
+    const columns =
+      "file_id, father_id, name, file_status, relativePath, diskPath, versionState, transformSubState, syncFlag, uploadFilePath";
+    return (await store.query(`select ${columns} from File where space_id=?`, [spaceId])).map((row) => JSON.stringify(row));
+  },
+};
+
+type Commands = typeof commands;
+type Question = { readonly id: number; readonly name: keyof Commands; readonly args: readonly unknown[] };
+type Answer = { readonly id: number; readonly value?: unknown; readonly error?: string };
+
+/** Every call that leaves something behind is a moment at which the process may end. */
+function countCalls(): void {
+  const count = (): void => {
+    if (--callsLeft <= 0) process.kill(process.pid, "SIGKILL");
+  };
+  const watch = (owner: object, names: readonly string[]): void => {
+    const functions = owner as Record<string, (...args: unknown[]) => unknown>;
+    for (const name of names) {
+      const real = functions[name]!;
+      functions[name] = function (this: unknown, ...args) {
+        count();
+        return real.apply(this, args);
+      };
+    }
+  };
+  watch(fs, ["appendFile", "copyFile", "link", "mkdir", "open", "rename", "rm", "rmdir", "unlink", "writeFile"]);
+  watch(https, ["request"]);
+  watch(Worker.prototype, ["postMessage"]);
+  syncBuiltinESMExports();
+}
+
+export function serveMember(): void {
+  countCalls();
+  process.on("disconnect", () => process.exit());
+  process.on("message", ({ id, name, args }: Question) => {
+    const run = commands[name] as (...args: readonly unknown[]) => Promise<unknown>;
+    const answer = (more: Omit<Answer, "id">): void => void process.send?.({ id, ...more });
+    run(...args).then(
+      (value) => answer({ value }),
+      (error: Error) => answer({ error: error.stack ?? error.message }),
+    );
+  });
+}
+
+/** The client died before it could answer. */
+export class Died extends Error {}
+
+/** A member's client in a process of its own, which can be killed. */
+export class MemberProcess {
+  private readonly child: ChildProcess;
+  private readonly waiting = new Map<number, (answer: Answer | undefined) => void>();
+  private count = 0;
+  hasDied = false;
+
+  constructor(entry: string) {
+    const stdio = ["ignore", "ignore", "ignore", "ipc"] as const;
+    this.child = fork(entry, ["member"], { execArgv: ["--enable-source-maps"], stdio: [...stdio] });
+    this.child.on("message", (answer: Answer) => this.waiting.get(answer.id)?.(answer));
+    this.child.once("exit", () => {
+      this.hasDied = true;
+      for (const done of this.waiting.values()) done(undefined);
+    });
+  }
+
+  async ask<Name extends keyof Commands>(
+    name: Name,
+    ...args: Parameters<Commands[Name]>
+  ): Promise<Awaited<ReturnType<Commands[Name]>>> {
+    if (this.hasDied) throw new Died();
+    const id = ++this.count;
+    const answer = await new Promise<Answer | undefined>((done) => {
+      this.waiting.set(id, done);
+      this.child.send({ id, name, args } satisfies Question, () => {}); // a dead one answers by its exit
+    });
+    this.waiting.delete(id);
+    if (!answer) throw new Died();
+    if (answer.error !== undefined) throw new Error(`${name}: ${answer.error}`);
+    return answer.value as Awaited<ReturnType<Commands[Name]>>;
+  }
+
+  async end(): Promise<void> {
+    if (this.hasDied) return;
+    const exited = once(this.child, "exit");
+    this.child.disconnect();
+    await exited;
+  }
+}

@@ -1,0 +1,71 @@
+import type { Fault } from "../../standins/faults";
+import type { Random } from "../../standins/company/random";
+
+/** Of the two members whose drive folders are kept in step. */
+export type Who = 0 | 1;
+
+type Doing<Name extends string, More> = Name extends string ? { readonly do: Name } & Readonly<More> : never;
+
+/** Paths are below the space. What can't be done, because nothing is there or something is in the way, is left out. */
+export type Act =
+  /** By writing into the file, by a new one in its place, or with a break in the middle. */
+  | Doing<"save", { who: Who; at: string; how: "write" | "replace" | "slowly" }>
+  | Doing<"move" | "copy", { who: Who; at: string; to: string }>
+  | Doing<"remove" | "makeFolder", { who: Who; at: string }>
+  /** A colleague's new file or version. */
+  | Doing<"put" | "removeServed", { at: string }>
+  | Doing<"moveServed", { at: string; to: string }>
+  /** The member's client hears that the space has changed. */
+  | Doing<"hear" | "quit" | "start", { who: Who }>
+  /** The client dies at so many calls of disk, store or server from now. */
+  | Doing<"kill", { who: Who; calls: number }>
+  | Doing<"fail", { fault: Fault }>
+  | Doing<"settle", object>;
+
+/** What is done, and how long until the next one. */
+export type Step = Act & { readonly pauseMs: number };
+
+/** All that is kept in step lies in this folder. */
+export const keptFolder = "docs";
+const folders = ["", "a/", "b/", "a/c/"].map((folder) => `${keptFolder}/${folder}`);
+const names = ["x.txt", "y.txt", "z"];
+
+const faults: readonly Fault[] = [
+  { peer: "drive", misdeed: { kind: "cut" } },
+  { peer: "drive", misdeed: { kind: "lost" } },
+  { peer: "drive", misdeed: { kind: "status", status: 503 } },
+  { peer: "storage", misdeed: { kind: "cut" } },
+  { peer: "storage", misdeed: { kind: "lost" } },
+  { peer: "storage", misdeed: { kind: "half" } },
+];
+
+/** The same random numbers give the same steps. */
+export function chooseSteps(random: Random): Step[] {
+  const file = (): string => random.pick(folders) + random.pick(names);
+  const folder = (): string => random.pick(folders.slice(1)).slice(0, -1);
+  const entry = (): string => (random.chance(0.7) ? file() : folder());
+  const who = (): Who => random.pick([0, 1]);
+  const move = (): { at: string; to: string } =>
+    random.chance(0.7) ? { at: file(), to: file() } : { at: folder(), to: folder() };
+  const acts: ReadonlyArray<readonly [number, () => Act]> = [
+    [8, () => ({ do: "save", who: who(), at: file(), how: random.pick(["write", "replace", "slowly"]) })],
+    [4, () => ({ do: "move", who: who(), ...move() })],
+    [1, () => ({ do: "copy", who: who(), at: file(), to: file() })],
+    [2, () => ({ do: "remove", who: who(), at: entry() })],
+    [1, () => ({ do: "makeFolder", who: who(), at: folder() })],
+    [3, () => ({ do: "put", at: file() })],
+    [2, () => ({ do: "moveServed", ...move() })],
+    [1, () => ({ do: "removeServed", at: entry() })],
+    [3, () => ({ do: "hear", who: who() })],
+    [1, () => ({ do: "quit", who: who() })],
+    [1, () => ({ do: "start", who: who() })],
+    [1, () => ({ do: "kill", who: who(), calls: random.between(1, 60) })],
+    [1, () => ({ do: "fail", fault: { ...random.pick(faults), nth: random.between(1, 5) } })],
+    [1, () => ({ do: "settle" })],
+  ];
+  const all = acts.flatMap(([weight, choose]) => Array.from({ length: weight }, () => choose));
+  return Array.from({ length: random.between(4, 16) }, () => ({
+    ...random.pick(all)(),
+    pauseMs: random.pick([0, 0, 20, 150, 400]),
+  }));
+}

@@ -1,0 +1,83 @@
+/**
+ * Lets two members and a colleague work on the same files at random, with faults and sudden ends, and checks what is left.
+ *
+ *     syncLoop.js [SECONDS [SEED]]  tells of the seeds that fail
+ *     syncLoop.js shrink SEED       finds the shortest steps that still fail
+ *     syncLoop.js steps JSON        takes these steps
+ */
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { Random } from "../../standins/company/random";
+import { serveMember } from "./memberProcess";
+import { chooseSteps, type Step } from "./steps";
+import { SyncWorld } from "./SyncWorld";
+
+/** Timing differs from run to run. */
+const triesEach = 5;
+const worldsAtOnce = 4;
+
+async function withWorld<Result>(use: (world: SyncWorld) => Promise<Result>): Promise<Result> {
+  const world = await SyncWorld.open(mkdtempSync(join(tmpdir(), "sync-")), fileURLToPath(import.meta.url));
+  try {
+    return await use(world);
+  } finally {
+    await world.close();
+  }
+}
+
+async function fails(world: SyncWorld, steps: readonly Step[]): Promise<boolean> {
+  for (let tries = 0; tries < triesEach; tries++) if ((await world.run(steps)).length > 0) return true;
+  return false;
+}
+
+/** Leaves out ever smaller parts, as long as it still fails. */
+async function shrink(world: SyncWorld, steps: readonly Step[]): Promise<readonly Step[]> {
+  let shortest = steps;
+  for (let size = Math.ceil(steps.length / 2); size >= 1; size = size === 1 ? 0 : Math.ceil(size / 2)) {
+    for (let from = 0; from < shortest.length;) {
+      const shorter = shortest.toSpliced(from, size);
+      if (await fails(world, shorter)) shortest = shorter;
+      else from += size;
+    }
+  }
+  return shortest;
+}
+
+async function tell(world: SyncWorld, faults: readonly string[]): Promise<void> {
+  console.log(`${faults.join("\n")}\n${await world.tell()}`);
+  process.exitCode = 1;
+}
+
+async function runMany(seconds: number, seed: string): Promise<void> {
+  const endsAt = Date.now() + seconds * 1000;
+  let count = 0;
+  const work = async (world: SyncWorld): Promise<void> => {
+    while (Date.now() < endsAt) {
+      const own = `${seed}-${++count}`;
+      const faults = await world.run(chooseSteps(new Random(own)));
+      if (faults.length === 0) continue;
+      console.log(`seed ${own} fails`);
+      await tell(world, faults);
+    }
+  };
+  await Promise.all(Array.from({ length: worldsAtOnce }, () => withWorld(work)));
+  console.log(`${count} rounds`);
+}
+
+const [first = "600", second = String(Date.now())] = process.argv.slice(2);
+if (first === "member") serveMember();
+else if (first === "shrink") {
+  const steps = await withWorld((world) => shrink(world, chooseSteps(new Random(second))));
+  console.log(`steps '${JSON.stringify(steps)}'`);
+} else if (first === "steps") {
+  const steps = JSON.parse(second) as Step[];
+  await withWorld(async (world) => {
+    for (let tries = 0; tries < triesEach; tries++) {
+      const faults = await world.run(steps);
+      if (faults.length > 0) await tell(world, faults);
+      else console.log("sound");
+    }
+  });
+} else await runMany(Number(first), second);
