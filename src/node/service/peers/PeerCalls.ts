@@ -1,6 +1,7 @@
+import { Agent } from "node:http";
 import { connect } from "node:net";
 import { Logger } from "@/common/logsink";
-import { type Answer, exchange, readWhole, type Request } from "@/common/node/exchange";
+import { type Answer, exchange, readWhole, type Request, type Way } from "@/common/node/exchange";
 import { parsePeerAddress, type PeerMessage, type PeerTimes } from "@/node/service/peers/P2PRequest";
 
 const connectMs = 300;
@@ -13,6 +14,8 @@ export class PeerBusyError extends Error {}
 /** Asks colleagues' machines. No proxy leads there. */
 export class PeerCalls {
   private readonly log = new Logger("node/service/p2p/P2PClient");
+  /** Keeps no connection: the other side may close it just when it is used again. */
+  private readonly agent = new Agent();
 
   constructor(
     /** Where requests leave from; empty: where the system thinks best. */
@@ -30,7 +33,7 @@ export class PeerCalls {
     const place = parsePeerAddress(address);
     if (!place) return Promise.resolve(false);
     return new Promise((resolve) => {
-      const socket = connect({ ...place, ...this.way });
+      const socket = connect({ ...place, localAddress: this.way.localAddress });
       const limit = setTimeout(() => end(false), connectMs);
       const end = (isReachable: boolean): void => {
         clearTimeout(limit);
@@ -58,8 +61,8 @@ export class PeerCalls {
     throw status === 500 ? new PeerBusyError("busy") : new Error(`status ${status}`);
   }
 
-  private get way(): { readonly localAddress?: string } {
-    return this.localAddress ? { localAddress: this.localAddress } : {};
+  private get way(): Way {
+    return this.localAddress ? { agent: this.agent, localAddress: this.localAddress } : { agent: this.agent };
   }
 
   private async send(address: string, message: PeerMessage, limits: Partial<Request>): Promise<Answer> {

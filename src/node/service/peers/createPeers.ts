@@ -5,7 +5,7 @@ import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { P2PClient } from "@/node/service/peers/P2PClient";
 import type { P2PManager } from "@/node/service/peers/P2PManager";
-import { peerTimes } from "@/node/service/peers/P2PRequest";
+import { peerTimes, type PeerTimes } from "@/node/service/peers/P2PRequest";
 import { PeerCalls } from "@/node/service/peers/PeerCalls";
 import type { StorageParts } from "@/node/service/peers/StoredChunks";
 import { ContentThread } from "@/node/service/transfer/download/ContentThread";
@@ -14,20 +14,21 @@ type Parts = Omit<StorageParts, "thread"> & {
   readonly local: LocalFiles;
   readonly reports: Pick<ReportManager, "oss">;
   readonly invokeShell: InvokeShell;
+  readonly peerTimes?: PeerTimes;
 };
 
 /** Colleagues' machines, for one sign-in. Ends after the transfers do. */
 export function createPeers(signIn: SignIn, manager: P2PManager, parts: Parts): P2PClient {
   const thread = new ContentThread();
   signIn.onEnd(() => thread.close());
-  const { local, reports, invokeShell } = parts;
+  const { local, reports, invokeShell, peerTimes: times = peerTimes } = parts;
   const { corpId: CropID, signal, tables } = signIn;
   const client = new P2PClient({
     ...local,
     manager,
     signal,
-    times: peerTimes,
-    calls: new PeerCalls(manager.server.fixedHost, peerTimes),
+    times,
+    calls: new PeerCalls(manager.server.fixedHost, times),
     storage: { ...parts, thread },
     files: tables.files,
     getConfig: () => new ConfigManager(signIn, invokeShell).getConfig(),

@@ -1,74 +1,84 @@
 import { randomBytes } from "node:crypto";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { appendFileSync } from "node:fs";
+import type { ServerResponse } from "node:http";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
-import { MSG_MISSION } from "@/common/constants/transfers";
-import { waitingTimes } from "@/node/service/waitingTimes";
-import { openMemberAt, type TestMember } from "@/node/service/room/member.fixture";
-import { P2PServer } from "@/node/service/peers/P2PServer";
-import { startStandins, type Standins } from "../../../../standins";
+import { PeerCalls } from "@/node/service/peers/PeerCalls";
+import { chunkOf, openColleague, openOffice } from "@/node/service/peers/peers.fixture";
 
-const folder = mkdtempSync(join(tmpdir(), "nb-peers-"));
-let standins: Standins;
-let spaceId: string;
-const machines: Machine[] = [];
+let office: Awaited<ReturnType<typeof openOffice>>;
+const fetched = vi.spyOn(PeerCalls.prototype, "fetchChunk");
+const countFetched = (action: string): number =>
+  fetched.mock.calls.filter(([_address, message]) => message.Action === action).length;
 
-type Machine = TestMember & { readonly peerServer: P2PServer };
-
-/** One more member on a machine of their own. */
-async function openMachine(host: string): Promise<Machine> {
-  const profile = mkdtempSync(join(folder, "profile-"));
-  const server = new P2PServer(async () => "abc", host);
-  await server.start();
-  const seat = machines.length === 0 ? standins : await standins.join(profile);
-  const member = await openMemberAt(profile, seat, waitingTimes, server);
-  const machine = Object.assign(member, { peerServer: server });
-  machines.push(machine);
-  await vi.waitFor(async () => {
-    const reports = await standins.control.requests({ peer: "drive", name: "disk/reportaddr" });
-    expect(JSON.stringify(reports)).toContain(server.serverAddress);
-  }, 10_000);
-  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
-  return machine;
-}
-
-beforeAll(async () => {
-  standins = await startStandins({ profile: join(folder, "standins") });
-  const [first] = await standins.control.members();
-  spaceId = await standins.control.addSpace(first!.vid, "资料");
-  for (const host of ["127.0.0.2", "127.0.0.3", "127.0.0.4"]) await openMachine(host);
+beforeAll(async () => void (office = await openOffice(3)));
+afterEach(async () => {
+  fetched.mockClear();
+  await office.control.behave();
 });
-afterEach(() => standins.control.behave());
-afterAll(async () => {
-  for (const machine of machines) {
-    await machine.close();
-    machine.peerServer.close();
-  }
-  await standins.close();
-  rmSync(folder, { recursive: true });
+afterAll(() => office.close());
+
+test("colleagues' machines give most of a file, and those who fetch it at the same time give each other what they have", async () => {
+  const [one, two, three] = office.machines;
+  const plain = randomBytes(60_000_000);
+  const fileId = await office.putFile("large.bin", plain);
+  expect((await one!.download(fileId)).equals(plain)).toBe(true);
+  expect(fetched).not.toHaveBeenCalled();
+  const copies = await Promise.all([two!.download(fileId), three!.download(fileId)]);
+  expect(copies.map((copy) => copy.equals(plain))).toEqual([true, true]);
+  expect(countFetched("Download")).toBeGreaterThan(0);
+  expect(countFetched("TmpDownload")).toBeGreaterThan(0);
+  expect(two!.leftovers()).toEqual([]);
 });
 
-async function download(member: TestMember, fileId: string): Promise<Buffer> {
-  await member.lists.request.fetch(spaceId, spaceId);
-  const row = (await member.tables.files.getFileItemByRemoteFileId(fileId))!;
-  const ids = await member.MissionManager.add([row.local_id!], { syncType: 0 }, "Client");
-  const done = new Promise<void>((resolve, reject) => {
-    member.MissionManager.on(MSG_MISSION.COMPLETE, () => resolve());
-    member.MissionManager.on(MSG_MISSION.ERROR, (_mission, error) => reject(error));
+const plain = randomBytes(24_000_000);
+type Give = (response: ServerResponse, encipher: (plain: Buffer) => Buffer, index: number) => void;
+const colleagues: ReadonlyArray<{ name: string; give: Give }> = [
+  {
+    name: "gives wrong bytes",
+    give: (response, encipher, index) => response.end(encipher(randomBytes(chunkOf(plain, index).length))),
+  },
+  { name: "gives too little", give: (response, encipher, index) => response.end(encipher(chunkOf(plain, index)).subarray(1)) },
+  { name: "gives without end", give: (response) => void response.write(randomBytes(10_000_000)) },
+  { name: "stalls", give: (response, encipher, index) => void response.write(encipher(chunkOf(plain, index)).subarray(9)) },
+  { name: "leaves", give: (response) => response.destroy() },
+  { name: "has no time", give: (response) => response.writeHead(500).end() },
+];
+test.each(colleagues)("a colleague who $name costs time, and no byte", async ({ name, give }) => {
+  const [one] = office.machines;
+  const fileId = await office.putFile(`${name}.bin`, plain);
+  const colleague = await openColleague(one!, fileId, give);
+  expect((await one!.download(fileId)).equals(plain)).toBe(true);
+  expect(colleague.given.length).toBeGreaterThan(0);
+  expect(one!.leftovers()).toEqual([]);
+  colleague.close();
+});
+
+test("a paused download goes on with the chunks that it has, also when the colleague has left", async () => {
+  const [one] = office.machines;
+  const fileId = await office.putFile("paused.bin", plain);
+  await office.control.misbehave({ peer: "storage", name: "download", misdeed: { kind: "silence" } });
+  const colleague = await openColleague(one!, fileId, (response, encipher, index) => {
+    if (colleague.given.length < 5) response.end(encipher(chunkOf(plain, index)));
   });
-  await member.MissionManager.start(ids, "Client");
-  await done;
-  return readFileSync(member.local.disk.copyPath((await member.tables.files.getFileItemById(row.local_id!))!));
-}
+  const { MissionManager: missions } = one!;
+  const arrived = one!.download(fileId);
+  await vi.waitFor(() => expect(colleague.given).toHaveLength(5), 10_000);
+  const { fileItemId } = (await missions.getMissions()).at(-1)!;
+  await missions.stop(fileItemId);
+  colleague.close();
+  await office.control.behave();
+  const before = await office.countStorageRequests();
+  await missions.start(fileItemId);
+  expect((await arrived).equals(plain)).toBe(true);
+  expect((await office.countStorageRequests()) - before).toBeLessThan(5);
+});
 
-test("colleagues' machines give most of a file, and storage the rest", async () => {
-  const plain = randomBytes(40_000_000);
-  const [one, two] = machines as [Machine, Machine];
-  const fileId = await standins.control.putFile(one.vid, spaceId, "large.bin", plain);
-  expect((await download(one, fileId)).equals(plain)).toBe(true);
-  const countRequests = async () => (await standins.control.requests({ peer: "storage", name: "download" })).length;
-  const before = await countRequests();
-  expect((await download(two, fileId)).equals(plain)).toBe(true);
-  expect((await countRequests()) - before).toBeLessThan(before);
+test("a copy that the member has changed is not given to others", async () => {
+  const [one, two] = office.machines;
+  const fileId = await office.putFile("edited.bin", plain);
+  await one!.download(fileId);
+  const row = (await one!.tables.files.getFileItemByRemoteFileId(fileId))!;
+  appendFileSync(one!.local.disk.copyPath(row), "edited");
+  expect((await two!.download(fileId)).equals(plain)).toBe(true);
+  expect(fetched).not.toHaveBeenCalled();
 });

@@ -27,6 +27,7 @@ import { toServedPath } from "@/node/service/rest/RestManager";
 import { createInitiator, createOperations } from "@/node/service/operation/createOperations";
 import type { FileOperationManager } from "@/node/service/operation/FileOperationManager";
 import { P2PManager } from "@/node/service/peers/P2PManager";
+import type { PeerTimes } from "@/node/service/peers/P2PRequest";
 import type { P2PServer } from "@/node/service/peers/P2PServer";
 import { createSpaceServices } from "@/node/service/room/createSpaceServices";
 import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
@@ -99,7 +100,7 @@ export async function openMemberAt(
   { file, control }: Pick<Seat, "file" | "control">,
   times = waitingTimes,
   /** For files from colleagues' machines. */
-  p2pServer?: P2PServer,
+  network?: { readonly server: P2PServer; readonly times: PeerTimes },
 ): Promise<TestMember> {
   const link = await LinkClient.open(file);
   const drive = await DriveClient.signIn(link);
@@ -133,7 +134,7 @@ export async function openMemberAt(
   const disk = new FileUtils(() => driveRoot, { hideFile: () => {} }, whiteList);
   const broadcast = (message: SseMessage): void => void signIn.told.push(message);
   const local = createLocalFiles(signIn, disk, broadcast);
-  const peers = p2pServer && new P2PManager(signIn, p2pServer);
+  const peers = network && new P2PManager(signIn, network.server);
   const { nimbra_admin_address: host, nimbra_admin_port: port, cacert_path: cacertPath } = drive.server;
   const server = { url: `https://${host}:${port}`, host, cacertPath };
   const events = createEventCenter();
@@ -145,6 +146,7 @@ export async function openMemberAt(
     hashWorkers,
     broadcast,
     peers,
+    peerTimes: network?.times,
     getLists: () => lists.request,
     recent: spaces.RecentFileManager,
     reports: { oss: () => {}, ossNoAuth: () => {}, moniter: () => {}, moniterNoAuth: () => {} },

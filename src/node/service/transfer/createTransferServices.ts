@@ -11,6 +11,7 @@ import type { SignIn } from "@/node/service/login/SignIn";
 import type { RecentFileManager } from "@/node/service/recent/RecentFileManager";
 import { createPeers } from "@/node/service/peers/createPeers";
 import type { P2PManager } from "@/node/service/peers/P2PManager";
+import type { PeerTimes } from "@/node/service/peers/P2PRequest";
 import { CdnUploader } from "@/node/service/transfer/blocks/CdnUploader";
 import type { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 import { CompanyCipher } from "@/node/service/transfer/CompanyCipher";
@@ -41,6 +42,7 @@ export type TransferParts = {
   readonly broadcast: (message: SseMessage) => void;
   /** Without it, all files come from the company's storage. */
   readonly peers?: P2PManager;
+  readonly peerTimes?: PeerTimes;
 };
 
 /** Uploads and downloads of a sign-in. They end before its store closes. */
