@@ -97,15 +97,15 @@ test("folders that are moved themselves can be neither chosen nor opened", async
 });
 
 test.each([
-  { selectType: "dir", mutliSelect: false, want: ["s_d3"] },
-  { selectType: "file", mutliSelect: false, want: ["b2"] },
-  { selectType: "file", mutliSelect: true, want: ["a1", "b2"] },
-  { selectType: "all", mutliSelect: true, want: ["a1", "b2", "s_d3"] },
-] as const)("clicks choose what is asked for: $selectType, several: $mutliSelect", async ({ want, ...options }) => {
-  const names = ["a1", "b2", "s_d3", "s_d4", "s_d4"];
+  { selectType: "dir", mutliSelect: false, clicks: ["s_d3", "s_d4"], want: ["s_d4"] },
+  { selectType: "dir", mutliSelect: false, clicks: ["s_d3", "a1"], want: [] },
+  { selectType: "file", mutliSelect: false, clicks: ["s_d3", "a1", "b2"], want: ["b2"] },
+  { selectType: "file", mutliSelect: true, clicks: ["a1", "b2", "s_d3"], want: ["a1", "b2"] },
+  { selectType: "all", mutliSelect: true, clicks: ["a1", "s_d3", "b2", "a1"], want: ["s_d3", "b2"] },
+] as const)("clicks choose what is asked for: $selectType, $clicks", async ({ clicks, want, ...options }) => {
   const picker = openPicker({ s: [storedRow("a1"), storedRow("b2"), folderRow("s_d3"), folderRow("s_d4")] }, options);
   await picker.open({ topId: "s" });
-  for (const name of options.mutliSelect ? names : names.slice(0, 3)) picker.choose(row(picker, name));
+  for (const name of clicks) picker.choose(row(picker, name));
   expect(picker.chosen.value.map(({ name }) => name)).toEqual(want);
 });
 

@@ -164,7 +164,11 @@ export function createPicker({
   }
 
   function choose(item: UIFileItem): void {
-    if (barredIds.has(item.id) || (selectType !== "all" && isDir(item) !== (selectType === "dir"))) return;
+    const canChoose = !barredIds.has(item.id) && (selectType === "all" || isDir(item) === (selectType === "dir"));
+    if (!canChoose) {
+      if (!mutliSelect) clear();
+      return;
+    }
     if (!rights.has(item.id)) void learnRights(item.id);
     const others = chosen.value.filter(({ id }) => id !== item.id);
     if (!mutliSelect || selectType === "dir") chosen.value = [item];

@@ -13,7 +13,7 @@ import SaveFileToNimbraDialog from "@/renderer/files/picker/SaveFileToNimbraDial
 import type { FakeService } from "@/renderer/platform/fakeService";
 import { openTestPage } from "@/renderer/testPage";
 
-const { kOperation_SpaceCreateObj: create, kOperation_SpaceObjMove: move } = OperationCodes;
+const { kOperation_SpaceCreateObj: create, kOperation_SpaceObjMove: move, kOperation_SpaceObjShare: share } = OperationCodes;
 const folder = (id: string): FileRow => storedRow(id, { file_id: id, file_type: 1, space_id: "s" });
 const space = { space_id: "s", name: "资料库", type: 1, pos: 1, top_pos: 0, role_info: { allow_operations: [create, move] } };
 
@@ -27,7 +27,7 @@ async function openPicker(component: Component, props: object, answer: FakeServi
     if (method.endsWith("getFileRoleInfo"))
       return (args[0] as string[]).map((file_id) => ({
         file_id,
-        role_info_simple_json: { allow_operations: file_id === "s_d3" ? [] : [create, move] },
+        role_info_simple_json: { allow_operations: file_id === "s_d3" ? [] : [create, move, share] },
       }));
     if (!method.endsWith("listFileForPopUpSelection")) return answer(method, args);
     const path = [...new Set([spaceId, id])].map((folderid) => ({ topId: spaceId, folderid, name: folderid }));
@@ -132,4 +132,15 @@ test("a document is added to the folder on view, unless it is gone", async () =>
   expect(asked[1]).toEqual(["code", "w2_1", "s", "s_d2"]);
   expect(document.body.textContent).toContain("文档已添加到：Nimbra/s/s_d2");
   expect(picker.closed).toEqual([true]);
+});
+
+test("a file is taken by the keyboard, and only a file", async () => {
+  const taken: string[][] = [];
+  const confirmHandler = (files: readonly UIFileItem[]) => taken.push(files.map(({ name }) => name));
+  const props = { from: "selectFile", selectType: "file", jumpToTopId: "s", confirmHandler };
+  const picker = await openPicker(SaveFileToNimbraDialog, props);
+  expect(picker.button("添加").disabled).toBe(true);
+  await picker.press("ArrowDown", "ArrowDown", "Enter"); // into the folder
+  await picker.press("ArrowDown", "Enter");
+  expect([taken, picker.closed]).toEqual([[["a9.txt"]], [true]]);
 });
