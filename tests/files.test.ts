@@ -1,30 +1,8 @@
-import { chmod, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { catchOpenedFiles, dropFiles, rowOf } from "./filesOnView";
 import { newProfile, startForTest } from "./nimbra";
-
-const rowOf = (page: Page, name: string) => page.locator(`[role=row]:has([data-name][title="${name}"])`);
-
-/** Takes the place of the system's programs: notes what they are given. */
-async function catchOpenedFiles(folder: string): Promise<() => Promise<string>> {
-  const [programs, notes] = [join(folder, "programs"), join(folder, "opened")];
-  await mkdir(programs, { recursive: true });
-  await writeFile(join(programs, "xdg-open"), `#!/bin/sh\nprintf '%s\\n' "$1" >> '${notes}'\n`);
-  await chmod(join(programs, "xdg-open"), 0o755);
-  vi.stubEnv("PATH", `${programs}:${process.env["PATH"]}`);
-  onTestFinished(() => void vi.unstubAllEnvs());
-  return () => readFile(notes, "utf8").catch(() => "");
-}
-
-/** As a file manager does it. */
-async function dropFiles(page: Page, files: readonly string[]): Promise<void> {
-  const client = await page.context().newCDPSession(page);
-  const { x = 0, y = 0, width = 0, height = 0 } = (await page.locator("#file_viewAllContent").boundingBox()) ?? {};
-  const data = { items: [], files: [...files], dragOperationsMask: 1 };
-  for (const type of ["dragEnter", "dragOver", "drop"] as const)
-    await client.send("Input.dispatchDragEvent", { type, x: x + width / 2, y: y + height / 2, data });
-}
 
 test("a member opens and edits a file, and drops one in, and a colleague's open window shows both", async (context) => {
   const profile = await newProfile();

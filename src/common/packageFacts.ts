@@ -8,6 +8,7 @@ import {
   partner,
   reportRoomId,
   storageOrigin,
+  supportCodes,
   version,
   versionCode,
 } from "../../package.json";
@@ -27,7 +28,7 @@ export type BuildInfo = {
 };
 
 export {
-  /** On the cards that Halyx shows of forms and folders. */
+  /** On the cards that Halyx shows of forms, folders and spaces. */
   cardPictures,
   /** Where members get the newest Halyx. */
   halyxDownload,
@@ -42,6 +43,8 @@ export {
   reportRoomId,
   /** What download addresses begin with, in place of the company's own server. */
   storageOrigin,
+  /** Pictures of the codes that lead to the support's chats. */
+  supportCodes,
   version,
   versionCode,
 };

@@ -1,4 +1,4 @@
-import { createApp, type App, type Component } from "vue";
+import { createApp, defineAsyncComponent, type App, type Component } from "vue";
 import type { Undo } from "@/common/cleanup";
 import { pageChannels } from "@/common/constants/pageChannels";
 import { setLogSink } from "@/common/logsink";
@@ -61,6 +61,7 @@ export async function startPage(root: Component): Promise<Page> {
       holdShortcuts,
       ownWindow: createOwnWindow(platform),
       openLink: links.open,
+      contactUs: defineAsyncComponent(() => import("@/renderer/support/QAContactUs.vue")),
     });
   app.onUnmount(links.watch(document));
   const logger = new Logger("renderer/startPage");

@@ -19,6 +19,12 @@ export const firstSettings = {
   wantsLogs: false,
   canShareFiles: true,
   canShareOutside: false,
+  /** So many days a link leads somebody in from outside; 0 is for good. */
+  outsideLinkDays: 0,
+  /** Previews show who looks at them, whatever members set. */
+  forcesWatermark: false,
+  /** A team of members, and not an enterprise. */
+  isPersonal: false,
   /** Clients fetch large files from one another. */
   p2p: true,
   /** The most entries that a page of a list has; 0 leaves it to the client. */

@@ -66,7 +66,7 @@ export function fileAuthEndpoints(world: World): Endpoints {
               name: space.name,
               type: space.type,
               create_corp_id: company.id,
-              auth_list: describeMembers(space),
+              auth_list: describeMembers(company, space),
             },
           };
         },
@@ -121,8 +121,8 @@ function describeAccess({ company }: World, entry: Entry): object {
     mtime,
     creater_vid: entry.facts.creator,
     enable_corp_external_admin: company.settings.canShareOutside,
-    external_expire_admin: 0,
-    show_water_mark_admin: false,
+    external_expire_admin: company.settings.outsideLinkDays,
+    show_water_mark_admin: company.settings.forcesWatermark,
     in_share_external_white_list: false,
     father_auth_info: {
       inherit: !limits,

@@ -40,10 +40,10 @@ export function homeEndpoints(world: World): Endpoints {
       byFunc(func, {
         [Func.kGetBriefInfo]: () => ({
           account: account(member),
-          corp_list: worlds.flatMap(({ company: { id: corpid, name, members } }) =>
+          corp_list: worlds.flatMap(({ company: { id: corpid, name, members, settings } }) =>
             members
               .filter((one) => uinOf(one) === uinOf(member))
-              .map(({ vid }) => ({ name, corpid, vid, logo: "", acct_type: hasJoined, is_personal_corp: false })),
+              .map(({ vid }) => ({ name, corpid, vid, logo: "", acct_type: hasJoined, is_personal_corp: settings.isPersonal })),
           ),
         }),
         [Func.kGetDetailInfo]: () => ({ account: account(member) }),

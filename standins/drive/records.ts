@@ -1,6 +1,7 @@
 import { Vldiskfilecomm_EntryType as EntryType, Vldiskfilecomm_ObjectStatus as ObjectStatus } from "@/common/wire/files";
 import { RoleCodes, SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import { accessOf } from "../company/accessChanges";
+import type { Company } from "../company/company";
 import type { Member } from "../company/directory";
 import { memberOperations, operationsOf, operationsOnEntry, type Grant } from "../company/rights";
 import { Space, type Entry, type Place } from "../company/space";
@@ -25,11 +26,11 @@ export const describeGrant = ({ to, id, right, by }: Grant) => ({
   ...(by === undefined ? {} : { from_vid: by }),
 });
 
-export const describeMembers = ({ grants, quitVids, grantsVersion, secureSetting }: Space) => ({
+export const describeMembers = ({ settings }: Company, { grants, quitVids, grantsVersion, secureSetting }: Space) => ({
   info: grants.map(describeGrant),
   quit_vid: quitVids,
   version: grantsVersion,
-  secure_setting: secureSetting,
+  secure_setting: { ...secureSetting, enable_watermark_admin: settings.forcesWatermark },
 });
 
 /** Where a link to the file, folder or document leads. */
@@ -135,7 +136,7 @@ export function describeSpace(world: World, member: Member, space: Space, positi
       name: space.name,
       creater_vid: space.creator,
       creater_name: company.nameOf(space.creator),
-      auth_list: describeMembers(space),
+      auth_list: describeMembers(company, space),
       size: sizeOf(space),
       ctime: space.createdAtS,
       mtime: space.changedAtS,

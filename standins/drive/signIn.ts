@@ -66,7 +66,7 @@ export function signInEndpoints(world: World): Record<string, Endpoint> {
         ticket_key: session.dataTicket,
         hxticket: session.hostTicket,
         ...(fields.need_pwd ? { pwd: sessions.giveToken(member) } : {}),
-        is_personal_corp: false,
+        is_personal_corp: worldOf(world, member.vid)?.company.settings.isPersonal ?? false,
       };
       const cookies = {
         nimbra_sid: session.sid,

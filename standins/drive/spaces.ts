@@ -62,7 +62,7 @@ export function spaceEndpoints(world: World): Endpoints {
         return seen.map((space) => describeSpace(world, member, space, places.get(space) ?? { top_pos: 0, pos: 0 }));
       };
       const changed = (space: Space, told: readonly Grant[]): object => ({
-        new_auth_list: describeMembers(space),
+        new_auth_list: describeMembers(company, space),
         notify_add_member: spaces.tells(told),
       });
       const info = (): object => ({ space: describe([company.spaceFor(member, id)])[0] });

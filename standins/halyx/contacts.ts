@@ -2,6 +2,7 @@ import { Refusal, type Department, type Member } from "../company/company";
 import { avatarUrl } from "../drive/records";
 import type { World } from "../world";
 import type { Answers } from "./halyx";
+import type { HalyxSettings } from "./settings";
 
 const foundAtMost = 50;
 const cannotChat = -3;
@@ -16,12 +17,22 @@ function faceOf(origin: string, member: Member): string {
   return kind === 5 ? `${origin}/disk/avatar/gone.svg` : avatarUrl(origin, member);
 }
 
-/** Halyx's address book. Its pickers have nobody to click in them: they choose the first colleagues that may be chosen. */
-export function contactAnswers({ company, origin }: Pick<World, "company" | "origin">): Answers {
+/** Halyx's address book. Its pickers have nobody to click in them: they choose whom the settings name, else the first who may be chosen. */
+export function contactAnswers(
+  { company, origin }: Pick<World, "company" | "origin">,
+  { picks, strangers = [] }: Pick<HalyxSettings, "picks" | "strangers">,
+): Answers {
+  const isKnown = (id: string): boolean => !strangers.includes(id);
   const byId = (id: string): Member | undefined => (/^\d+$/.test(id) ? company.member(BigInt(id)) : undefined);
   const departmentById = (id: string): Department | undefined => (/^\d+$/.test(id) ? company.department(BigInt(id)) : undefined);
-  const members = (ids: unknown): Member[] => idsOf(ids).flatMap((id) => byId(id) ?? []);
-  const departments = (ids: unknown): Department[] => idsOf(ids).flatMap((id) => departmentById(id) ?? []);
+  const members = (ids: unknown): Member[] =>
+    idsOf(ids)
+      .filter(isKnown)
+      .flatMap((id) => byId(id) ?? []);
+  const departments = (ids: unknown): Department[] =>
+    idsOf(ids)
+      .filter(isKnown)
+      .flatMap((id) => departmentById(id) ?? []);
 
   const person = (member: Member) => ({ vid: String(member.vid), name: member.name, imageUrl: faceOf(origin, member) });
   const contact = ({ id, name }: { id: bigint; name: string }) => ({
@@ -50,6 +61,15 @@ export function contactAnswers({ company, origin }: Pick<World, "company" | "ori
     corpName: "",
     isFolder: 1,
   });
+  /** From a company that shares a circle with this one. */
+  const outsider = (id: string) => ({
+    userId: id,
+    name: `外部 ${id}`,
+    iconurl: "",
+    corpName: "北屿设计",
+    circleId: "9",
+    leaf: true,
+  });
   const choosable = (excluded: unknown): Member[] => {
     const ids = new Set(idsOf(excluded));
     return company.members.filter(({ vid }) => !ids.has(String(vid)));
@@ -72,17 +92,25 @@ export function contactAnswers({ company, origin }: Pick<World, "company" | "ori
     }),
     halyx_selectContacts: (asked) => {
       const chosen = members(asked["selectedContacts"]);
-      const added = choosable([...idsOf(asked["selectedContacts"]), ...idsOf(asked["disabledUserIds"])]).slice(0, 1);
+      const first = choosable([...idsOf(asked["selectedContacts"]), ...idsOf(asked["disabledUserIds"])]).slice(0, 1);
+      const added = picks ? members(picks.people) : first;
+      const named = (ids: readonly string[] = []) => ids.map((id) => contact({ id: BigInt(id), name: `外部 ${id}` }));
       return {
         selectedContacts: [...chosen, ...added].map(memberContact),
-        selectedDepartments: departments(asked["selectedDepartments"]).map(contact),
-        selectedConversations: [],
+        selectedDepartments: [...departments(asked["selectedDepartments"]), ...departments(picks?.departments)].map(contact),
+        selectedConversations: named(picks?.chats),
         applyTkList: [],
         applyInnerVidList: [],
-        applyExternalVidList: [],
+        applyExternalVidList: named(picks?.outsiders),
       };
     },
     halyx_selectContactsForNimbra: ({ disabledUserIds, disabledDepartmentIds }) => {
+      if (picks) {
+        const { people, departments: chosen, outsiders = [] } = picks;
+        return {
+          result: [...members(people).map(userNode), ...outsiders.map(outsider), ...departments(chosen).map(departmentNode)],
+        };
+      }
       const excluded = new Set(idsOf(disabledDepartmentIds));
       const department = company.departments.slice(1).find(({ id }) => !excluded.has(String(id)));
       return {

@@ -197,7 +197,7 @@ export class Halyx {
     if (fault) return { failure: fault };
     try {
       if (name === "halyx_getVid") return { ret: 0, message: "", data: this.identify(record, isCodeStale) };
-      const answers = { ...this.answers, ...contactAnswers({ company: this.company, origin: this.world.origin }) };
+      const answers = { ...this.answers, ...contactAnswers({ company: this.company, origin: this.world.origin }, this.settings) };
       const answer = Object.hasOwn(answers, name) ? answers[name] : undefined;
       return answer ? { ret: 0, message: "", data: answer(record) } : { failure: `unknown request "${name}"` };
     } catch (error) {

@@ -401,4 +401,5 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
   ", 仅企业成员可访问": ", only members of the organization can access",
   "全部企业成员 · 仅浏览": "All organization members · View only",
   "全部企业成员 · 可编辑": "All organization members · Allow Edit",
+  "由你决定谁可以查看、下载或编辑空间里的文件": "You decide who can view, download or edit the files of a space",
 };

@@ -24,6 +24,7 @@ import Progress from "@/renderer/pages/gallery/widgets/Progress.vue";
 import States from "@/renderer/pages/gallery/widgets/States.vue";
 import ToolTips from "@/renderer/pages/gallery/widgets/ToolTips.vue";
 import { fileMenu, longName } from "@/renderer/pages/gallery/sampleTexts";
+import Guide from "@/renderer/guides/Guide.vue";
 import Unreachable from "@/renderer/pages/index/space/Unreachable.vue";
 import SystemDialog from "@/renderer/pages/systemDialog/SystemDialog.vue";
 import FileOperationCard from "@/renderer/transfers/FileOperationCard.vue";
@@ -55,6 +56,7 @@ export const windows: Readonly<Record<string, Component>> = {
   "notice-banner": () => h(NoticeSample, { kind: "banner" }),
   "notice-dialog": () => h(NoticeSample, { kind: "dialog" }),
   "notice-slides": () => h(NoticeSample, { kind: "sDialog" }),
+  guide: () => h(Guide, { isShowGuide: true }),
   unreachable: () => h("main", { style: "height: 100%; background: var(--nb_surface)" }, [h(Unreachable)]),
   update: () => h(WindowFrame, { headerName: "更新版本" }, { windowFrame_content: () => h(Update, { forceUpdate: true }) }),
   "system-message": () => h(SystemDialog, { question: systemMessage, shell: systemShell }),

@@ -3,6 +3,9 @@ import type { PageOverlays } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/DriveConstants";
 import { spaceMembers } from "@/renderer/pages/gallery/fileAuth";
 import { longName } from "@/renderer/pages/gallery/sampleTexts";
+import DoneGuideDialog from "@/renderer/guides/DoneGuideDialog.vue";
+import ShortcutDialog from "@/renderer/guides/ShortcutDialog.vue";
+import LeftBarContactUsDialog from "@/renderer/support/LeftBarContactUsDialog.vue";
 import CreateSpaceDialog from "@/renderer/spaces/CreateSpaceDialog.vue";
 import SpaceMemberManageDialog from "@/renderer/spaces/SpaceMemberManageDialog.vue";
 
@@ -69,4 +72,7 @@ export const spaceDialogs = {
   "space-members-failed": members("failed"),
   "space-settings": members("open", "settingPage"),
   "space-settings-reader": members("long", "settingPage"),
+  "guide-shortcut": ({ openDialog }: PageOverlays) => openDialog(ShortcutDialog, {}),
+  "guide-done": ({ openDialog }: PageOverlays) => openDialog(DoneGuideDialog, {}),
+  "guide-support": ({ openDialog }: PageOverlays) => openDialog(LeftBarContactUsDialog, { visible: true }),
 };

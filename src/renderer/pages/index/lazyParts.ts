@@ -21,6 +21,9 @@ type PartName =
  * stand; one that has no component here draws nothing, nor does what would open it.
  */
 export const lazyParts: Readonly<Partial<Record<PartName, Component>>> = {
+  Guide: defineAsyncComponent(() => import("@/renderer/guides/Guide.vue")),
+  ShortcutDialog: defineAsyncComponent(() => import("@/renderer/guides/ShortcutDialog.vue")),
+  LeftBarMoreMenu: defineAsyncComponent(() => import("@/renderer/pages/index/leftBar/LeftBarMoreMenu.vue")),
   LeftBarSpaceMoreMenu: defineAsyncComponent(() => import("@/renderer/pages/index/leftBar/LeftBarSpaceMoreMenu.vue")),
   LeftBarSpaceRightMenu: defineAsyncComponent(() => import("@/renderer/pages/index/leftBar/LeftBarSpaceRightMenu.vue")),
   FileToolbarMember: defineAsyncComponent(() => import("@/renderer/pages/index/space/FileToolbarMember.vue")),

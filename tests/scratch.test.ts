@@ -1,0 +1,25 @@
+import { test } from "vitest";
+import { startForTest } from "./nimbra";
+test("s", async (context) => {
+  const { mainWindow: page, control } = await startForTest(context);
+  await page.locator("#commonSpaceItem0").waitFor();
+  await page.getByRole("button", { name: "创建空间" }).click();
+  await page.getByRole("button", { name: "添加成员" }).click();
+  await page.getByLabel("空间名称").fill("移动端 2.8 版本");
+  await page.waitForTimeout(800);
+  await page.screenshot({ path: "/tmp/s1.png" });
+  await page.getByRole("dialog").getByRole("button", { name: "创建空间" }).click();
+  await page.locator("#spaceHeader h1").getByText("移动端 2.8 版本").waitFor();
+  await page.getByRole("button", { name: "空间成员和权限" }).click();
+  await page.waitForTimeout(800);
+  await page.screenshot({ path: "/tmp/s2.png" });
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "更多" }).click();
+  await page.waitForTimeout(300);
+  await page.screenshot({ path: "/tmp/s3.png" });
+  await page.keyboard.press("Escape");
+  await page.locator("nav").getByText("移动端 2.8 版本").click({ button: "right" });
+  await page.waitForTimeout(300);
+  await page.screenshot({ path: "/tmp/s4.png" });
+  console.log((await control.requests({ peer: "halyx" })).map(({ name, answer }) => name + answer).join("\n"));
+});
