@@ -3,6 +3,7 @@ import { fileURLToPath } from "node:url";
 import vue from "@vitejs/plugin-vue";
 import { defineConfig } from "vite";
 import { alias } from "./vite.alias.ts";
+import { pageChunks } from "./vite.pageChunks.ts";
 
 const pages = fileURLToPath(new URL("src/renderer/pages", import.meta.url));
 
@@ -10,18 +11,20 @@ const pages = fileURLToPath(new URL("src/renderer/pages", import.meta.url));
 const pageFiles = readdirSync(pages)
   .map((name) => [name, `${pages}/${name}/${name}.html`] as const)
   .filter(([name, file]) => name !== "gallery" && existsSync(file)); // for developers, by `npm run gallery`
+const input = Object.fromEntries(pageFiles);
 
 export default defineConfig({
   root: "src/renderer",
   publicDir: "static",
   logLevel: "warn",
   resolve: { alias },
-  plugins: [vue()],
+  plugins: [vue(), pageChunks(input)],
   build: {
     target: "chrome120",
     sourcemap: true,
     outDir: fileURLToPath(new URL("dist/pages", import.meta.url)),
     emptyOutDir: true,
-    rolldownOptions: { input: Object.fromEntries(pageFiles) },
+    modulePreload: { polyfill: false }, // the browser is our own
+    rolldownOptions: { input },
   },
 });
