@@ -64,7 +64,9 @@ export class P2PDownloader {
   private readonly downloadingAddress = new Set<string>();
   private downloadingCount = 0;
   private downloadingCARGON = false;
+  private isStorageInDoubt = false;
   private onComplete = (): void => {};
+  private reportedBytes = -1;
   private readonly fetchedBytes = { fromPeers: 0, fromStorage: 0 };
 
   constructor(
@@ -124,7 +126,7 @@ export class P2PDownloader {
   }
 
   private async download(): Promise<void> {
-    const { chunks, times, storage, report, onProgress, onStart } = this.parts;
+    const { chunks, times, report, onStart } = this.parts;
     const { signal } = this.stop;
     let progress: NodeJS.Timeout | undefined;
     try {
@@ -133,11 +135,7 @@ export class P2PDownloader {
       onStart();
       report("file_operate_download_p");
       const begunAt = Date.now();
-      let reportedBytes = -1;
-      progress = setInterval(() => {
-        const bytes = Math.min(this.mission.size, chunks.receivedBytes + storage.receivedBytes);
-        if (bytes > reportedBytes) onProgress((reportedBytes = bytes));
-      }, times.progressPeriod);
+      progress = setInterval(() => this.updateProgress(), times.progressPeriod);
       const complete = new Promise<void>((resolve) => (this.onComplete = resolve));
       this.handleFinishIndex();
       await Promise.race([complete, this.stopped]);
@@ -152,6 +150,15 @@ export class P2PDownloader {
       clearInterval(progress);
       this.stop.abort(isOver);
     }
+  }
+
+  /** A chunk that has to come again does not take it back. */
+  private updateProgress(): void {
+    const { chunks, storage, onProgress } = this.parts;
+    const bytes = Math.min(this.mission.size, chunks.receivedBytes + storage.receivedBytes);
+    if (bytes <= this.reportedBytes) return;
+    this.reportedBytes = bytes;
+    onProgress(bytes);
   }
 
   private async initTask(): Promise<void> {
@@ -172,7 +179,6 @@ export class P2PDownloader {
     const reachable = await this.parts.calls.scanIPAddressList(owners);
     const asked = reachable.slice(0, P2PReachableSetCount);
     const haveFile = await Promise.all(asked.map((address) => this.checkFile(address)));
-    this.downloadSource.clear();
     for (const address of asked.filter((_address, at) => haveFile[at])) this.addSource(address);
     this.log.info(`P2PDownloader begin download from ${this.downloadSource.size} src`);
   }
@@ -196,14 +202,22 @@ export class P2PDownloader {
     this.idleSource.push(address);
   }
 
-  /** Gives work to all who have none. */
+  /**
+   * Gives work to all who have none. Storage comes first, or the last chunk could go round among colleagues who stall; unless it has
+   * just failed itself.
+   */
   private handleFinishIndex(): void {
     if (this.parts.chunks.isComplete) return this.onComplete();
+    if (!this.isStorageInDoubt) this.askStorage();
     while (this.downloadingCount < P2PMaxCount && this.freeIndexArray.length > 0) {
       const address = this.popIdleDownloadSource();
       if (address === undefined) break;
       this.run(() => this.downloadRandomIndexFromUser(address));
     }
+    this.askStorage();
+  }
+
+  private askStorage(): void {
     if (!this.downloadingCARGON && this.freeIndexArray.length > 0) this.run(() => this.downloadRandomIndexFromCARGON());
   }
 
@@ -240,11 +254,11 @@ export class P2PDownloader {
   }
 
   private async recoverBusySource(address: string): Promise<void> {
-    try {
-      await delay(this.parts.times.P2PBusyRetryInterval, undefined, { signal: this.stop.signal, ref: false });
-      this.idleSource.push(address);
-      this.handleFinishIndex();
-    } catch {} // over by then
+    const { signal } = this.stop;
+    await delay(this.parts.times.P2PBusyRetryInterval, undefined, { signal, ref: false }).catch(() => {});
+    if (signal.aborted) return;
+    this.idleSource.push(address);
+    this.handleFinishIndex();
   }
 
   private async downloadIndexFromAddress(index: number, address: string, Action: string): Promise<Outcome> {
@@ -272,9 +286,11 @@ export class P2PDownloader {
     this.downloadingCARGON = true;
     try {
       await chunks.write(index, await storage.read(index * P2PChunkSize, length, this.stop.signal));
+      this.isStorageInDoubt = false;
       this.fetchedBytes.fromStorage += length;
       void this.handleNotifyIndex(index);
     } catch (error) {
+      this.isStorageInDoubt = true;
       this.freeIndexArray.push(index);
       this.checkDownloadStatus(error);
     } finally {

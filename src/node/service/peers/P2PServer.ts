@@ -39,6 +39,7 @@ export class P2PServer {
 
   /** Never fails: without it, files come from the company's storage alone. */
   async start(): Promise<void> {
+    this.server.on("error", (error) => this.log.warn("P2PServer error: ", error.message)); // also one connection too many
     try {
       this.server.setTimeout(longestSilenceMs);
       await this.listen(countServerPort(await this.getMacAddress()));

@@ -82,3 +82,15 @@ test("a copy that the member has changed is not given to others", async () => {
   expect((await two!.download(fileId)).equals(plain)).toBe(true);
   expect(fetched).not.toHaveBeenCalled();
 });
+
+test("more files than come from colleagues at once get their turn", async () => {
+  const [one, two] = office.machines;
+  const contents = Array.from({ length: 4 }, () => randomBytes(10_500_000));
+  const fileIds = await Promise.all(contents.map((content, at) => office.putFile(`${at}.bin`, content)));
+  await Promise.all(fileIds.map((fileId) => one!.download(fileId)));
+  fetched.mockClear();
+  const copies = await Promise.all(fileIds.map((fileId) => two!.download(fileId)));
+  expect(copies.map((copy, at) => copy.equals(contents[at]!))).toEqual(contents.map(() => true));
+  const asked = new Set(fetched.mock.calls.map(([_address, { FileId }]) => FileId));
+  expect(asked.size).toBe(4);
+}, 60_000);
