@@ -47,7 +47,6 @@ export function useSpaceActions(spaceId: () => string) {
 
   function renameSpace(): void {
     const { id = "", name = "" } = space.value;
-    store.commit("folder_setFocusArea", { focusArea: "other" });
     openDialog(FileCreateDialog, {
       id: "renameSpace",
       title: "修改空间名称",
