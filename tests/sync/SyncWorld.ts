@@ -76,6 +76,7 @@ export class SyncWorld {
   async run(steps: readonly Step[]): Promise<readonly string[]> {
     await this.begin();
     this.isSound = false;
+    for (const { process } of this.clients) await process.ask("log");
     const faults = await this.work(steps);
     this.isSound = faults.length === 0;
     return faults;
@@ -87,6 +88,7 @@ export class SyncWorld {
       await delay(step.pauseMs);
     }
     await this.control.behave();
+    for (const { process } of this.clients) await this.orDead(process.ask("dieAfter", Number.MAX_SAFE_INTEGER));
     const tree = await this.settle();
     if (!tree) return ["restless: it never settles"];
     const faults = this.check(tree);
@@ -355,8 +357,8 @@ export class SyncWorld {
       lines.push(`${"ab"[client.who]}:`);
       for (const path of filesBelow(drive))
         lines.push(`  ${relative(drive, path)} ${this.contents.nameOf(digestOf(readFileSync(path)))}`);
-      const rows = await client.process.ask("rows", this.spaceId).catch((error: unknown) => [String(error)]);
-      lines.push(...rows);
+      for (const name of ["rows", "log"] as const)
+        lines.push(...(await client.process.ask(name, this.spaceId).catch((error: unknown) => [String(error)])));
     }
     return ["server:", ...lines].join("\n");
   }

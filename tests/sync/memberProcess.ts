@@ -4,6 +4,7 @@ import fs from "node:fs/promises";
 import https from "node:https";
 import { syncBuiltinESMExports } from "node:module";
 import { Worker } from "node:worker_threads";
+import { setLogSink } from "@/common/logsink";
 import { settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { openMemberAt, type TestMember } from "@/node/service/room/member.fixture";
 import { openControl } from "../../standins/control";
@@ -11,6 +12,8 @@ import type { StandinsFile } from "../../standins/profile";
 
 let member: TestMember | undefined;
 let callsLeft = Infinity;
+const lines: string[] = [];
+const mostLines = 5000;
 
 const opened = (): TestMember => {
   if (!member) throw new Error("the member's client is closed");
@@ -50,7 +53,10 @@ const commands = {
   async dieAfter(calls: number): Promise<void> {
     callsLeft = calls;
   },
-  /** For whoever looks into a failure. */
+  /** For whoever looks into a failure: what the client has logged since the last time. */
+  async log(_spaceId?: string): Promise<readonly string[]> {
+    return lines.splice(0);
+  },
   async rows(spaceId: string): Promise<readonly string[]> {
     const store = await opened().tables.files.getSqliteHelper();
     const columns =
@@ -86,6 +92,10 @@ function countCalls(): void {
 
 export function serveMember(): void {
   countCalls();
+  setLogSink(({ msg }) => {
+    lines.push(`${new Date().toISOString().slice(14, 23)} ${msg.slice(1).join(" ")}`);
+    if (lines.length > mostLines) lines.splice(0, mostLines / 2);
+  }, process.pid);
   process.on("disconnect", () => process.exit());
   process.on("message", ({ id, name, args }: Question) => {
     const run = commands[name] as (...args: readonly unknown[]) => Promise<unknown>;

@@ -3,7 +3,7 @@ import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem"
 import type { FsEvent } from "@/node/service/drive/fsEvents";
 import { SpaceComparison, type ComparisonParts } from "@/node/service/drive/SpaceComparison";
 import { SpaceFolderCheck } from "@/node/service/drive/SpaceFolderCheck";
-import type { FileUtils } from "@/node/service/fs/FileUtils";
+import { pathBelow, type FileUtils } from "@/node/service/fs/FileUtils";
 import { identityOf, look } from "@/node/service/fs/Stats";
 
 export type Differences = {
@@ -61,7 +61,13 @@ export class DriveComparison {
         if (inside?.length !== 0)
           spaces.push(await new SpaceComparison(this.parts, { room, top, paths: inside, suspects, uploads }).run());
       }
-      const orphans = await findOrphans(found, paths);
+      const tops = new Map(rooms.map((room) => [room.space_id, this.disk.localPath(room)]));
+      const isAway = async ({ space_id: spaceId, uploadFilePath: path }: FileItem): Promise<boolean> => {
+        if (!(await look(path))) return true;
+        const place = pathBelow(tops.get(spaceId) ?? "", path);
+        return place !== undefined && (await this.parts.tables.files.getFileItemByDiskPath(spaceId, place)) !== null;
+      };
+      const orphans = await findOrphans(found, paths, isAway);
       if (!(await this.isThere())) return undefined;
       return {
         events: [...events, ...spaces.flatMap((space) => space.events)],
@@ -78,13 +84,18 @@ export class DriveComparison {
   }
 }
 
-async function findOrphans(uploads: readonly FileItem[], paths: readonly string[] | undefined): Promise<readonly FileItem[]> {
+/** `isAway` tells whether the member's file is no longer where its upload reads. The server's may have come there. */
+async function findOrphans(
+  uploads: readonly FileItem[],
+  paths: readonly string[] | undefined,
+  isAway: (upload: FileItem) => Promise<boolean>,
+): Promise<readonly FileItem[]> {
   const asked = paths && new Set(paths.flatMap((path) => [path, dirname(path)]));
   const orphans: FileItem[] = [];
   for (const row of uploads) {
     if (!row.isUploadingFileItem() || (asked && !asked.has(row.uploadFilePath) && !asked.has(dirname(row.uploadFilePath))))
       continue;
-    if (!(await look(row.uploadFilePath))) orphans.push(row);
+    if (await isAway(row)) orphans.push(row);
   }
   return orphans;
 }

@@ -165,7 +165,11 @@ export class DriveIndexer {
 
   private async uploadFiles(paths: readonly string[], spaceId: string, folderId: string): Promise<void> {
     const wanted: string[] = [];
-    for (const path of paths) if ((await DriveFileFilter.filter(path)) && (await this.isFree(path))) wanted.push(path);
+    for (const path of paths) {
+      // The server's file may have come there meanwhile: then the member's has another name.
+      if (await this.findCopy(path)) continue;
+      if ((await DriveFileFilter.filter(path)) && (await this.isFree(path))) wanted.push(path);
+    }
     if (wanted.length === 0) return;
     const earlier = new Map((await this.files.getUploadsFrom(dirname(wanted[0]!))).map((row) => [row.uploadFilePath, row]));
     // One that has failed goes on: a second one beside it would be a second file.

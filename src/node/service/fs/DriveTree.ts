@@ -119,7 +119,8 @@ export class DriveTree {
 
   private async isClaimed(row: FileItem, path: string): Promise<boolean> {
     const owner = await this.files.getFileItemByDiskPath(row.space_id, relative(this.spaceFolder(row), path));
-    return owner !== null && owner.local_id !== row.local_id;
+    if (owner) return owner.local_id !== row.local_id;
+    return this.files.isBeingSent(path); // the server is about to give it a name
   }
 
   private findFreePath(row: FileItem, path: string): Promise<string> {
@@ -214,7 +215,7 @@ export class DriveTree {
     const path = join(top, place);
     const found = await this.files.getFileItemByDiskPath(row.space_id, place);
     const owner = found?.local_id === row.local_id ? null : found; // something else stands where its own copy was
-    if (owner?.relativePath === place) return false;
+    if (owner?.relativePath === place || (await this.files.isBeingSent(path))) return false;
     const free = await this.findFreePath(row, path);
     await this.disk.rename(path, free);
     if (await look(path)) return false;

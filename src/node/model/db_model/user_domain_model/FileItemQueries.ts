@@ -29,7 +29,7 @@ import {
 } from "@/node/model/db_model/user_domain_model/tables";
 
 const { kEntryDir, kEntryFile } = Vldiskfilecomm_EntryType;
-const { DownloadFail, Idle, UploadFail } = TransformSubState;
+const { DownloadFail, Idle, UploadCancel, UploadFail, UploadPause } = TransformSubState;
 
 // SQLite does not look for an index on "+space_id", which would be the longer way wherever another one applies.
 
@@ -211,6 +211,12 @@ export class FileItemQueries extends TableController<FileItem> {
     const range = [folder + sep, folder + String.fromCharCode(sep.charCodeAt(0) + 1)];
     const condition = `corpId=? and ${hasTransfer} and uploadFilePath>? and uploadFilePath<? and ${isShown}`;
     return this.find(condition, [this.member.corpId, ...range]);
+  }
+
+  /** Whether a new file is on its way up from there, or about to be. */
+  async isBeingSent(path: string): Promise<boolean> {
+    const hasEnded = [UploadPause, UploadFail, UploadCancel].join();
+    return (await this.count(`file_type=-100 and uploadFilePath=? and transformSubState not in (${hasEnded})`, [path])) > 0;
   }
 
   /** Entries that the server has deleted and that still have something on the disk, what is in a folder before it. */

@@ -61,6 +61,7 @@ const indexTexts = [
   `File_copies on File(diskPath, space_id, ${copyColumns.filter((column) => column !== "diskPath").join(", ")}) where diskPath<>''`,
   "File_statIno on File(statIno) where diskPath<>''",
   `File_search on File(${searchColumns.join(", ")}) where ${isLive}`,
+  "File_sent on File(uploadFilePath) where file_type=-100",
   `File_deleted on File(space_id) where ${isDeleted}`,
   `File_outOfStep on File(relativeIds) where ${isOutOfStep}`,
   `File_outOfStep_space on File(space_id) where ${isOutOfStep}`,
