@@ -19,6 +19,8 @@ export class ControlServer {
         response.end(error instanceof Error ? error.message : String(error));
       });
     });
+    // Only clients end idle connections: else a call may be sent into one that is just being closed.
+    this.server.keepAliveTimeout = 0;
   }
 
   async listen(fromPort: number): Promise<void> {

@@ -14,6 +14,7 @@ import { StoredContent } from "@/node/service/transfer/download/StoredContent";
 import { DownloaderError } from "@/node/service/transfer/DownloaderError";
 import type { DownloadEngine, DownloadEvents } from "@/node/service/transfer/engines";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { PieceCipher } from "@/node/service/transfer/pieceCipher";
 
 export type DownloaderParts = {
   readonly road: Pick<HttpRoad, "open">;
@@ -122,10 +123,12 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
     await parts.ensureDownloadTempDir().catch((error: Error) => {
       throw new DownloaderError(error.message, DownloadError.DOWNLOAD_TEMP_PATH_ENSURE_ERROR);
     });
-    const askAddress = () => parts.addresses.send(mission, stop.signal);
+    // Nobody who stops it waits for servers, or for lists that a refusal has outdated.
+    const askAddress = () => unlessStopped(parts.addresses.send(mission, stop.signal), stop.signal);
     const content = new StoredContent(parts.road, await askAddress(), askAddress, stop.signal);
     mission.transferSize = await findStoredSize(mission, content);
-    const file = await this.thread.open(await this.describeTask(mission), stop.signal);
+    const cipher = mission.fileInfoEncryKey === "" ? "aes" : await unlessStopped(parts.cipher.ofDownloads(), stop.signal);
+    const file = await this.thread.open(await describeTask(mission, cipher), stop.signal);
     try {
       run.stream = new BlockStream(content, file, mission.transferSize, stop, this.rooms);
       this.reportProgress();
@@ -136,23 +139,6 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
       throw error;
     }
     await file.close();
-  }
-
-  private async describeTask(mission: MissionItem): Promise<ContentTask> {
-    const { downloadTmpPath: path, finishedPath, size: sizeBytes, transferSize, fileInfoMD5, fileInfoEncryKey: key } = mission;
-    const isKnown = fileInfoMD5 !== "" && !fileInfoMD5.endsWith("00000");
-    // The program may have ended before a complete download was put in its place.
-    const finished = await stat(finishedPath).catch(() => undefined);
-    if (finished?.size === sizeBytes) await rename(finishedPath, path);
-    return {
-      path,
-      finishedPath,
-      sizeBytes,
-      storedBytes: transferSize,
-      md5: isKnown ? fileInfoMD5.toLowerCase() : "",
-      key,
-      cipher: key === "" ? "aes" : await this.parts.cipher.ofDownloads(),
-    };
   }
 
   private reportProgress(): void {
@@ -177,4 +163,24 @@ async function findStoredSize(mission: MissionItem, content: StoredContent): Pro
   if (total !== storedSizeOf(size))
     throw new DownloaderError(`storage holds ${total} bytes`, DownloadError.GET_FILE_SIZE_SIZE_ILLEGAL);
   return total;
+}
+
+async function describeTask(mission: MissionItem, cipher: PieceCipher): Promise<ContentTask> {
+  const { downloadTmpPath: path, finishedPath, size: sizeBytes, transferSize, fileInfoMD5, fileInfoEncryKey: key } = mission;
+  const isKnown = fileInfoMD5 !== "" && !fileInfoMD5.endsWith("00000");
+  // The program may have ended before a complete download was put in its place.
+  const finished = await stat(finishedPath).catch(() => undefined);
+  if (finished?.size === sizeBytes) await rename(finishedPath, path);
+  const md5 = isKnown ? fileInfoMD5.toLowerCase() : "";
+  return { path, finishedPath, sizeBytes, storedBytes: transferSize, md5, key, cipher };
+}
+
+/** The work may go on, but its result is of no use any more. */
+function unlessStopped<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    const stop = (): void => reject(signal.reason as Error);
+    if (signal.aborted) stop();
+    signal.addEventListener("abort", stop, { once: true });
+    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", stop));
+  });
 }

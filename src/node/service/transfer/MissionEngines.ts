@@ -22,6 +22,9 @@ export type EngineParts = {
   readonly shouldP2PDownload?: () => boolean;
 };
 
+/** Sub-states of missions that run no more. */
+export type EndStates = { readonly download: number; readonly upload: number };
+
 type One = (mission: MissionItem) => void;
 type Several = (missions: readonly MissionItem[]) => void;
 
@@ -59,10 +62,6 @@ export class MissionEngines {
     this.followDownloads(parts.peers, this.ifRunning(this.takeFromServer));
   }
 
-  get all(): readonly MissionItem[] {
-    return [...this.running];
-  }
-
   has(mission: MissionItem): boolean {
     return this.running.has(mission);
   }
@@ -85,10 +84,10 @@ export class MissionEngines {
   }
 
   /** Completes when nothing of it runs any more. Those that are not under way stay as they are. */
-  async takeBack(mission: MissionItem, downloadState: number, uploadState: number): Promise<void> {
+  async takeBack(mission: MissionItem, ended: EndStates): Promise<void> {
     const { downloader, uploader, peers } = this.parts;
-    if (!mission.isDownloadingMission() && !mission.isUploadingMission()) return;
-    this.hasEnded(mission, mission.isDownload() ? downloadState : uploadState);
+    if (!mission.isUnderWay()) return;
+    this.hasEnded(mission, mission.isDownload() ? ended.download : ended.upload);
     if (!mission.isDownload()) uploader.cancel(mission);
     else if (peers && mission.isP2PDownload) await peers.suspendDownloadWithMissionItem(mission);
     else await downloader.cancel(mission);

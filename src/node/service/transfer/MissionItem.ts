@@ -154,6 +154,10 @@ export class MissionItem {
     return ([UploadPending, UploadSigning, Uploading] as number[]).includes(this.transformSubState);
   }
 
+  isUnderWay(): boolean {
+    return this.isDownloadingMission() || this.isUploadingMission();
+  }
+
   isDownloadFail(): boolean {
     return this.transformSubState === DownloadFail;
   }

@@ -81,14 +81,14 @@ export class MissionListener {
   }
 
   async handleDownloadSuccessMissionInfos(missions: readonly MissionItem[], rows: readonly FileItem[]): Promise<void> {
-    const downloads = missions.filter((mission) => mission.isDownloadSuccess());
+    const downloads = missions.filter((mission) => mission.isDownload());
     await this.finish(downloads, rows, (mission, row) =>
       mission.isSaveAsMission ? this.saveCopy(mission, row) : this.placeDownload(mission, row),
     );
   }
 
   async handleUploadSuccessMissionInfos(missions: readonly MissionItem[], rows: readonly FileItem[]): Promise<void> {
-    const uploads = missions.filter((mission) => mission.isUploadSuccess());
+    const uploads = missions.filter((mission) => !mission.isDownload());
     await this.finish(uploads, rows, async (mission, row) => {
       await this.takeOver(row, mission.newFileInfo!);
       await this.copyFileToDrive(mission, row);
@@ -123,7 +123,7 @@ export class MissionListener {
     const [state, code] = mission.isDownload()
       ? [DownloadFail, DownloadError.DOWNLOAD_MOVE_TMP_FILE_FAIL]
       : [UploadFail, codeOfCopy(error)];
-    this.manager.setMissionItemError(mission.fileItemId, state, code);
+    this.manager.setMissionItemError(mission, state, code);
     mission.unStoppablePromiseResolve();
   }
 

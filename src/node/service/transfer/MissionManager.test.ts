@@ -73,6 +73,12 @@ test("a reset ends everything before the store closes, and what engines still sa
   expect(await statesOf()).toEqual({ a: SubState.DownloadFail });
 });
 
+test("who asks while transfers are being reset is answered afterwards", async () => {
+  const resets = [manager.tryToStopAllMissionsAndReset(), manager.tryToStopAllMissionsAndReset()];
+  expect(await manager.getMissions()).toEqual([]);
+  await Promise.all(resets);
+});
+
 test("a paused download that is forgotten leaves nothing of it", async () => {
   const [id = 0] = await rig.addFiles("a");
   await manager.start(await manager.add(id));

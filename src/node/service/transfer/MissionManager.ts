@@ -17,7 +17,7 @@ import type { FileUtils } from "@/node/service/fs/FileUtils";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { TransferFailure } from "@/node/service/transfer/engines";
 import { FolderDownload, type FolderLists } from "@/node/service/transfer/FolderDownload";
-import { MissionEngines, type EngineNews, type EngineParts } from "@/node/service/transfer/MissionEngines";
+import { MissionEngines, type EndStates, type EngineNews, type EngineParts } from "@/node/service/transfer/MissionEngines";
 import type { MissionEvents } from "@/node/service/transfer/missionEvents";
 import { MissionItem } from "@/node/service/transfer/MissionItem";
 import { MissionNews } from "@/node/service/transfer/MissionNews";
@@ -27,6 +27,10 @@ import { SaveAs, type SaveAsFollower, type SaveAsParts } from "@/node/service/tr
 
 const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, PEND, SIGNING, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
 const { Synced_OutOfDate, Synced_UpToDate, Not_Synced_Upload } = VersionState;
+
+const { DownloadPause, UploadPause, DownloadCancel, UploadCancel } = TransformSubState;
+const paused: EndStates = { download: DownloadPause, upload: UploadPause };
+const cancelled: EndStates = { download: DownloadCancel, upload: UploadCancel };
 
 /** A first sync has 100,000, and pages are answered in between. */
 const missionsPerTurn = 1000;
@@ -67,11 +71,11 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
 
   // What members and the sync drive ask for
 
-  async add(ids: OneOrMore<number>, options: MissionOptions = {}, label = ""): Promise<readonly number[]> {
-    this.log.info("add", label, toList(ids).length, options);
-    const asked = await this.files.getFileItemById(toList(ids));
+  async add(chosen: OneOrMore<number>, options: MissionOptions = {}, label = ""): Promise<readonly number[]> {
+    this.log.info("add", label, toList(chosen).length, options);
+    const asked = await this.files.getFileItemById(toList(chosen));
     if (asked.length === 0) {
-      this.log.warn("no file to add a mission for", ids);
+      this.log.warn("no file to add a mission for", chosen);
       return [];
     }
     const isDownload = (options.syncType ?? 0) === 0;
@@ -111,13 +115,17 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       mission.transmitErrorCode = 0;
       missions.push(mission);
     }
-    for (const mission of missions) this.missionItems.set(mission.fileItemId, mission);
+    const ids = missions.map(({ fileItemId }) => fileItemId);
+    // Somebody else may have begun them meanwhile.
+    await this.inHand(ids, cancelled, () => {
+      for (const mission of missions) this.missionItems.set(mission.fileItemId, mission);
+    });
     if (missions.length > 0) {
       this.emit(ADD, missions);
       const shown = missions.filter(({ roomId }) => !isOfReports(roomId));
       if (shown.length > 0) this.news.tell(ADD, shown);
     }
-    return missions.map(({ fileItemId }) => fileItemId);
+    return ids;
   }
 
   /** Those that are under way, or done, are left alone. */
@@ -129,13 +137,15 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     await this.setupMissions();
     if (this.find(wanted).length === 0)
       throw new Error(`missionManager should call .add() method first ${wanted.slice(0, 10).join()}`);
-    await this.waitForUnstoppable(wanted);
-    const missions = this.find(wanted).filter(
-      (mission) => !this.engines.has(mission) && !mission.isDownloadSuccess() && !mission.isUploadSuccess(),
-    );
+    const missions = await this.inHand(wanted, undefined, (found) => {
+      const idle = found.filter(
+        (mission) => !this.engines.has(mission) && !mission.isDownloadSuccess() && !mission.isUploadSuccess(),
+      );
+      for (const mission of idle) this.engines.take(mission);
+      return idle;
+    });
     if (missions.length === 0) return;
     this.log.info("start", label, missions.length);
-    for (const mission of missions) this.engines.take(mission);
     this.emitMessage(PEND, missions);
     for (const some of inChunks(missions, missionsPerTurn)) {
       for (const mission of some) this.engines.begin(mission);
@@ -145,34 +155,30 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
 
   async stop(ids: OneOrMore<number>, silent = false): Promise<void> {
     await this.setupMissions();
-    const wanted = toList(ids);
-    await this.waitForUnstoppable(wanted);
-    const missions = this.find(wanted);
-    const { DownloadPause, UploadPause } = TransformSubState;
-    for (const some of inChunks(missions, missionsPerTurn))
-      await Promise.all(some.map((mission) => this.engines.takeBack(mission, DownloadPause, UploadPause)));
-    if (!silent && missions.length > 0) this.emitMessage(STOP, missions);
+    await this.inHand(toList(ids), paused, (missions) => {
+      if (!silent && missions.length > 0) this.emitMessage(STOP, missions);
+    });
   }
 
   /** What is done stays done. */
   async cancel(ids: OneOrMore<number>, internal = false): Promise<void> {
     await this.setupMissions();
     const wanted = internal ? toList(ids) : await this.withFilesInFolders(toList(ids));
-    await this.stop(wanted, true);
-    const missions = this.find(wanted);
-    const parts: MissionItem[] = [];
-    for (const mission of missions) {
-      if (mission.isDownloadSuccess() || mission.isUploadSuccess()) continue;
-      if (mission.transformState === TransformState.Idle) {
-        this.log.error("mission is not in Downloading or Uploading", mission.fileItemId);
-        continue;
+    await this.inHand(wanted, paused, async (missions) => {
+      const parts: MissionItem[] = [];
+      for (const mission of missions) {
+        if (mission.isDownloadSuccess() || mission.isUploadSuccess()) continue;
+        if (mission.transformState === TransformState.Idle) {
+          this.log.error("mission is not in Downloading or Uploading", mission.fileItemId);
+          continue;
+        }
+        if (mission.isDownload()) parts.push(mission);
+        mission.syncByteCount = 0;
+        mission.transformSubState = mission.isDownload() ? cancelled.download : cancelled.upload;
       }
-      if (mission.isDownload()) parts.push(mission);
-      mission.syncByteCount = 0;
-      mission.transformSubState = mission.isDownload() ? TransformSubState.DownloadCancel : TransformSubState.UploadCancel;
-    }
-    await this.removeParts(parts);
-    if (!internal && missions.length > 0) this.emitMessage(CANCEL, missions);
+      await this.removeParts(parts);
+      if (!internal && missions.length > 0) this.emitMessage(CANCEL, missions);
+    });
   }
 
   /** With `deleteWithoutSave` the caller has brought the rows in order. */
@@ -180,18 +186,18 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     if (toList(ids).length === 0) return;
     await this.setupMissions();
     const wanted = await this.withFilesInFolders(toList(ids));
-    await this.makeWayFor(wanted, true);
-    const missions = this.find(wanted);
-    await this.removeParts(missions.filter((mission) => mission.isDownload() && !mission.isDownloadSuccess()));
-    for (const mission of missions) {
-      mission.syncByteCount = 0;
-      mission.uploadFilePath = "";
-      mission.transformState = TransformState.Idle;
-      mission.transformSubState = TransformSubState.Idle;
-      mission.isDeleteWithoutSave = deleteWithoutSave;
-      this.missionItems.delete(mission.fileItemId);
-    }
-    if (missions.length > 0) this.emitMessage(DELETE, missions);
+    await this.inHand(wanted, cancelled, async (missions) => {
+      await this.removeParts(missions.filter((mission) => mission.isDownload() && !mission.isDownloadSuccess()));
+      for (const mission of missions) {
+        mission.syncByteCount = 0;
+        mission.uploadFilePath = "";
+        mission.transformState = TransformState.Idle;
+        mission.transformSubState = TransformSubState.Idle;
+        mission.isDeleteWithoutSave = deleteWithoutSave;
+        this.missionItems.delete(mission.fileItemId);
+      }
+      if (missions.length > 0) this.emitMessage(DELETE, missions);
+    });
     await this.parts.rows.settle(); // a list that is read now lacks the placeholders
   }
 
@@ -223,9 +229,9 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   }
 
   /** The engine was done, but the file did not get to its place. */
-  setMissionItemError(id: number, subState: number, errorCode: number): void {
-    const mission = this.missionItems.get(id);
-    if (!mission) return this.log.warn("no mission to fail", id);
+  setMissionItemError(mission: MissionItem, subState: number, errorCode: number): void {
+    const { fileItemId: id } = mission;
+    if (this.missionItems.get(id) !== mission) return this.log.warn("no mission to fail", id);
     mission.transformSubState = subState;
     this.fail(mission, Object.assign(new Error(`setMissionErrorCode ${errorCode}`), { errorCode }));
   }
@@ -238,19 +244,23 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
 
   /** Once, until the next reset. After a failure the next call tries again. */
   setupMissions(): Promise<void> {
-    this.setupMissionPromise ??= this.setup().catch((error: unknown) => {
+    if (this.setupMissionPromise) return this.setupMissionPromise;
+    const setup = this.setup().catch((error: unknown) => {
       this.log.error("setupMissions error", error);
-      this.setupMissionPromise = undefined;
+      if (this.setupMissionPromise === setup) this.setupMissionPromise = undefined;
       throw error;
     });
-    return this.setupMissionPromise;
+    this.setupMissionPromise = setup;
+    return setup;
   }
 
   /** Completes when no transfer touches the drive folder or the store any more. Their rows show them as failed. */
   tryToStopAllMissionsAndReset(): Promise<void> {
-    const before = this.resetting;
+    // At once: a set-up that begins from now on waits for this, and must not be waited for.
+    const earlier = [this.resetting, this.setupMissionPromise].flatMap((task) => task ?? []);
+    this.setupMissionPromise = undefined;
     const resetting = (async () => {
-      await before;
+      await Promise.allSettled(earlier);
       await this.reset();
     })().finally(() => {
       if (this.resetting === resetting) this.resetting = undefined;
@@ -296,15 +306,8 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   }
 
   private async reset(): Promise<void> {
-    const setup = this.setupMissionPromise;
-    this.setupMissionPromise = undefined; // whoever asks from now on waits for the end of this
-    await setup?.catch(() => {});
-    const missions = [...this.missionItems.values()];
-    const { DownloadFail, UploadFail } = TransformSubState;
-    await Promise.all(
-      this.engines.all.map((mission) => mission.unStoppablePromise ?? this.engines.takeBack(mission, DownloadFail, UploadFail)),
-    );
-    for (const { unStoppablePromise } of missions) await unStoppablePromise;
+    const { DownloadFail: download, UploadFail: upload } = TransformSubState;
+    await this.inHand([...this.missionItems.keys()], { download, upload }, () => {});
     await this.parts.rows.settle();
     await this.files.fastResetAllFileItemTransiformSubState("MissionManager:tryToStopAllMissionsAndReset");
     this.missionItems.clear();
@@ -314,8 +317,33 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     return [...new Set(ids)].flatMap((id) => this.missionItems.get(id) ?? []);
   }
 
-  private async waitForUnstoppable(ids: readonly number[]): Promise<void> {
-    for (const { unStoppablePromise } of this.find(ids)) await unStoppablePromise;
+  /**
+   * Acts on the missions when nobody else does, and keeps others from them until it is done. With `ended`, those under way are taken
+   * from the engines before, and are in that state then.
+   */
+  private async inHand<Result>(
+    ids: readonly number[],
+    ended: EndStates | undefined,
+    act: (missions: readonly MissionItem[]) => Result | Promise<Result>,
+  ): Promise<Result> {
+    for (;;) {
+      const missions = this.find(ids); // anew each time: others may stand for the files by now
+      const others = missions.flatMap(({ unStoppablePromise }) => unStoppablePromise ?? []);
+      const running = ended ? missions.filter((mission) => !mission.unStoppablePromise && mission.isUnderWay()) : [];
+      if (others.length + running.length === 0) return this.hold(missions, () => act(missions));
+      for (const some of inChunks(running, missionsPerTurn))
+        await this.hold(some, () => Promise.all(some.map((mission) => this.engines.takeBack(mission, ended!))));
+      await Promise.all(others);
+    }
+  }
+
+  private async hold<Result>(missions: readonly MissionItem[], act: () => Result | Promise<Result>): Promise<Result> {
+    for (const mission of missions) mission.beginUnstoppable();
+    try {
+      return await act();
+    } finally {
+      for (const mission of missions) mission.unStoppablePromiseResolve();
+    }
   }
 
   private async withFilesInFolders(ids: readonly number[]): Promise<readonly number[]> {
@@ -341,28 +369,25 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   }
 
   /** Cancels what is under way for the files, and answers which they were. */
-  private async makeWayFor(ids: readonly number[], internal = false): Promise<ReadonlySet<number>> {
-    await this.waitForUnstoppable(ids);
-    const inTheWay = this.find(ids).filter(
-      (mission) =>
-        mission.isDownloadingMission() ||
-        mission.isUploadingMission() ||
-        (mission.isDownloadFail() && mission.transmitErrorCode === DownloadError.DOWNLOAD_DONE_SIZE_ILLEGAL),
+  private async makeWayFor(ids: readonly number[]): Promise<ReadonlySet<number>> {
+    const inTheWay = await this.inHand(ids, undefined, (missions) =>
+      missions.filter(
+        (mission) =>
+          mission.isUnderWay() ||
+          (mission.isDownloadFail() && mission.transmitErrorCode === DownloadError.DOWNLOAD_DONE_SIZE_ILLEGAL),
+      ),
     );
-    const cancelled = inTheWay.map(({ fileItemId }) => fileItemId);
-    if (cancelled.length > 0) await this.cancel(cancelled, internal);
-    return new Set(cancelled);
+    const found = inTheWay.map(({ fileItemId }) => fileItemId);
+    if (found.length > 0) await this.cancel(found);
+    return new Set(found);
   }
 
-  /** Nobody goes on with them before they are gone. */
   private async removeParts(missions: readonly MissionItem[]): Promise<void> {
-    for (const mission of missions) mission.beginUnstoppable();
     try {
       await this.parts.tempFiles.remove(missions);
     } catch (error) {
       this.log.warn("parts of downloads are left", error);
     }
-    for (const mission of missions) mission.unStoppablePromiseResolve();
   }
 
   private readonly told: EngineNews = {

@@ -2,8 +2,9 @@ import { randomBytes } from "node:crypto";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
-import { VersionState } from "@/common/constants/fileItem";
+import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
@@ -97,6 +98,8 @@ test("a transfer that was paused goes on where it stood", async () => {
   await control.misbehave({ peer: "storage", name: "cargon_handler", nth: 5, misdeed: { kind: "silence" } });
   await missions.start(await missions.add(id, { syncType: 1 }));
   await vi.waitFor(async () => expect((await missions.getMissions()).at(-1)?.syncByteCount).toBe(4 * 1_048_560), 10_000);
+  // On a busy machine the block that gets no answer may be long on its way.
+  await vi.waitFor(async () => expect((await control.requests({ peer: "storage" })).at(-1)?.answer).toBe("silence"), 10_000);
   await missions.stop(id);
   await control.behave();
   const before = (await control.requests({ peer: "storage" })).length;
@@ -106,6 +109,42 @@ test("a transfer that was paused goes on where it stood", async () => {
   expect((await control.requests({ peer: "storage" })).length - before).toBe(8);
   const { file_id } = await readRow(id);
   expect(await control.contentOf(file_id)).toMatchObject({ sizeBytes: plain.length });
+});
+
+test("a download that several ask for again at any moment comes in the end", async () => {
+  const { control, colleague, MissionManager: missions } = member;
+  const plain = randomBytes(5_000);
+  const names = ["wanted 1", "wanted 2"];
+  const ids: number[] = [];
+  for (const name of names) ids.push((await rowOf(await control.putFile(colleague, spaceId, name, plain))).local_id!);
+  const ask = async (): Promise<void> => missions.start(await missions.add(ids));
+  for (let turns = 0; turns < 60; turns += 4) {
+    const asked = [ask()];
+    for (let turn = 0; turn < turns; turn++) await nextTurn();
+    asked.push(ask(), ask());
+    await Promise.all(asked);
+  }
+  const stateOf = async (id: number) => (await missions.getMissions()).find(({ fileItemId }) => fileItemId === id);
+  for (const id of ids) {
+    const done = { transformSubState: TransformSubState.DownloadSuccess };
+    await vi.waitFor(async () => expect(await stateOf(id)).toMatchObject(done), 10_000);
+    expect(readFileSync(pathOf(await readRow(id))).equals(plain)).toBe(true);
+  }
+});
+
+test("whoever stops a download waits for no server", async () => {
+  const { control, colleague, MissionManager: missions } = member;
+  const id = (await rowOf(await control.putFile(colleague, spaceId, "silent", Buffer.from("1")))).local_id!;
+  const asked = new Promise<void>((heard) => {
+    member.beforeAnswer = () => {
+      heard();
+      return new Promise(() => {});
+    };
+  });
+  await missions.start(await missions.add(id));
+  await asked;
+  expect(await missions.add(id)).toEqual([id]);
+  member.beforeAnswer = async () => {};
 });
 
 test.each([
