@@ -25,6 +25,8 @@ type Move =
 export type FileListActions<Folder extends { readonly id: string }> = Readonly<
   Record<Move | "duplicate" | "copyByKeyBoard" | "cutByKeyBoard" | "pasteByKeyBoard" | "back", () => unknown>
 > & {
+  /** For the keys that lead further than to a neighbour. */
+  readonly selectFar: (event: KeyboardEvent) => unknown;
   readonly fileOperationClick: (key: string, files: readonly UIFileItem[]) => unknown;
   readonly getSelectedFileList: () => readonly UIFileItem[];
   readonly showCreateFolderInput: () => unknown;
@@ -47,6 +49,7 @@ export type FileListOnView<Folder> = {
 
 const logger = new Logger("renderer/files/useFileListKeys");
 const ownKeys = "a, button, input, select, textarea, summary, [contenteditable], [role=button], [role=checkbox], [role=switch]";
+const farKeys = ["home", "end", "pageup", "pagedown"].flatMap((key) => [key, `shift+${key}`]);
 /** Presses that come closer together start one preview. */
 const quickLookPauseMs = 200;
 
@@ -119,6 +122,7 @@ export function useFileListKeys<Folder extends { readonly id: string }>(
     "shift+down": actions.toggleSelectFollowing,
     "shift+left": actions.selectLeftWithShift,
     "shift+right": actions.selectRightWithShift,
+    ...each(farKeys, actions.selectFar),
     "mod+shift+n": handleNewFolder,
     "command+r": refresh,
     "command+1": changeView("list"),
@@ -157,5 +161,5 @@ export function useFileListKeys<Folder extends { readonly id: string }>(
   return { handleQuickLook, handleNewFolder };
 }
 
-const each = (combinations: readonly string[], act: () => unknown): Readonly<Record<string, KeyHandler>> =>
+const each = (combinations: readonly string[], act: KeyHandler): Readonly<Record<string, KeyHandler>> =>
   Object.fromEntries(combinations.map((combination) => [combination, act]));

@@ -39,7 +39,8 @@ export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSour
     getFileListContentEl: () => list()?.element ?? null,
     getFileListContentBoundingRect: () => list()?.element?.getBoundingClientRect(),
   });
-  const selection = useSelection(() => getDataSource().fileList, files.readAll);
+  const readAll = files.readAll ?? (async () => {});
+  const selection = useSelection(() => getDataSource().fileList, readAll);
   offer(selection.members);
   const operations = useFileOperations({ page, offer, changeRows: files.changeRows, isGlobalSearch });
   useTransferRows(files);
@@ -65,7 +66,7 @@ export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSour
     const box = file && (document.getElementById(`fileList_item_${file.fileItemId}`) ?? list()?.element)?.getBoundingClientRect();
     if (box) page.showRightContextMenu({ clientX: box.left + 44, clientY: Math.min(box.bottom, box.top + 40) }, file);
   }
-  const moves = useSelectionKeys({ page, selection, list, ...view, refreshQuickLook });
+  const moves = useSelectionKeys({ page, selection, list, readAll, ...view, refreshQuickLook });
   const keys = useFileListKeys(
     {
       ...moves,

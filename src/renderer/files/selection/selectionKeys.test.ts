@@ -34,6 +34,17 @@ test("arrows with Shift reach from where they began, and come back", async () =>
   expect(chosen()).toEqual([1]);
 });
 
+test("'End' leads to the last file of the folder, also when that had not been read, and 'Home' with Shift takes all back to the first", async () => {
+  const { press, page } = await openFilesOnView(storedRows(3), { readAll: async (show) => show(storedRows(500)) });
+  const chosen = () => page.getSelectedFileList().map(({ fileItemId }) => fileItemId);
+  press("End");
+  await expect.poll(chosen).toEqual([499]);
+  press("Home", { shiftKey: true });
+  await expect.poll(chosen).toHaveLength(500);
+  press("Home");
+  await expect.poll(chosen).toEqual([0]);
+});
+
 test("'select all' and 'delete' right after it take the whole folder, also what had not been read", async () => {
   const { press, asked, button } = await openFilesOnView(storedRows(3), {
     async readAll(show) {

@@ -1,4 +1,5 @@
 import { onScopeDispose, watch } from "vue";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { isDir } from "@/renderer/files/fileItemRules";
 import type { FileListHandle } from "@/renderer/files/list/FileListProps";
 import type { PageContext } from "@/renderer/files/pageContext";
@@ -10,6 +11,8 @@ type SelectionKeysHost = {
   readonly page: PageContext;
   readonly selection: ReturnType<typeof useSelection>;
   readonly list: () => FileListHandle | null;
+  /** Brings the rest of a long list. */
+  readonly readAll: () => Promise<void>;
   /** Above what is on view there is nothing but the left bar. */
   readonly isTop: () => boolean;
   readonly back: () => void;
@@ -20,25 +23,53 @@ type SelectionKeysHost = {
 /** Whoever holds the key down goes back one folder, not all of them. */
 const backAfterMs = 300;
 
-/** The arrow keys, with and without Shift. */
-export function useSelectionKeys({ page, selection, list, isTop, back, refreshQuickLook }: SelectionKeysHost) {
+/** The arrow keys and those that lead further, with and without Shift. */
+export function useSelectionKeys({ page, selection, list, readAll, isTop, back, refreshQuickLook }: SelectionKeysHost) {
   const store = useStore();
   const rows = () => page.getDataSource().fileList;
   const isGrid = (): boolean => list()?.getSrcollAreaData().isGrid ?? false;
 
-  function move(direction: Direction, shift = false): void {
-    const files = rows();
-    const at = selection.cursor.value === undefined ? -1 : files.findIndex((file) => file.fileItemId === selection.cursor.value);
-    const index = stepFrom(at, direction, files.length, list()?.getSrcollAreaData().columns ?? 1);
-    const file = index === undefined ? undefined : files[index];
-    if (index === undefined || !file) return;
-    if (shift) page.toggleSelect(file, { shift, isGrid: isGrid() });
+  const findCursor = (): number =>
+    selection.cursor.value === undefined ? -1 : rows().findIndex(({ fileItemId }) => fileItemId === selection.cursor.value);
+
+  function select(file: UIFileItem, { shift, asGrid }: { readonly shift: boolean; readonly asGrid: boolean }): void {
+    if (shift) page.toggleSelect(file, { shift, isGrid: asGrid });
     else page.selectSingleFile(file);
     selection.cursor.value = file.fileItemId;
     refreshQuickLook();
+  }
+
+  function move(direction: Direction, shift = false): void {
+    const files = rows();
+    const at = findCursor();
+    const index = stepFrom(at, direction, files.length, list()?.getSrcollAreaData().columns ?? 1);
+    const file = index === undefined ? undefined : files[index];
+    if (index === undefined || !file) return;
+    select(file, { shift, asGrid: isGrid() });
     // On the way up one more row shows, so that the member sees what comes next.
     const { fileItemId } = (direction === "up" && !isGrid() && files[index - 1]) || file;
     if (fileItemId !== undefined) list()?.scrollToFile(fileItemId);
+  }
+
+  function countOnScreen(): number {
+    const { element, placeOf, getSrcollAreaData } = list() ?? {};
+    const columns = getSrcollAreaData?.().columns ?? 1;
+    const lineHeight = (placeOf?.(columns).y ?? 0) - (placeOf?.(0).y ?? 0);
+    return Math.max(Math.floor((element?.clientHeight ?? 0) / (lineHeight || 1)) - 1, 1) * columns;
+  }
+
+  /** To the first or last file, or one screen on. */
+  async function selectFar({ key, shiftKey: shift }: KeyboardEvent): Promise<void> {
+    const { value: cursor } = selection.cursor;
+    if (key === "End") await readAll();
+    if (selection.cursor.value !== cursor) return; // the member has gone on meanwhile
+    const at = Math.max(findCursor(), 0);
+    const last = rows().length - 1;
+    const target = { Home: 0, End: last, PageUp: at - countOnScreen(), PageDown: at + countOnScreen() }[key] ?? at;
+    const file = rows()[Math.min(Math.max(target, 0), last)];
+    if (!file) return;
+    select(file, { shift, asGrid: false });
+    if (file.fileItemId !== undefined) list()?.scrollToFile(file.fileItemId);
   }
 
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -79,6 +110,7 @@ export function useSelectionKeys({ page, selection, list, isTop, back, refreshQu
     toggleSelectFollowing: () => move("down", true),
     selectLeft: () => (isGrid() ? move("left") : leave()),
     selectRight: () => (isGrid() ? move("right") : enter()),
+    selectFar,
     selectLeftWithShift: () => isGrid() && move("left", true),
     selectRightWithShift: () => isGrid() && move("right", true),
   };
