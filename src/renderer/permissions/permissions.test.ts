@@ -40,6 +40,13 @@ test("the server is asked for the rights that the store does not know, and only 
   expect(asked.slice(0, 2)).toEqual(["a b c stored", "b c server"]);
 });
 
+test("of a very long selection only the first files are looked at, so that nobody waits", async () => {
+  const asked: unknown[] = [];
+  const { files } = await open(withRoles(asked));
+  await files.mxAuth_hasFileAuthToActionByFileList(rename, Array(10_000).fill({ id: "a" }));
+  expect(String(asked[0]).length).toBeLessThan(2_000);
+});
+
 test("while the server can't be reached, the stored rights hold; what nobody knows allows nothing", async () => {
   const { files } = await open(withRoles([], false));
   expect(await files.mxAuth_hasFileAuthToAction(copy, { fileId: "a", isLocal: false })).toBe(true);

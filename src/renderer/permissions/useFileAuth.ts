@@ -18,6 +18,8 @@ type Role = RoleInfo | Record<string, never>;
 
 const logger = new Logger("src/renderer/components/auth/BaseAuthControlMixin");
 const idsOf = (files: readonly Identified[]): readonly string[] => files.map(({ id }) => id);
+/** Of a longer selection so many are looked at: all of them would keep the member waiting for seconds. */
+const mostExamined = 500;
 const isFolderId = (id: string): boolean => /^.+_d.+$/i.test(id);
 const allows = (operations: readonly number[] | undefined, operation: number): boolean =>
   operations?.includes(operation) ?? false;
@@ -126,7 +128,7 @@ export function useFileAuth() {
       { isLocal }: From = {},
     ): Promise<boolean> => {
       try {
-        const roles = await readRoles(idsOf(files), isLocal);
+        const roles = await readRoles(idsOf(files.slice(0, mostExamined)), isLocal);
         return [...roles.values()].every(({ allow_operations }) => allows(allow_operations, operation));
       } catch (error) {
         logger.error("mxAuth_hasFileAuthToActionByFileList err:", error);

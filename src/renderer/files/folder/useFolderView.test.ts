@@ -1,5 +1,6 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test } from "vitest";
+import { watch } from "vue";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import { createFakeFolders, openFolderView, storedRow, storedRows } from "@/renderer/files/folder/folders.fixture";
 
@@ -86,6 +87,24 @@ test("what is read again reaches down to the last chosen file, and unchanged row
   ];
   await view.readAgain();
   expect(names()).toContain("00420.txt");
+});
+
+test("a long folder shows its beginning in another order at once, and what is chosen stays chosen", async () => {
+  const fake = createFakeFolders({ long: storedRows(2_000) });
+  const { view, host, names } = await openFolderView(fake);
+  await view.viewDirectory({ topId: "space", folderid: "long" });
+  host.selected = view.children.value.slice(3, 4);
+  const seen: string[][] = [];
+  const stop = watch(view.children, () => seen.push(names()), { flush: "sync" });
+  host.ascOrDesc = false;
+  await view.readAgain();
+  stop();
+  expect(seen.map((shown) => [shown[0], shown.includes("00003.txt")])).toEqual([
+    ["01999.txt", true],
+    ["01999.txt", true],
+  ]);
+  expect(seen[0]?.length).toBeLessThan(500);
+  expect(names()).toHaveLength(2_000);
 });
 
 test("no row is lost when others come in above between two steps", async () => {

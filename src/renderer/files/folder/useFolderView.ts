@@ -101,6 +101,8 @@ export function useFolderView(host: FolderViewHost): FolderView {
   // ---- reading the store
 
   let wishes: Wishes = {};
+  /** The order of the rows on view. In another one the chosen files may lie anywhere. */
+  let shownOrder = host.order();
   const isFrozen = (): boolean => store.state.folder.fileListStatus !== "normal";
   /** A frame is drawn on and on: what is added below all others moves nothing under the member's hands. */
   const isFramed = (): boolean => store.state.folder.fileListStatus === "select";
@@ -127,6 +129,7 @@ export function useFolderView(host: FolderViewHost): FolderView {
     let mayHaveMore = answer !== undefined && count > 0 && answer.fileList.length >= count;
     if (answer && mayHaveMore && lacksChosenFile(answer.fileList)) {
       // It has moved further down, or is gone: only the whole folder tells.
+      if (!isFrozen() && countOnScreen() <= count) showBeginning(toItems(answer.fileList));
       answer = await read(0, 0);
       mayHaveMore = false;
     }
@@ -137,8 +140,16 @@ export function useFolderView(host: FolderViewHost): FolderView {
       return;
     }
     show(toItems(answer.fileList));
+    shownOrder = host.order();
     hasMore.value = mayHaveMore;
     getAliasNameMapData(answer.fileList);
+  }
+
+  /** What is chosen lies below it until its place is known: else it would no longer be chosen. */
+  function showBeginning(items: readonly UIFileItem[]): void {
+    const known = new Set(items.map(({ fileItemId }) => fileItemId));
+    show([...items, ...host.getSelectedFileList().filter(({ fileItemId }) => !known.has(fileItemId))]);
+    shownOrder = host.order();
   }
 
   /** False when what follows no longer fits the last row: the stored folder is another one by now. */
@@ -190,10 +201,12 @@ export function useFolderView(host: FolderViewHost): FolderView {
 
   /** Down to the last row that is on the screen or chosen, in whole pages, and one page for what has moved meanwhile. */
   function countNeeded(): number {
+    if (!isInOrder(shownOrder)) return countOnScreen() + host.pageSize();
     const chosen = new Set(host.getSelectedFileList().map(({ fileItemId }) => fileItemId));
     const lastChosen = children.value.findLastIndex(({ fileItemId }) => chosen.has(fileItemId));
-    return wholePages(Math.max(host.countShownRows(directory.value.id), lastChosen + 1)) + host.pageSize();
+    return Math.max(countOnScreen(), wholePages(lastChosen + 1)) + host.pageSize();
   }
+  const countOnScreen = (): number => wholePages(host.countShownRows(directory.value.id));
   const wholePages = (rows: number): number => Math.max(Math.ceil(rows / host.pageSize()), 1) * host.pageSize();
 
   function lacksChosenFile(rows: readonly FileRow[]): boolean {
@@ -249,6 +262,7 @@ export function useFolderView(host: FolderViewHost): FolderView {
         loading.value = showLoading.value;
         if (isNew || !isFrozen()) {
           showFolder(toItems(answer.fileList), answer.parentSegments);
+          shownOrder = order;
           hasMore.value = answer.fileList.length >= pageSize;
         }
         getAliasNameMapData(answer.fileList);
