@@ -15,3 +15,18 @@ test("a question takes the keys from the area that had them, and gives them back
   await flushPromises();
   expect(area()).toBe("fileList");
 });
+
+test("an open page speaks another language as soon as Halyx does", async () => {
+  const { bridge, root } = await openTestPage(
+    {
+      template: "",
+      render() {
+        return (this as unknown as { translate(text: string): string }).translate("最近浏览");
+      },
+    },
+    {},
+  );
+  expect(root.textContent).toBe("最近浏览");
+  bridge.emit("UpdateHalyxLangConfig", "en");
+  await expect.poll(() => root.textContent).toBe("Recent");
+});

@@ -11,8 +11,9 @@ const logger = new Logger("renderer/i18n/index");
 
 /** The page's texts, complete in its language when this is done. They change when Halyx says that it speaks another one. */
 export async function startI18n(platform: Platform, { locale }: PageBridge["facts"]): Promise<I18n> {
-  const { Logic, getGlobal } = platform;
+  const { EventsCenter, Logic, getGlobal } = platform;
   const i18n = createI18n(askNow(async () => i18n.reword(await readRewordedTexts(platform))));
+  EventsCenter.halyxLanguageChange("on", (_event, language) => void i18n.speak(language));
   await i18n.speak(getGlobal("halyxLanguage") || locale);
   Logic.halyx_getHalyxLangConfig()
     .then(i18n.speak)

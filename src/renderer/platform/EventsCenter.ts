@@ -57,6 +57,7 @@ export function createEventsCenter(bridge: PageBridge) {
     // ---- the program
     nodeSvrRestart: channel("node_svr_restart"),
     appDidLogin: channel("didLogin"),
+    halyxLanguageChange: channel("UpdateHalyxLangConfig"),
     halyxAppOnlineChange: channel("HalyxAppOnlineChange"),
     hotUpdate: channel("hotUpdate"),
     autoUpdateMessage: channel("autoUpdateMessage"),
