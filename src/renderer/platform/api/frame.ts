@@ -13,8 +13,14 @@ export type CallHost = {
 export type Members = Readonly<Record<string, (...args: never[]) => Promise<unknown>>>;
 
 const systemFailure = "系统失败，请稍候重试";
-/** Their pages have something to show without an answer. */
-const quiet: readonly string[] = ["getMemberInfoList", "getRecentFiles", "getFileRoleInfo"];
+/** Their pages have something to show without an answer, or show the failure in its place. */
+const quiet: readonly string[] = [
+  "getFileRoleInfo",
+  "getMemberInfoList",
+  "getRecentFiles",
+  "getRoomListExceptTrashRoom",
+  "updateRoomInfoByRoomId",
+];
 
 const logger = new Logger("renderer/platform/shell/Api");
 

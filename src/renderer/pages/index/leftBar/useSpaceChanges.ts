@@ -131,7 +131,8 @@ export function useSpaceChanges({ redirect, onBanned }: Host) {
   }
 
   async function takeAuthChange(roomId: string): Promise<void> {
-    const info = await Api.updateRoomInfoByRoomId(roomId);
+    // Of a space that has just been made, this notice may come first.
+    const info = findSpace(roomId) && (await Api.updateRoomInfoByRoomId(roomId));
     if (!info) return;
     const { authList, quitList, authListVersion, secureSetting, isOutSide, operatorAuth, roleInfo } = format(info);
     updateSpaceAttr(roomId, { authList, quitList, authListVersion, secureSetting, isOutSide, operatorAuth, roleInfo });
