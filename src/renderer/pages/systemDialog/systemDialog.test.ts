@@ -78,6 +78,12 @@ test.each([
     marks: ["work", "c.txt"],
     want: ["/home/work", "/home/c.txt"],
   },
+  {
+    name: "the nearest folder in place of one that this machine lacks",
+    options: { folder: "/home/Documents/2026" },
+    marks: ["c.txt"],
+    want: ["/home/c.txt"],
+  },
   { name: "the folder on view itself", options: { files: false, folders: true }, marks: [], want: ["/home"] },
 ])("$name", async ({ options, marks, next, want }) => {
   const { answers, click } = await open({ ...files, ...options });

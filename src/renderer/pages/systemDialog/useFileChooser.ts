@@ -45,6 +45,14 @@ export function useFileChooser(
     }
   }
 
+  /** Where it is asked to begin, or in the nearest folder that this machine has. */
+  async function start(): Promise<void> {
+    for (let path = question.folder; ; path = path.slice(0, path.lastIndexOf("/")) || "/") {
+      await open(path);
+      if (failure.value === "" || !path.includes("/") || path === "/") return;
+    }
+  }
+
   function mark(names: readonly string[]): void {
     marked.value = new Set(names);
     replaces.value = false;
@@ -127,6 +135,7 @@ export function useFileChooser(
     replaces,
     isSaving,
     canConfirm,
+    start,
     open,
     choose,
     markAll,
