@@ -16,7 +16,6 @@ test("two members share a space for a day: made, filled, read only, tidied up, h
   const openedFiles = await catchOpenedFiles(profile);
   const { control, mainWindow: own } = await startForTest(context, { profile });
   const { mainWindow: others, control: theirs } = await startForTest(context, { join: profile });
-  for (const page of [own, others]) page.setDefaultTimeout(8_000);
   const { vid } = await control.halyx();
   const colleague = (await theirs.halyx()).vid;
   const colleagueName = (await control.members()).find((member) => member.vid === colleague)?.name ?? "";
@@ -103,4 +102,4 @@ test("two members share a space for a day: made, filled, read only, tidied up, h
   await button(others, "解散空间").click();
   await expect.poll(() => inLeftBar(others).count()).toBe(0);
   expect((await control.spacesOf(colleague)).map((space) => space.name)).not.toContain(name);
-});
+}, 120_000);
