@@ -32,6 +32,7 @@ export async function openFilesOnView(
   } = {},
 ) {
   const items = shallowRef<readonly UIFileItem[]>([]);
+  const directory = shallowRef({ id: "s_d1", topId: "s" });
   const show = (shown: readonly FileRow[]): void => void (items.value = mergeRows(items.value, shown, {}));
   const changeRows: FolderView["changeRows"] = (change) => void (items.value = items.value.flatMap((row) => change(row) ?? []));
   const asked: Array<readonly [method: string, ...args: unknown[]]> = [];
@@ -43,14 +44,19 @@ export async function openFilesOnView(
     const view = useFilesOnView({
       ...context,
       files: {
-        directory: shallowRef({ id: "s_d1", topId: "s" }),
+        directory,
         changeRows,
         readAll: async () => {
           await readAll?.(show);
         },
         readAgain: async () => {},
       },
-      getDataSource: () => ({ roomId: "s", folderId: "s_d1", allowOperationsInCurDirectory: everything, fileList: items.value }),
+      getDataSource: () => ({
+        roomId: "s",
+        folderId: directory.value.id,
+        allowOperationsInCurDirectory: everything,
+        fileList: items.value,
+      }),
       viewType: () => "list",
       changeViewType: () => {},
       refresh: () => {},
@@ -82,6 +88,10 @@ export async function openFilesOnView(
     ...opened,
     page,
     show,
+    enter: (id: string, shown: readonly FileRow[]): void => {
+      directory.value = { id, topId: "s" };
+      show(shown);
+    },
     row,
     asked,
     file: (name: string) => items.value.find((item) => item.name === name) as UIFileItem,

@@ -1,4 +1,4 @@
-import { computed, useTemplateRef } from "vue";
+import { computed, useTemplateRef, watch } from "vue";
 import { useBus } from "@/renderer/bus/bus";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import type { FileListHandle, FileListViewType } from "@/renderer/files/list/FileListProps";
@@ -42,6 +42,9 @@ export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSour
   const readAll = files.readAll ?? (async () => {});
   const selection = useSelection(() => getDataSource().fileList, readAll);
   offer(selection.members);
+  const folderId = (): string => getDataSource().folderId;
+  // Before the next folder's files are there: "select all" would take them as well.
+  watch(folderId, () => page.resetSelectdFileList(), { flush: "sync" });
   const operations = useFileOperations({ page, offer, changeRows: files.changeRows, isGlobalSearch });
   useTransferRows(files);
   const rename = useRename({ page, list, changeRows: files.changeRows, readAgain: files.readAgain ?? (async () => {}) });
@@ -49,8 +52,9 @@ export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSour
 
   /** After "select all" what follows is meant for all files, also for those that are still being read. */
   const withAll = (act: () => unknown) => async (): Promise<void> => {
+    const meant = folderId();
     await selection.whenComplete();
-    await act();
+    if (folderId() === meant) await act();
   };
   function changeViewType(viewType: FileListViewType): void {
     if (viewType === view.viewType()) return;

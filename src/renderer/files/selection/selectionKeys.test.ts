@@ -1,4 +1,6 @@
+import { flushPromises } from "@vue/test-utils";
 import { expect, test } from "vitest";
+import { nextTick } from "vue";
 import { openFilesOnView } from "@/renderer/files/filesOnView.fixture";
 import { storedRows } from "@/renderer/files/folder/folders.fixture";
 import { stepFrom, type Direction } from "@/renderer/files/selection/stepFrom";
@@ -57,4 +59,20 @@ test("'select all' and 'delete' right after it take the whole folder, also what 
   await expect.poll(() => button("删除")).toBeDefined();
   button("删除")?.click();
   await expect.poll(() => asked.find(([method]) => /delete/i.test(method))?.[1]).toHaveLength(500);
+});
+
+test("who goes on to another folder takes neither 'select all' nor the waiting 'delete' along", async () => {
+  let finish = (): void => {};
+  const readAll = () => new Promise<void>((resolve) => (finish = resolve));
+  const { press, page, enter, button } = await openFilesOnView(storedRows(3), { readAll });
+  press("a", { ctrlKey: true });
+  press("Delete");
+  enter("s_d2", storedRows(5, 10));
+  await nextTick();
+  expect(page.getSelectedFileList()).toEqual([]);
+  press("ArrowDown");
+  finish();
+  await flushPromises();
+  expect(button("删除")).toBeUndefined();
+  expect(page.getSelectedFileList()).toHaveLength(1);
 });
