@@ -40,11 +40,11 @@ export function useFolderChanges(folder: FolderView, scrollToChanged: Follow): v
   async function handleFileChange({ type, from, file }: FileChange): Promise<void> {
     // The shell has all other folders brought up to date, also those that no window shows.
     if (file.dirId !== folder.directory.value.id) return;
-    logger.info("curdirectory filechange receive observer filechange", type, from);
     const isOwn = from === undefined;
     const isNotice = from === FILE_CHANGE_CHANNEL.NOTICE;
     const { CREATE, UPLOAD, DELETE, RENAME, RECOVERY } = FILE_CHANGE_TYPE;
     if (isOwn && (type === UPLOAD || type === CREATE || type === DELETE)) return; // the rows show it already
+    logger.info("curdirectory filechange receive observer filechange", type, from);
     if (type === DELETE) removeRow(file.fileId);
     if (type === DELETE && isNotice) return askServerWhenQuiet();
     // Of several notices for a folder only one gets here: it says that something has changed, and not what.

@@ -335,7 +335,9 @@ export function useFolderView(host: FolderViewHost): FolderView {
     readAgain: () => wish({ again: true }),
     askServerAgain: fetchFolder,
     readNextPage: () => wish({ next: true }),
-    readAll: () => wish({ all: true }),
+    readAll: async () => {
+      if (hasMore.value || loading.value) await wish({ all: true });
+    },
     changeRows,
     addRows,
   };
