@@ -70,7 +70,8 @@ export class PreviewManager implements Service {
       if (totalBytes <= mostImageBytes) return;
       for (const { path, size } of images) if (size > largeImageBytes) await rm(path, { recursive: true, force: true });
     } catch (error) {
-      this.log.warn("removeLocalImage error = ", error);
+      const isUnused = (error as NodeJS.ErrnoException).code === "ENOENT"; // no picture was ever kept
+      if (!isUnused) this.log.warn("removeLocalImage error = ", error);
     }
   }
 

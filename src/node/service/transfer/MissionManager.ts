@@ -72,6 +72,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   // What members and the sync drive ask for
 
   async add(chosen: OneOrMore<number>, options: MissionOptions = {}, label = ""): Promise<readonly number[]> {
+    if (toList(chosen).length === 0) return [];
     this.log.info("add", label, toList(chosen).length, options);
     const asked = await this.files.getFileItemById(toList(chosen));
     if (asked.length === 0) {
