@@ -6,6 +6,7 @@ import { measureRuntime } from "./runtime";
 import { measureShell } from "./shell";
 import { measureStart } from "./start";
 import { measureStores } from "./stores";
+import { measureTransfer } from "./transfer";
 
 /** Each group starts and ends what it measures. */
 const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
@@ -15,6 +16,7 @@ const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
   pages: measurePages,
   stores: measureStores,
   client: measureClient,
+  transfer: measureTransfer,
 };
 
 const chosen = process.argv.slice(2);

@@ -1,4 +1,5 @@
 import { basename, dirname, join } from "node:path";
+import { foldName } from "@/common/foldName";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
 import { baseColumns, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -67,7 +68,7 @@ export class Placements {
   private async placeAll(placements: readonly Placement[]): Promise<readonly Placement[]> {
     const aimed = new Map<string, Aimed>();
     const left: Placement[] = [];
-    for (const placement of placements) {
+    const take = async (placement: Placement): Promise<void> => {
       try {
         const aim = await this.aim(placement);
         if (aimed.has(aim.path)) left.push(placement);
@@ -75,7 +76,10 @@ export class Placements {
       } catch (error) {
         placement.failed(error);
       }
-    }
+    };
+    const { first, others } = splitByFolder(placements);
+    for (const placement of first) await take(placement);
+    await Promise.all(others.map(take));
     const aims = [...aimed.values()];
     try {
       await this.files.updateColumns(
@@ -136,4 +140,21 @@ export class Placements {
     this.log.info(`${path} was changed here and on the server, the member's version is ${conflictPath}`);
     return conflictPath;
   }
+}
+
+/**
+ * The first file that comes into a folder brings that into its place, and a copy that is here already may have to move. The others
+ * change nothing on their way, so they need not wait for one another.
+ */
+function splitByFolder(placements: readonly Placement[]): Record<"first" | "others", readonly Placement[]> {
+  const [first, others]: [Placement[], Placement[]] = [[], []];
+  const known = new Set<string>();
+  for (const placement of placements) {
+    const { space_id, father_id, relativePath, diskPath } = placement.row;
+    const [folder, place] = [`${space_id} ${father_id}`, `${space_id} ${father_id} ${foldName(basename(relativePath))}`];
+    const isNew = known.has(folder) && !known.has(place) && diskPath === "" && relativePath !== "";
+    (isNew ? others : first).push(placement);
+    known.add(folder).add(place);
+  }
+  return { first, others };
 }

@@ -18,6 +18,8 @@ export type RoadParts = {
   readonly getUserAgent: () => Promise<string>;
 };
 
+const momentMs = 50;
+
 /** Where the drive server is, who vouches for it, and what goes along whoever asks. */
 export class DriveRoad {
   private readonly log = new Logger("node/service/DriveRoad");
@@ -48,16 +50,20 @@ export class DriveRoad {
     await this.asked.answer;
     const { address } = this;
     if (!address.url) throw new Error("the address of the drive server is not known");
-    const [userAgent, keptCookies] = await Promise.all([
-      this.parts.getUserAgent(),
-      (this.cookies ??= this.askKeptCookies().finally(() => (this.cookies = undefined))), // one answer for all who wait
-    ]);
+    const [userAgent, keptCookies] = await Promise.all([this.parts.getUserAgent(), this.findKeptCookies()]);
     return { url: address.url, authorityFile: address.cacertPath, userAgent, keptCookies };
   }
 
   /** After a failure: the server may have moved. */
   forget(): void {
     this.asked = undefined;
+  }
+
+  /** Transfers of small files ask by the hundred: one answer is for all of a moment. */
+  private findKeptCookies(): Promise<string | undefined> {
+    const forgetSoon = () => setTimeout(() => (this.cookies = undefined), momentMs).unref();
+    this.cookies ??= this.askKeptCookies().finally(forgetSoon);
+    return this.cookies;
   }
 
   private async askKeptCookies(): Promise<string | undefined> {

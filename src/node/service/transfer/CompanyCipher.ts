@@ -5,12 +5,15 @@ import { Logger } from "@/common/logsink";
 import type { PieceCipher } from "@/node/service/transfer/pieceCipher";
 
 const sm4 = 1;
+const momentMs = 1_000;
 
 /** How the company wants its files enciphered. Only Halyx knows, and it may not run. */
 export class CompanyCipher {
   private readonly log = new Logger("node/service/CompanyCipher");
   private readonly key: string;
   private asked: Promise<PieceCipher> | undefined;
+  private asking: Promise<PieceCipher | undefined> | undefined;
+  private kept: PieceCipher | undefined;
 
   constructor(
     private readonly halyx: Pick<ServiceOf<"NimbraPipeIpc">, "getEncryptMode">,
@@ -36,12 +39,20 @@ export class CompanyCipher {
     }
   }
 
+  /** Small files begin by the dozen: one answer is for all of a moment. */
+  private find(): Promise<PieceCipher | undefined> {
+    const forgetSoon = () => setTimeout(() => (this.asking = undefined), Math.min(momentMs, this.askAgainMs)).unref();
+    this.asking ??= this.ask().finally(forgetSoon);
+    return this.asking;
+  }
+
   /** The last answer holds while there is no other. */
-  private async find(): Promise<PieceCipher | undefined> {
+  private async ask(): Promise<PieceCipher | undefined> {
     try {
       const { cryptType } = await this.halyx.getEncryptMode();
       const cipher = cryptType === sm4 ? "sm4" : "aes";
-      await this.preference.set(this.key, cipher);
+      if (cipher !== this.kept) await this.preference.set(this.key, cipher);
+      this.kept = cipher;
       return cipher;
     } catch (error) {
       this.log.warn("Halyx does not tell the company's cipher:", (error as Error).message);

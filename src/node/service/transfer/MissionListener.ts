@@ -1,12 +1,14 @@
 import { stat } from "node:fs/promises";
-import { setImmediate } from "node:timers/promises";
 import { MSG_FILE, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
+import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
+import { together } from "@/node/lib/together";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { baseColumns, FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { LocalCopies } from "@/node/service/fs/LocalCopies";
@@ -25,18 +27,20 @@ export type ListenerParts = {
   readonly copies: Pick<LocalCopies, "place">;
   readonly disk: SaveAsParts["disk"];
   readonly paths: Pick<PathBuilder, "buildPathForFileItems">;
-  readonly builder: Pick<FileItemBuilder, "fillRedundantFields">;
+  readonly builder: Pick<FileItemBuilder, "fillRedundantFieldsWithRoomInfo">;
   readonly tellPages: (message: SseMessage) => void;
   /** In the system's program for it, or only for a look. */
   readonly open: (row: FileItem, path: string, isQuickLook: boolean) => Promise<void>;
 };
 
+type NewFile = { readonly row: FileItem; readonly file: Vorlix_FileInfo };
+
+const isThere = ({ file_status }: FileItem): boolean => file_status === Vldiskfilecomm_ObjectStatus.kObjectLive;
+
 /** Keeps rows and drive folder in step with the missions. Only what is in its place is complete. */
 export class MissionListener {
   private readonly log = new Logger("node/service/MissionListener");
   private manager!: MissionManager;
-  private arrived: MissionItem[] = [];
-  private home: MissionItem[] = [];
 
   constructor(private readonly parts: ListenerParts) {}
 
@@ -60,16 +64,11 @@ export class MissionListener {
   }
 
   /** Their rows are read together; then each goes its own way, for a large file may have to be copied. */
-  private async handleMissionComplete(mission: MissionItem): Promise<void> {
-    this.arrived.push(mission);
-    if (this.arrived.length > 1) return;
-    await setImmediate();
-    const missions = this.arrived;
-    this.arrived = [];
+  private readonly handleMissionComplete = together<MissionItem>(async (missions) => {
     const rows = await this.readRows(missions);
     void this.handleDownloadSuccessMissionInfos(missions, rows);
     void this.handleUploadSuccessMissionInfos(missions, rows);
-  }
+  });
 
   private async readRows(missions: readonly MissionItem[]): Promise<readonly FileItem[]> {
     try {
@@ -90,7 +89,7 @@ export class MissionListener {
   async handleUploadSuccessMissionInfos(missions: readonly MissionItem[], rows: readonly FileItem[]): Promise<void> {
     const uploads = missions.filter((mission) => !mission.isDownload());
     await this.finish(uploads, rows, async (mission, row) => {
-      await this.takeOver(row, mission.newFileInfo!);
+      await this.takeOver({ row, file: mission.newFileInfo! });
       await this.copyFileToDrive(mission, row);
     });
   }
@@ -109,7 +108,7 @@ export class MissionListener {
           if (!row) throw new Error("its row is gone");
           await bringHome(mission, row);
           mission.follow(row);
-          this.noteHome(mission);
+          void this.tellComplete(mission);
         } catch (error) {
           this.takeFailure(mission, error as NodeJS.ErrnoException);
         }
@@ -127,16 +126,8 @@ export class MissionListener {
     mission.unStoppablePromiseResolve();
   }
 
-  private noteHome(mission: MissionItem): void {
-    this.home.push(mission);
-    if (this.home.length === 1) void this.tellComplete();
-  }
-
   /** Those of a moment in one message. */
-  private async tellComplete(): Promise<void> {
-    await setImmediate();
-    const missions = this.home;
-    this.home = [];
+  private readonly tellComplete = together<MissionItem>(async (missions) => {
     try {
       await this.parts.rows.saveEnd(missions);
       const shown = (await this.readRows(missions)).filter((row) => row.isSaveAs === 0);
@@ -146,7 +137,7 @@ export class MissionListener {
     }
     for (const mission of missions) mission.unStoppablePromiseResolve();
     this.manager.emitMessage(COMPLETE, missions);
-  }
+  });
 
   private async placeDownload(mission: MissionItem, row: FileItem): Promise<void> {
     const { finishedPath, storeId, size, fileInfoMD5 } = mission;
@@ -173,22 +164,38 @@ export class MissionListener {
     await tables.files.updateColumns(row, ["saveAsPath", "versionState"]);
   }
 
-  /** The row is that of the server's file from now on. A listing may have been quicker, and have made one too. */
-  private async takeOver(row: FileItem, file: Vorlix_FileInfo): Promise<void> {
+  /** One that can't be stored keeps no others from it. */
+  private async takeOver(upload: NewFile): Promise<void> {
+    await this.takeOverTogether(upload).catch(() => this.takeOverAll([upload]));
+  }
+
+  private readonly takeOverTogether = together<NewFile>((uploads) => this.takeOverAll(uploads));
+
+  /** The rows are those of the server's files from now on. A listing may have been quicker, and have made some too. */
+  private async takeOverAll(uploads: readonly NewFile[]): Promise<void> {
     const { tables, builder, paths } = this.parts;
     const { files } = tables;
     const store = await files.getSqliteHelper();
     await store.runTogether(async () => {
-      const other = await files.getFileItemByRemoteFileId(file.file_id);
-      if (other && other.local_id !== row.local_id) {
-        await files.deleteFileItem(other);
-        if (row.diskPath === "") for (const column of baseColumns) row[column] = other[column];
+      const known = await files.getFileItemByRemoteFileIds(uploads.map(({ file }) => file.file_id));
+      const listed = new Map(known.filter(isThere).map((row) => [row.file_id, row]));
+      const rooms = new Map<string, RoomItem | null>();
+      for (const id of new Set(uploads.map(({ file }) => file.space_id))) rooms.set(id, await tables.rooms.getRoomByRoomId(id));
+      const others: FileItem[] = [];
+      for (const { row, file } of uploads) {
+        const other = listed.get(file.file_id);
+        if (other && other.local_id !== row.local_id) {
+          others.push(other);
+          if (row.diskPath === "") for (const column of baseColumns) row[column] = other[column];
+        }
+        row.fillValueFromMemoryModel(file);
+        await builder.fillRedundantFieldsWithRoomInfo(row, rooms.get(file.space_id) ?? null, file);
       }
-      row.fillValueFromMemoryModel(file);
-      await builder.fillRedundantFields(row, file.space_id, file);
-      await files.fastUpdateFileInfo(row);
-      await files.fastUpdateStatIno(row);
-      await paths.buildPathForFileItems([row]);
+      const rows = uploads.map(({ row }) => row);
+      await files.deleteFileItem(others);
+      await files.fastUpdateFileInfo(rows);
+      await files.fastUpdateStatIno(rows);
+      await paths.buildPathForFileItems(rows);
     });
   }
 
@@ -215,7 +222,7 @@ export class MissionListener {
       const store = await files.getSqliteHelper();
       await store.runTogether(async () => {
         await files.save(own, "MissionListener");
-        await this.takeOver(own, mission.newFileInfo!);
+        await this.takeOverAll([{ row: own, file: mission.newFileInfo! }]);
         row.fillValueFromMemoryModel(mission.conflictFileInfo!);
         row.versionState = wasKept ? VersionState.Synced_OutOfDate : VersionState.Not_Synced_Download;
         if (wasKept) row.forgetCopy();
@@ -226,7 +233,7 @@ export class MissionListener {
       await this.copyFileToDrive(mission, own);
       tellPages({ type: MSG_FILE.FILE_ADD, data: await files.getFileItemById([own.local_id!]) });
       mission.follow(own);
-      this.noteHome(mission);
+      void this.tellComplete(mission);
       await mission.unStoppablePromise;
       if (wasKept) await this.manager.start(await this.manager.add(row.local_id!, {}, "MissionListener"), "MissionListener");
     } catch (error) {

@@ -1,11 +1,14 @@
-import { setImmediate } from "node:timers/promises";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { inChunks } from "@/common/utils/inChunks";
+import { together } from "@/node/lib/together";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 
 /** So many take some milliseconds. */
 const rowsPerWrite = 500;
+
+type Change = { readonly mission: MissionItem; readonly isGone: boolean };
 
 const registrationColumns = [
   "uploadDomain",
@@ -21,32 +24,26 @@ const registrationColumns = [
 /** Keeps in the rows of the files how their missions stand: after a kill nothing else tells. */
 export class MissionRows {
   private readonly log = new Logger("node/service/MissionRows");
-  private readonly saveFileItemInfos = new Map<number, MissionItem>();
-  private readonly removed: MissionItem[] = [];
-  private writing?: Promise<void>;
-  private registered: MissionItem[] = [];
-  private registering?: Promise<void>;
+  private written: Promise<void> = Promise.resolve();
 
   constructor(
     private readonly files: UserTables["files"],
     private readonly corpId: string,
   ) {}
 
-  /** One write takes all that has gathered meanwhile. A failed one is logged: the transfer itself goes on. */
+  /** A failed write is logged: the transfer itself goes on. */
   save(missions: readonly MissionItem[]): void {
-    for (const mission of missions) this.saveFileItemInfos.set(mission.fileItemId, mission);
-    this.writing ??= this.write();
+    for (const mission of missions) this.written = this.write({ mission, isGone: false });
   }
 
   /** Of missions that have rows of their own. */
   remove(missions: readonly MissionItem[]): void {
-    for (const mission of missions) this.removed.push(mission);
-    this.writing ??= this.write();
+    for (const mission of missions) this.written = this.write({ mission, isGone: true });
   }
 
   /** Completes when the rows say what the missions do. */
   async settle(): Promise<void> {
-    await this.writing;
+    await this.written;
   }
 
   /** Their files are in their places. Of uploads nothing stays that would let them go on. */
@@ -67,47 +64,34 @@ export class MissionRows {
   }
 
   /** Before the server hears that an upload is complete. Then a later run finds out whether it has made the file. */
-  saveRegistration(mission: MissionItem): Promise<void> {
-    this.registered.push(mission);
-    this.registering ??= setImmediate().then(() => {
-      const missions = this.registered;
-      this.registered = [];
-      this.registering = undefined;
-      return this.writeRegistrations(missions);
-    });
-    return this.registering;
-  }
-
-  private async writeRegistrations(missions: readonly MissionItem[]): Promise<void> {
+  readonly saveRegistration = together<MissionItem>(async (missions) => {
     const rows = missions.map((mission) => {
       const { fileInfoEncryKey: encry_key, uploadSource } = mission;
       return Object.assign(this.rowOf(mission), { encry_key, uploadSource });
     });
     const isNew = (_row: FileItem, at: number): boolean => missions[at]!.fileItemRemoteId === "";
-    await this.files.updateColumns(rows, registrationColumns);
-    // The key of a file that the server has is that of its present content.
-    await this.files.updateColumns(rows.filter(isNew), ["encry_key"]);
-  }
+    const store = await this.files.getSqliteHelper();
+    await store.runTogether(async () => {
+      await this.files.updateColumns(rows, registrationColumns);
+      // The key of a file that the server has is that of its present content.
+      await this.files.updateColumns(rows.filter(isNew), ["encry_key"]);
+    });
+  });
 
-  private async write(): Promise<void> {
-    await setImmediate();
-    while (this.saveFileItemInfos.size + this.removed.length > 0) {
-      const rows: FileItem[] = [];
-      for (const [id, mission] of this.saveFileItemInfos) {
-        rows.push(this.rowOf(mission));
-        this.saveFileItemInfos.delete(id);
-        if (rows.length === rowsPerWrite) break;
-      }
-      const removed = this.removed.splice(0).map((mission) => this.rowOf(mission));
-      try {
+  private readonly write = together<Change>(async (changes) => {
+    const saved = new Map<number, MissionItem>();
+    for (const { mission, isGone } of changes) if (!isGone) saved.set(mission.fileItemId, mission);
+    const removed = changes.filter(({ isGone }) => isGone).map(({ mission }) => this.rowOf(mission));
+    try {
+      for (const missions of inChunks([...saved.values()], rowsPerWrite)) {
+        const rows = missions.map((mission) => this.rowOf(mission));
         await this.files.fastUpdateTransmitSyncingInfo(rows, "MissionRows");
-        await this.files.deleteFileItem(removed);
-      } catch (error) {
-        this.log.error("the states of missions are not stored", error);
       }
+      await this.files.deleteFileItem(removed);
+    } catch (error) {
+      this.log.error("the states of missions are not stored", error);
     }
-    this.writing = undefined;
-  }
+  });
 
   /** Only what the store's writes of a transfer look at. */
   private rowOf(mission: MissionItem): FileItem {

@@ -87,7 +87,7 @@ export async function openTestManager() {
       tellPages,
       copies: { place: async (row) => ({ hasCopy: placed.push(row.name) > 0, conflictPath: "" }) },
       paths: { buildPathForFileItems: async () => {} },
-      builder: { fillRedundantFields: async () => {} },
+      builder: { fillRedundantFieldsWithRoomInfo: async () => {} },
       open: async () => {},
     }).initEventListener(manager);
     return manager;

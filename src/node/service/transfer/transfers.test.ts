@@ -124,12 +124,12 @@ test("a download that several ask for again at any moment comes in the end", asy
     asked.push(ask(), ask());
     await Promise.all(asked);
   }
-  const stateOf = async (id: number) => (await missions.getMissions()).find(({ fileItemId }) => fileItemId === id);
-  for (const id of ids) {
-    const done = { transformSubState: TransformSubState.DownloadSuccess };
-    await vi.waitFor(async () => expect(await stateOf(id)).toMatchObject(done), 10_000);
+  const isHere = async (id: number): Promise<void> => {
+    const mission = (await missions.getMissions()).find(({ fileItemId }) => fileItemId === id);
+    expect(mission?.transformSubState).toBe(TransformSubState.DownloadSuccess);
     expect(readFileSync(pathOf(await readRow(id))).equals(plain)).toBe(true);
-  }
+  };
+  for (const id of ids) await vi.waitFor(() => isHere(id), 10_000);
 });
 
 test("whoever stops a download waits for no server", async () => {

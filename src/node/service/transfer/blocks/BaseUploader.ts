@@ -209,7 +209,8 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
     await this.prepare(file);
     file.source = JSON.stringify({ ...state, cipher: file.seal?.cipher } satisfies SourceState);
     this.ownSources.add(file.source);
-    await this.checkSource(file); // a large file takes a while to read
+    // A large file takes a while to read. It is looked at again when storage has it.
+    if (file.size > this.options.uploadFileBlockSize) await this.checkSource(file);
     if (!file.isRegistered) file.register(await this.createFile(file));
     file.stop.signal.throwIfAborted();
   }
