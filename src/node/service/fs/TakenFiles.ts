@@ -86,7 +86,10 @@ export class TakenFiles {
     const isFree = !(await look(to));
     if (!isFree) return false;
     const draft = join(dirname(to), `.~${randomUUID()}${basename(to).slice(-20)}`);
-    await copyFile(file, draft, constants.COPYFILE_EXCL);
+    await copyFile(file, draft, constants.COPYFILE_EXCL).catch(async (error: unknown) => {
+      await rm(draft, { force: true }); // a full disk takes half of it
+      throw error;
+    });
     const isGiven = await this.give(draft, to);
     await rm(isGiven ? file : draft);
     if (isGiven) await this.leave(file);

@@ -5,6 +5,7 @@ import { MSG_MISSION } from "@/common/constants/transfers";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
 import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
+import { isDiskFull } from "@/node/lib/isDiskFull";
 import { together } from "@/node/lib/together";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { baseColumns, FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -119,9 +120,7 @@ export class MissionListener {
   private takeFailure(mission: MissionItem, error: NodeJS.ErrnoException): void {
     this.log.error("a finished transfer is not in its place:", mission.name, error);
     const { DownloadFail, UploadFail } = TransformSubState;
-    const [state, code] = mission.isDownload()
-      ? [DownloadFail, DownloadError.DOWNLOAD_MOVE_TMP_FILE_FAIL]
-      : [UploadFail, codeOfCopy(error)];
+    const [state, code] = mission.isDownload() ? [DownloadFail, codeOfMove(error)] : [UploadFail, codeOfCopy(error)];
     this.manager.setMissionItemError(mission, state, code);
     mission.unStoppablePromiseResolve();
   }
@@ -242,7 +241,11 @@ export class MissionListener {
   }
 }
 
-function codeOfCopy({ code }: NodeJS.ErrnoException): number {
-  if (code === "ENOSPC") return UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY;
-  return code === "ENOENT" ? UploadError.COPY_FILE_ERROR_MISSED_AFTER_UPLOAD : UploadError.COPY_FILE_AFTER_UPLOAD;
+/** The complete file stays where it is: the next attempt begins with it. */
+const codeOfMove = (error: Error): number =>
+  isDiskFull(error) ? DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL : DownloadError.DOWNLOAD_MOVE_TMP_FILE_FAIL;
+
+function codeOfCopy(error: NodeJS.ErrnoException): number {
+  if (isDiskFull(error)) return UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY;
+  return error.code === "ENOENT" ? UploadError.COPY_FILE_ERROR_MISSED_AFTER_UPLOAD : UploadError.COPY_FILE_AFTER_UPLOAD;
 }

@@ -4,6 +4,7 @@ import { NimbraCGIError, UploadError } from "@/common/constants/MissionErrorCode
 import { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
+import { isDiskFull } from "@/node/lib/isDiskFull";
 import type { BlockUploader, Registration, TransferFailure, UploadedFile } from "@/node/service/transfer/engines";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionRepair } from "@/node/service/transfer/MissionRepair";
@@ -177,6 +178,8 @@ export class Uploader extends Events<UploaderEvents> {
       this.runs.delete(mission);
       return this.emit("Cancel", mission);
     }
+    // Nothing was reported: its registration could not be stored.
+    if (isDiskFull(error)) return this.fail(mission, failure(error, UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY));
     const { UPLOAD_RESULT_ANTI_SPAM, NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED } = UploadError;
     const isSpam = ret === NimbraCGIError.FILE_SPAM;
     this.fail(mission, failure(error, isSpam ? UPLOAD_RESULT_ANTI_SPAM : NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED));

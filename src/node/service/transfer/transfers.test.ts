@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { TransformSubState, VersionState } from "@/common/constants/fileItem";
-import { UploadError } from "@/common/constants/MissionErrorCode";
+import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -222,6 +222,27 @@ test("a file that is not kept here is replaced by another one, and by none that 
   await transfer([fileItemId], 1);
   expect(await control.contentOf(theirs.file_id)).toMatchObject({ sizeBytes: 5_000_000 });
   expect((await namesOnServer()).filter((name) => /^offer/i.test(name))).toEqual(["offer.pdf"]);
+});
+
+test("on a full disk a complete file stays, and a retry puts it in its place without sending it again", async () => {
+  const { control, colleague, local, MissionManager: missions } = member;
+  const full = Object.assign(new Error("no space left"), { code: "ENOSPC" });
+  const down = await rowOf(await control.putFile(colleague, spaceId, "large down", Buffer.from("down")));
+  const ids = [down.local_id!, await newUpload("large up", "up")];
+  const place = vi.spyOn(local.copies, "place").mockRejectedValue(full);
+  const codes = [DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL, UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY];
+  for (const [syncType, id] of ids.entries())
+    await expect(transfer([id], syncType)).rejects.toMatchObject({ errorCode: codes[syncType] });
+  place.mockRestore();
+  const bytesSent = async (): Promise<number> => (await control.requests({ peer: "storage" })).length;
+  const before = await bytesSent();
+  const end = ended(ids);
+  await missions.start(ids);
+  await end;
+  expect(await bytesSent()).toBe(before);
+  const texts = await Promise.all(ids.map(async (id) => readFileSync(pathOf(await readRow(id)), "utf8")));
+  expect(texts).toEqual(["down", "up"]);
+  expect((await namesOnServer()).filter((name) => name.startsWith("large"))).toHaveLength(2);
 });
 
 test("a new file whose folder is gone fails, and keeps its place for a retry", async () => {

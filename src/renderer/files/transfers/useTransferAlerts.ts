@@ -1,5 +1,5 @@
 import { onScopeDispose } from "vue";
-import { UploadError } from "@/common/constants/MissionErrorCode";
+import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import type { ConflictFile } from "@/common/constants/windowMessages";
 import { lumiq } from "@/common/lumiq";
 import { useMessages } from "@/renderer/components/overlay/overlays";
@@ -7,7 +7,7 @@ import type { PageContext } from "@/renderer/files/pageContext";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 
-/** By the code of the failed upload. */
+/** By the code of the failed transfer. */
 const fullAlerts: ReadonlyMap<number, { readonly title: string; readonly message: string }> = new Map([
   [
     UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_CORP,
@@ -28,11 +28,15 @@ const fullAlerts: ReadonlyMap<number, { readonly title: string; readonly message
     UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY,
     { title: "上传失败", message: "Nimbra文件所在的系统磁盘容量已满，释放磁盘容量后可继续上传" },
   ],
+  [
+    DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL,
+    { title: "磁盘空间不足", message: "电脑磁盘空间不足，可能引起程序运行错误，请尝试清理磁盘空间" },
+  ],
 ]);
 const quietMs = 10_000;
 const jumpDelayMs = 800;
 
-/** Tells the member why nothing more goes up, and of edits that collided with a colleague's. */
+/** Tells the member why nothing more goes up or comes down, and of edits that collided with a colleague's. */
 export function useTransferAlerts(page: PageContext): void {
   const { Api, EventsCenter, Logic } = usePlatform();
   const messages = useMessages();

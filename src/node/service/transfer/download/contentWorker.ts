@@ -69,7 +69,10 @@ class PartFile {
   async finish(): Promise<void> {
     const { md5, path, finishedPath } = this.task;
     if (md5 && this.digest.digest("hex") !== md5) throw new ContentError("digest", "the digest is another one");
-    await writeThrough(this.file);
+    await writeThrough(this.file).catch((error: Error) => {
+      ftruncateSync(this.file, 0); // nobody knows what of it has reached the disk
+      throw new ContentError("disk", error.message);
+    });
     renameSync(path, finishedPath);
   }
 
