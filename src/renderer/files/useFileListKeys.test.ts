@@ -52,7 +52,8 @@ test("keys act from the page and from a row, while buttons and fields in it keep
 test("while another area has the keyboard, only copying and pasting are left", async () => {
   const { called, press } = await openList("leftBar");
   for (const key of ["a", "c", "v"]) press(key, "row", { ctrlKey: true });
-  expect(called).toEqual(["copyByKeyBoard", "pasteByKeyBoard"]);
+  press("v", "button", { ctrlKey: true });
+  expect(called).toEqual(["copyByKeyBoard", "pasteByKeyBoard", "pasteByKeyBoard"]);
 });
 
 test("the space key opens the preview, and closes the one that is open", async () => {

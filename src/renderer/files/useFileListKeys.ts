@@ -108,11 +108,13 @@ export function useFileListKeys<Folder extends { readonly id: string }>(
     return target instanceof Element && Boolean(toValue(list)?.contains(target)) && !target.closest(ownKeys);
   }
 
-  /** Copies and pastes also while another area has the keyboard. */
+  /** Copies and pastes also while another area has the keyboard, as after a click on the space where files are to go. */
   function isMeant(event: KeyboardEvent, combination: string): boolean {
-    if (!isFromPage(event) || actions.isContextMenuShowed?.()) return false;
+    const { focusArea } = store.state.folder;
+    if (actions.isContextMenuShowed?.()) return false;
     if (combination === "mod+v" && focusAreaName === "lettrio") return false;
-    return combination === "mod+c" || combination === "mod+v" || store.state.folder.focusArea === focusAreaName;
+    if (combination === "mod+c" || combination === "mod+v") return focusArea !== "other"; // a dialog's
+    return isFromPage(event) && focusArea === focusAreaName;
   }
 
   const keys: Readonly<Record<string, KeyHandler | undefined>> = {
