@@ -37,6 +37,15 @@ test("a member opens and edits a file, and drops one in, and a colleague's open 
   const names = async () => (await control.filesOf(vid, spaceId)).map(({ name }) => name);
   await expect.poll(names).toContain("报价.txt");
   await rowOf(others, "报价.txt").waitFor({ timeout: 3_000 });
+
+  // Who is in a folder that goes is told, and led out of it.
+  const folderId = await control.addFile(vid, spaceId, "旧资料", { kind: 1 });
+  await rowOf(others, "旧资料").dblclick();
+  await others.getByRole("heading", { name: "旧资料" }).waitFor();
+  await control.removeFile(vid, folderId);
+  await others.getByText("原文件夹已被移除").waitFor({ timeout: 10_000 });
+  await others.getByRole("button", { name: "确认" }).click();
+  await rowOf(others, "合同.txt").waitFor();
 });
 
 test("the menu offers what a member's right allows, and a file that is dropped on its namesake becomes its next version", async (context) => {

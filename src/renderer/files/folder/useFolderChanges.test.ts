@@ -39,3 +39,10 @@ test("a colleague's change: the server is asked, then the rows are read; a remov
   await expect.poll(() => fake.asked.length).toBeGreaterThan(asked + 1);
   expect(fake.asked.slice(asked)).toEqual(["listFilesInDir a", "listFileInDirByOrderTypeInLocalDB a"]);
 });
+
+test("a folder that a colleague removes, or one above it, is entered anew: nothing leads there any more", async () => {
+  const { fake, tell } = await openLiveFolder();
+  const asked = fake.asked.length;
+  tell(204, "space", "a");
+  await expect.poll(() => fake.asked.slice(asked), { timeout: 3_000 }).toContain("listFileInDirByOrderType a");
+});

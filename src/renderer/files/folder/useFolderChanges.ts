@@ -29,15 +29,24 @@ export function useFolderChanges(folder: FolderView, scrollToChanged: Follow): v
   }
 
   const askServerAgain = (): void => void folder.askServerAgain().catch(logFailure);
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  onScopeDispose(() => clearTimeout(timer));
+  const whenQuiet = (act: () => void) => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    onScopeDispose(() => clearTimeout(timer));
+    return (): void => {
+      clearTimeout(timer);
+      timer = setTimeout(act, quietMs);
+    };
+  };
   /** Removals are told one by one, and each is on view already. */
-  function askServerWhenQuiet(): void {
-    clearTimeout(timer);
-    timer = setTimeout(askServerAgain, quietMs);
-  }
+  const askServerWhenQuiet = whenQuiet(askServerAgain);
+  const enterWhenQuiet = whenQuiet(() => void folder.viewDirectory(folder.directory.value).catch(logFailure));
+
+  const isOnTheWay = (folderId: string): boolean =>
+    folder.directory.value.id === folderId || folder.breadCrumbResult.value.some(({ folderid }) => folderid === folderId);
 
   async function handleFileChange({ type, from, file }: FileChange): Promise<void> {
+    // Its name or place is another one, or nothing leads here any more: entering it anew tells.
+    if (file.fileId && isOnTheWay(file.fileId)) return enterWhenQuiet();
     // The shell has all other folders brought up to date, also those that no window shows.
     if (file.dirId !== folder.directory.value.id) return;
     const isOwn = from === undefined;

@@ -1,5 +1,6 @@
 import { watch } from "vue";
 import { useRoute } from "vue-router";
+import { DriveResult } from "@/common/wire/results";
 import { useBus } from "@/renderer/bus/bus";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
@@ -30,17 +31,21 @@ export function usePageRequests({ directory, breadCrumbResult, loading, failure 
   /** No way leads to it any more, though the server could be asked. */
   const isGone = (): boolean => {
     const { id, topId } = directory.value;
-    return id !== topId && !loading.value && failure.value === 0 && breadCrumbResult.value.length === 0;
+    const isAnswered = failure.value === 0 || failure.value === DriveResult.noSuchFile;
+    return id !== topId && !loading.value && isAnswered && breadCrumbResult.value.length === 0;
   };
+  let toldId = "";
   watch(isGone, async (isTrue) => {
-    if (!isTrue) return;
     const { value: gone } = directory;
+    if (!isTrue || gone.id === toldId) return;
+    toldId = gone.id;
     await alert({
       title: "提示",
       message: "原文件夹已被移除，无法访问之前的路径，点击确认将回到空间首页",
       size: "big",
       confirmButtonText: "确认",
     });
+    toldId = "";
     history.forgetFolder(gone);
     if (directory.value.id === gone.id) await page.viewDirectory({ topId: gone.topId });
   });
