@@ -11,7 +11,7 @@ import { providePageContext } from "@/renderer/files/pageContext";
 import { useSelection } from "@/renderer/files/selection/useSelection";
 import { openTestPage } from "@/renderer/testPage";
 
-async function openList(rows = storedRows(10_000)) {
+async function openList(rows = storedRows(10_000), props = {}) {
   const list = shallowRef<readonly UIFileItem[]>([]);
   const done: unknown[] = [];
   const Page = defineComponent(() => {
@@ -22,7 +22,7 @@ async function openList(rows = storedRows(10_000)) {
       open: async ([folder]) => void done.push(["enter", folder?.id]),
       showRightContextMenu: (_event, file) => done.push(["menu", file.name]),
     });
-    return () => h(FileList, { list: list.value, listId: "a" });
+    return () => h(FileList, { list: list.value, listId: "a", ...props });
   });
   const page = await openTestPage(Page, {});
   list.value = mergeRows([], rows, {});
@@ -41,6 +41,22 @@ test("of 10,000 rows only those on view are built, and a row keeps its element w
   await nextTick();
   expect(row("00003.txt").closest("[role=row]")).toBe(element);
   expect(element?.getAttribute("aria-rowindex")).toBe("5");
+});
+
+test("who scrolls fast is given the next rows long before the end", async () => {
+  let asked = 0;
+  const { root } = await openList(storedRows(600), { hasMore: true, onNearEnd: () => asked++ });
+  const scroller = root.querySelector("#file_viewAllContent") as HTMLElement;
+  const scrollTo = async (top: number): Promise<void> => {
+    scroller.scrollTop = top;
+    scroller.dispatchEvent(new Event("scroll"));
+    await nextTick();
+  };
+  asked = 0; // by the list when it was still empty
+  await scrollTo(1_000);
+  expect(asked).toBe(0);
+  await scrollTo(4_000); // a moment later
+  expect(asked).toBe(1);
 });
 
 test("a click chooses, the next one on the name renames, two together open", async () => {

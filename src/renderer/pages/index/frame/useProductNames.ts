@@ -12,7 +12,7 @@ export function useProductNames(): void {
   const logger = new Logger("renderer/router");
 
   router.afterEach((to, from) => {
-    if (to.path === from.path) return;
+    if (to.path === from.path || !from.params.id) return; // at its start the page asks anyway
     readRewordedTexts(platform)
       .then(i18n.reword)
       .catch((error: unknown) => logger.warn("the products keep their names", error));
