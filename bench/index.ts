@@ -1,4 +1,5 @@
 /** `npm run bench [-- GROUP]` prints a line a figure: name, value, aim, and "ok" or "short". */
+import { measureBrowser } from "./browser";
 import { measureClient } from "./client";
 import type { Figure } from "./figure";
 import { measurePages } from "./pages";
@@ -14,6 +15,7 @@ const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
   runtime: measureRuntime,
   shell: measureShell,
   pages: measurePages,
+  browser: measureBrowser,
   stores: measureStores,
   client: measureClient,
   transfer: measureTransfer,
