@@ -76,7 +76,8 @@ test("what the server leaves out of the statistics stays as it is known", async 
 
   const text = '{"head":{"ret":0},"body":{"doc_default_path":5,"cur_corp_capacity":9007199254740993}}';
   rig.world.faults.add({ peer: "drive", name: "disk/getcorpstatistic", times: 1, misdeed: { kind: "text", text } });
-  const changed = { ...known, corpCapacity: "9007199254740993" };
+  // The sync drive notes its folder's mark as soon as it begins.
+  const changed = { ...known, corpCapacity: "9007199254740993", driveMark: expect.any(String) };
   expect(await CorpManager.getCorpSetting(false)).toEqual(changed);
   expect(await CorpManager.getCorpSetting(true)).toEqual(changed);
 });

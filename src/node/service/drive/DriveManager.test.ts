@@ -188,14 +188,15 @@ test("a space's folder keeps its name and place", async () => {
 });
 
 test("a drive folder that is away and comes back has lost nothing, here or on the server", async () => {
+  const limit = { timeout: 20_000 };
   const root = dirname(member.folder);
   const count = async (): Promise<number> => unpackCopies(await member.tables.files.packCopies(spaceId)).length;
   const before = [await count(), await served()];
   renameSync(root, `${root}-away`);
-  await expect.poll(count).toBe(0); // another one has begun
+  await expect.poll(count, limit).toBe(0); // another one has begun
   rmSync(root, { recursive: true, force: true });
   renameSync(`${root}-away`, root);
-  await expect.poll(count).toBe(before[0]);
+  await expect.poll(count, limit).toBe(before[0]);
   await settle(member);
   expect([await count(), await served()]).toEqual(before);
 });

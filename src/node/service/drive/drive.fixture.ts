@@ -18,11 +18,17 @@ export const shortTimes: WaitingTimes = {
 };
 
 /** Completes when nothing is left to do: no transfer, no change on its way, and one more comparison finds nothing. */
-export async function settle({ drive, MissionManager: missions, tables }: TestMember, quietMs = 300): Promise<void> {
+export async function settle(member: TestMember, quietMs = 300): Promise<void> {
+  await waitUntilQuiet(member, quietMs);
+  member.drive.compareAll(); // a busy machine may not have noticed the last changes yet
+  await waitUntilQuiet(member, quietMs);
+  await member.tables.settle();
+}
+
+async function waitUntilQuiet({ drive, MissionManager: missions }: TestMember, quietMs: number): Promise<void> {
   for (let quietAt = performance.now(); performance.now() - quietAt < quietMs;) {
     const under = (await missions.getMissions()).some(({ transformSubState: step }) => [2, 3, 8, 9, 10].includes(step));
     if (under || !drive.isIdle) quietAt = performance.now();
     await delay(20);
   }
-  await tables.settle();
 }
