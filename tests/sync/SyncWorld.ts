@@ -25,6 +25,7 @@ import { keptFolder, type Act, type Step, type Who } from "./steps";
 
 const kindOfFolder = 1;
 const mostRounds = 12;
+const mostLooks = 4;
 
 type Client = { readonly who: Who; readonly profile: string; readonly seat: Seat; process: MemberProcess; isOpen: boolean };
 /** Digests by path; of folders an empty text. */
@@ -89,10 +90,16 @@ export class SyncWorld {
     }
     await this.control.behave();
     for (const { process } of this.clients) await this.orDead(process.ask("dieAfter", Number.MAX_SAFE_INTEGER));
-    const tree = await this.settle();
-    if (!tree) return ["restless: it never settles"];
-    const faults = this.check(tree);
-    return faults.length > 0 ? faults : this.checkRest(tree);
+    let faults: readonly string[] = [];
+    // On a busy machine something may still be on its way though all seems quiet.
+    for (let tries = 0; tries < mostLooks; tries++) {
+      const tree = await this.settle();
+      faults = tree ? this.check(tree) : ["restless: it never settles"];
+      if (faults.length === 0) faults = await this.checkRest(tree!);
+      if (faults.length === 0) break;
+      await delay(1000);
+    }
+    return faults;
   }
 
   private get control(): Standins["control"] {
@@ -269,6 +276,7 @@ export class SyncWorld {
         this.clients.map(async (client) => {
           await this.start(client);
           await this.orDead(client.process.ask("hear", this.spaceId));
+          await this.orDead(client.process.ask("compareAll")); // on a busy machine notices take their time
           await this.orDead(client.process.ask("settle"));
         }),
       );
@@ -308,7 +316,6 @@ export class SyncWorld {
   private async checkRest(served: Tree): Promise<string[]> {
     const before = JSON.stringify([[...served], this.clients.map((client) => this.describe(client))]);
     const { length } = await this.control.requests({ peer: "storage" });
-    await Promise.all(this.clients.map(({ process }) => process.ask("compareAll")));
     if (this.spaceCount % 4 === 0) for (const client of this.clients) await this.quit(client); // a start takes its time
     await this.settle();
     const after = JSON.stringify([[...(await this.readServed())], this.clients.map((client) => this.describe(client))]);

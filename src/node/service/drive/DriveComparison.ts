@@ -62,10 +62,14 @@ export class DriveComparison {
           spaces.push(await new SpaceComparison(this.parts, { room, top, paths: inside, suspects, uploads }).run());
       }
       const tops = new Map(rooms.map((room) => [room.space_id, this.disk.localPath(room)]));
-      const isAway = async ({ space_id: spaceId, uploadFilePath: path }: FileItem): Promise<boolean> => {
+      const { files } = this.parts.tables;
+      const isAway = async (upload: FileItem): Promise<boolean> => {
+        const { space_id: spaceId, father_id: folderId, uploadFilePath: path } = upload;
         if (!(await look(path))) return true;
+        // The server has deleted the folder, and the member's files in it have made a new one.
+        if (!upload.isSyncing && folderId !== spaceId && !(await files.getFileItemByRemoteFileId(folderId))) return true;
         const place = pathBelow(tops.get(spaceId) ?? "", path);
-        return place !== undefined && (await this.parts.tables.files.getFileItemByDiskPath(spaceId, place)) !== null;
+        return place !== undefined && (await files.getFileItemByDiskPath(spaceId, place)) !== null;
       };
       const orphans = await findOrphans(found, paths, isAway);
       if (!(await this.isThere())) return undefined;
@@ -84,7 +88,7 @@ export class DriveComparison {
   }
 }
 
-/** `isAway` tells whether the member's file is no longer where its upload reads. The server's may have come there. */
+/** `isAway` tells whether the upload has lost the member's file, in whose place the server's may have come, or its folder. */
 async function findOrphans(
   uploads: readonly FileItem[],
   paths: readonly string[] | undefined,

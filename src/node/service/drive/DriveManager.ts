@@ -16,6 +16,7 @@ import type { EarlyUploads } from "@/node/service/drive/EarlyUploads";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
 import { NodeFsWatcher, type Found } from "@/node/service/drive/NodeFsWatcher";
 import { TransferRetries } from "@/node/service/drive/TransferRetries";
+import type { UploadRestarter } from "@/node/service/drive/UploadRestarter";
 import { PermissionError } from "@/node/service/file/PermissionError";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { look, stateOf } from "@/node/service/fs/Stats";
@@ -34,6 +35,7 @@ export type DriveParts = {
   readonly lists: DriveLists;
   readonly downStream: DownStreamSynchronizer;
   readonly earlyUploads: EarlyUploads;
+  readonly restarter: UploadRestarter;
   readonly missions: MissionManager;
   readonly whiteList: DriveWhiteListManager;
   readonly events: EventCenter;
@@ -64,13 +66,13 @@ export class DriveManager {
   private watched = "";
 
   constructor(private readonly parts: DriveParts) {
-    const { signIn, local, missions, whiteList, times } = parts;
+    const { signIn, local, missions, restarter, whiteList, times } = parts;
     const { tables, corpId } = signIn;
     this.folder = new CompanyFolder(corpId, tables, local.disk);
     this.comparison = new DriveComparison(corpId, local.disk, { ...local, tables, threads: this.threads });
     const handle = (found: Found): Promise<void> => this.handle(found);
     this.watcher = new NodeFsWatcher({ comparison: this.comparison, threads: this.threads, whiteList, times, handle });
-    this.retries = new TransferRetries({ files: tables.files, disk: local.disk, missions, times });
+    this.retries = new TransferRetries({ files: tables.files, disk: local.disk, missions, restarter, times });
   }
 
   /** Completes when the folder is compared for the first time, or when it is known that it can't be yet: then it is tried again. */

@@ -4,8 +4,10 @@ import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fi
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { UploadRestarter } from "@/node/service/drive/UploadRestarter";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { pathBelow } from "@/node/service/fs/FileUtils";
+import { look } from "@/node/service/fs/Stats";
 import type { TransferFailure } from "@/node/service/transfer/engines";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -18,6 +20,7 @@ export type RetryParts = {
   readonly files: Pick<UserTables["files"], "getFileItemById">;
   readonly disk: FileUtils;
   readonly missions: Pick<MissionManager, "on" | "start">;
+  readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
   readonly times: Pick<WaitingTimes, "retryMs">;
 };
 
@@ -81,8 +84,10 @@ export class TransferRetries {
     clearTimeout(this.failures.get(id)?.timer);
     try {
       const row = await this.parts.files.getFileItemById(id);
-      if (row && this.isOurs(row)) await this.parts.missions.start(id, "DriveManager");
-      else this.forget(id);
+      if (!row || !this.isOurs(row)) return this.forget(id);
+      const isElsewhere = row.transformSubState === TransformSubState.UploadFail && !(await look(row.uploadFilePath));
+      if (isElsewhere) await this.parts.restarter.restartUploadMission(row);
+      else await this.parts.missions.start(id, "DriveManager");
     } catch (error) {
       this.log.warn("a transfer does not go on", id, error);
     }

@@ -1,3 +1,4 @@
+import { TransformSubState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
@@ -34,7 +35,7 @@ export class UploadRestarter {
   }
 
   private async listUploads(row: FileItem): Promise<readonly FileItem[]> {
-    if (!row.isDirectory()) return row.isUploadingFile() ? [row] : [];
+    if (!row.isDirectory()) return row.isUploadingFile() || row.transformSubState === TransformSubState.UploadFail ? [row] : [];
     const failed = await this.files.getAllUploadFailFileItemsByFolderId(row.file_id);
     return [...(await this.files.getAllUploadingFileItemsByFolderId(row)), ...failed];
   }

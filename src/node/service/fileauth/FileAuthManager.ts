@@ -53,11 +53,13 @@ export class FileAuthManager implements ServiceOf<"FileAuthManager"> {
     await this.ask(Func.kApproveFileAuth, { task_id: taskid, auth });
   }
 
-  /** Whether the member may put files into the folder. While the server can't be reached, its last word counts. */
+  /** Whether the member may put files into the folder. While the server can't be reached, its last word counts; without one it fails. */
   async isUploadableFolder(fileId: string): Promise<boolean> {
-    const roles = await this.getFileRoleInfo([fileId]).catch((error: unknown) => {
+    const roles = await this.getFileRoleInfo([fileId]).catch(async (error: unknown) => {
+      const stored = await this.getFileRoleInfo([fileId], { isLocal: true });
+      if (stored.length === 0) throw error;
       this.log.warn("isUploadableFolder, the stored rights count:", fileId, error);
-      return this.getFileRoleInfo([fileId], { isLocal: true });
+      return stored;
     });
     return roles.some(({ role_info_simple_json: role }) =>
       role.allow_operations.includes(OperationCodes.kOperation_SpaceUploadObj),

@@ -175,6 +175,7 @@ export class PathBuilder {
 
   private async placeAll(items: readonly FileItem[]): Promise<void> {
     const listed = new Map(items.map((item) => [item.file_id, item]));
+    const placed = new Set(items.map(({ local_id }) => local_id));
     const byFolder = new Map<string, FileItem[]>();
     for (const item of items) {
       const group = byFolder.get(item.father_id);
@@ -189,20 +190,26 @@ export class PathBuilder {
       const folder = listed.get(folderId);
       if (folder) await place(folder.father_id);
       const chain = folder && folder.relativePath !== "" ? folder : await this.findFolder(group[0]!);
-      await this.placeChildren(group, chain);
+      await this.placeChildren(group, chain, placed);
     };
     for (const folderId of byFolder.keys()) await place(folderId);
   }
 
-  /** Entries of one folder. */
-  private async placeChildren(items: readonly FileItem[], folder: Chain | undefined): Promise<void> {
+  /** Entries of one folder. What those of `placed` were called is free: one may have left the folder, and another have got its name. */
+  private async placeChildren(
+    items: readonly FileItem[],
+    folder: Chain | undefined,
+    placed: ReadonlySet<number | undefined> = new Set(),
+  ): Promise<void> {
     if (!folder) {
       this.log.info("found not complete path", items.length, items[0]?.file_id);
       for (const item of items) Object.assign(item, nowhere);
       return;
     }
     const foldsNames = await this.needs.disk.foldsNames();
-    const names = await chooseFileNames(items, foldsNames, await this.findOwners(items, folder, foldsNames));
+    const findOwners = await this.findOwners(items, folder, foldsNames);
+    const findOthers: FindOwners = async (name) => (await findOwners(name)).filter((id) => !placed.has(id));
+    const names = await chooseFileNames(items, foldsNames, findOthers);
     for (const [at, item] of items.entries()) setPlace(item, folder, names[at]!);
   }
 
