@@ -45,7 +45,7 @@ export async function* measureTransfer(): AsyncGenerator<Figure> {
   } finally {
     await seat.close();
     await nimbra.quit();
-    await Promise.all([profile, folder].map((one) => rm(one, { recursive: true, force: true })));
+    await Promise.all([profile, folder].map((one) => rm(one, { recursive: true, force: true, maxRetries: 5 })));
   }
 }
 
