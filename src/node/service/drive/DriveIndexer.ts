@@ -320,12 +320,21 @@ export class DriveIndexer {
     this.parts.broadcast({ type, data: { type: DRIVE_UPDATE_REANME, ...place, newName, oldName: basename(oldPath) } });
   }
 
-  /** To another folder of the same space, perhaps under another name. */
-  async moveFolderOrFile(oldPath: string, newPath: string): Promise<void> {
+  /**
+   * To another folder of the same space, perhaps under another name. False when that is not known: a new one has perhaps got another
+   * name from the server meanwhile, and what is in it has gone along.
+   */
+  async moveFolderOrFile(oldPath: string, newPath: string): Promise<boolean> {
     const row = await this.findCopy(oldPath);
-    if (!row) return this.log.error("DriveIndex handle move, no row of", oldPath);
+    if (!row) {
+      this.log.error("DriveIndex handle move, no row of", oldPath);
+      return true;
+    }
     const folder = await findFolderOf(this.parts.parser, newPath);
-    if (!folder) return this.log.error("DriveIndex handle move, the folder is not known", newPath);
+    if (!folder) {
+      this.log.warn("DriveIndex handle move, the folder is not known", newPath);
+      return false;
+    }
     const { operator, local } = this.parts;
     const { space_id: spaceId, file_id: fileId, father_id } = row;
     if (folder.id !== father_id)
@@ -339,6 +348,7 @@ export class DriveIndexer {
     const { DRIVE_UPDATE: type, DRIVE_UPDATE_ADD, DRIVE_UPDATE_DELETE } = SSE_TYPE;
     this.parts.broadcast({ type, data: { type: DRIVE_UPDATE_ADD, spaceId, dirId: folder.id, fileId } });
     this.parts.broadcast({ type, data: { type: DRIVE_UPDATE_DELETE, spaceId, dirId: father_id, fileId } });
+    return true;
   }
 
   private async findCopy(path: string): Promise<FileItem | undefined> {

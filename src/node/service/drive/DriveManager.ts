@@ -210,6 +210,7 @@ export class DriveManager {
 
   private async followServer(): Promise<void> {
     const { downStream, missions, signIn } = this.parts;
+    await missions.setupMissions(); // what was under way when the program ended counts as failed from now on
     for (const { space_id } of await this.listRooms()) {
       const outdated = await signIn.tables.files.getOutOfDateFiles(space_id);
       await downStream.syncRoom(
@@ -269,7 +270,10 @@ export class DriveManager {
     if (kind === "Create" || kind === "CreateDir") return indexer.createFileOrDirectory(paths);
     if (kind === "Change") return indexer.overrideUploadFile(paths);
     if (kind === "Rename") return indexer.renameFolderOrFile(oldPath, path);
-    if (kind === "Move") return indexer.moveFolderOrFile(oldPath, path);
+    if (kind === "Move") {
+      if (!(await indexer.moveFolderOrFile(oldPath, path))) this.watcher.compareAll(); // it is somewhere, and not gone
+      return;
+    }
     await indexer.deleteFileOrDirectory(paths, movedTo);
     if (level !== FsWatchEventLevel.Item) this.watcher.compareAll();
   }
