@@ -4,7 +4,7 @@ import { chromium, type Page } from "playwright-core";
 import { MsgType } from "@/common/ipc/MsgType";
 import { invokeFrom, newProfile, startNimbra, type Nimbra } from "../tests/nimbra";
 import { median, type Figure } from "./figure";
-import { countHoles, scrollDown, type Strip } from "./scrolling";
+import { countHoles, scrollDown, takePictures, watchFrames, type Strip } from "./scrolling";
 
 const spaceName = "很多文件";
 const fileCount = 10_000;
@@ -105,26 +105,41 @@ async function timeBareCall({ spaceId, id }: Folder): Promise<number> {
 }
 
 async function* measureScrolling(page: Page, plain: Page): AsyncGenerator<Figure> {
-  await rowOfFolder(page).dblclick();
-  await page.locator(rows).nth(10).waitFor();
-  const strip = await stripOfNames(page);
   let mostRows = 0;
   const whole = fileCount * rowPixels;
   for (const [speed, distance] of [
     [4_000, whole / 10], // the whole folder would take two minutes
     [30_000, whole],
   ] as const) {
-    for (const one of [page, plain]) await one.evaluate(scrollToTop);
-    await sleep(500);
-    const scrolled = await scrollDown(page, distance, speed, rows);
-    const { longFrames } = await scrollDown(plain, distance, speed, "p");
-    mostRows = Math.max(mostRows, scrolled.mostRows);
-    const holes = await countHoles(plain, scrolled.pictures, strip);
+    await openFolderAnew(page);
+    const ours = await watchFrames(page, rows, () => scrollDown(page, distance, speed));
+    await plain.evaluate(scrollToTop);
+    const bare = await watchFrames(plain, "p", () => scrollDown(plain, distance, speed));
+    mostRows = Math.max(mostRows, ours.mostRows);
+
+    await openFolderAnew(page);
+    const strip = await stripOfNames(page);
+    const pictures = await takePictures(page, () => scrollDown(page, distance, speed));
     const name = `scrolling at ${speed.toLocaleString("en")} pixels a second`;
-    yield { name: `${name}, pictures with a hole of ${scrolled.pictures.length}`, value: holes, unit: "", most: 0 };
-    yield { name: "  frames over 50 ms beyond a plain page's", value: scrolled.longFrames - longFrames, unit: "", most: 0 };
+    yield { name: `${name}, frames over 50 ms beyond a plain page's`, value: ours.long - bare.long, unit: "", most: 0 };
+    yield {
+      name: `  pictures with a hole, of ${pictures.length}`,
+      value: await countHoles(plain, pictures, strip),
+      unit: "",
+      most: 0,
+    };
   }
   yield { name: "  rows in the page, at most", value: mostRows, unit: "", most: 100 };
+}
+
+/** At its top and with its first rows alone: the others have to be read while it scrolls. */
+async function openFolderAnew(page: Page): Promise<void> {
+  await page.evaluate(scrollToTop);
+  await sleep(100);
+  await openSpace(page);
+  await rowOfFolder(page).dblclick();
+  await page.locator(rows).nth(10).waitFor();
+  await sleep(1_000); // the server's answer has come
 }
 
 function scrollToTop(): void {

@@ -1,12 +1,10 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "playwright-core";
 
 export type Strip = { readonly x: number; readonly y: number; readonly width: number; readonly height: number };
 
-export type Scrolled = {
-  /** What was on the screen, one after the other, as JPEG in base64. */
-  readonly pictures: readonly string[];
-  readonly longFrames: number;
+export type Frames = {
+  /** Those that took more than 50 ms. */
+  readonly long: number;
   /** The most elements at any time that the selector finds. */
   readonly mostRows: number;
 };
@@ -16,46 +14,50 @@ const longFrameMs = 50;
 const holePixels = 48;
 
 /** Turns the wheel over the middle of the page, at that many pixels a second. */
-export async function scrollDown(page: Page, distance: number, speed: number, rows: string): Promise<Scrolled> {
+export async function scrollDown(page: Page, distance: number, speed: number): Promise<void> {
+  const client = await page.context().newCDPSession(page);
+  const [width, height] = await page.evaluate<[number, number]>("[innerWidth, innerHeight]");
+  const middle = { x: width / 2, y: height / 2 };
+  await client.send("Input.synthesizeScrollGesture", { ...middle, yDistance: -distance, speed, gestureSourceType: "mouse" });
+  await client.detach();
+}
+
+/** Not beside `takePictures`, which makes every frame a long one. */
+export async function watchFrames(page: Page, rows: string, work: () => Promise<void>): Promise<Frames> {
+  await page.evaluate(beginWatch, [rows, longFrameMs] as const);
+  await work();
+  return page.evaluate<Frames>("endWatch()");
+}
+
+/** What is on the screen meanwhile, one after the other, as JPEG in base64. */
+export async function takePictures(page: Page, work: () => Promise<void>): Promise<readonly string[]> {
   const client = await page.context().newCDPSession(page);
   const pictures: string[] = [];
   client.on("Page.screencastFrame", ({ data, sessionId }) => {
     pictures.push(data);
     client.send("Page.screencastFrameAck", { sessionId }).catch(() => {}); // the last one may come too late
   });
-  const { width, height } = await page.evaluate<{ width: number; height: number }>(
-    "({ width: innerWidth, height: innerHeight })",
-  );
   await client.send("Page.startScreencast", { format: "jpeg", quality: 80 });
-  await sleep(300);
-  await page.evaluate(watchFrames, [rows, longFrameMs] as const);
-  await client.send("Input.synthesizeScrollGesture", {
-    x: width / 2,
-    y: height / 2,
-    yDistance: -distance,
-    speed,
-    gestureSourceType: "mouse",
-  });
-  const seen = await page.evaluate<Omit<Scrolled, "pictures">>("stopWatching()");
+  await work();
   await client.send("Page.stopScreencast");
   await client.detach();
-  return { pictures, ...seen };
+  return pictures;
 }
 
-function watchFrames([rows, limitMs]: readonly [string, number]): void {
+function beginWatch([rows, limitMs]: readonly [string, number]): void {
   const around = globalThis as any;
-  const seen = { longFrames: 0, mostRows: 0 };
+  const seen = { long: 0, mostRows: 0 };
   let isOver = false;
   let last = performance.now();
   const look = (): void => {
     const now = performance.now();
-    if (now - last > limitMs) seen.longFrames += 1;
+    if (now - last > limitMs) seen.long += 1;
     last = now;
     seen.mostRows = Math.max(seen.mostRows, around.document.querySelectorAll(rows).length);
     if (!isOver) around.requestAnimationFrame(look);
   };
   around.requestAnimationFrame(look);
-  around.stopWatching = () => {
+  around.endWatch = () => {
     isOver = true;
     return seen;
   };
