@@ -47,15 +47,15 @@ test("who scrolls fast is given the next rows long before the end", async () => 
   let asked = 0;
   const { root } = await openList(storedRows(600), { hasMore: true, onNearEnd: () => asked++ });
   const scroller = root.querySelector("#file_viewAllContent") as HTMLElement;
-  const scrollTo = async (top: number): Promise<void> => {
+  const scrollTo = async (top: number, timeStamp: number): Promise<void> => {
     scroller.scrollTop = top;
-    scroller.dispatchEvent(new Event("scroll"));
+    scroller.dispatchEvent(Object.defineProperty(new Event("scroll"), "timeStamp", { value: timeStamp }));
     await nextTick();
   };
   asked = 0; // by the list when it was still empty
-  await scrollTo(1_000);
+  await scrollTo(1_000, 5_000);
   expect(asked).toBe(0);
-  await scrollTo(4_000); // a moment later
+  await scrollTo(4_000, 5_100);
   expect(asked).toBe(1);
 });
 
