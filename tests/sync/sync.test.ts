@@ -23,6 +23,43 @@ const found: ReadonlyArray<{ readonly name: string; readonly steps: readonly Ste
       { do: "hear", who: 1, pauseMs: 0 },
     ],
   },
+  {
+    name: "a file is moved on while the server hears of its first move, and another has the name that it had for a moment",
+    steps: [
+      { do: "save", who: 1, at: "docs/z", how: "write", pauseMs: 0 },
+      { do: "settle", pauseMs: 0 },
+      { do: "move", who: 1, at: "docs/z", to: "docs/b/y.txt", pauseMs: 400 },
+      { do: "move", who: 1, at: "docs/b/y.txt", to: "docs/a/c/x.txt", pauseMs: 20 },
+      { do: "hear", who: 0, pauseMs: 0 },
+    ],
+  },
+  {
+    name: "an edited file goes to another folder while it is on its way up",
+    steps: [
+      { do: "fail", fault: { peer: "storage", misdeed: { kind: "half" }, nth: 1 }, pauseMs: 0 },
+      { do: "save", who: 0, at: "docs/x.txt", how: "write", pauseMs: 0 },
+      { do: "makeFolder", who: 0, at: "docs/b", pauseMs: 150 },
+      { do: "moveServed", at: "docs/x.txt", to: "docs/b/x.txt", pauseMs: 0 },
+      { do: "hear", who: 0, pauseMs: 0 },
+    ],
+  },
+  {
+    name: "a colleague takes a file's place in the list of its folder, and the file goes to another",
+    steps: [
+      { do: "quit", who: 0, pauseMs: 0 },
+      { do: "move", who: 1, at: "docs/y.txt", to: "docs/a/z", pauseMs: 400 },
+      { do: "settle", pauseMs: 0 },
+      { do: "put", at: "docs/y.txt", pauseMs: 0 },
+    ],
+  },
+  {
+    name: "a client dies while a kept file comes",
+    steps: [
+      { do: "save", who: 0, at: "docs/b/y.txt", how: "write", pauseMs: 400 },
+      { do: "kill", who: 1, calls: 40, pauseMs: 0 },
+      { do: "hear", who: 1, pauseMs: 0 },
+    ],
+  },
 ];
 
 test.each(found)("nothing is lost, doubled or apart when $name", async ({ steps }) => {

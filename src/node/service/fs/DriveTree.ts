@@ -42,10 +42,13 @@ export class DriveTree {
     });
   }
 
-  /** The member has put the copy elsewhere, and the server agrees. `path` is where it lies now. */
+  /** The member has put the copy elsewhere, and the server agrees. `path` is where it lies now, if nobody has been quicker there. */
   async noteMove(row: FileItem, path: string): Promise<void> {
     const known = await this.files.getFileItemById(row.local_id!);
-    if (known && (await look(path))) await this.files.moveDiskPath(known, relative(this.spaceFolder(row), path));
+    if (!known || !(await look(path))) return;
+    const place = relative(this.spaceFolder(row), path);
+    const owner = await this.files.getFileItemByDiskPath(row.space_id, place);
+    if (owner === null) await this.files.moveDiskPath(known, place);
   }
 
   /** A folder that the member has made is the row's, and gets the name that the server has given it. */
