@@ -71,8 +71,13 @@ test("neither damaged stores nor a service that hung when the shell was killed k
   }
 
   const next = await startForTest(context, { profile });
-  const page = await pageNamed(next.browser, "index.html");
-  await page.locator("#commonSpaceItem0").waitFor();
+  // The first window closes when the store turns out not to know the member, who is signed in anew by Halyx.
+  const countSpaces = async (): Promise<number> =>
+    (await pageNamed(next.browser, "index.html"))
+      .locator("#commonSpaceItem0")
+      .count()
+      .catch(() => 0);
+  await expect.poll(countSpaces, { timeout: 60_000 }).toBe(1);
   expect(stores).toHaveLength(2);
   expect(await readdir(folder)).toEqual(expect.arrayContaining(stores.map((name) => `${name}.damaged`)));
   expect(await serviceOf(profile)).not.toBe(hung);

@@ -85,6 +85,8 @@ test("two members share a space for a day: made, filled, read only, tidied up, h
   await own.keyboard.press("Delete");
   await button(own, "删除").click();
   await expect.poll(files, { timeout: 10_000 }).toEqual(["终稿.txt"]);
+  await others.getByText("原文件夹已被移除").waitFor(); // it was open there
+  await button(others, "确认").click();
 
   await own.getByRole("button", { name: "空间成员和权限" }).click();
   await row.getByRole("button").click();
