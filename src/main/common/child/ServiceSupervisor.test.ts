@@ -1,4 +1,3 @@
-import { once } from "node:events";
 import { createServer, type Server } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
@@ -114,10 +113,15 @@ test("one that dies again and again is started with growing pauses, and the memb
 });
 
 test("the program ends without another service while the next start waits", async () => {
-  const { services } = start((service) => void service.listen().then(() => service.die(1)), { firstPauseMs: 200 });
-  await vi.waitFor(() => expect(services).toHaveLength(2), { timeout: 10_000, interval: 1 });
-  await once(services[1]!, "exit");
+  let ends = 0;
+  const die = async (service: ScriptedService): Promise<void> => {
+    await service.listen();
+    service.die(1);
+    ends++;
+  };
+  const { services } = start((service) => void die(service), { firstPauseMs: 1_000 });
+  await vi.waitFor(() => expect(ends).toBe(2), { timeout: 10_000, interval: 5 });
   await supervisor?.stop();
-  await sleep(300);
+  await sleep(1_200);
   expect(services).toHaveLength(2);
 });
