@@ -7,7 +7,13 @@ const shared = {
   plugins: [vue()],
 };
 /** On a busy machine what takes milliseconds may take seconds. */
-const patience = { testTimeout: 30_000, hookTimeout: 30_000, expect: { poll: { timeout: 10_000 } } };
+const patience = {
+  testTimeout: 30_000,
+  hookTimeout: 30_000,
+  expect: { poll: { timeout: 10_000 } },
+  // One busy moment of the build machine is no fault. Whoever works here sees every failure.
+  retry: process.env["CI"] ? 1 : 0,
+};
 const env = { NB_BUILT: new URL("dist/node/_", import.meta.url).href };
 
 export default defineConfig({

@@ -194,8 +194,10 @@ test("a drive folder that is away and comes back has lost nothing, here or on th
   const before = [await count(), await served()];
   renameSync(root, `${root}-away`);
   await expect.poll(count, limit).toBe(0); // another one has begun
+  await member.drive.stop(); // or it would make anew what is exchanged here
   rmSync(root, { recursive: true, force: true });
   renameSync(`${root}-away`, root);
+  await member.drive.start();
   await expect.poll(count, limit).toBe(before[0]);
   await settle(member);
   expect([await count(), await served()]).toEqual(before);
