@@ -34,6 +34,8 @@ export interface Control {
   members(): Promise<Array<{ vid: string; name: string }>>;
   /** Where the account works, the sample's own company first, with its member id there: as that one Halyx is signed in to it. */
   companiesOf(vid: string): Promise<Array<{ id: string; name: string; vid: string }>>;
+  /** People of another company in the same circle, who can be let in to read. */
+  guests(): Promise<Array<{ vid: string; name: string; companyName: string; departmentId: string }>>;
   /** The company itself comes first, below "0". */
   departments(): Promise<Array<{ id: string; parentId: string; name: string }>>;
   addDepartment(name: string, parentId: string): Promise<string>;
@@ -118,6 +120,7 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   endSessions: true,
   members: true,
   companiesOf: true,
+  guests: true,
   departments: true,
   addDepartment: true,
   changeDepartment: true,

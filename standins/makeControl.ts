@@ -59,6 +59,10 @@ export function makeControl(world: World, halyx: Halyx, updates: UpdateServer): 
         members.filter((one) => uinOf(one) === uin).map((one) => ({ id: String(id), name, vid: String(one.vid) })),
       );
     },
+    guests: async () =>
+      company.partners.flatMap(({ name: companyName, members }) =>
+        members.map(({ vid, name, departmentIds: [id] }) => ({ vid: String(vid), name, companyName, departmentId: String(id) })),
+      ),
     spacesOf: async (vid) => {
       const member = memberOf(vid);
       const { company: own } = worldOf(world, member.vid) as World;

@@ -104,6 +104,8 @@ export function openWorld({ companies, storage, ...shared }: Memory, storageFold
     notices,
     origin: "",
   };
+  const everyCompany = companies.map(({ company }) => company);
+  for (const company of everyCompany) company.partners = everyCompany.filter((other) => other !== company);
   const worlds: World[] = [];
   for (const parts of companies) {
     worlds.push({ ...parts, ...common, worlds });

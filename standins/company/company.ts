@@ -23,6 +23,8 @@ export const firstSettings = {
   outsideLinkDays: 0,
   /** Previews show who looks at them, whatever members set. */
   forcesWatermark: false,
+  /** Only who has made an online document lets others than colleagues in. */
+  keepsDocumentsIn: false,
   /** A team of members, and not an enterprise. */
   isPersonal: false,
   /** Clients fetch large files from one another. */
@@ -52,6 +54,8 @@ export class Company extends Directory {
   /** Whose own spaces nobody has asked for yet: thousands may join, few of them sign in. */
   private readonly newcomers = new Set<Member>();
   private readonly shared = new Map<string, Entry>();
+  /** Companies in the same circle: their people can be let in as guests. */
+  partners: readonly Company[] = [];
 
   constructor(
     readonly seed: string,
@@ -64,6 +68,11 @@ export class Company extends Directory {
     super(departments, members);
     this.spaces = new Map(spaces.map((space) => [space.id, space]));
     this.laterIds = new Random(`${seed}, later`);
+  }
+
+  /** The company that a member or department belongs to: the own one, or one of the same circle. */
+  homeOf({ to, id }: Pick<Grant, "to" | "id">): Company | undefined {
+    return [this, ...this.partners].find((company) => (to === "member" ? company.member(id) : company.department(id)));
   }
 
   newId(): string {

@@ -7,6 +7,8 @@ export type Grant = {
   readonly right: number;
   /** Who gave it. */
   readonly by?: bigint;
+  /** The circle through which somebody from another company was asked in. */
+  readonly circle?: bigint;
   /** In which list the permission dialog shows it, when `to` does not tell. */
   readonly list?: string;
 };

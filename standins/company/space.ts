@@ -64,6 +64,8 @@ export class Entry {
   readonly children = new Set<Entry>();
   readonly log: Operation[] = [];
   readonly marks = new Map<bigint, Mark>();
+  /** Who has taken a copy to a place of their own. */
+  readonly saves: Array<Pick<Operation, "by" | "atS">> = [];
   /** What a file held before, the oldest first. */
   readonly earlier: Version[] = [];
   /** The space's change counter when it last changed. */

@@ -12,6 +12,9 @@ import { nowS, Space } from "./space";
 /** Beyond it nobody is told: too many would be disturbed. */
 const toldAtMost = 100;
 
+/** Of the companies on these servers. */
+export const circleId = 9n;
+
 type Who = Pick<Grant, "to" | "id">;
 
 const isSame =
@@ -174,10 +177,15 @@ export class SpaceChanges {
     return space;
   }
 
+  /** Guests come from companies of the same circle, are asked in through it, and only read. */
   private checked(grants: readonly Grant[]): readonly Grant[] {
-    for (const { to, id } of grants)
-      if (!(to === "member" ? this.company.member(id) : this.company.department(id)))
-        throw new Refusal(DriveResult.noExternalContacts, `${to} ${id} is not of this company`);
+    for (const grant of grants) {
+      const home = this.company.homeOf(grant);
+      if (home === this.company) continue;
+      if (!home || grant.circle !== circleId)
+        throw new Refusal(DriveResult.noExternalContacts, `${grant.to} ${grant.id} is not of this company`);
+      if (isStronger(grant.right, AuthType.kDownload)) throw new Refusal(DriveResult.notAllowed, "guests only read");
+    }
     return grants;
   }
 

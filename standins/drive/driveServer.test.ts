@@ -306,6 +306,20 @@ test("who edits a space changes whom they have added, until the manager keeps th
   await expect(ask(guest, SpaceFunc.kSpaceBatchModifyAuth, third, kEdit)).rejects.toThrow(String(notAllowed));
 });
 
+test("people of another company are let in through the circle alone, and only to read", async () => {
+  const [stranger] = await control.guests();
+  const add = (more: object): Promise<{ new_auth_list: { info: object[] } }> =>
+    owner.drive.ask("disk/spacemgr", {
+      func: SpaceFunc.kSpaceAddMember,
+      space_id: spaceId,
+      auth_list: { info: [{ id: BigInt(stranger?.vid ?? 0), type: 1, ...more }] },
+    });
+  await expect(add({ auth: kDownload })).rejects.toThrow(String(DriveResult.noExternalContacts));
+  await expect(add({ auth: kEdit, circle_id: 9n })).rejects.toThrow(String(notAllowed));
+  const { new_auth_list: members } = await add({ auth: kDownload, circle_id: 9n });
+  expect(members.info.at(-1)).toMatchObject({ auth: kDownload, corp_name: stranger?.companyName });
+});
+
 test("a space changes hands; who is removed or leaves no longer has it, though their department does", async () => {
   const spaceMgr = ({ drive }: Colleague, func: number, fields: object = {}): Promise<{ space: { auth: number } }> =>
     drive.ask("disk/spacemgr", { func, space_id: spaceId, ...fields });

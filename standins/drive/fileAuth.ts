@@ -123,12 +123,15 @@ function describeAccess({ company }: World, entry: Entry): object {
     enable_corp_external_admin: company.settings.canShareOutside,
     external_expire_admin: company.settings.outsideLinkDays,
     show_water_mark_admin: company.settings.forcesWatermark,
-    in_share_external_white_list: false,
+    in_share_external_white_list: company.settings.keepsDocumentsIn && entry.facts.docId !== "",
     father_auth_info: {
       inherit: !limits,
       name: isTop ? above.name : above.facts.name,
       from_space: isTop,
-      co_auth_list: { items: (limits ?? aboveGrants).map(describeGrant), quit_vid: entry.space.quitVids },
+      co_auth_list: {
+        items: (limits ?? aboveGrants).map((grant) => describeGrant(company, grant)),
+        quit_vid: entry.space.quitVids,
+      },
     },
     extra_auth_list: Object.fromEntries(
       Object.entries(extraLists).map(([name, to]) => [name, extra.filter(isIn(name, to)).map(describeExtra)]),
@@ -137,7 +140,12 @@ function describeAccess({ company }: World, entry: Entry): object {
 }
 
 /** An entry of the dialog's lists: it keeps ids as text. */
-type Listed = { readonly id: string | bigint; readonly auth: bigint; readonly type?: unknown };
+type Listed = {
+  readonly id: string | bigint;
+  readonly auth: bigint;
+  readonly type?: unknown;
+  readonly circle_id?: string | bigint;
+};
 
 type Setting = Readonly<Record<keyof LinkSettings, boolean | bigint>> & {
   readonly extra_auth_list: Readonly<Record<string, readonly Listed[]>>;
@@ -150,7 +158,13 @@ function readSetting(text: string, mtime: number): Access {
     const { extra_auth_list: extra, father_auth_info: father } = setting;
     const grant =
       (to: Grant["to"], list?: string) =>
-      (listed: Listed): Grant => ({ to, id: BigInt(listed.id), right: Number(listed.auth), ...(list && { list }) });
+      ({ id, auth, circle_id: circle }: Listed): Grant => ({
+        to,
+        id: BigInt(id),
+        right: Number(auth),
+        ...(list && { list }),
+        ...(circle && { circle: BigInt(circle) }),
+      });
     const limits = father.co_auth_list.items.map((listed) =>
       grant(Number(listed.type) === RoleCodes.kSpaceInternalParty ? "department" : "member")(listed),
     );

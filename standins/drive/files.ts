@@ -1,4 +1,8 @@
-import { Vldiskfilecomm_ObjectStatus as ObjectStatus, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
+import {
+  Vldiskfilecomm_ObjectStatus as ObjectStatus,
+  Vldiskfilecomm_OpType as OpType,
+  Vorlix_NewFileMgrFunc as Func,
+} from "@/common/wire/files";
 import { OperationCodes as codes, SpaceType } from "@/common/wire/spaces";
 import { accessOf } from "../company/accessChanges";
 import { Refusal, type Member } from "../company/company";
@@ -185,7 +189,7 @@ function recordsOf(world: World, entry: Entry): object[] {
       share_auth: accessOf(entry).link,
       oper_avatar: member ? avatarUrl(origin, member) : "",
       oper_name: company.nameOf(by),
-      ver: log.length - at,
+      ver: log.slice(0, log.length - at).filter(({ kind }) => kind === OpType.kOpUpdate).length + 1,
       content: "",
       param_json: "",
       oper_corp_name: company.name,

@@ -19,18 +19,23 @@ export const authInfo = {
   from_vid: "id",
 } as const;
 
-export const describeGrant = ({ to, id, right, by }: Grant) => ({
-  id,
-  type: to === "member" ? RoleCodes.kSpaceInternalMember : RoleCodes.kSpaceInternalParty,
-  auth: right,
-  ...(by === undefined ? {} : { from_vid: by }),
-});
+export const describeGrant = (company: Company, { to, id, right, by, circle }: Grant) => {
+  const home = circle && company.homeOf({ to, id });
+  return {
+    id,
+    type: to === "member" ? RoleCodes.kSpaceInternalMember : RoleCodes.kSpaceInternalParty,
+    auth: right,
+    ...(by === undefined ? {} : { from_vid: by }),
+    ...(home && { circle_id: circle, circle_corp_id: home.id, corp_name: home.name }),
+    ...(home && to === "department" && { party_name: home.department(id)?.name }),
+  };
+};
 
-export const describeMembers = ({ settings }: Company, { grants, quitVids, grantsVersion, secureSetting }: Space) => ({
-  info: grants.map(describeGrant),
+export const describeMembers = (company: Company, { grants, quitVids, grantsVersion, secureSetting }: Space) => ({
+  info: grants.map((grant) => describeGrant(company, grant)),
   quit_vid: quitVids,
   version: grantsVersion,
-  secure_setting: { ...secureSetting, enable_watermark_admin: settings.forcesWatermark },
+  secure_setting: { ...secureSetting, enable_watermark_admin: company.settings.forcesWatermark },
 });
 
 /** Where a link to the file, folder or document leads. */

@@ -4,7 +4,7 @@ import { DriveResult } from "@/common/wire/results";
 import { OperationCodes as codes } from "@/common/wire/spaces";
 import { accessOf } from "../company/accessChanges";
 import { Refusal, type Member } from "../company/company";
-import type { Entry } from "../company/space";
+import { nowS, type Entry, type Operation } from "../company/space";
 import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
 import { avatarUrl, describeFile, documentUrlOf, shareUrlOf } from "./records";
@@ -60,6 +60,7 @@ export function shareEndpoints(world: World): Endpoints {
         [Func.kAddToDrive]: () => {
           const entry = shared(member, fields.share_code, fields.doc_id);
           const target = { spaceId: fields.space_id ?? "", folderId: fields.father_id ?? "" };
+          entry.saves.push({ by: member.vid, atS: nowS() });
           return { file: describeFile(world, member, files.link(member, entry, target)) };
         },
         [Func.kChangeLinkAuth]: () => {
@@ -71,19 +72,21 @@ export function shareEndpoints(world: World): Endpoints {
         },
         [Func.kGetDownloadRecord]: () => {
           const entry = company.entryFor(member, fields.file_id ?? "", codes.kOperation_SpaceObjShare);
-          const items = entry.log
-            .filter(({ kind }) => kind === OpType.kOpDownload)
-            .map(({ by: vid, atS }) => {
+          const downloads = entry.log.filter(({ kind }) => kind === OpType.kOpDownload);
+          const describe =
+            (isSaved: boolean) =>
+            ({ by: vid, atS }: Pick<Operation, "by" | "atS">): object => {
               const by = company.member(vid);
               return {
                 id: vid,
                 down_avatar: by ? avatarUrl(world.origin, by) : "",
                 down_nick: company.nameOf(vid),
                 down_corp_id: company.id,
-                down_type: OpType.kOpDownload,
+                down_type: isSaved,
                 down_time: atS,
               };
-            });
+            };
+          const items = [...downloads.map(describe(false)), ...entry.saves.map(describe(true))];
           return { down_list: { items } };
         },
         [Func.kGetShareUrls]: () => {

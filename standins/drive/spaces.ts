@@ -44,10 +44,11 @@ const spaceFields = {
 
 type Entry = Fields<typeof authInfo>;
 
-export const readGrant = ({ id = 0n, type, auth = 0 }: Entry): Grant => ({
+export const readGrant = ({ id = 0n, type, auth = 0, circle_id: circle }: Entry): Grant => ({
   to: type === RoleCodes.kSpaceInternalParty ? "department" : "member",
   id,
   right: auth,
+  ...(circle && { circle }),
 });
 
 export function spaceEndpoints(world: World): Endpoints {

@@ -1,4 +1,5 @@
-import { Refusal, type Department, type Member } from "../company/company";
+import { Refusal, type Company, type Department, type Member } from "../company/company";
+import { circleId } from "../company/spaceChanges";
 import { avatarUrl } from "../drive/records";
 import type { World } from "../world";
 import type { Answers } from "./halyx";
@@ -22,17 +23,24 @@ export function contactAnswers(
   { company, origin }: Pick<World, "company" | "origin">,
   { picks, strangers = [] }: Pick<HalyxSettings, "picks" | "strangers">,
 ): Answers {
-  const isKnown = (id: string): boolean => !strangers.includes(id);
-  const byId = (id: string): Member | undefined => (/^\d+$/.test(id) ? company.member(BigInt(id)) : undefined);
-  const departmentById = (id: string): Department | undefined => (/^\d+$/.test(id) ? company.department(BigInt(id)) : undefined);
-  const members = (ids: unknown): Member[] =>
+  /** The own one first, then those of the same circle. */
+  const companies = [company, ...company.partners];
+  const isKnown = (id: string): boolean => /^\d+$/.test(id) && !strangers.includes(id);
+  const membersOf = (ids: unknown, among: readonly Company[]): Member[] =>
     idsOf(ids)
       .filter(isKnown)
-      .flatMap((id) => byId(id) ?? []);
-  const departments = (ids: unknown): Department[] =>
+      .flatMap((id) => among.flatMap((one) => one.member(BigInt(id)) ?? []));
+  const members = (ids: unknown): Member[] => membersOf(ids, [company]);
+  const guests = (ids: unknown): Member[] => membersOf(ids, company.partners);
+  const departments = (ids: unknown, among: readonly Company[] = [company]): Department[] =>
     idsOf(ids)
       .filter(isKnown)
-      .flatMap((id) => departmentById(id) ?? []);
+      .flatMap((id) => among.flatMap((one) => one.department(BigInt(id)) ?? []));
+  /** Empty for colleagues. */
+  const guestFacts = (to: "member" | "department", id: bigint) => {
+    const home = company.homeOf({ to, id });
+    return home === company || !home ? { corpName: "" } : { corpName: home.name, circleId: String(circleId) };
+  };
 
   const person = (member: Member) => ({ vid: String(member.vid), name: member.name, imageUrl: faceOf(origin, member) });
   const contact = ({ id, name }: { id: bigint; name: string }) => ({
@@ -46,29 +54,26 @@ export function contactAnswers(
   const memberContact = (member: Member) => ({
     ...contact({ id: member.vid, name: member.name }),
     imageUrl: faceOf(origin, member),
+    corpName: guestFacts("member", member.vid).corpName,
   });
+  /** Of the consumers' messenger, and chats: nobody else here knows them. */
+  const named = (ids: unknown, kind: string) =>
+    idsOf(ids)
+      .filter(isKnown)
+      .map((id) => contact({ id: BigInt(id), name: `${kind} ${id}` }));
   const userNode = (member: Member) => ({
     userId: String(member.vid),
     name: member.name,
     iconurl: faceOf(origin, member),
-    corpName: "",
+    ...guestFacts("member", member.vid),
     leaf: true,
   });
   const departmentNode = ({ id, name }: Department) => ({
     departmentId: String(id),
     name,
     iconurl: "",
-    corpName: "",
+    ...guestFacts("department", id),
     isFolder: 1,
-  });
-  /** From a company that shares a circle with this one. */
-  const outsider = (id: string) => ({
-    userId: id,
-    name: `外部 ${id}`,
-    iconurl: "",
-    corpName: "北屿设计",
-    circleId: "9",
-    leaf: true,
   });
   const choosable = (excluded: unknown): Member[] => {
     const ids = new Set(idsOf(excluded));
@@ -85,31 +90,28 @@ export function contactAnswers(
     halyx_getContactsInfo: (asked) => ({
       contacts: members(asked["contacts"]).map(memberContact),
       departments: departments(asked["departments"]).map(contact),
-      conversations: [],
-      applyTkList: [],
+      conversations: named(asked["conversations"], "群聊"),
+      applyTkList: named(asked["applyTkList"], "用户"),
       applyInnerVidList: members(asked["applyInnerVidList"]).map(memberContact),
-      applyExternalVidList: [],
+      applyExternalVidList: guests(asked["applyExternalVidList"]).map(memberContact),
     }),
     halyx_selectContacts: (asked) => {
       const chosen = members(asked["selectedContacts"]);
       const first = choosable([...idsOf(asked["selectedContacts"]), ...idsOf(asked["disabledUserIds"])]).slice(0, 1);
       const added = picks ? members(picks.people) : first;
-      const named = (ids: readonly string[] = []) => ids.map((id) => contact({ id: BigInt(id), name: `外部 ${id}` }));
       return {
         selectedContacts: [...chosen, ...added].map(memberContact),
         selectedDepartments: [...departments(asked["selectedDepartments"]), ...departments(picks?.departments)].map(contact),
-        selectedConversations: named(picks?.chats),
-        applyTkList: [],
+        selectedConversations: named(picks?.chats, "群聊"),
+        applyTkList: named(picks?.talkora, "用户"),
         applyInnerVidList: [],
-        applyExternalVidList: named(picks?.outsiders),
+        applyExternalVidList: guests(picks?.guests).map(memberContact),
       };
     },
     halyx_selectContactsForNimbra: ({ disabledUserIds, disabledDepartmentIds }) => {
       if (picks) {
-        const { people, departments: chosen, outsiders = [] } = picks;
-        return {
-          result: [...members(people).map(userNode), ...outsiders.map(outsider), ...departments(chosen).map(departmentNode)],
-        };
+        const chosen = [...members(picks.people), ...guests(picks.guests)];
+        return { result: [...chosen.map(userNode), ...departments(picks.departments, companies).map(departmentNode)] };
       }
       const excluded = new Set(idsOf(disabledDepartmentIds));
       const department = company.departments.slice(1).find(({ id }) => !excluded.has(String(id)));
@@ -119,27 +121,32 @@ export function contactAnswers(
     },
     halyx_getSubDepartmentsForNimbra: ({ departmentParentId }) => {
       const parent = textOf(departmentParentId) || "0";
+      const { members: all, departments: below } =
+        companies.find((one) => one.departments.some(({ id }) => String(id) === parent)) ?? company;
       return {
         result: [
-          ...company.members.filter(({ departmentIds }) => departmentIds.map(String).includes(parent)).map(userNode),
-          ...company.departments.filter(({ parentId }) => String(parentId) === parent).map(departmentNode),
+          ...all.filter(({ departmentIds }) => departmentIds.map(String).includes(parent)).map(userNode),
+          ...below.filter(({ parentId }) => String(parentId) === parent).map(departmentNode),
         ],
       };
     },
     halyx_getPartyListOrUserListForNimbra: ({ type, list }) => ({
-      result: Number(type) === 2 ? departments(list).map(departmentNode) : members(list).map(userNode),
+      result: Number(type) === 2 ? departments(list, companies).map(departmentNode) : membersOf(list, companies).map(userNode),
     }),
     halyx_getUserCountForNimbra: ({ partyList, vidList, quitList }) => {
-      const [vids, quit, within] = [new Set(idsOf(vidList)), new Set(idsOf(quitList)), departments(partyList)];
-      const counted = company.members.filter(
-        (member) =>
-          !quit.has(String(member.vid)) &&
-          (vids.has(String(member.vid)) || within.some(({ id }) => company.isWithin(member, id))),
+      const [vids, quit, within] = [new Set(idsOf(vidList)), new Set(idsOf(quitList)), departments(partyList, companies)];
+      const counted = companies.map(
+        (one) =>
+          one.members.filter(
+            (member) =>
+              !quit.has(String(member.vid)) &&
+              (vids.has(String(member.vid)) || within.some(({ id }) => one.isWithin(member, id))),
+          ).length,
       );
-      return { num: counted.length };
+      return { num: counted.reduce((sum, count) => sum + count, 0) };
     },
     halyx_startConversation: ({ vid }) => {
-      if (!byId(textOf(vid))) throw new Refusal(cannotChat, "this contact has no chat");
+      if (members([vid]).length === 0) throw new Refusal(cannotChat, "this contact has no chat");
       return {};
     },
   };

@@ -20,7 +20,7 @@ export type DownloadRecord = {
   readonly down_avatar: string;
   readonly down_nick: string;
   readonly down_corp_id: string;
-  readonly down_type: number;
+  readonly down_type: boolean;
   /** Seconds. */
   readonly down_time: number;
 };

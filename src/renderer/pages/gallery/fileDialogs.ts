@@ -90,7 +90,7 @@ const historyOf = (name: string): readonly FileHistoryRecord[] => [
   record(1, 1, 200),
 ];
 const download = (id: string, more: Partial<DownloadRecord> = {}): DownloadRecord =>
-  ({ id, down_avatar: "", down_nick: "赵佳琪", down_corp_id: "", down_type: 0, down_time: nowS, ...more }) as DownloadRecord;
+  ({ id, down_avatar: "", down_nick: "赵佳琪", down_corp_id: "", down_type: false, down_time: nowS, ...more }) as DownloadRecord;
 
 const fail = (): never => {
   throw -1;
@@ -107,7 +107,7 @@ export const fileDialogAnswers = {
   "ShareManager.getDownloadRecordList": byFile(
     (name) => ({
       down_list: {
-        items: [download("1"), download("2", { down_nick: name, down_corp_id: "9", down_type: 1 }), download("3")],
+        items: [download("1"), download("2", { down_nick: name, down_corp_id: "9", down_type: true }), download("3")],
       },
     }),
     { down_list: { items: [] } },

@@ -80,7 +80,8 @@ export class Vorlix_DownRecord extends defineRecord({
   down_avatar: text(),
   down_nick: text(),
   down_corp_id: int64(),
-  down_type: int32(),
+  /** To a place of their own in the drive, not to a disk. */
+  down_type: boolean(),
   down_time: int32(),
 }) {}
 
