@@ -141,6 +141,7 @@ export class DriveIndexer {
   /** Alone: something may have been moved into it that the server has already. What else is in it follows by the next comparison. */
   private async createFolder(path: string, { spaceId, id }: Folder): Promise<void> {
     const { local, operator, signIn } = this.parts;
+    if (await this.findCopy(path)) return; // a listing has found out meanwhile which one it is
     const known = await this.findVacant(path);
     if (known?.isDirectory()) await local.paths.mkdirForFileItem(known);
     else await operator.takeDirectory(path, signIn.corpId, spaceId, id);

@@ -1,8 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { unpackCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
-import { settle, shortTimes } from "@/node/service/drive/drive.fixture";
+import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
 let member: TestMember;
@@ -25,19 +24,7 @@ const write = (path: string, text: string): void => {
   writeFileSync(at(path), text);
 };
 
-/** What the server has: the texts' sizes by their paths. */
-async function served(): Promise<Record<string, number>> {
-  const { control, vid } = member;
-  const entries = await control.filesOf(vid, spaceId);
-  const byId = new Map(entries.map((entry) => [entry.id, entry]));
-  const pathOf = (id: string): string => {
-    const entry = byId.get(id);
-    return entry ? join(pathOf(entry.parentId), entry.name) : "";
-  };
-  const found: Record<string, number> = {};
-  for (const { id, kind } of entries) found[pathOf(id)] = kind === 1 ? -1 : (await control.contentOf(id)).sizeBytes;
-  return found;
-}
+const served = (): Promise<Record<string, number>> => servedIn(member, spaceId);
 
 test("what a member saves, edits, renames, moves and removes in the drive folder goes to the server", async () => {
   write("a.txt", "one");
@@ -185,21 +172,4 @@ test("a space's folder keeps its name and place", async () => {
   expect(existsSync(`${folder}2`)).toBe(false);
   expect(member.boxes.slice(count)).toMatchObject([{ message: "重命名失败", detail: "该操作须在客户端进行" }]);
   expect(await served()).toEqual(before);
-});
-
-// Sometimes a folder is doubled on the server after the exchange: the cause is still to be found.
-test.skip("a drive folder that is away and comes back has lost nothing, here or on the server", async () => {
-  const limit = { timeout: 20_000 };
-  const root = dirname(member.folder);
-  const count = async (): Promise<number> => unpackCopies(await member.tables.files.packCopies(spaceId)).length;
-  const before = [await count(), await served()];
-  renameSync(root, `${root}-away`);
-  await expect.poll(count, limit).toBe(0); // another one has begun
-  await member.drive.stop(); // or it would make anew what is exchanged here
-  rmSync(root, { recursive: true, force: true });
-  renameSync(`${root}-away`, root);
-  await member.drive.start();
-  await expect.poll(count, limit).toBe(before[0]);
-  await settle(member);
-  expect([await count(), await served()]).toEqual(before);
 });

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { TestMember } from "@/node/service/room/member.fixture";
 import { waitingTimes, type WaitingTimes } from "@/node/service/waitingTimes";
@@ -31,4 +32,17 @@ async function waitUntilQuiet({ drive, MissionManager: missions }: TestMember, q
     if (under || !drive.isIdle) quietAt = performance.now();
     await delay(20);
   }
+}
+
+/** What the server has in a space: the sizes of the files by their paths, -1 for folders. */
+export async function servedIn({ control, vid }: TestMember, spaceId: string): Promise<Record<string, number>> {
+  const entries = await control.filesOf(vid, spaceId);
+  const byId = new Map(entries.map((entry) => [entry.id, entry]));
+  const pathOf = (id: string): string => {
+    const entry = byId.get(id);
+    return entry ? join(pathOf(entry.parentId), entry.name) : "";
+  };
+  const found: Record<string, number> = {};
+  for (const { id, kind } of entries) found[pathOf(id)] = kind === 1 ? -1 : (await control.contentOf(id)).sizeBytes;
+  return found;
 }
