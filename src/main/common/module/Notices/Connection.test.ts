@@ -123,6 +123,14 @@ test("a connection that has died in silence is given up after a keep-alive witho
   await expect.poll(() => resumed, { timeout: 5_000 }).toBe(1);
 });
 
+test("when the network is back nobody waits for a keep-alive, nor for the pause after many failures", async () => {
+  void connection.connect();
+  await expect.poll(hears).toBe(true);
+  await standins.control.breakNotices("silence");
+  connection.networkReturned();
+  await expect.poll(() => resumed, { timeout: 3_000 }).toBe(1);
+});
+
 test("a session that has run out is renewed, and the server greeted with the new one", async () => {
   await standins.control.endSessions();
   void connection.connect();

@@ -80,6 +80,12 @@ export class Connection {
     }
   }
 
+  /** The network is back. A socket from before may be dead without a word, and earlier failures say nothing about the server. */
+  networkReturned(): void {
+    this.retries = 0;
+    this.reconnect();
+  }
+
   /** Gives the socket up, if there is one, for a new one. */
   reconnect(): void {
     if (this.socket) this.drop(this.socket);

@@ -37,6 +37,10 @@ export class Notices {
     this.connection?.request();
   }
 
+  networkReturned(): void {
+    this.connection?.networkReturned();
+  }
+
   /** After a sleep the server may have given us up. */
   wake(): void {
     this.connection?.keepsock();

@@ -6,7 +6,7 @@ import { Notices } from "@/main/common/module/Notices/Notices";
 import type { Shell } from "@/main/shell";
 
 /** Lets the windows follow what changes on the server, from the first main window on. */
-export function startNotices({ desktop, account, events, invoke, loginWindow, mode, road }: Shell): void {
+export function startNotices({ desktop, account, events, invoke, loginWindow, mode, road, store }: Shell): void {
   const tellWindows = (...[channel, ...args]: WindowMessage): void => {
     for (const window of desktop.windows.all()) if (window.appId === faceId.drive) window.page.send(channel, ...args);
   };
@@ -28,4 +28,10 @@ export function startNotices({ desktop, account, events, invoke, loginWindow, mo
   events.on("main_window_close", () => notices.destroy());
   events.on("update_cookie", () => notices.sessionChanged());
   desktop.power.on("resume", () => notices.wake());
+  store.watch(
+    ({ status }) => status.onLine,
+    (isOnline) => {
+      if (isOnline) notices.networkReturned();
+    },
+  );
 }
