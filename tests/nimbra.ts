@@ -7,6 +7,7 @@ import { fileURLToPath } from "node:url";
 import { chromium, type Browser, type Page } from "playwright-core";
 import type { TestContext } from "vitest";
 import type { Calls } from "@/common/contract/calls";
+import { unpackAnswer } from "@/common/invoke/packedRows";
 import { entryFile } from "@/common/entryFile";
 import { openControl, type Control } from "../standins/control";
 import { readStandinsFile } from "../standins/profile";
@@ -131,17 +132,20 @@ const readProcess = (pid: number, file: "cmdline" | "environ"): Promise<string> 
 type Reply<M extends keyof Calls> = { readonly head: { readonly ret: number }; readonly body: Awaited<ReturnType<Calls[M]>> };
 
 /** Calls the local service as the page itself does. */
-export const invokeFrom = <M extends keyof Calls>(page: Page, method: M, ...args: Parameters<Calls[M]>): Promise<Reply<M>> =>
-  page.evaluate(
+export async function invokeFrom<M extends keyof Calls>(page: Page, method: M, ...args: Parameters<Calls[M]>): Promise<Reply<M>> {
+  const reply = await page.evaluate(
     async ([name, params]) => {
       const { desktop } = globalThis as any;
       const { NODE_SVR_PORT: port } = await desktop.getGlobal("BaseController").getConfig();
       const token = String(desktop.getGlobal("httpIpcToken"));
       const body = new URLSearchParams({ method: name, params, httpIpcToken: token, requestTime: String(Date.now()) });
-      return (await fetch(`http://127.0.0.1:${port}/invoke`, { method: "POST", body })).json() as Promise<Reply<M>>;
+      const answer = await fetch(`http://127.0.0.1:${port}/invoke`, { method: "POST", body });
+      return answer.json() as Promise<Reply<M> & { readonly isPacked?: boolean }>;
     },
     [method, JSON.stringify(args)] as const,
   );
+  return reply.isPacked ? { ...reply, body: unpackAnswer(reply.body) as typeof reply.body } : reply;
+}
 
 /** Every process that has the profile in its command line or environment: shell, local service, browsers, stand-ins. */
 export async function processesOf(profile: string): Promise<number[]> {

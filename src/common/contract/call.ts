@@ -11,6 +11,8 @@ export type CallSettings = RetrySettings & {
 export type CallRules = CallSettings & {
   /** Places of the arguments that are neither logged nor reported, from 0 on. Fields of records go by their names. */
   readonly secret?: readonly number[];
+  /** Answers rows, or a record with rows as its `fileList`: they travel packed. */
+  readonly hasRows?: boolean;
 };
 
 /** For what belongs to the window and not to the place on view: leaving that must not lose the answer. */
@@ -18,6 +20,9 @@ export const lasting: CallRules = { forbidCancel: true };
 
 /** An attempt that hangs is given up early and made again. */
 export const impatient: CallRules = { timeout: 15_000, retry: 4, retryDelay: 200 };
+
+/** For lists of files. */
+export const listing: CallRules = { hasRows: true };
 
 /** A function of the local service. A type that is no function makes it a field of the service, which callers read. */
 export class Call<Type> {

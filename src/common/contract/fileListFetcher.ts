@@ -1,4 +1,4 @@
-import { Call, impatient } from "@/common/contract/call";
+import { Call, impatient, listing } from "@/common/contract/call";
 import type { PathSegment } from "@/common/contract/fileManager";
 import type { FileRow } from "@/common/contract/fileRow";
 
@@ -37,15 +37,15 @@ export const FileListFetcher = {
       isLocal: boolean,
       ...rest: [...Page, ...Order, onlyFolders?: boolean, isActiveFetchList?: boolean]
     ) => Promise<FolderListing | undefined>
-  >(impatient),
+  >({ ...impatient, ...listing }),
   /** The same from the store alone. Another function, so that it never ends a call that waits for the server. */
   listFileInDirByOrderTypeInLocalDB: new Call<
     (spaceId: string, folderId: string, ...rest: [...Page, ...Order]) => Promise<FolderListing | undefined>
-  >(),
+  >(listing),
   /** For pickers, beside the listing of the page behind them. */
   listFileForPopUpSelection: new Call<
     (spaceId: string, folderId: string, isLocal: boolean, ...rest: [...Page, ...Order]) => Promise<FolderListing | undefined>
-  >(),
+  >(listing),
   /** The first `loadedSize` rows, or as many more as it takes to hold the file named. */
   listFileInDirByOrderTypeAfterFileChange: new Call<
     (
@@ -54,11 +54,11 @@ export const FileListFetcher = {
       isLocal: boolean,
       ...rest: [...Order, loadedSize?: number, fileId?: string, isActiveFetchList?: boolean]
     ) => Promise<FolderRows | undefined>
-  >(),
+  >(listing),
   /** What the preview window steps through. */
   listFileInDirByOrderTypeAndFilterType: new Call<
     (spaceId: string, folderId: string, ...rest: [...Page, ...Order, onlyFiles?: boolean]) => Promise<FolderRows | undefined>
-  >(),
+  >(listing),
   listFileRemoteIdByParentIdAndCondition: new Call<(folderId: string, ...order: Order) => Promise<readonly string[]>>(),
   /** Brings the stored list of a folder up to date. The company is the member's, whatever is named. With `isLocal` only the rows. */
   listFilesInDir: new Call<
@@ -70,7 +70,7 @@ export const FileListFetcher = {
       unused?: boolean,
       ...rest: [...Page, isActiveFetchList?: boolean]
     ) => Promise<(FolderRows & { readonly totalCount?: number }) | undefined>
-  >(),
+  >(listing),
   /** Those that are gone, or lie below the folder. */
   checkFilesRemovedInDir: new Call<(fileIds: readonly string[], folderId: string) => Promise<readonly string[]>>(),
   /** The server's records of what lies in the company's trash. */
@@ -84,10 +84,10 @@ type SortedFolder = (folderId: string, isAscending: boolean) => Promise<readonly
 
 /** A whole folder as it is stored. */
 export const FileLocalManager = {
-  listFilesByParentIdOrderByFileName: new Call<SortedFolder>(),
-  listFilesByParentIdOrderByFileSize: new Call<SortedFolder>(),
-  listFilesByParentIdOrderByModifyTime: new Call<SortedFolder>(),
-  listFilesByParentIdOrderByCreateTime: new Call<SortedFolder>(),
-  listFilesByParentIdOrderByCreaterName: new Call<SortedFolder>(),
-  listFilesByParentIdOrderByOpenTime: new Call<SortedFolder>(),
+  listFilesByParentIdOrderByFileName: new Call<SortedFolder>(listing),
+  listFilesByParentIdOrderByFileSize: new Call<SortedFolder>(listing),
+  listFilesByParentIdOrderByModifyTime: new Call<SortedFolder>(listing),
+  listFilesByParentIdOrderByCreateTime: new Call<SortedFolder>(listing),
+  listFilesByParentIdOrderByCreaterName: new Call<SortedFolder>(listing),
+  listFilesByParentIdOrderByOpenTime: new Call<SortedFolder>(listing),
 };

@@ -2,6 +2,7 @@ import type { Undo } from "@/common/cleanup";
 import type { CallRules } from "@/common/contract/call";
 import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { InvokeError } from "@/common/invoke/Error";
+import { unpackAnswer } from "@/common/invoke/packedRows";
 import { withRetries, type RetrySettings } from "@/common/invoke/retry";
 import { Logger } from "@/common/logsink";
 import { writeJson } from "@/common/writeJson";
@@ -36,6 +37,8 @@ type PostSettings = RetrySettings & Pick<CallRules, "secret">;
 export type Reply = {
   readonly head: { readonly cgi: string; readonly ret: number; readonly msg: string };
   readonly body?: unknown;
+  /** Its rows are packed. */
+  readonly isPacked?: boolean;
   readonly params: {
     readonly requestCostedTime?: number;
     readonly handleCostedTime?: number;
@@ -67,8 +70,8 @@ export class API {
       const r = `${Math.floor(Math.random() * 1e13)}${Date.now()}`;
       const told = { ...fields, params: shownArguments(fields.params, settings.secret), requestTime: String(Date.now()), r };
       try {
-        const { head, body } = await this.send(fields, told, settings, cancelled);
-        if (head.ret === 0) return body;
+        const { head, body, isPacked } = await this.send(fields, told, settings, cancelled);
+        if (head.ret === 0) return isPacked ? unpackAnswer(body) : body;
         if (head.ret !== ErrorCode.OutSession) {
           log.error("API:post, /invoke, reply:", head);
           throw new InvokeError(head.msg, { code: head.ret });

@@ -1,5 +1,6 @@
 import type { Context } from "koa";
 import { InvokeError } from "@/common/invoke/Error";
+import { packAnswer } from "@/common/invoke/packedRows";
 import { Logger } from "@/common/logsink";
 import { outsideText } from "@/common/logsink/outsideText";
 import { writeJson } from "@/common/writeJson";
@@ -21,7 +22,7 @@ export function checkSession({ httpIpcToken }: CallFields, expected: string): bo
 }
 
 /** Writes the reply envelope. The status is 200 in any case: `head.ret` tells success from failure. */
-export function sendJSON(ctx: Context, fields: CallFields, result: unknown, timing?: CallTiming): void {
+export function sendJSON(ctx: Context, fields: CallFields, result: unknown, timing?: CallTiming, hasRows = false): void {
   const { method, params, skey, withoutRemoteAwait } = fields;
   const sent = { params, skey, withoutRemoteAwait };
   const responseStartTime = Date.now();
@@ -31,8 +32,9 @@ export function sendJSON(ctx: Context, fields: CallFields, result: unknown, timi
     log.warn(`${outsideText(method)} error happen code = ${code} msg = ${outsideText(message, 1000)}`);
     reply = { head: { cgi: method, ret: code, msg: message }, body: {}, params: { ...sent, responseStartTime } };
   } else {
-    const body = result ?? undefined;
-    reply = { head: { cgi: method, ret: 0, msg: "" }, body, params: { ...sent, ...timing, responseStartTime } };
+    const body = hasRows ? packAnswer(result) : (result ?? undefined);
+    const packed = hasRows && { isPacked: true };
+    reply = { head: { cgi: method, ret: 0, msg: "" }, body, ...packed, params: { ...sent, ...timing, responseStartTime } };
   }
   ctx.body = writeJson(reply);
   ctx.type = "application/json";

@@ -61,7 +61,7 @@ export class InvokeController {
       return { result: asInvokeError(raised) };
     });
     try {
-      sendJSON(ctx, fields, result, timing);
+      sendJSON(ctx, fields, result, timing, rules?.hasRows);
     } catch (error) {
       sendJSON(ctx, fields, new InvokeError((error as Error).message, { code: ErrorCode.JsonStringfyResultError }));
     }

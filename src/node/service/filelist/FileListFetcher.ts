@@ -8,7 +8,7 @@ import { lumiq } from "@/common/lumiq";
 import { Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
-import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { FileItem, type ListedFile } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { ListPart } from "@/node/model/db_model/user_domain_model/FileItemQueries";
 import { disk, Vorlix_NewFileMgrReq } from "@/node/model/logic_model/disk";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
@@ -210,7 +210,7 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
     return row;
   }
 
-  private async listRows(folderId: string, sortType: number, isAscending: boolean, part: ListPart): Promise<FileItem[]> {
+  private async listRows(folderId: string, sortType: number, isAscending: boolean, part: ListPart): Promise<ListedFile[]> {
     if (!sortTypes.includes(sortType)) return [];
     return this.parts.local.listFileByParentIdOrderByMutipleCondition(folderId, sortType, isAscending, part);
   }

@@ -3,7 +3,7 @@ import type { ServiceOf } from "@/common/contract/calls";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
-import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { ListedFile } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { ListPart } from "@/node/model/db_model/user_domain_model/FileItemQueries";
 
 /** The entries of one folder as they are stored, in one of the six orders of a file list. */
@@ -24,7 +24,7 @@ export class FileLocalManager implements ServiceOf<"FileLocalManager"> {
     sortType: number,
     isAscending: boolean,
     part: ListPart = {},
-  ): Promise<FileItem[]> {
+  ): Promise<ListedFile[]> {
     const startedAt = performance.now();
     const list = () => this.files.listFileByParentIdInOrder(folderId, sortType, isAscending, part);
     let rows = await list();
@@ -42,7 +42,7 @@ export class FileLocalManager implements ServiceOf<"FileLocalManager"> {
   }
 
   private inOrder(sortType: number) {
-    return (folderId: string, isAscending: boolean): Promise<FileItem[]> =>
+    return (folderId: string, isAscending: boolean): Promise<ListedFile[]> =>
       this.listFileByParentIdOrderByMutipleCondition(folderId, sortType, isAscending);
   }
 }

@@ -38,7 +38,10 @@ export function createListingMembers(invoke: InvokeClient) {
       begin("FileListFetcher.listFilesInDir", "", spaceId, fatherId, false, true, 0, 0, isActiveFetchList).catch(() => {}); // logged by the client
     },
 
-    /** The folder on view: first as it is stored, then as the server has it. A newer call ends an older one, which answers nothing. */
+    /**
+     * The folder on view as it is stored. A second answer comes when the store has what the server has, with the first row alone:
+     * who wants the others reads them there. A newer call ends an older one, which answers nothing.
+     */
     listFileInDirByOrderType: async (
       {
         spaceId,
@@ -56,13 +59,13 @@ export function createListingMembers(invoke: InvokeClient) {
       const thisListing = ++newestListing;
       const { invokeWillCancelPreviousSameMethodAndWithLongTimeout: invokeLong } = invoke;
       const method = "FileListFetcher.listFileInDirByOrderType";
-      const rest = [offset, pageSize, sortType, ascOrDesc, false, isActiveFetchList] as const;
+      const order = [sortType, ascOrDesc, false, isActiveFetchList] as const;
 
-      const stored = await invokeNewest(method, spaceId, fatherId, true, ...rest);
+      const stored = await invokeNewest(method, spaceId, fatherId, true, offset, pageSize, ...order);
       if (thisListing !== newestListing) return undefined; // going on would end the newer call
       await onAnswer(stored, true);
       if (isOnlyLocal || thisListing !== newestListing) return stored;
-      const answer = await invokeLong(method, spaceId, fatherId, false, ...rest);
+      const answer = await invokeLong(method, spaceId, fatherId, false, 0, 1, ...order);
       await onAnswer(answer);
       return answer;
     },

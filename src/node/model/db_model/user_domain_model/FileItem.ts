@@ -157,6 +157,9 @@ export const uploadPlaceholderType = -100;
 /** The server writes zeros at the end of a digest that it has not computed. */
 export const isKnownDigest = (md5: string): boolean => md5 !== "" && !md5.endsWith("00000");
 
+/** A row that was read for pages. */
+export type ListedFile = Pick<FileItem, keyof FileRow | "newSortedFilename" | "toJSON">;
+
 /** One file, folder, online document, upload placeholder or save-as copy. */
 export class FileItem extends FileItemLocalFields {
   static readonly TransformState = TransformState;

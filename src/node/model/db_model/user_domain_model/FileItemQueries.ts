@@ -4,7 +4,12 @@ import { FILELIST_SORTTYPE, SyncFlag, TransformSubState, VersionState } from "@/
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
-import { FileItem, uploadPlaceholderType, type FileColumn } from "@/node/model/db_model/user_domain_model/FileItem";
+import {
+  FileItem,
+  uploadPlaceholderType,
+  type FileColumn,
+  type ListedFile,
+} from "@/node/model/db_model/user_domain_model/FileItem";
 import { copyColumns, unpackCopies, type KnownCopy } from "@/node/model/db_model/user_domain_model/knownCopy";
 import type { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
@@ -30,6 +35,11 @@ import {
 
 const { kEntryDir, kEntryFile } = Vldiskfilecomm_EntryType;
 const { DownloadFail, Idle, UploadCancel, UploadFail, UploadPause } = TransformSubState;
+
+/** Pages get half of the columns, and long folders come twice as fast without the others. */
+const listedColumns = [...Object.keys(new FileItem().toJSON()), "newSortedFilename"].filter((name) =>
+  fileTable.columns.includes(name),
+);
 
 // SQLite does not look for an index on "+space_id", which would be the longer way wherever another one applies.
 
@@ -291,22 +301,22 @@ export class FileItemQueries extends TableController<FileItem> {
   }
 
   /** Equal entries come in the order of the store, so that pages of a list fit together. */
-  listFileByParentIdInOrder(
+  async listFileByParentIdInOrder(
     parentId: string,
     sortType: number,
     isAscending: boolean,
     { offset = 0, pageSize = 0, only }: ListPart = {},
-  ): Promise<FileItem[]> {
+  ): Promise<ListedFile[]> {
     const kind = only ? ` and file_type=${only === "files" ? kEntryFile : kEntryDir}` : "";
     const order = `${inOrder(sortType, isAscending)}, local_id`;
     const condition = `father_id=? and ${isShown}${kind} ${order}`;
-    if (pageSize <= 0) return this.find(condition, [parentId]);
+    if (pageSize <= 0) return this.findPartly(listedColumns, condition, [parentId]);
     // The page is found in the index; only its own rows are read.
-    return this.find(`local_id in (select local_id from File where ${condition} limit ? offset ?) ${order}`, [
-      parentId,
-      pageSize,
-      Math.max(offset, 0),
-    ]);
+    return this.findPartly(
+      listedColumns,
+      `local_id in (select local_id from File where ${condition} limit ? offset ?) ${order}`,
+      [parentId, pageSize, Math.max(offset, 0)],
+    );
   }
 
   getCountOfFilesByDirId(spaceId: string, parentId: string): Promise<number> {

@@ -37,8 +37,8 @@ export class RowTable<Row extends object> {
     );
   }
 
-  toRow(values: readonly SqlValue[]): Row {
-    return this.fill(new this.rowClass(), this.columns, values);
+  toRow(values: readonly SqlValue[], columns = this.columns): Row {
+    return this.fill(new this.rowClass(), columns, values);
   }
 
   /** The store keeps booleans as 1 and 0. */

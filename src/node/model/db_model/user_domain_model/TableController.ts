@@ -53,6 +53,11 @@ export class TableController<Row extends object> {
     return found;
   }
 
+  /** Rows with some of their columns. The others have their defaults: callers answer a type without them. */
+  protected async findPartly(columns: readonly string[], condition: string, params: Params): Promise<Row[]> {
+    return this.select(await this.store(), columns, condition, params, (values) => this.table.toRow(values, columns));
+  }
+
   /** Some columns as plain records. */
   protected async findFields(columns: readonly string[], condition: string, params: Params): Promise<StoredRow[]> {
     const store = await this.store();
