@@ -60,6 +60,16 @@ test("of links that come before anybody is signed in, the last one is obeyed, on
   await shell.stop();
 });
 
+test("a start for a single file shows that file alone", async () => {
+  const link = "nimbra://public.action/openpreview?file_id=7&store_id=8&name=%E6%8A%A5%E5%91%8A.pdf";
+  const shell = await open({ args: [link] });
+  const shown = () => shell.desktop.windows.all().map((window) => [window.page.url().split("/").at(-1), window.isVisible()]);
+  await vi.waitFor(() => expect(Object.fromEntries(shown())).toEqual({ "preview.html": true, "index.html": false }));
+  const readStore = shell.desktop.pageOf(shell.window).bridge.getGlobal("getStatesyncStore") as () => string;
+  const { state } = JSON.parse(readStore()) as { readonly state: { readonly file: object } };
+  expect(state.file).toMatchObject({ curPreviewFrom: "halyx", curPreviewFile: { id: "7", fileId: "8", name: "报告.pdf" } });
+});
+
 const harmless = [
   "nimbra://public.action/getlogininfo",
   "nimbra://public.action/constructor",

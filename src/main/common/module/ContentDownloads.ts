@@ -3,6 +3,7 @@ import { Logger } from "@/common/logsink";
 import { previewImageFile } from "@/common/node/previewImageFile";
 import { storageOrigin } from "@/common/packageFacts";
 import type { Download, DownloadState, Page } from "@/desktop/types";
+import { previewPage } from "@/main/nimbra/controller/NimbraWindowController";
 import type { Shell } from "@/main/shell";
 
 /** What is to happen to a download that the shell has begun. */
@@ -26,7 +27,7 @@ export class ContentDownloads {
   async downloadHistoryFile(file: HistoryFile, source: "fileList" | "preview" = "fileList"): Promise<void> {
     const { driveWindows, invoke } = this.shell;
     const { id, fileId: storeId } = file;
-    const preview = source === "preview" ? driveWindows.getWindowByBizId("preview.html") : undefined;
+    const preview = source === "preview" ? driveWindows.getWindowByBizId(previewPage) : undefined;
     const onCompleted = (): void => {
       invoke("RecentFileManager.recordOperation", id, downloadOperation, storeId).catch(() => {}); // logged by the client
     };
@@ -36,7 +37,7 @@ export class ContentDownloads {
   /** Into the folder where the preview looks for it. */
   async downloadImage({ id, name }: Pick<HistoryFile, "id" | "name">): Promise<void> {
     const file = { id, name, fileId: "" };
-    await this.start(file, this.shell.driveWindows.getWindowByBizId("preview.html")?.page, async () => {
+    await this.start(file, this.shell.driveWindows.getWindowByBizId(previewPage)?.page, async () => {
       const folder = await this.shell.invoke("PreviewManager.getLocalImagePath");
       return folder ? { savePath: previewImageFile(folder, id, name) } : {};
     });

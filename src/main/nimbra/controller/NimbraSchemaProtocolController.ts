@@ -3,6 +3,7 @@ import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { platformBranch } from "@/common/platformBranch";
 import type { SchemeUrl } from "@/common/schemeUrl";
+import { previewPage } from "@/main/nimbra/controller/NimbraWindowController";
 import { openSpace, type SpacePlace } from "@/main/nimbra/openSpace";
 import type { Shell } from "@/main/shell";
 
@@ -53,6 +54,8 @@ export class NimbraSchemaProtocolController {
         return () => this.createLettrio();
       case "/openlettriolistpage":
         return () => this.openLettrioListPage();
+      case "/openpreview":
+        return () => this.openPreviewWhenSignedIn(query);
       case "/getlogininfo":
         // Any web page can ask. The documents' own program alone may have the session, and here nothing proves that it is asking.
         return () => this.log.warn("getlogininfo is refused: the receiving program is not known");
@@ -88,6 +91,20 @@ export class NimbraSchemaProtocolController {
   private async openSpace(place: SpacePlace): Promise<void> {
     await openSpace(this.shell, place);
     this.report("ReportManager.oss", "open_halyx_application_success_", "start_application");
+  }
+
+  private openPreviewWhenSignedIn(query: Query): void {
+    const open = (): void => this.openPreview(query);
+    if (this.isSignedIn) return open();
+    this.waitForMainWindow(open);
+    this.openSignIn("followHalyxLogin");
+  }
+
+  private openPreview({ file_id: id, store_id: fileId, name, halyx_store_id: halyxStoreId = "" }: Query): void {
+    const { driveWindows, store } = this.shell;
+    store.commit("file_updatePreviewFrom", { curPreviewFrom: "halyx" });
+    store.commit("file_updatePreviewCurFile", { curPreviewFile: { id, fileId, name, halyxStoreId } });
+    driveWindows.getOrOpenWindow({ url: previewPage, width: 1080, height: 700, minWidth: 990, minHeight: 640 });
   }
 
   private createLettrio(): void {

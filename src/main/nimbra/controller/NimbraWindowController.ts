@@ -10,6 +10,7 @@ import type { ShellModule } from "@/main/lib/ShellModule";
 
 const mainId = "main";
 const unpackPage = "unpack.html";
+export const previewPage = "preview.html";
 const boundsKey = "mainWindowBounds";
 const saveDelayMs = 500;
 
@@ -55,9 +56,13 @@ export class NimbraWindowController extends BaseWindowController implements Shel
     for (const event of ["resize", "move"] as const) window.on(event, () => this.saveBoundsSoon(window));
   }
 
-  /** A start at login shows nothing, unless no Halyx is there from which the member could call the window. */
+  /**
+   * A start at login shows nothing, unless no Halyx is there from which the member could call the window. Nor does one for the
+   * sake of a single file, which has a window already.
+   */
   private async readyToShowMainWindow(window: AppWindow): Promise<void> {
     const { isAutoRun, isStandalone } = this.options;
+    if (this.getWindowByBizId(previewPage)) return;
     if (!isAutoRun() || (await isStandalone())) this.showOnTop(window);
   }
 
