@@ -2,7 +2,7 @@ import { basename, sep } from "node:path";
 import type { SQLiteHelper } from "@quorvane/nm-db";
 import { TestCase, TestResult } from "@/node/automation/TestCase";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import { encodeFileName } from "@/node/lib/encodeFileName";
+import { encodeFileName } from "@/common/node/encodeFileName";
 
 /** Answers what is wrong; nothing when all is well. */
 type Check = (store: () => Promise<SQLiteHelper>) => Promise<readonly string[]> | readonly string[];

@@ -1,7 +1,7 @@
 import { lstat, readdir } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { Logger } from "@/common/logsink";
-import { markerName } from "@/node/lib/encodeFileName";
+import { markerName } from "@/common/node/encodeFileName";
 
 const log = new Logger("DriveFileFilter");
 

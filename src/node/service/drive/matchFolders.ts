@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync } from "node:fs";
 import { dirname, sep } from "node:path";
-import { markerName } from "@/node/lib/encodeFileName";
+import { markerName } from "@/common/node/encodeFileName";
 import { unpackCopies, type KnownCopy } from "@/node/model/db_model/user_domain_model/knownCopy";
 import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
 import { identityOf, type FileState } from "@/node/service/fs/Stats";

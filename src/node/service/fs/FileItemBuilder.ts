@@ -2,7 +2,7 @@ import { stat } from "node:fs/promises";
 import { basename, sep } from "node:path";
 import { TransformState, VersionState } from "@/common/constants/fileItem";
 import { Vldiskfilecomm_ObjectStatus, Vldiskfilecomm_OpType } from "@/common/wire/files";
-import { encodeFileName } from "@/node/lib/encodeFileName";
+import { encodeFileName } from "@/common/node/encodeFileName";
 import { StringUtils } from "@/node/lib/StringUtils";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem, uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/FileItem";

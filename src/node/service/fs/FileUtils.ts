@@ -9,7 +9,7 @@ import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { liesBelow } from "@/common/node/liesBelow";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
-import { markerName, markFileName } from "@/node/lib/encodeFileName";
+import { markerName, markFileName } from "@/common/node/encodeFileName";
 import type { DriveWhiteList } from "@/node/service/drive/DriveWhiteListManager";
 import { EA_KEY_INODE, ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import { FsChecksum } from "@/node/service/fs/FsChecksum";

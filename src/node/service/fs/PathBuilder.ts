@@ -4,7 +4,7 @@ import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
 import { TimingLogger } from "@/common/TimingLogger";
 import { inChunks } from "@/common/utils/inChunks";
-import { encodeFileName } from "@/node/lib/encodeFileName";
+import { encodeFileName } from "@/common/node/encodeFileName";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import type { WatchEventStore } from "@/node/service/drive/WatchEventStore";

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { User, type UserController } from "@/node/model/db_model/public_domain_model/User";
-import { encodeFileName } from "@/node/lib/encodeFileName";
+import { encodeFileName } from "@/common/node/encodeFileName";
 import { markerName } from "@/node/service/fs/FileUtils";
 import { isFolder } from "@/node/service/fs/isFolder";
 

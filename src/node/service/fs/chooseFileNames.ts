@@ -1,5 +1,5 @@
 import { basename } from "node:path";
-import { encodeFileName, markFileName } from "@/node/lib/encodeFileName";
+import { encodeFileName, markFileName } from "@/common/node/encodeFileName";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 
 export type Named = Pick<FileItem, "local_id" | "name" | "relativePath" | "diskPath">;

@@ -1,4 +1,4 @@
-import { cutName, encodeFileName } from "@/node/lib/encodeFileName";
+import { cutName, encodeFileName } from "@/common/node/encodeFileName";
 
 /** Leaves room for a number. */
 const mostBytes = 245;

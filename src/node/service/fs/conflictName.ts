@@ -1,4 +1,4 @@
-import { encodeFileName, markFileName } from "@/node/lib/encodeFileName";
+import { encodeFileName, markFileName } from "@/common/node/encodeFileName";
 
 const twoDigits = (value: number): string => String(value).padStart(2, "0");
 

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { setLogSink } from "@/common/logsink";
-import { encodeFileName } from "@/node/lib/encodeFileName";
+import { encodeFileName } from "@/common/node/encodeFileName";
 import { openTestDisk } from "@/node/service/fs/disk.fixture";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import { FileUtils } from "@/node/service/fs/FileUtils";

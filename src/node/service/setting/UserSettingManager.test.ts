@@ -15,7 +15,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, tes
 import { SettingKey } from "@/common/contract/userSettingManager";
 import { User } from "@/node/model/db_model/public_domain_model/User";
 import type { UserSetting } from "@/node/model/db_model/public_domain_model/UserSetting";
-import { encodeFileName } from "@/node/lib/encodeFileName";
+import { encodeFileName } from "@/common/node/encodeFileName";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
 import type { Member } from "../../../../standins/company/company";
 import { DriveManager } from "@/node/service/drive/DriveManager";

@@ -13,17 +13,20 @@ const signedIn = { corpId: "1", vid: "7", identity: { corp_id: "1", vid: "7" }, 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test("a finished download tells its speed and marks the files of a folder together", async () => {
+test("a finished download tells its speed and marks the files of a folder together, but no copy saved elsewhere", async () => {
   const items: string[] = [];
   const post = vi.fn(async () => ({ body: {} }));
   const recordOperation = vi.fn(async () => {});
+  const tellHolder = vi.fn(async () => {});
   const manager = new Events<MissionEvents>();
   new MissionLogReporter({
     signIn: { ...signedIn, rest: { post } } as never,
     reports: { oss: ({ itemname }) => void items.push(itemname), moniter: () => {} },
     recent: { recordOperation },
+    tellHolder,
   }).initEventListener(manager);
-  const missions = ["a", "b"].map((name, local_id) => new MissionItem(fileItem(name, { local_id, size: "10000000" })));
+  const missions = ["a", "b", "copy"].map((name, local_id) => new MissionItem(fileItem(name, { local_id, size: "10000000" })));
+  missions[2]!.isSaveAsMission = true;
   for (const mission of missions) {
     mission.transformState = TransformState.Downloading;
     manager.emit(MSG_MISSION.START, mission);
@@ -32,8 +35,9 @@ test("a finished download tells its speed and marks the files of a folder togeth
   vi.advanceTimersByTime(10_000);
   manager.emit(MSG_MISSION.COMPLETE, missions);
   await vi.waitFor(() => expect(post).toHaveBeenCalledOnce());
-  expect(items.filter((name) => name === "file_operate_download_speed##1.00")).toHaveLength(2);
+  expect(items.filter((name) => name === "file_operate_download_speed##1.00")).toHaveLength(3);
   const [, form] = post.mock.calls[0] as unknown[];
   expect(form).toMatchObject({ func: Vorlix_NewFileMgrFunc.kReportFileMarkSync, file_ids: ["a", "b"] });
-  expect(recordOperation).toHaveBeenCalledTimes(2);
+  expect(recordOperation).toHaveBeenCalledTimes(3);
+  expect(tellHolder.mock.calls).toEqual([["a"], ["b"]]);
 });

@@ -89,7 +89,8 @@ export class MissionLogReporter {
       this.onLumiq(`file_${direction}_success`, mission);
       this.request(() => this.tellOf(mission));
     }
-    for (const inFolder of groupByFolder(missions).values()) this.request(() => this.markSynced(inFolder));
+    const held = missions.filter(({ isSaveAsMission }) => !isSaveAsMission); // nobody looks after a copy elsewhere
+    for (const inFolder of groupByFolder(held).values()) this.request(() => this.markSynced(inFolder));
   }
 
   private reportSpeed(mission: MissionItem): void {
@@ -117,7 +118,7 @@ export class MissionLogReporter {
     const { recent, tellHolder } = this.parts;
     const { fileItemRemoteId: fileId, storeId } = mission;
     if (mission.isDownload()) await recent.recordOperation(fileId, Vldiskfilecomm_OpType.kOpDownload, storeId);
-    await tellHolder?.(fileId);
+    if (!mission.isSaveAsMission) await tellHolder?.(fileId);
   }
 
   private async markSynced(missions: readonly MissionItem[]): Promise<void> {

@@ -5,7 +5,7 @@ import { basename, join } from "node:path";
 import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import type { MissionOptions } from "@/common/contract/missionManager";
 import { Logger } from "@/common/logsink";
-import { encodeFileName } from "@/node/lib/encodeFileName";
+import { encodeFileName } from "@/common/node/encodeFileName";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileUtils } from "@/node/service/fs/FileUtils";

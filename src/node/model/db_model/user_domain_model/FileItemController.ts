@@ -14,7 +14,7 @@ import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { changeAt, type Change } from "@/node/model/db_model/user_domain_model/StateRollUp";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import { isInTransfer, isShown } from "@/node/model/db_model/user_domain_model/tables";
-import { encodeFileName } from "@/node/lib/encodeFileName";
+import { encodeFileName } from "@/common/node/encodeFileName";
 import { StringUtils } from "@/node/lib/StringUtils";
 
 const { DownloadFail, UploadFail } = TransformSubState;
