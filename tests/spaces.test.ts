@@ -3,6 +3,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
+import { rowOf } from "./filesOnView";
 import { invokeFrom, newProfile, startForTest } from "./nimbra";
 
 const shownNames = (page: Page): Promise<string[]> => page.locator(".nb_leftbar_list section .nb_leftbar_item").allTextContents();
@@ -38,7 +39,16 @@ test("the left bar follows colleagues' spaces and keeps order, pins and muting o
   await page.reload();
   await expect.poll(async () => (await shownNames(page))[0]).toBe("改过名的空间");
   const before = await shownNames(page);
+
+  // What the member has just changed is not lost when they quit at once.
+  await control.addFile(colleague, id, "合同.txt");
+  await page.getByText("改过名的空间", { exact: true }).click();
+  await rowOf(page, "合同.txt").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "权限管理" }).click();
+  await page.getByLabel("仅指定人").click();
   await joined.quit();
+  const saves = await control.requests({ peer: "drive", name: "disk/fileauth" });
+  expect(saves.at(-1)).toMatchObject({ answer: "0", sent: { setting: expect.stringContaining('"enable_corp_internal":false') } });
 
   await control.misbehave({ peer: "drive", misdeed: { kind: "status", status: 503 } });
   const { mainWindow } = await startForTest(context, { profile, join: host });

@@ -37,10 +37,8 @@ export function listenToApp(shell: Shell, service: ServiceSupervisor): void {
     if (!loginWindow.hasInstanceLoginWindow() || driveWindows.getInstanceMainWindow()) return;
     await invoke("LoginManager.clearLoginInfoBeforeAppQuit").catch((error: unknown) => log.error("before-quit err:", error));
   });
-  app.on("beforeQuit", () => {
-    // Pages go first: without the service they would show failures.
-    driveWindows.closeAllWindows();
-    loginWindow.closeAllWindows();
-    return service.stop();
-  });
+  // Pages go first: without the service they would show failures, and what they still have to save would be lost.
+  app.on("beforeQuit", () => driveWindows.closeAllWindows());
+  app.on("beforeQuit", () => loginWindow.closeAllWindows());
+  app.on("beforeQuit", () => service.stop());
 }

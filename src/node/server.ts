@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { setTimeout as sleep } from "node:timers/promises";
 import { readAppName } from "@/common/app";
 import { Cleanup } from "@/common/cleanup";
 import { Channel } from "@/common/ipc/Channel";
@@ -23,6 +24,11 @@ import { createServices, type LateServer } from "@/node/service";
 const log = new Logger("node/server");
 const channel = new Channel(process);
 const cleanup = new Cleanup();
+/** Requests that a window has sent at its end may still be on their way. */
+const lateRequestsMs = 150;
+/** The shell waits for this process, but not much longer. */
+const changesLimitMs = 1_000;
+let finishChanges = async (): Promise<void> => {};
 
 async function serve(): Promise<void> {
   launchTimes.nodeProcessStartTime = Date.now();
@@ -55,6 +61,7 @@ async function serve(): Promise<void> {
   timings.addSplit("L1, services and last session");
 
   const invokes: InvokeController = new InvokeController(findService, token);
+  finishChanges = () => invokes.finishChanges();
   const app = createHttpApp(invokes, new SseController(sseManager, getSkey));
   const server = createServer(app.callback());
   server.keepAliveTimeout = 0; // clients close idle connections: we might cut one that is just being used again
@@ -86,6 +93,13 @@ function fail(error: unknown): void {
   channel.send(MsgType.MSG_NODESVR_INIT_ERROR, toErrorRecord(error), () => end(1));
 }
 
+/** What the member has just changed goes out first. */
+async function endInOrder(): Promise<void> {
+  await sleep(lateRequestsMs);
+  await Promise.race([finishChanges(), sleep(changesLimitMs)]);
+  end(0);
+}
+
 /** Stores close first. */
 function end(exitCode: number): void {
   try {
@@ -98,7 +112,7 @@ function end(exitCode: number): void {
 
 setLogSink((line) => channel.send(MsgType.MSG_LOGSINK, line), process.pid);
 logUncaughtErrors();
-process.on("SIGTERM", () => end(0));
+process.on("SIGTERM", () => void endInOrder());
 // The shell may be killed without a word; nothing of it may stay behind.
 process.on("disconnect", () => end(0));
 if (!process.connected) end(0); // gone while our modules were loading

@@ -153,8 +153,9 @@ export class SpaceChanges {
   /** By which they are in the space: their own, or that of a department above them. */
   private grantFor({ grants }: Space, who: Who): Grant | undefined {
     const own = grants.find(isSame(who));
-    const within = who.to === "member" ? this.company.member(who.id)?.departmentIds : [who.id];
-    const above = (within ?? []).flatMap((id) => [...this.company.lineOf(id)]);
+    const home = this.company.homeOf(who);
+    const within = who.to === "member" ? home?.member(who.id)?.departmentIds : [who.id];
+    const above = (within ?? []).flatMap((id) => [...(home?.lineOf(id) ?? [])]);
     return own ?? grants.find(({ to, id }) => to === "department" && above.includes(id));
   }
 

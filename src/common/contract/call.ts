@@ -13,10 +13,15 @@ export type CallRules = CallSettings & {
   readonly secret?: readonly number[];
   /** Answers rows, or a record with rows as its `fileList`: they travel packed. */
   readonly hasRows?: boolean;
+  /** The member takes it for done: the program's end waits for it, a moment at most. */
+  readonly isAwaitedAtEnd?: boolean;
 };
 
 /** For what belongs to the window and not to the place on view: leaving that must not lose the answer. */
 export const lasting: CallRules = { forbidCancel: true };
+
+/** A small change on the server that the member has just made. */
+export const change: CallRules = { ...lasting, isAwaitedAtEnd: true };
 
 /** An attempt that hangs is given up early and made again. */
 export const impatient: CallRules = { timeout: 15_000, retry: 4, retryDelay: 200 };

@@ -1,4 +1,4 @@
-import { Call, impatient, lasting } from "@/common/contract/call";
+import { Call, change, impatient } from "@/common/contract/call";
 import type { MemberList, RoleInfo, ShareAuth } from "@/common/contract/rights";
 
 /** A file or folder by its id; an online document by its own when `isNormalFile` is false. */
@@ -47,11 +47,14 @@ export const FileAuthManager = {
   getFileAuthSetting: new Call<(of: FileOrDocument) => Promise<FileAuthSetting>>(impatient),
   /**
    * `setting` is the permission dialog's JSON text, `lastMtime` the one of the `share_auth` that it was made from: when
-   * somebody else has saved since, it fails with -9055.
+   * somebody else has saved since, it fails with -9055. `follows`: the page ends before it hears of its last save, which was
+   * made from the same state and which this one contains.
    */
   setFileAuth: new Call<
-    (change: FileOrDocument & { readonly setting: string; readonly lastMtime: number }) => Promise<SavedFileAuth>
-  >(lasting),
+    (
+      change: FileOrDocument & { readonly setting: string; readonly lastMtime: number; readonly follows?: boolean },
+    ) => Promise<SavedFileAuth>
+  >(change),
   /** Answers somebody's request for a right; 255 rejects it. */
   approveNotifyCardFileAuth: new Call<(answer: { readonly taskid: string; readonly auth: number }) => Promise<void>>(),
 };

@@ -16,6 +16,7 @@ const log = new Logger("node/controller/invokeController");
 /** `POST /invoke`: calls a function of a service by name. */
 export class InvokeController {
   private readonly requests = new Map<string, number>();
+  private readonly changes = new Set<Promise<unknown>>();
 
   constructor(
     private readonly findService: FindService,
@@ -26,6 +27,11 @@ export class InvokeController {
   /** How often each function of the call table was asked for since the process began, whatever came of it. */
   getRenderRequestMap(): ReadonlyMap<string, number> {
     return this.requests;
+  }
+
+  /** Done when no change is under way that the member takes for done. */
+  async finishChanges(): Promise<void> {
+    while (this.changes.size > 0) await Promise.allSettled(this.changes);
   }
 
   /** Long bodies are only read when the head of the request has the token already. */
@@ -80,9 +86,19 @@ export class InvokeController {
       Promise.resolve(running).catch((error: unknown) => log.error(`${name} failed, nobody waits for it`, error));
       return { result: undefined, timing: timing() };
     }
-    const result = await running;
+    const result = await (this.table.get(name)?.isAwaitedAtEnd ? this.follow(running) : running);
     if (result instanceof Error) throw result instanceof LogicError ? withCode(result) : result;
     return { result, timing: timing() };
+  }
+
+  private async follow(running: unknown): Promise<unknown> {
+    const change = Promise.resolve(running);
+    this.changes.add(change);
+    try {
+      return await change;
+    } finally {
+      this.changes.delete(change);
+    }
   }
 
   /** Only what the call table names is reached: neither private fields nor inherited names. */

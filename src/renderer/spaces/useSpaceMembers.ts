@@ -65,14 +65,16 @@ export function useSpaceMembers(spaceId: string) {
 
   async function tellFailure(error: unknown): Promise<void> {
     const { code, message = "" } = error as { readonly code?: number; readonly message?: string };
-    if (code !== DriveResult.notAllowed && code !== DriveResult.memberNotAddable) {
-      const text = code === undefined ? "" : message;
+    const { notAllowed, memberNotAddable, memberListChanged } = DriveResult;
+    if (code === notAllowed || code === memberNotAddable) {
+      const title = code === memberNotAddable ? "添加成员失败" : "提示";
+      await alert({ title, message: message || "请稍后再试", confirmButtonText: "确认" });
+    } else {
+      const text = code === memberListChanged ? "修改失败，成员列表已发生变更" : code !== undefined && message;
       toast({ type: "error", message: [translate(text || "操作失败"), code].join(" ").trim() });
-      return;
     }
-    const title = code === DriveResult.memberNotAddable ? "添加成员失败" : "提示";
-    await alert({ title, message: message || "请稍后再试", confirmButtonText: "确认" });
-    if (code === DriveResult.notAllowed) take(await Api.updateRoomInfoByRoomId(spaceId).catch(() => undefined)); // logged there
+    // The member has seen something that no longer holds.
+    if (code === notAllowed || code === memberListChanged) take(await Api.updateRoomInfoByRoomId(spaceId).catch(() => undefined)); // logged there
   }
 
   /** False when it has failed; the member knows by then. */

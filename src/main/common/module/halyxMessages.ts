@@ -119,7 +119,7 @@ async function followMember({ halyx, account, driveWindows, loginWindow, invoke 
   }
   await halyx.halyx_getHalyxProxyConfig(); // it may have changed with the member
   if (reply.ret === -2) {
-    driveWindows.closeAllWindows();
+    void driveWindows.closeAllWindows();
     await loginWindow.openLoginWindow({ from: "loginOpenDisk" });
     return;
   }

@@ -44,6 +44,12 @@ test("who saves rights from an older picture is refused; who is in the space alr
   expect(body.conflict_auth_list.items).toMatchObject([{ type: 1, id: colleague }]);
   expect(body.share_auth?.mtime).toBeGreaterThan(change.lastMtime);
   await expect(auth.setFileAuth(change)).rejects.toMatchObject({ ret: DriveResult.memberListChanged });
+
+  // A page that ends sends the next change before it hears of the last one.
+  const next = { ...change, lastMtime: body.share_auth?.mtime ?? 0 };
+  const both = await Promise.all([auth.setFileAuth(next), auth.setFileAuth({ ...next, follows: true })]);
+  const [one = 0, other = 0] = both.map((saved) => saved.body.share_auth?.mtime);
+  expect(other).toBeGreaterThan(one);
 });
 
 test("a folder takes uploads where the member may write, also while the server is away", async () => {

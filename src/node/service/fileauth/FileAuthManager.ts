@@ -1,4 +1,4 @@
-import type { ServiceOf } from "@/common/contract/calls";
+import type { Calls, ServiceOf } from "@/common/contract/calls";
 import type { FileAuth, FileAuthSetting, FileOrDocument, FileRole, SavedFileAuth } from "@/common/contract/fileAuthManager";
 import type { ShareAuth } from "@/common/contract/rights";
 import { Logger } from "@/common/logsink";
@@ -13,6 +13,9 @@ const idOf = ({ id, isNormalFile }: FileOrDocument) => (isNormalFile ? { file_id
 /** Who may do what with a file, folder or online document. The server decides; the rows keep its last word for the pages. */
 export class FileAuthManager implements ServiceOf<"FileAuthManager"> {
   private readonly log = new Logger("node/service/FileAuthManager");
+
+  /** What this machine has saved last. */
+  private lastSave?: { readonly id: string; readonly madeFrom: number; readonly saved: Promise<SavedFileAuth> };
 
   constructor(private readonly signIn: SignIn) {}
 
@@ -40,9 +43,20 @@ export class FileAuthManager implements ServiceOf<"FileAuthManager"> {
 
   async setFileAuth({
     setting,
-    lastMtime,
+    lastMtime: madeFrom,
+    follows,
     ...of
-  }: FileOrDocument & { readonly setting: string; readonly lastMtime: number }): Promise<SavedFileAuth> {
+  }: Parameters<Calls["FileAuthManager.setFileAuth"]>[0]): Promise<SavedFileAuth> {
+    const { lastSave: last } = this;
+    const isNext = follows && last?.id === of.id && last.madeFrom === madeFrom;
+    const saved = isNext
+      ? last.saved.then(({ body }) => this.save(of, setting, body.share_auth?.mtime ?? madeFrom))
+      : this.save(of, setting, madeFrom);
+    this.lastSave = { id: of.id, madeFrom, saved };
+    return saved;
+  }
+
+  private async save(of: FileOrDocument, setting: string, lastMtime: number): Promise<SavedFileAuth> {
     const saved = await this.ask(Func.kSetFileAuth, { ...idOf(of), setting, mtime: lastMtime });
     const { share_auth, conflict_auth_list, notify_add_member } = saved;
     if (of.isNormalFile) await this.keep(new Map([[of.id, { share_auth }]]));

@@ -42,13 +42,25 @@ type Text = {
   readonly external_auth: number;
 };
 
+type SentSetting = { readonly setting: string; readonly lastMtime: number; readonly follows?: boolean };
+
 /** The server keeps what it is sent and refuses what was made from an older state. Halyx knows nobody. */
 async function open({ picked = {} as object, isReachable = true, auth = 3, isNormalFile = true, rights = shared } = {}) {
-  const server = { rights, isReachable, refusal: 0, saves: [] as Text[], atOnce: 0, most: 0, conflicts: [] as object[] };
+  const server = {
+    rights,
+    isReachable,
+    refusal: 0,
+    saves: [] as Text[],
+    atOnce: 0,
+    most: 0,
+    following: 0,
+    conflicts: [] as object[],
+  };
   let answerSave: (() => void) | undefined;
   let isHeld = false;
-  const takeSetting = async ({ setting, lastMtime }: { setting: string; lastMtime: number }): Promise<object> => {
+  const takeSetting = async ({ setting, lastMtime, follows }: SentSetting): Promise<object> => {
     const text = JSON.parse(setting) as Text;
+    if (follows) server.following++;
     server.most = Math.max(server.most, ++server.atOnce);
     server.saves.push(text);
     if (isHeld) await new Promise<void>((resolve) => (answerSave = resolve));
@@ -192,6 +204,18 @@ test("changes of one second go out together, and at once when the dialog closes"
   control.debounceSaveAuthSetting(setFields({ showWaterMark: false }));
   await close();
   expect(server.saves.map((text) => text.show_water_mark)).toEqual([true, false]);
+});
+
+test("a page that ends during a save leaves behind what waits for it", async () => {
+  const { control, server, settle, saveNow, hold } = await open();
+  hold();
+  control.debounceSaveAuthSetting(setFields({ showWaterMark: true }));
+  await saveNow();
+  control.debounceSaveAuthSetting(setFields({ approveOnlyByAdmin: true }));
+  window.dispatchEvent(new Event("pagehide"));
+  await settle();
+  expect(server.saves[1]).toMatchObject({ show_water_mark: true, approve_only_by_admin: true });
+  expect(server.following).toBe(1);
 });
 
 test("people are added with no more than the member has; those who are in the space stay out, and stay out", async () => {

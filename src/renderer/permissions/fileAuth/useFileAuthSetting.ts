@@ -161,6 +161,8 @@ export function useFileAuthSetting(object: FileAuthObject) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isDue = false;
   let saving: Promise<void> | undefined;
+  /** How many of them a save has taken along that is not answered yet. */
+  let underWay = 0;
 
   function saveAuthSetting(): Promise<void> {
     clearTimeout(timer);
@@ -177,7 +179,11 @@ export function useFileAuthSetting(object: FileAuthObject) {
 
   async function saveOnce(sent: readonly Doing[]): Promise<void> {
     const { value: changed } = setting;
-    const settle = (): void => void (doings.value = doings.value.slice(sent.length));
+    underWay = sent.length;
+    const settle = (): void => {
+      doings.value = doings.value.slice(sent.length);
+      underWay = 0;
+    };
     try {
       const text = writeFileAuthSetting(changed, contacts.contactOf);
       const saved = (await adapter.setFileAuth({ ...of, setting: text, lastMtime: changed.lastMtime }))?.body;
@@ -221,10 +227,19 @@ export function useFileAuthSetting(object: FileAuthObject) {
 
   /** Nobody waits for the quiet time any more. */
   const leave = (): void => void (doings.value.length > 0 && saveAuthSetting());
-  const leaving = ["beforeunload", "pagehide"] as const;
-  for (const event of leaving) window.addEventListener(event, leave);
+  /** Nor for the answer to a save that is under way. */
+  function end(): void {
+    if (!saving) return leave();
+    const { value: changed } = setting;
+    if (doings.value.length === underWay) return;
+    const text = writeFileAuthSetting(changed, contacts.contactOf);
+    adapter.setFileAuth({ ...of, setting: text, lastMtime: changed.lastMtime, follows: true }).catch(() => {}); // nobody is left to tell
+  }
+  window.addEventListener("beforeunload", leave);
+  window.addEventListener("pagehide", end);
   onScopeDispose(() => {
-    for (const event of leaving) window.removeEventListener(event, leave);
+    window.removeEventListener("beforeunload", leave);
+    window.removeEventListener("pagehide", end);
     leave();
   });
 

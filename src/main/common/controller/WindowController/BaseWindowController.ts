@@ -175,9 +175,15 @@ export class BaseWindowController {
     }
   }
 
-  closeAllWindows(): void {
+  /** Done when the last page has ended: what it sends then still arrives. */
+  async closeAllWindows(): Promise<void> {
     this.setAllWindowForceClose();
-    for (const window of this.windows.values()) window.close();
+    const closing = [...this.windows.values()].map((window) => {
+      const gone = new Promise<void>((resolve) => void window.page.on("destroyed", resolve));
+      window.close();
+      return gone;
+    });
+    await Promise.all(closing);
   }
 
   closeWindow(): void {

@@ -106,7 +106,7 @@ export class LoginWindowController extends BaseWindowController implements Shell
     if (scene === "beSqliteFileIsBroken") this.options.renewStores();
     await this.attempt; // a sign-in from before the sign-out may not end as the new one
     try {
-      if (!this.hasInstanceLoginWindow()) this.options.driveWindows.closeAllWindows();
+      if (!this.hasInstanceLoginWindow()) void this.options.driveWindows.closeAllWindows();
       await this.openLoginWindow(signOutScenes.has(scene) ? { from: scene } : {});
     } catch (error) {
       this.log.error("goBackToLoginWindowAfterloginOut fail", error);

@@ -8,7 +8,7 @@ export const createWindowCalls = ({ desktop, driveWindows, events, loginWindow, 
   "mainService.openLoginWindow": async (options) => {
     await loginWindow.openLoginWindow(options);
   },
-  "mainService.closeAllWindows": () => driveWindows.closeAllWindows(),
+  "mainService.closeAllWindows": () => void driveWindows.closeAllWindows(),
   "mainService.afterLoginOutFromNodeServer": (scene) => loginWindow.goBackToLoginWindowAfterloginOut(scene),
   "mainService.openFatalErrorWindow": (kind) => openFatalErrorWindow(desktop, kind),
   "mainService.showMessageBox": (_owner, box) => desktop.dialogs.messageBox(null, box),
