@@ -1,19 +1,19 @@
-import { Call, lasting } from "@/common/contract/call";
+import { Call, change, lasting } from "@/common/contract/call";
 import type { FileRow } from "@/common/contract/fileRow";
 
 type Document = [name: string, corpId: string, spaceId: string, folderId: string, templateId?: string, templateLevel?: number];
 
 /** Changes files on the server, then what is stored and lies on this machine. Files are named by the server's ids. */
 export const FileOperator = {
-  createDirectory: new Call<(name: string, corpId: string, spaceId: string, folderId: string) => Promise<FileRow>>(lasting),
+  createDirectory: new Call<(name: string, corpId: string, spaceId: string, folderId: string) => Promise<FileRow>>(change),
   createWord: new Call<(...document: Document) => Promise<FileRow>>(lasting),
   createExcel: new Call<(...document: Document) => Promise<FileRow>>(lasting),
   /** The server may choose another name: a taken one gets a number. */
-  rename: new Call<(fileId: string, corpId: string, name: string) => Promise<void>>(lasting),
-  move: new Call<(fileIds: readonly string[], corpId: string, folderId: string, spaceId: string) => Promise<void>>(lasting),
+  rename: new Call<(fileId: string, corpId: string, name: string) => Promise<void>>(change),
+  move: new Call<(fileIds: readonly string[], corpId: string, folderId: string, spaceId: string) => Promise<void>>(change),
   /** By the keys of the rows. */
-  delete: new Call<(ids: readonly number[], corpId: string) => Promise<true>>(lasting),
-  star: new Call<(fileId: string, corpId: string, isStar: boolean) => Promise<void>>(lasting),
+  delete: new Call<(ids: readonly number[], corpId: string) => Promise<true>>(change),
+  star: new Call<(fileId: string, corpId: string, isStar: boolean) => Promise<void>>(change),
   /** Notes here alone whether the file is shared. */
   link: new Call<(fileId: string, corpId: string, isShared: boolean) => Promise<void>>(lasting),
   restoreDirectoryOrFileInRecycle: new Call<(fileId: string) => Promise<true>>(lasting),

@@ -1,4 +1,4 @@
-import { Call, lasting } from "@/common/contract/call";
+import { Call, change, lasting } from "@/common/contract/call";
 import type { MemberList, RoleInfo, SecureSetting } from "@/common/contract/rights";
 
 /** A space as pages see it. Names of the fields are the server's. */
@@ -99,10 +99,10 @@ export const RoomManager = {
     ) => Promise<SpaceInfo & { readonly ret: 0 }>
   >(),
   /** "exit" leaves the space, anything else disbands it. Its folder goes too. */
-  deleteRoom: new Call<(kind: string, spaceId: string) => Promise<true>>(),
+  deleteRoom: new Call<(kind: string, spaceId: string) => Promise<true>>(change),
   /** False when it failed. */
-  renameRoom: new Call<(corpId: string, spaceId: string, newName: string) => Promise<boolean>>(),
-  updateAuthList: new Call<(change: MemberListChange) => Promise<SpaceInfo>>(),
+  renameRoom: new Call<(corpId: string, spaceId: string, newName: string) => Promise<boolean>>(change),
+  updateAuthList: new Call<(change: MemberListChange) => Promise<SpaceInfo>>(change),
   updateRoomInfoByRoomIdForAuthResult: new Call<(spaceId: string) => Promise<SpaceInfo>>(),
   updateRoomInfoByRoomIdForAuthResultWithPos: new Call<(spaceId: string, position: SpacePosition) => Promise<SpaceInfo>>(),
   /** With the link to join the space. */
@@ -110,7 +110,7 @@ export const RoomManager = {
   /** Nothing when the server does not tell. */
   getOperatorAuthBySpaceId: new Call<(spaceId: string) => Promise<number | undefined>>(),
   /** Puts the space into quick access or takes it out; all spaces with their new places, or false when it failed. */
-  stickRoomByRoomId: new Call<(spaceId: string, isSticky: boolean) => Promise<readonly SpaceInfo[] | false>>(),
+  stickRoomByRoomId: new Call<(spaceId: string, isSticky: boolean) => Promise<readonly SpaceInfo[] | false>>(change),
   /** Space ids in their new order. Answers as above, and nothing when there are none. */
   sortRoomByRoomIds: new Call<
     (order: {
@@ -118,7 +118,7 @@ export const RoomManager = {
       readonly normal?: readonly string[];
     }) => Promise<readonly SpaceInfo[] | false | undefined>
   >({ cancelPrevious: true }),
-  shieldRoomByRoomId: new Call<(spaceId: string, isShield: boolean) => Promise<SpaceInfo>>(),
+  shieldRoomByRoomId: new Call<(spaceId: string, isShield: boolean) => Promise<SpaceInfo>>(change),
   /** Whether the files of the space have been listed. */
   isFetchedRoom: new Call<(spaceId: string, isLocal?: boolean) => Promise<boolean>>(),
   // How the member looks at the space on this machine.
