@@ -11,7 +11,7 @@ import { Sealer } from "@/common/node/sealer";
 import { readUpdateService } from "@/common/updateService";
 import { ProcessType, setProcessType } from "@/common/utils/ProcessUtils";
 import { createDesktop, type ChromiumDesktop } from "@/desktop/chromium";
-import { HotScripts } from "@/main/common/module/HotScripts";
+import { HotScripts } from "@/main/common/module/updates/HotScripts";
 import { heldChannels } from "@/main/heldChannels";
 import { applicationPaths, readLaunch } from "@/main/launch";
 import { markLaunch } from "@/main/markLaunch";

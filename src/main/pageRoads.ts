@@ -11,7 +11,7 @@ import { DragOut } from "@/main/nimbra/DragOut";
 import { ContentDownloads } from "@/main/common/module/ContentDownloads";
 import { openAppLogsData } from "@/main/common/module/openAppLogsData";
 import { showInFolder } from "@/main/common/module/showInFolder";
-import { ThirdPartyAppChecker } from "@/main/common/module/ThirdPartyAppChecker";
+import { ThirdPartyAppChecker } from "@/main/common/module/appConnect/ThirdPartyAppChecker";
 import type { ShellModule } from "@/main/lib/ShellModule";
 import type { Shell } from "@/main/shell";
 

@@ -17,10 +17,11 @@ import { ModeController } from "@/main/common/controller/ModeController";
 import { SettingController } from "@/main/common/controller/SettingController";
 import { CommonWindowController } from "@/main/common/controller/WindowController/CommonWindowController";
 import { LoginWindowController } from "@/main/common/controller/WindowController/LoginWindowController";
-import { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
+import { AppConnectionManager } from "@/main/common/module/appConnect/AppConnectionManager";
+import { HalyxSignIn } from "@/main/common/module/appConnect/HalyxSignIn";
 import { DBFatalErrorHelper } from "@/main/common/module/DBFatalErrorHelper";
 import { DebugMode } from "@/main/common/module/DebugMode";
-import { HotScripts } from "@/main/common/module/HotScripts";
+import { HotScripts } from "@/main/common/module/updates/HotScripts";
 import { LaunchProcessWatcher } from "@/main/common/module/LaunchProcessWatcher";
 import { SessionProxy } from "@/main/common/module/SessionProxy";
 import { getUserAgent } from "@/main/common/module/getUserAgent";
@@ -128,13 +129,11 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
   const loginWindow = new LoginWindowController({
     desktop,
     account,
-    invoke,
-    halyx,
+    halyxSignIn: new HalyxSignIn(halyx, invoke, () => base.getNodeServerState()),
     driveWindows,
     sessionProxy,
     events,
     isStandalone: () => mode.checkIsStandalongLogin(),
-    serviceReady: () => base.getNodeServerState(),
     isAutoRun,
     renewStores: () => databases.renewAllStores(),
   });

@@ -2,7 +2,7 @@ import { appUserAgent, getLangUserAgent, getLoginTypeAgent } from "@/common/app"
 import { Logger } from "@/common/logsink";
 import type { StandAlone } from "@/common/standAlone";
 import type { Session } from "@/desktop/types";
-import type { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
+import type { AppConnectionManager } from "@/main/common/module/appConnect/AppConnectionManager";
 
 const log = new Logger("main/common/module/getUserAgent");
 

@@ -1,8 +1,7 @@
-import type { Invoke } from "@/common/contract/calls";
 import type { AppWindow, Desktop } from "@/desktop/types";
 import type { LoginController } from "@/main/common/controller/LoginController";
 import { BaseWindowController, faceId } from "@/main/common/controller/WindowController/BaseWindowController";
-import type { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
+import type { HalyxSignIn } from "@/main/common/module/appConnect/HalyxSignIn";
 import type { SessionProxy } from "@/main/common/module/SessionProxy";
 import type { EventCenter } from "@/main/lib/shellEvents";
 import type { ShellModule } from "@/main/lib/ShellModule";
@@ -26,26 +25,20 @@ const signOutScenes: ReadonlySet<string> = new Set([
   "corpListIsNero",
 ]);
 
-/** How an attempt to follow Halyx can fail: scenes that the sign-in page explains. */
-type Failure = "halyxGetVidFail" | "followHalyxLoginFail" | "loginOpenDisk";
-
 export type LoginWindowOptions = {
   readonly desktop: Desktop;
   readonly account: LoginController;
-  readonly invoke: Invoke;
-  readonly halyx: Pick<AppConnectionManager, "halyx_getVid">;
+  readonly halyxSignIn: HalyxSignIn;
   readonly driveWindows: NimbraWindowController;
   readonly sessionProxy: SessionProxy;
   readonly events: EventCenter;
   readonly isStandalone: () => Promise<boolean>;
-  /** Waits until the local service answers. */
-  readonly serviceReady: () => Promise<void>;
   readonly isAutoRun: () => boolean;
   /** Each store gives way to a new one when it is opened next. */
   readonly renewStores: () => void;
 };
 
-/** Signs the member in as Halyx knows him, and owns the window that is shown when that fails. */
+/** Follows Halyx' sign-in, and owns the window that is shown when that can't be. */
 export class LoginWindowController extends BaseWindowController implements ShellModule<"LoginWindowController"> {
   private attempt: Promise<void> | undefined;
   /** In this run. */
@@ -114,42 +107,10 @@ export class LoginWindowController extends BaseWindowController implements Shell
   }
 
   private async followHalyx(): Promise<void> {
-    const failure = await this.tryToFollow();
-    if (failure) this.showPage(failure);
-  }
-
-  private async tryToFollow(): Promise<Failure | undefined> {
-    await this.options.serviceReady();
-    try {
-      const { ret, data } = await this.options.halyx.halyx_getVid();
-      if (ret === -2) return "loginOpenDisk";
-      if (ret !== 0 || !data?.code) return "halyxGetVidFail";
-      return await this.signIn({ code: data.code, vcode: data.vcode ?? "" });
-    } catch (error) {
-      this.log.error("halyx_getVid fail", error);
-      return "halyxGetVidFail";
-    }
-  }
-
-  private async signIn(code: { code: string; vcode: string }): Promise<Failure | undefined> {
-    try {
-      const session = await this.options.invoke("LoginManager.followHalyxLogin", code);
-      if (!session?.vlSid) return "followHalyxLoginFail";
-      await this.goToMainWindow(session.lastTimeLoginCorpId ?? "", session.lastTimeLoginVid ?? "");
-      return undefined;
-    } catch (error) {
-      this.log.error("followHalyxLogin fail", error);
-      return "followHalyxLoginFail";
-    }
-  }
-
-  private async goToMainWindow(corpId: string, vid: string): Promise<void> {
-    const { invoke, driveWindows } = this.options;
-    await invoke("LoginManager.setLastTimeLoginInfo", corpId, vid);
-    await invoke("CorpManager.updateCorpLoginTime", corpId);
-    await invoke("CorpManager.setCorpIdIntoCookie", corpId);
-    await invoke("CorpManager.getCorpList", false).catch((error: unknown) => this.log.error("getCorpList err:", error));
-    driveWindows.openMainWindow(await driveWindows.getMainWindowBounds());
+    const { driveWindows, halyxSignIn } = this.options;
+    const failure = await halyxSignIn.follow();
+    if (failure) return this.showPage(failure);
+    await driveWindows.getOrOpenMainWindow();
     this.closeLoginWindow();
   }
 

@@ -3,7 +3,7 @@ import { Logger } from "@/common/logsink";
 import type { SignedPackages } from "@/common/node/SignedPackages";
 import type { UpdateFeed } from "@/common/wire/updateFeed";
 import { broadcast } from "@/main/common/controller/broadcast";
-import type { HotScripts } from "@/main/common/module/HotScripts";
+import type { HotScripts } from "@/main/common/module/updates/HotScripts";
 import type { Shell } from "@/main/shell";
 
 const triedKey = "hadTryToUpdateVersion";

@@ -1,5 +1,5 @@
 import type { WindowsApi } from "@/desktop/types";
-import type { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
+import type { AppConnectionManager } from "@/main/common/module/appConnect/AppConnectionManager";
 import type { ShellModule } from "@/main/lib/ShellModule";
 
 const usualVersion = "2.6.60000.1060";

@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { linkKeysFile, type LinkKeys, type LinkMessage } from "@/common/wire/halyxLink";
 import { decryptText, encryptText } from "@/main/base/appConnect/ConnectionCrypto";
 import { HalyxSocket } from "@/main/base/appConnect/HalyxSocket";
-import { AppConnectionManager } from "@/main/common/module/AppConnectionManager";
+import { AppConnectionManager } from "@/main/common/module/appConnect/AppConnectionManager";
 
 const keys: LinkKeys = { link: "a".repeat(32), proxyPassword: "B0".repeat(16), token: "c".repeat(32) };
 type Received = { readonly name: string; readonly record: Record<string, unknown>; readonly isSealed: boolean };
@@ -96,6 +96,14 @@ test("a silent Halyx is asked twice with the same id; a refusal ends the request
   await expect.poll(() => received).toHaveLength(2);
   expect(received.map(({ record }) => record["ac_id"])).toEqual([received[0]?.record["ac_id"], received[0]?.record["ac_id"]]);
   await expect(halyx.winEventPromise("halyx_refused", {})).rejects.toThrow("no such member");
+});
+
+test("what Halyx was asked without a limit fails when it ends", async () => {
+  const received = await startHalyx(() => {});
+  const answer = connect().appIpcRequest("halyx/selectContactsForNimbra");
+  await expect.poll(() => received).toHaveLength(1);
+  undos.splice(0, 1)[0]?.(); // Halyx ends
+  await expect(answer).rejects.toThrow("ended");
 });
 
 test("the link comes up when Halyx starts after the program", async () => {

@@ -1,19 +1,10 @@
 import type { Undo } from "@/common/cleanup";
 import type { AdminServerConfig, HalyxVidReply, ProxySetting } from "@/common/contract/mainService";
 import type { Language } from "@/common/contract/shellModules";
-import { Logger } from "@/common/logsink";
 import { decryptText, encryptText } from "@/main/base/appConnect/ConnectionCrypto";
 import type { HalyxTransport, LinkRecord } from "@/main/base/appConnect/HalyxSocket";
+import { HalyxRequests, type RequestOptions } from "@/main/common/module/appConnect/HalyxRequests";
 import type { ShellModule } from "@/main/lib/ShellModule";
-
-export type RequestOptions = {
-  /** Of each send; 0 waits for ever. */
-  readonly timeout?: number;
-  /** How often the request is sent at most; it is sent once in any case. */
-  readonly retryNum?: number;
-  /** Nobody waits for an answer when false. */
-  readonly needCallback?: boolean;
-};
 
 export type IpcRequestOptions = RequestOptions & {
   /** Answers the whole reply with its result code, not its data alone. */
@@ -43,74 +34,23 @@ export type ConnectionFacts = {
   readonly applyProxy: (setting?: ProxySetting) => void;
 };
 
-const isRecord = (reply: unknown): boolean => typeof reply === "object" && reply !== null;
-
 const languages: ReadonlyArray<Language | undefined> = [undefined, "zh-CN", "zh-TW", "en"];
 const proxyTypes: ReadonlyArray<ProxySetting["type"]> = ["", "http", "socks", "socks"];
 const serverConfigLifeMs = 3_000;
 const languageLimitMs = 2_000;
 const settingLimitMs = 1_500;
-/** No answer comes to what was never sent: Halyx gets a moment to start, and the member no long wait. */
-const unsentPauseMs = 300;
 
 /** Asks Halyx, the host messenger, whose sign-in, proxy, server address and language the program follows. */
-export class AppConnectionManager implements ShellModule<"appConnectionManager"> {
-  private readonly log = new Logger("main/common/module/appConnect");
+export class AppConnectionManager extends HalyxRequests implements ShellModule<"appConnectionManager"> {
   private readonly pageHandlers = new Map<(record: object) => void, Map<string, Undo>>();
   private language: Language | undefined;
   private serverConfig: { readonly askedAtMs: number; readonly reply: Reply<AdminServerConfig> } | undefined;
 
   constructor(
-    private readonly transport: HalyxTransport,
+    transport: HalyxTransport,
     private readonly facts: ConnectionFacts,
-  ) {}
-
-  /** One request; the reply is the whole record of Halyx. */
-  winEventPromise<R extends object>(
-    name: string,
-    fields: LinkRecord,
-    { timeout = 0, retryNum = 2, needCallback = true }: RequestOptions = {},
-  ): Promise<R> {
-    const record = { ...fields, send_pipe: "halyx", ac_id: Math.random().toString(36).slice(2) };
-    this.log.info(name, record);
-    if (!needCallback) {
-      this.transport.send(name, record).catch((error: unknown) => this.log.error(`${name} could not be sent`, error));
-      return Promise.resolve({} as R);
-    }
-    return new Promise<R>((resolve, reject) => {
-      const startMs = Date.now();
-      let sends = 0;
-      let timer: NodeJS.Timeout | undefined;
-      const stop = (): void => {
-        clearTimeout(timer);
-        offSuccess();
-        offFailure();
-      };
-      const offSuccess = this.transport.on<R>(`${name}-${record.ac_id}`, (reply) => {
-        stop();
-        this.log.info(`${name} costedTime ${Date.now() - startMs}`);
-        resolve(isRecord(reply) ? reply : ({} as R));
-      });
-      const offFailure = this.transport.on(`${name}-${record.ac_id}-error`, (reason) => {
-        stop();
-        reject(new Error(typeof reason === "string" ? reason : JSON.stringify(reason)));
-      });
-      const send = (): void => {
-        sends++;
-        if (timeout > 0) timer = setTimeout(expire, timeout);
-        this.transport.send(name, record).catch((error: unknown) => {
-          this.log.error(`${name} could not be sent`, error);
-          clearTimeout(timer);
-          timer = setTimeout(expire, unsentPauseMs);
-        });
-      };
-      const expire = (): void => {
-        if (sends < retryNum) return send();
-        stop();
-        reject(new Error("error: time out"));
-      };
-      send();
-    });
+  ) {
+    super(transport);
   }
 
   /** Any request by its path, "halyx/getCustomName"; answers the data of the reply. */

@@ -5,9 +5,9 @@ import { SignedPackages } from "@/common/node/SignedPackages";
 import { version } from "@/common/packageFacts";
 import { readUpdateService } from "@/common/updateService";
 import { updatePaths } from "@/common/wire/updateFeed";
-import { AutoUpdate } from "@/main/common/module/AutoUpdate";
-import { HotUpdateController } from "@/main/common/module/HotUpdateController";
-import { UrgentUpdate } from "@/main/common/module/UrgentUpdate";
+import { AutoUpdate } from "@/main/common/module/updates/AutoUpdate";
+import { HotUpdateController } from "@/main/common/module/updates/HotUpdateController";
+import { UrgentUpdate } from "@/main/common/module/updates/UrgentUpdate";
 import type { Shell } from "@/main/shell";
 
 const urgentCheckMs = 7_200_000;
