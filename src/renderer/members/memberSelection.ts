@@ -87,3 +87,4 @@ export function useMemberSelection<Node extends MemberNode>(menuOf: (node: Node)
     closeMenu: () => void (contextMenuPosition.value = undefined),
   };
 }
+export type MemberSelection<Node extends MemberNode> = ReturnType<typeof useMemberSelection<Node>>;

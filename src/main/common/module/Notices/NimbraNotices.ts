@@ -91,11 +91,19 @@ export class NimbraNotices {
     if (!isFileChange) return;
 
     const folders = foldersOf(detail);
-    if (!folders[0] || !spaceId || !(await this.isFetched(spaceId))) return;
+    if (!folders[0] || !spaceId) return;
     const place = [spaceId, ...folders].join();
-    if (type === NoticeType.fileDeleted) tell();
-    else if (!isRestored) this.queue.addTask(place, tell);
-    this.queue.addTask(`list ${place}`, () => this.refreshFolders(corpId, spaceId, folders));
+    const isDeleted = type === NoticeType.fileDeleted;
+    if (isDeleted && (await this.isFetched(spaceId))) tell();
+    else if (!isDeleted && !isRestored) this.addTask(spaceId, place, tell);
+    this.addTask(spaceId, `list ${place}`, () => this.refreshFolders(corpId, spaceId, folders));
+  }
+
+  /** A colleague's long upload to a space that was never listed asks the store once a burst. */
+  private addTask(spaceId: string, key: string, task: () => void): void {
+    this.queue.addTask(key, async () => {
+      if (await this.isFetched(spaceId)) task();
+    });
   }
 
   private async isFetched(spaceId: string): Promise<boolean> {
