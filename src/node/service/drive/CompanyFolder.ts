@@ -4,6 +4,7 @@ import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { chooseFolderName } from "@/node/service/fs/chooseFolderName";
 import { tempFolderName, type FileUtils } from "@/node/service/fs/FileUtils";
+import { findVolume } from "@/node/service/fs/DriveRoot";
 import { PathDamon } from "@/node/service/fs/PathDamon";
 import { look } from "@/node/service/fs/Stats";
 
@@ -19,34 +20,47 @@ export class CompanyFolder {
 
   /** Answers its path; undefined while the company is not known. Fails while the drive folder's disk is away. */
   async open(): Promise<string | undefined> {
-    const mark = await PathDamon.openDriveRoot(this.disk.getDriveRoot());
-    const corp = await this.tables.corps.getCorpByCorpId(this.corpId);
+    const { corps } = this.tables;
+    const root = this.disk.getDriveRoot();
+    const corp = await corps.getCorpByCorpId(this.corpId);
+    const driveMark = await PathDamon.openDriveRoot(root, corp?.driveVolume).catch((error: unknown) => {
+      this.disk.root.lose();
+      throw error;
+    });
     if (!corp || corp.encodedCorpName === "") return undefined;
-    if (corp.driveMark !== mark) {
-      if (corp.driveMark !== "") {
-        this.log.warn("the drive folder is another one, what is known of copies begins anew");
-        await this.tables.files.forgetAllCopies(this.corpId);
-      }
-      await this.tables.corps.updateColumnsByCorpId(this.corpId, { driveMark: mark });
+    if (corp.driveMark !== driveMark) {
+      // The mark may have been deleted. The company's folder tells, too.
+      const isOther = corp.driveMark !== "" && !(await this.findOwn(corp));
+      if (isOther) this.log.warn("the drive folder is another one");
+      if (isOther) await this.tables.files.exchangeCopies(this.corpId, corp.driveMark, driveMark);
     }
+    await corps.updateColumnsByCorpId(this.corpId, { driveMark, driveVolume: await findVolume(root) });
+    await this.disk.root.hold();
     const path = await this.disk.inTurn(() => this.followName(corp));
     if (!(await look(path))) await this.disk.mkdir(path);
     return path;
+  }
+
+  /** The name of the company's folder, whatever the member has called it meanwhile. */
+  private async findOwn({ statIno }: CorpItem): Promise<string | null> {
+    return statIno === "" ? null : this.disk.findFileInDirByInode(this.disk.getDriveRoot(), statIno);
   }
 
   private async followName(corp: CorpItem): Promise<string> {
     const { corps, rooms, files } = this.tables;
     const owners = (await corps.getAll()).map(({ corpid: id, encodedCorpName: folder }) => ({ id, folder }));
     const name = chooseFolderName(corp.name, this.corpId, [...owners, { id: "", folder: tempFolderName }]);
-    const [from, to] = [corp.encodedCorpName, name].map((folder) => join(this.disk.getDriveRoot(), folder)) as [string, string];
-    if (from === to) return from;
-    if (await look(from)) {
+    const pathOf = (folder: string): string => join(this.disk.getDriveRoot(), folder);
+    const from = pathOf((await this.findOwn(corp)) ?? corp.encodedCorpName);
+    const to = pathOf(name);
+    if (from !== to && (await look(from))) {
       await this.disk.rename(from, to);
       if (await look(from)) {
-        this.log.warn(`the company keeps its folder ${from}, which can't become ${to}`);
-        return from;
+        this.log.warn(`the company's folder ${from} can't become ${to}`);
+        return pathOf(corp.encodedCorpName);
       }
     }
+    if (name === corp.encodedCorpName) return to;
     const store = await corps.getSqliteHelper();
     await store.runTogether(async () => {
       await corps.updateColumnsByCorpId(this.corpId, { encodedCorpName: name });

@@ -4,7 +4,7 @@ import type { FsEvent } from "@/node/service/drive/fsEvents";
 import { SpaceComparison, type ComparisonParts } from "@/node/service/drive/SpaceComparison";
 import { SpaceFolderCheck } from "@/node/service/drive/SpaceFolderCheck";
 import { pathBelow, type FileUtils } from "@/node/service/fs/FileUtils";
-import { identityOf, look } from "@/node/service/fs/Stats";
+import { look } from "@/node/service/fs/Stats";
 
 export type Differences = {
   /** In the order in which they are to be dealt with. */
@@ -27,8 +27,6 @@ export type Scope = {
 /** Finds out what the member has done in the drive folder. It only reads, and it does so while nobody else changes places there. */
 export class DriveComparison {
   private readonly folders: SpaceFolderCheck;
-  /** Of the drive folder when it was opened. */
-  private identity = "";
 
   constructor(
     private readonly corpId: string,
@@ -38,19 +36,11 @@ export class DriveComparison {
     this.folders = new SpaceFolderCheck(parts.tables, disk);
   }
 
-  async open(): Promise<void> {
-    this.identity = await this.readIdentity();
-  }
-
-  /** Its disk may be away, or another one in its place: then nothing in it is gone. */
-  async isThere(): Promise<boolean> {
-    return this.identity !== "" && (await this.readIdentity()) === this.identity;
-  }
-
   /** Undefined while the drive folder is away. */
-  run({ paths, suspects }: Scope): Promise<Differences | undefined> {
+  async run({ paths, suspects }: Scope): Promise<Differences | undefined> {
+    const { root } = this.disk;
+    if (!(await root.isThere())) return undefined;
     return this.disk.inTurn(async () => {
-      if (!(await this.isThere())) return undefined;
       const { rooms, events } = await this.folders.run(this.corpId);
       const found = await this.parts.tables.files.getUploadsFrom(this.disk.getDriveRoot());
       const uploads = new Map(found.map((row) => [row.uploadFilePath, row]));
@@ -72,7 +62,7 @@ export class DriveComparison {
         return place !== undefined && (await files.getFileItemByDiskPath(spaceId, place)) !== null;
       };
       const orphans = await findOrphans(found, paths, isAway);
-      if (!(await this.isThere())) return undefined;
+      if (!(await root.isThere())) return undefined; // its disk may have gone meanwhile: then nothing in it is gone
       return {
         events: [...events, ...spaces.flatMap((space) => space.events)],
         resting: new Set(spaces.flatMap(({ resting }) => resting)),
@@ -80,11 +70,6 @@ export class DriveComparison {
         again: spaces.flatMap(({ again }) => again),
       };
     });
-  }
-
-  private async readIdentity(): Promise<string> {
-    const found = await look(this.disk.getDriveRoot());
-    return found?.isDirectory() ? `${found.dev}-${identityOf(found)}` : "";
   }
 }
 

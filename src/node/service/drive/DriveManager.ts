@@ -71,7 +71,8 @@ export class DriveManager {
     this.folder = new CompanyFolder(corpId, tables, local.disk);
     this.comparison = new DriveComparison(corpId, local.disk, { ...local, tables, threads: this.threads });
     const handle = (found: Found): Promise<void> => this.handle(found);
-    this.watcher = new NodeFsWatcher({ comparison: this.comparison, threads: this.threads, whiteList, times, handle });
+    const lost = (): void => void this.reopen();
+    this.watcher = new NodeFsWatcher({ comparison: this.comparison, threads: this.threads, whiteList, times, lost, handle });
     this.retries = new TransferRetries({ files: tables.files, disk: local.disk, missions, restarter, times });
   }
 
@@ -136,7 +137,6 @@ export class DriveManager {
     }
     this.lock = lock;
     this.parts.refreshFinderSync();
-    await this.comparison.open();
     this.parts.downStream.open();
     // First the watches, then the lists, then the comparison: nothing falls in between.
     await this.watch(path);
@@ -246,7 +246,7 @@ export class DriveManager {
     }
     const groups = groupEvents(events);
     for (const [at, group] of groups.entries()) {
-      if (!this.isWanted) return;
+      if (!this.isWanted || !(await this.parts.local.disk.root.isThere())) return; // what follows would be done to another folder's files
       try {
         await this.carryOut(group);
       } catch (error) {
@@ -321,18 +321,20 @@ export class DriveManager {
     }
   }
 
+  /** The drive folder is away, or another one. */
+  private reopen(): Promise<void> {
+    this.log.warn("the drive folder is not the one that it was");
+    return this.inTurn(async () => {
+      await this.end();
+      await this.begin();
+    });
+  }
+
   /** A folder that was replaced, or whose disk was away, goes silent without a word. */
   private async checkWatch(): Promise<void> {
     try {
       this.watcher.compareUnwatched();
-      if (!(await this.comparison.isThere())) {
-        this.log.warn("the drive folder is away");
-        await this.inTurn(async () => {
-          await this.end();
-          await this.begin();
-        });
-        return;
-      }
+      if (!(await this.parts.local.disk.root.isThere())) return await this.reopen();
       const path = await this.folder.open();
       const found = path === undefined ? undefined : await look(path);
       if (path === undefined || !found || stateOf(found).statIno === this.watched) return;

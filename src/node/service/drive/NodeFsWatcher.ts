@@ -19,6 +19,8 @@ export type WatcherParts = {
   readonly threads: Pick<DriveThreads, "watch">;
   readonly whiteList: Pick<DriveWhiteListManager, "hitWhiteList">;
   readonly times: WaitingTimes;
+  /** The drive folder is not there, or another one is in its place. */
+  readonly lost: () => void;
   /** Carries out what the member wishes. The next comparison waits for it. */
   readonly handle: (found: Found) => Promise<void>;
 };
@@ -136,7 +138,7 @@ export class NodeFsWatcher {
       const suspects = new Set([...asked].filter(([, { isChange }]) => isChange).map(([path]) => path));
       const found = await this.parts.comparison.run({ ...(!wantsAll && { paths: [...asked.keys()] }), suspects });
       for (const [path, notice] of quiet) if (this.notices.get(path) === notice) this.notices.delete(path);
-      if (!found) return this.log.warn("the drive folder is away, nothing in it counts as gone");
+      if (!found) return this.parts.lost();
       const events = this.choose(found, asked, isFirst);
       if (wantsAll) this.isFirst = false;
       if (events.length + found.orphans.length > 0) await this.parts.handle({ events, orphans: found.orphans });

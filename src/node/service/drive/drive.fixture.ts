@@ -18,6 +18,8 @@ export const shortTimes: WaitingTimes = {
   watchCheckMs: 500,
 };
 
+const lookEveryMs = 20;
+
 /** Completes when nothing is left to do: no transfer, no change on its way, and one more comparison finds nothing. */
 export async function settle(member: TestMember, quietMs = 300): Promise<void> {
   await waitUntilQuiet(member, quietMs);
@@ -26,11 +28,12 @@ export async function settle(member: TestMember, quietMs = 300): Promise<void> {
   await member.tables.settle();
 }
 
+/** By looks, not by the clock: a busy machine may stand still for longer than that. */
 async function waitUntilQuiet({ drive, MissionManager: missions }: TestMember, quietMs: number): Promise<void> {
-  for (let quietAt = performance.now(); performance.now() - quietAt < quietMs;) {
-    const under = (await missions.getMissions()).some(({ transformSubState: step }) => [2, 3, 8, 9, 10].includes(step));
-    if (under || !drive.isIdle) quietAt = performance.now();
-    await delay(20);
+  for (let looks = quietMs / lookEveryMs; looks > 0; looks--) {
+    const isAtWork = (await missions.getMissions()).some(({ transformSubState: step }) => [2, 3, 8, 9, 10].includes(step));
+    if (isAtWork || !drive.isIdle) looks = quietMs / lookEveryMs;
+    await delay(lookEveryMs);
   }
 }
 

@@ -12,6 +12,7 @@ import { lumiq } from "@/common/lumiq";
 import { markerName, markFileName } from "@/common/node/encodeFileName";
 import type { DriveWhiteList } from "@/node/service/drive/DriveWhiteListManager";
 import { EA_KEY_INODE, ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
+import { DriveRoot } from "@/node/service/fs/DriveRoot";
 import { FsChecksum } from "@/node/service/fs/FsChecksum";
 import { FsRetrySet } from "@/node/service/fs/FsRetrySet";
 import { PrivateTrash } from "@/node/service/fs/PrivateTrash";
@@ -39,6 +40,7 @@ const codeOf = (error: unknown): string => String((error as NodeJS.ErrnoExceptio
 export class FileUtils {
   /** Spaces' folders change one after the other, and not while the whole drive folder moves. */
   readonly folderTurns = new PQueue({ concurrency: 1 });
+  readonly root: DriveRoot;
   readonly taken: TakenFiles;
   readonly trash: PrivateTrash;
   private readonly copying = new Set<string>();
@@ -50,14 +52,26 @@ export class FileUtils {
     readonly whiteList: DriveWhiteList,
     readonly checksum: Pick<FsChecksum, "md5"> = new FsChecksum(),
   ) {
+    this.root = new DriveRoot(getDriveRoot);
     this.taken = new TakenFiles(getDriveRoot);
     this.trash = new PrivateTrash(getDriveRoot);
   }
 
-  /** Runs when nobody else changes places in the drive folder. Never from within another turn: it would wait for ever. */
+  /**
+   * Runs when nobody else changes places in the drive folder, and fails while that is away. Never from within another turn: it would
+   * wait for ever.
+   */
   inTurn<Result>(task: () => Promise<Result>): Promise<Result> {
+    const run = async (): Promise<Result> => {
+      await this.checkRoot();
+      return task();
+    };
     // Bound, or it would run in the transaction of the one before it.
-    return this.folderTurns.add(AsyncResource.bind(task)) as Promise<Result>;
+    return this.folderTurns.add(AsyncResource.bind(run)) as Promise<Result>;
+  }
+
+  private async checkRoot(): Promise<void> {
+    if (!(await this.root.isThere())) throw new Error("the drive folder is away");
   }
 
   // Places
@@ -79,6 +93,7 @@ export class FileUtils {
   }
 
   async ensureDownloadTempDir(): Promise<string> {
+    await this.checkRoot();
     const folder = this.getDownloadTempdDir();
     await mkdir(folder, { recursive: true });
     this.shell.hideFile(folder);

@@ -39,6 +39,8 @@ export class LocalCopies {
    * `travelled` is what an uploaded file was before its first byte was read. Whatever the member has changed meanwhile stays.
    */
   async place(row: FileItem, file: string, travelled?: FileState): Promise<Placed> {
+    const isAway = !(await this.disk.root.isThere());
+    if (isAway && travelled) return { hasCopy: false, conflictPath: "" }; // it went up, and is known again when the drive is back
     if (await this.isOwn(row, file)) return this.noteOwn(row, file, travelled ?? (await Stats.state(file)));
     let source = file;
     if (!this.disk.isTemporary(file)) {

@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { User, type UserController } from "@/node/model/db_model/public_domain_model/User";
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { markerName } from "@/node/service/fs/FileUtils";
+import { isUnmounted } from "@/node/service/fs/DriveRoot";
 import { isFolder } from "@/node/service/fs/isFolder";
 
 /** Knows where each account's drive folder lies. */
@@ -20,22 +21,29 @@ export class PathDamon {
   }
 
   /**
-   * Makes the drive folder if it is missing, and answers its mark. The mark moves with the folder; one that takes its place,
-   * because its disk is away or somebody has deleted it, has another.
+   * Makes the drive folder if it is missing, and answers its mark. The mark moves with the folder; one that takes its place because
+   * somebody has deleted it has another. Fails while its disk is away: `volume` tells where that was mounted.
    */
-  static async openDriveRoot(root: string): Promise<string> {
-    const isCommon = dirname(root) === new User().rootDirectory;
-    // A disk that is away takes its mount point along. What is made there instead would be in its way when it comes back.
-    if (!(await isFolder(root))) await mkdir(root, { recursive: isCommon });
+  static async openDriveRoot(root: string, volume = ""): Promise<string> {
     const marker = join(root, markerName);
     const known = await readFile(marker, "utf8").catch(() => "");
-    const mark = known || randomUUID();
-    if (!known) await writeFile(marker, mark);
+    if (known) return known;
+    // What is made in the mount point would be hidden when the disk comes back, or be in its way.
+    if (!isCommon(root) && (await isUnmounted(volume, root))) throw new Error(`the disk of ${volume} is away`);
+    if (!(await isFolder(root))) await mkdir(root, { recursive: isCommon(root) });
+    const mark = randomUUID();
+    await writeFile(marker, mark);
     return mark;
   }
 
-  /** Also for an account that signs in for the first time and has no row yet. */
+  /**
+   * Also for an account that signs in for the first time and has no row yet. One that is missing where the member has put it may lie on a
+   * disk that is away: the sync drive knows that, and makes it if it does not.
+   */
   async ensureDriveRootExist(vlUin: string): Promise<void> {
-    await PathDamon.openDriveRoot(PathDamon.getDriveRoot(await this.users.getOrMakeUser(vlUin)));
+    const root = PathDamon.getDriveRoot(await this.users.getOrMakeUser(vlUin));
+    if (isCommon(root)) await PathDamon.openDriveRoot(root);
   }
 }
+
+const isCommon = (root: string): boolean => dirname(root) === new User().rootDirectory;

@@ -4,7 +4,7 @@ import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { markerName, type FileUtils } from "@/node/service/fs/FileUtils";
-import { PathDamon } from "@/node/service/fs/PathDamon";
+import { isFolder } from "@/node/service/fs/isFolder";
 import { computeRoomNameWithIndex } from "@/node/service/room/computeRoomNameWithIndex";
 
 /** The folders of the spaces in the drive folder. Each changes as its space is when its turn comes, and where the drive lies then. */
@@ -55,14 +55,14 @@ export class SpaceFolders {
   /** Nobody fails for a folder: what happened to the space has happened. */
   private async inTurn(task: () => Promise<void>): Promise<void> {
     try {
-      await this.disk.folderTurns.add(task);
+      await this.disk.inTurn(task);
     } catch (error) {
       this.log.error("a folder is not as it should be:", error);
     }
   }
 
   private async ensureFolders(corpId: string): Promise<void> {
-    await PathDamon.openDriveRoot(this.disk.getDriveRoot());
+    if (!(await isFolder(this.disk.getDriveRoot()))) return; // whether its disk is away the sync drive finds out
     const rooms = await this.tables.rooms.getRoomsByCorpIdExceptTrashRoom(corpId);
     for (const room of rooms) {
       if (this.disk.localPath(room) === "") continue;

@@ -19,6 +19,7 @@ import type { FileOperator } from "@/node/service/file/FileOperator";
 import { createFileLists, createFileServices, type FileLists } from "@/node/service/filelist/createFileServices";
 import { createLocalFiles, type LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { FileUtils } from "@/node/service/fs/FileUtils";
+import { PathDamon } from "@/node/service/fs/PathDamon";
 import { encodeForm } from "@/node/model/logic_model/encodeForm";
 import { openTestSignIn, type TestSignIn } from "@/node/service/login/signIn.fixture";
 import type { DriveRequests } from "@/node/service/rest/bindRequests";
@@ -122,6 +123,7 @@ export async function openMemberAt(
   const driveRoot = join(profile, "drive");
   const signIn = openTestSignIn(join(profile, "member.sqlite"), { corpId, vid, rootDirectory: driveRoot }, rest as DriveRequests);
   const { tables } = signIn;
+  await PathDamon.openDriveRoot(driveRoot);
   await tables.corps.save(Object.assign(new CorpItem(), { corpid: corpId, name: "Acme", encodedCorpName: "Acme" }));
   const compared: string[] = [];
   const comparison = {

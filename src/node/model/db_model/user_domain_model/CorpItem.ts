@@ -35,8 +35,10 @@ export class CorpItemLocalFields extends CorpItemRemoteFields {
   extendSpaceListStatus = true;
   /** Its folder in the drive folder. */
   encodedCorpName = "";
-  /** Of the drive folder that the rows tell of. With another one, what is known of local copies begins anew. */
+  /** Of the drive folder that the rows tell of. */
   driveMark = "";
+  /** Where the volume of that folder is mounted. */
+  driveVolume = "";
   acctType = 0;
   isVip = false;
   restCapacityAll = "";

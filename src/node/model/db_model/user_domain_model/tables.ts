@@ -1,3 +1,4 @@
+import { AwayCopy } from "@/node/model/db_model/user_domain_model/AwayCopy";
 import { CorpItem, CorpItemLocalFields } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { FileItem, FileItemLocalFields } from "@/node/model/db_model/user_domain_model/FileItem";
 import { copyColumns } from "@/node/model/db_model/user_domain_model/knownCopy";
@@ -9,6 +10,7 @@ export const fileTable = new RowTable("File", FileItemLocalFields, FileItem);
 export const roomTable = new RowTable("Room", RoomItemLocalFields, RoomItem);
 export const corpTable = new RowTable("Corp", CorpItemLocalFields, CorpItem);
 export const recentFileTable = new RowTable("RecentFileItem", RecentFileItem, RecentFileItem);
+export const awayCopyTable = new RowTable("AwayCopy", AwayCopy, AwayCopy);
 
 /**
  * Conditions on rows of `File`. The partial indexes below hold only the rows that meet one; SQLite uses such an index when a
@@ -74,7 +76,8 @@ const indexTexts = [
   "Room_corpId on Room(corpId)",
   "RecentFileItem_corpId on RecentFileItem(corpId, modifyTime)",
   "RecentFileItem_fileItemId on RecentFileItem(fileItemId)",
+  "AwayCopy_file_id on AwayCopy(file_id)",
 ];
 
-export const userTables = [fileTable, roomTable, corpTable, recentFileTable] as const;
+export const userTables = [fileTable, roomTable, corpTable, recentFileTable, awayCopyTable] as const;
 export const userIndexTexts: readonly string[] = indexTexts.map((text) => `CREATE INDEX IF NOT EXISTS ${text};`);

@@ -1,0 +1,45 @@
+import { stat } from "node:fs/promises";
+import { dirname, sep } from "node:path";
+import { identityOf, look } from "@/node/service/fs/Stats";
+
+/** The folder in which the drive lies. Its disk may be away for a while, and another folder stand in its place. */
+export class DriveRoot {
+  /** The folder that the rows tell of, as long as the drive lies there; undefined until somebody has said which it is. */
+  private held?: { readonly path: string; readonly identity: string };
+
+  constructor(readonly getPath: () => string) {}
+
+  /** From now on it is the one that is there, and no other. */
+  async hold(): Promise<void> {
+    this.held = { path: this.getPath(), identity: await this.identify() };
+  }
+
+  /** Nothing in its place is touched before somebody holds it again. */
+  lose(): void {
+    this.held = { path: this.getPath(), identity: "" };
+  }
+
+  async isThere(): Promise<boolean> {
+    if (this.held?.path !== this.getPath()) return true;
+    return this.held.identity !== "" && (await this.identify()) === this.held.identity;
+  }
+
+  private async identify(): Promise<string> {
+    const found = await look(this.getPath());
+    return found?.isDirectory() ? `${found.dev}-${identityOf(found)}` : "";
+  }
+}
+
+/** Where the volume is mounted that holds the folder. */
+export async function findVolume(folder: string): Promise<string> {
+  const { dev } = await stat(folder);
+  let at = folder;
+  while (dirname(at) !== at && (await stat(dirname(at))).dev === dev) at = dirname(at);
+  return at;
+}
+
+/** Whether the folder lay on that volume, and there is none now. What is made in its mount point would be hidden when it comes back. */
+export async function isUnmounted(volume: string, folder: string): Promise<boolean> {
+  if (volume === "" || (folder !== volume && !folder.startsWith(volume.endsWith(sep) ? volume : volume + sep))) return false;
+  return (await findVolume(volume).catch(() => "")) !== volume;
+}
