@@ -1,4 +1,4 @@
-import { outsideAddress } from "@/renderer/pages/outsideAddress";
+import { outsideAddress } from "@/common/outsideAddress";
 import { startPage } from "@/renderer/startPage";
 
 // Waits until the shell says which outside page the window is for.

@@ -1,6 +1,7 @@
 import type { WindowMessages } from "@/common/constants/windowMessages";
 import type { PageWindowOptions } from "@/common/contract/shellModules";
 import { Logger } from "@/common/logsink";
+import { outsideAddress } from "@/common/outsideAddress";
 import { ownOrigin } from "@/common/ownOrigin";
 import type { AppWindow, Desktop, WindowEvents, WindowOptions } from "@/desktop/types";
 import { readPageWindowOptions } from "@/main/common/controller/WindowController/pageWindowOptions";
@@ -66,7 +67,7 @@ export class BaseWindowController {
 
   /** An outside page in a window of ours. It sits there like any page of the web, and nothing of the program is open to it. */
   openNewInnerBrowser(address: string, options: PageWindowOptions = {}, hooks: WindowHooks = {}): AppWindow | undefined {
-    if (!isWebAddress(address)) {
+    if (!outsideAddress(address)) {
       this.log.error(`the inner browser does not show ${address}`);
       return undefined;
     }
@@ -139,12 +140,12 @@ export class BaseWindowController {
     if (!URL.canParse(address, ownOrigin)) return undefined;
     const url = new URL(address, ownOrigin);
     if (url.origin === ownOrigin) return this.desktop.windows.hasPage(url.pathname.slice(1)) ? url : undefined;
-    return isWebAddress(url.href) ? url : undefined;
+    return outsideAddress(url.href) ? url : undefined;
   }
 
-  /** What a page wants in a new window opens in the system's browser. Pages of ours are opened by their names alone. */
+  /** What a page wants in a new window opens in the system's browser. */
   private openOutside(url: string): void {
-    if (!isWebAddress(url) || new URL(url).origin === ownOrigin) return this.log.warn(`no new window for ${url}`);
+    if (!outsideAddress(url)) return this.log.warn(`no new window for ${url}`);
     this.desktop.system.openExternal(url).catch((error: unknown) => this.log.error(`${url} did not open`, error));
   }
 
@@ -207,5 +208,3 @@ const keptIds: ReadonlySet<string> = new Set(["main", "login"]);
 
 /** Whether the member is at work in it. */
 export const isActive = (window: AppWindow): boolean => window.isFocused() && window.isVisible() && !window.isMinimized();
-
-const isWebAddress = (url: string): boolean => /^https?:/.test(url);

@@ -52,7 +52,8 @@ test("what a page wants in a new window opens in the system's browser; pages of 
 
 test("the inner browser shows pages of the web alone, under the name that they want, in a session of its own", async () => {
   const { desktop, windowManager } = await openPage();
-  expect(await windowManager.getOrOpenInnerBrowser({ url: "file:///etc/passwd" })).toBeUndefined();
+  for (const url of ["file:///etc/passwd", "http://nimbra.localhost/index.html"])
+    expect(await windowManager.getOrOpenInnerBrowser({ url })).toBeUndefined();
   const request = { url: "https://a.test/help", width: 1200, height: 600, isNeedHalyxUA: true };
   const ref = await windowManager.getOrOpenInnerBrowser(request);
   await desktop.settled();

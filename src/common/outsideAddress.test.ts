@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { outsideAddress } from "@/renderer/pages/outsideAddress";
+import { outsideAddress } from "@/common/outsideAddress";
 
 test.each([
   ["https://docs.example/a?b=%2F", "https://docs.example/a?b=%2F"],
@@ -7,5 +7,6 @@ test.each([
   ["data:text/html,x", undefined],
   ["file:///etc/passwd", undefined],
   ["//docs.example", undefined],
+  ["HTTP://Nimbra.localhost:80/index.html", undefined],
   [null, undefined],
 ])("%s leads to %s", (text, want) => expect(outsideAddress(text)).toBe(want));
