@@ -139,6 +139,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     thisMachine(options.app.name, options.mayChangeDesktop, reportFault),
     reportFault,
   );
+  display?.on("gone", () => app.quit()); // left behind, it would hold the profile against the next start
   const request: Session["request"] = (asked) => sessions.default.request(asked);
   const crash = new CrashDumps(app, dumpsFolderIn(profilesFolder), request, reportFault);
   cleanup.add(crash.stop);

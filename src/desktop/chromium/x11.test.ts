@@ -38,3 +38,14 @@ test("where we are late, it is taken from the screen again", async () => {
   await claim.window;
   await eventually(async () => expect(await display.windows()).toEqual(before));
 });
+
+test("it is heard when the screen goes, and not when we leave it", async () => {
+  const display = await TestDisplay.start({ windowManager: false });
+  const [x, left] = await Promise.all([XDisplay.connect(display.name), XDisplay.connect(display.name)]);
+  const heard: string[] = [];
+  x.on("gone", () => heard.push("gone"));
+  left.on("gone", () => heard.push("left"));
+  left.close();
+  await display.close();
+  await eventually(() => expect(heard).toEqual(["gone"]));
+});

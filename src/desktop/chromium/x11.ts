@@ -57,6 +57,8 @@ type XEvents = {
   changed: (window: number, state: Omit<WindowState, "isFocused">) => void;
   /** The window that has the focus, whosever it is. */
   active: (window: number) => void;
+  /** The screen is no longer there: the user has logged out. */
+  gone: () => void;
 };
 
 /**
@@ -75,6 +77,7 @@ export class XDisplay {
   private workAreaPixels: Rect;
   /** Without one nobody minimises, maximises or hands on the focus. It may come later than we. */
   private hasWindowManager = false;
+  private isClosed = false;
 
   private constructor(
     private readonly client: XClient,
@@ -103,6 +106,9 @@ export class XDisplay {
     const root = screen[0]!;
     const x = new XDisplay(client, root, atoms);
     client.on("event", (event: XEvent) => x.receive(event));
+    client.stream.on("close", () => {
+      if (!x.isClosed) x.events.emit("gone");
+    });
     client.ChangeWindowAttributes(root.root, { eventMask: eventMask.SubstructureNotify | eventMask.PropertyChange });
     await Promise.all([x.readWorkArea(), x.readManager()]);
     return x;
@@ -211,6 +217,7 @@ export class XDisplay {
   }
 
   close(): void {
+    this.isClosed = true;
     this.client.terminate();
   }
 

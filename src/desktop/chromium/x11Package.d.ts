@@ -92,6 +92,8 @@ declare module "x11" {
     /** Of the protocol's extensions, by its name in the package. */
     require<T>(name: string, reply: Reply<T>): void;
     terminate(): void;
+    /** The connection itself. */
+    readonly stream: EventEmitter;
   }
 
   export type XScreen = { readonly root: number; readonly pixel_width: number; readonly pixel_height: number };
