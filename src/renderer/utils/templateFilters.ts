@@ -13,14 +13,18 @@ declare module "vue" {
   interface ComponentCustomProperties extends TemplateFilters {}
 }
 
-const builtInSpace = /(我的文件|最近浏览)(?=\/)|^(?:我的文件|最近浏览)$/;
+/** The server names the member's own space in one language. */
+const builtInSpace = /(我的文件|个人空间|最近浏览)(?=\/)|^(?:我的文件|个人空间|最近浏览)$/;
+
+export const translateSpaceName = (name: string, translate: (text: string) => string): string =>
+  name.replace(builtInSpace, (space) => translate(space));
 
 export const templateFilters = (i18n: I18n): Plugin => ({
   install({ config }) {
     const filters: TemplateFilters = {
       ...createTimeTexts(i18n),
       translate: i18n.translate,
-      $tSpaceName: (name) => name.replace(builtInSpace, (space) => i18n.translate(space)),
+      $tSpaceName: (name) => translateSpaceName(name, i18n.translate),
     };
     Object.assign(config.globalProperties, filters);
   },

@@ -32,7 +32,8 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
   const fakeNewFolder = shallowRef<UIFileItem>();
   const rows = computed(() => {
     const { fileList } = page.getDataSource();
-    return fakeNewFolder.value ? [fakeNewFolder.value, ...fileList] : fileList;
+    const fake = fakeNewFolder.value;
+    return fake && !fileList.some(({ id }) => id !== "" && id === fake.id) ? [fake, ...fileList] : fileList;
   });
   /** The last folder that was named: the next one has to know its name. */
   let creating: Promise<void> = Promise.resolve();
@@ -41,11 +42,14 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
     renamingId.value = fileItemId;
     store.commit("folder_updateFileListStatus", { status: "rename" });
   }
-  function hideRenameInput(): void {
+  function closeInput(): void {
     if (renamingId.value === undefined) return;
     renamingId.value = undefined;
-    fakeNewFolder.value = undefined;
     store.commit("folder_updateFileListStatus", { status: "normal" });
+  }
+  function hideRenameInput(): void {
+    fakeNewFolder.value = undefined;
+    closeInput();
   }
   onScopeDispose(hideRenameInput);
   watch(() => page.getDataSource().folderId, hideRenameInput); // what was to be named is gone from view
@@ -69,9 +73,14 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
       logger.error("createFolder error", error);
       tellFailure(error, "新建文件夹失败，请重试");
     }
-    hideRenameInput();
-    if (!id || page.getDataSource().folderId !== folderId) return;
+    if (!id || !fakeNewFolder.value || page.getDataSource().folderId !== folderId) return hideRenameInput();
+    // Its row stands in for the folder until the list has that.
+    fakeNewFolder.value = { ...fakeNewFolder.value, id, name };
+    page.selectSingleFile(fakeNewFolder.value);
+    closeInput();
     await readAgain();
+    hideRenameInput();
+    if (page.getDataSource().folderId !== folderId) return;
     await nextTick();
     const folder = page.getDataSource().fileList.find((file) => file.id === id);
     if (folder?.fileItemId === undefined) return;

@@ -61,6 +61,18 @@ test("'select all' and 'delete' right after it take the whole folder, also what 
   await expect.poll(() => asked.find(([method]) => /delete/i.test(method))?.[1]).toHaveLength(500);
 });
 
+test("after 'delete' the keyboard goes on where the files were", async () => {
+  const { press, page, button } = await openFilesOnView(storedRows(6));
+  for (const key of ["ArrowDown", "ArrowDown", "ArrowDown"]) press(key);
+  press("ArrowDown", { shiftKey: true });
+  press("Delete");
+  await expect.poll(() => button("删除")).toBeDefined();
+  button("删除")?.click();
+  await expect.poll(() => page.getDataSource().fileList).toHaveLength(4);
+  press("ArrowDown");
+  expect(page.getSelectedFileList().map(({ fileItemId }) => fileItemId)).toEqual([4]);
+});
+
 test("who goes on to another folder takes neither 'select all' nor the waiting 'delete' along", async () => {
   let finish = (): void => {};
   const readAll = () => new Promise<void>((resolve) => (finish = resolve));

@@ -32,6 +32,21 @@ export function useSelectionKeys({ page, selection, list, readAll, isTop, back, 
   const findCursor = (): number =>
     selection.cursor.value === undefined ? -1 : rows().findIndex(({ fileItemId }) => fileItemId === selection.cursor.value);
 
+  /** Where the keyboard stood when its file went: it goes on with what has come there. */
+  let gap: number | undefined;
+  watch(
+    rows,
+    (files, before) => {
+      const at = before.findIndex(({ fileItemId }) => fileItemId === selection.cursor.value);
+      if (at < 0) return;
+      const left = new Set(files.map(({ fileItemId }) => fileItemId));
+      if (!left.has(selection.cursor.value)) gap = before.slice(0, at).filter(({ fileItemId }) => left.has(fileItemId)).length;
+    },
+    { flush: "sync" },
+  );
+  watch(selection.cursor, (cursor) => cursor !== undefined && (gap = undefined));
+  watch(() => page.getDataSource().folderId, () => (gap = undefined)); // prettier-ignore
+
   function select(file: UIFileItem, { shift, asGrid }: { readonly shift: boolean; readonly asGrid: boolean }): void {
     if (shift) page.toggleSelect(file, { shift, isGrid: asGrid });
     else page.selectSingleFile(file);
@@ -42,7 +57,8 @@ export function useSelectionKeys({ page, selection, list, readAll, isTop, back, 
   function move(direction: Direction, shift = false): void {
     const files = rows();
     const at = findCursor();
-    const index = stepFrom(at, direction, files.length, list()?.getSrcollAreaData().columns ?? 1);
+    const step = stepFrom(at, direction, files.length, list()?.getSrcollAreaData().columns ?? 1);
+    const index = at < 0 && gap !== undefined ? Math.min(gap, files.length - 1) : step;
     const file = index === undefined ? undefined : files[index];
     if (index === undefined || !file) return;
     select(file, { shift, asGrid: isGrid() });

@@ -3,6 +3,7 @@ import type { SpaceItem } from "@/common/contract/spaceItem";
 import type { PageStore } from "@/common/store/PageStore";
 import { SpaceType } from "@/common/wire/spaces";
 import type { IconName } from "@/renderer/components/icons";
+import { translateSpaceName } from "@/renderer/utils/templateFilters";
 
 /** Ids of entries that are no spaces. */
 export const navItemId = { recent: "recent" } as const;
@@ -15,7 +16,8 @@ export function useNavItems(store: PageStore, translate: (text: string) => strin
     const items: NavItem[] = [{ id: navItemId.recent, elementId: "recentSpace", name: translate("最近浏览"), icon: "recent" }];
     const personal = findPersonalSpace(store.state.folder.spaceList);
     if (personal) {
-      items.push({ id: personal.id, elementId: "personalSpace", name: personal.name || translate("我的文件"), icon: "personal" });
+      const name = translateSpaceName(personal.name || "我的文件", translate);
+      items.push({ id: personal.id, elementId: "personalSpace", name, icon: "personal" });
     }
     const teamShare = store.getters.folder_teamShareSpace;
     if (teamShare.id && store.state.account.corpItem.corpInfo?.is_personal_corp) {
