@@ -15,7 +15,7 @@ export const icons = {
   list: "M7.5 5h9M7.5 10h9M7.5 15h9M3.5 5h.1M3.5 10h.1M3.5 15h.1",
   grid: "M3.5 3.5h5v5h-5zM11.5 3.5h5v5h-5zM3.5 11.5h5v5h-5zM11.5 11.5h5v5h-5z",
   add: "M10 4v12M4 10h12",
-  more: "M5 10h.1M10 10h.1M15 10h.1",
+  more: "M4.8 9.8h.4v.4h-.4zM9.8 9.8h.4v.4h-.4zM14.8 9.8h.4v.4h-.4z",
   department: "M8 3.5h4v3.5H8zM3.5 13h4v3.5h-4zM12.5 13h4v3.5h-4zM10 7v3M5.5 13v-3h9v3",
   minimize: "M5 10h10",
   maximize: "M5.5 5.5h9v9h-9z",

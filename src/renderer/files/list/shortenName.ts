@@ -21,16 +21,18 @@ export function shortenName(name: string, isSearch = false): string {
   return `${takeWidth(signs, head).join("")}...${end}`;
 }
 
-const lineWidth = 13;
+const lineWidth = 12.5;
+const capital = /\p{Lu}/u;
 
-/** Whether a tile's two lines hold the text only when words are broken. */
-export function hasToBreakWords(text: string): boolean {
+/** Whether a tile's lines, two or for the longer names of a search three, hold the text only when words are broken. */
+export function hasToBreakWords(text: string, isSearch = false): boolean {
   let [lines, used] = [1, 0];
   for (const word of text.match(/[\u2e80-\uffef]|[^\u2e80-\uffef\s-]+-?\s*|[\s-]+/gu) ?? []) {
-    const width = signsOf(word.trimEnd()).reduce((sum, sign) => sum + widthOf(sign), 0);
-    if (used + width > lineWidth) [lines, used] = [lines + 1, 0];
+    const signs = signsOf(word.trimEnd());
+    let width = signs.reduce((sum, sign) => sum + widthOf(sign) + (capital.test(sign) ? 0.25 : 0), 0);
+    if (used > 0 && used + width > lineWidth) [lines, used] = [lines + 1, 0];
+    for (; width > lineWidth; width -= lineWidth) lines++;
     used += width + word.length - word.trimEnd().length;
-    if (lines > 2 || width > lineWidth) return true;
   }
-  return false;
+  return lines > (isSearch ? 3 : 2);
 }

@@ -67,7 +67,8 @@ export function useSelection(list: () => readonly UIFileItem[], readAll: () => P
     await reading;
   }
 
-  const resetSelectdFileList = (): void => select([]);
+  /** The keyboard stays where it is. */
+  const resetSelectdFileList = (): void => change([]);
 
   // What is gone leaves the selection; all else stays chosen.
   watch(list, (rows) => {
