@@ -119,7 +119,7 @@ export function useFolderView(host: FolderViewHost): FolderView {
     }
     const { again, next, all } = wishes;
     wishes = {};
-    if (all) await readFromTop(0);
+    if (all && (again || hasMore.value || loading.value)) await readFromTop(0);
     else if (again) await readFromTop(countNeeded() + (next ? step : 0));
     else if (next && !(await readOn(step))) await readFromTop(countNeeded() + step);
   });
@@ -150,6 +150,7 @@ export function useFolderView(host: FolderViewHost): FolderView {
     const known = new Set(items.map(({ fileItemId }) => fileItemId));
     show([...items, ...host.getSelectedFileList().filter(({ fileItemId }) => !known.has(fileItemId))]);
     shownOrder = host.order();
+    hasMore.value = true;
   }
 
   /** False when what follows no longer fits the last row: the stored folder is another one by now. */
