@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { request } from "node:https";
+import { Agent, request } from "node:https";
 import { connect, type Socket } from "node:net";
 import { createInterface } from "node:readline";
 import { parse, stringify } from "lossless-json";
@@ -84,6 +84,9 @@ export const formOf = (fields: object): string =>
 
 export type DriveReply = { readonly text: string; readonly status: number; readonly ret: number | undefined };
 
+/** Idle connections are given up long before the server does. */
+const agent = new Agent({ keepAlive: true, timeout: 2_000 });
+
 /** Posts forms to the drive server and keeps its cookies. */
 export class DriveClient {
   cookies: Record<string, string> = {};
@@ -126,7 +129,7 @@ export class DriveClient {
           port: this.server.nimbra_admin_port,
           path: `/cgi-bin/${name}?r=1`,
           method: "POST",
-          agent: false,
+          agent,
           ca,
           headers: { "content-type": contentType, cookie },
         },

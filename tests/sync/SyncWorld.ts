@@ -18,6 +18,7 @@ import {
 import { basename, dirname, join, relative } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { startStandins, type Standins } from "../../standins";
+import { SpaceType } from "@/common/wire/spaces";
 import type { Seat } from "../../standins/seats";
 import { Contents, digestOf } from "./Contents";
 import { Died, MemberProcess } from "./memberProcess";
@@ -64,6 +65,7 @@ export class SyncWorld {
     const own = await Promise.all(clients.map(async ({ seat }) => (await seat.control.halyx()).vid));
     const members = await standins.control.members();
     const colleague = members.find(({ vid }) => !own.includes(vid))!.vid;
+    dropSampleSpaces(standins);
     return new SyncWorld(folder, standins, [...clients], colleague, entry);
   }
 
@@ -94,9 +96,8 @@ export class SyncWorld {
     // On a busy machine something may still be on its way though all seems quiet.
     for (let tries = 0; tries < mostLooks; tries++) {
       const tree = await this.settle();
-      faults = tree ? this.check(tree) : ["restless: it never settles"];
-      if (faults.length === 0) faults = await this.checkRest(tree!);
-      if (faults.length === 0) break;
+      faults = tree ? this.check(tree) : ["restless: one more round always changes something"];
+      if (tree && faults.length === 0) return this.spaceCount % 8 === 0 ? this.checkRestart(tree) : []; // a start takes its time
       await delay(1000);
     }
     return faults;
@@ -268,20 +269,18 @@ export class SyncWorld {
 
   // The end
 
-  /** Undefined when it does not come to rest. */
+  /** Completes when one more round has changed nothing: no file, and not a byte sent. Undefined when it never does. */
   private async settle(rounds = mostRounds): Promise<Tree | undefined> {
     let last = "";
     for (let round = 0; round < rounds; round++) {
       await Promise.all(
         this.clients.map(async (client) => {
           await this.start(client);
-          await this.orDead(client.process.ask("hear", this.spaceId));
-          await this.orDead(client.process.ask("compareAll")); // on a busy machine notices take their time
-          await this.orDead(client.process.ask("settle"));
+          await this.orDead(client.process.ask("rest", this.spaceId));
         }),
       );
       const tree = await this.readServed();
-      const now = JSON.stringify([[...tree], this.clients.map((client) => this.describe(client))]);
+      const now = await this.describe(tree);
       if (now === last) return tree;
       last = now;
     }
@@ -312,30 +311,29 @@ export class SyncWorld {
     return [...faults, ...this.contents.check([...served.values()].filter(Boolean), isSomewhere)];
   }
 
-  /** One more round, and one more start, change nothing. */
-  private async checkRest(served: Tree): Promise<string[]> {
-    const before = JSON.stringify([[...served], this.clients.map((client) => this.describe(client))]);
-    const { length } = await this.control.requests({ peer: "storage" });
-    if (this.spaceCount % 4 === 0) for (const client of this.clients) await this.quit(client); // a start takes its time
-    await this.settle();
-    const after = JSON.stringify([[...(await this.readServed())], this.clients.map((client) => this.describe(client))]);
-    const transfers = (await this.control.requests({ peer: "storage" })).length - length;
-    return [
-      ...(after === before ? [] : [`restless: one more round changes\n${before}\nto\n${after}`]),
-      ...(transfers === 0 ? [] : [`restless: one more round makes ${transfers} requests for bytes`]),
-    ];
+  private async checkRestart(served: Tree): Promise<string[]> {
+    const before = await this.describe(served);
+    for (const client of this.clients) await this.quit(client);
+    const tree = await this.settle();
+    const after = tree && (await this.describe(tree));
+    return after === before ? [] : [`restless: a start changes\n${before}\nto\n${after}`];
   }
 
   private topOf({ profile }: Client): string {
     return join(profile, "drive", "Acme", this.spaceName);
   }
 
-  private describe(client: Client): readonly string[] {
-    const top = this.topOf(client);
-    return filesBelow(top).map((path) => {
-      const { ino, size, mtimeMs } = statSync(path);
-      return `${relative(top, path)} ${ino} ${size} ${mtimeMs}`;
+  /** Tells whether anybody has done anything meanwhile. */
+  private async describe(served: Tree): Promise<string> {
+    const transfers = await this.control.requests({ peer: "storage" });
+    const copies = this.clients.map((client) => {
+      const top = this.topOf(client);
+      return filesBelow(top).map((path) => {
+        const { ino, size, mtimeMs } = statSync(path);
+        return `${relative(top, path)} ${ino} ${size} ${mtimeMs}`;
+      });
     });
+    return JSON.stringify([transfers.length, [...served], copies]);
   }
 
   private async listServed(): Promise<ReadonlyMap<string, { readonly id: string; readonly isFolder: boolean }>> {
@@ -369,6 +367,12 @@ export class SyncWorld {
     }
     return ["server:", ...lines].join("\n");
   }
+}
+
+/** Every comparison looks into all spaces. */
+function dropSampleSpaces({ company }: Standins): void {
+  for (const member of company.members)
+    for (const space of company.spacesOf(member)) if (space.type === SpaceType.spaceNormal) company.removeSpace(space);
 }
 
 const markers = new Set([".Nimbra", ".lock", "served", "date"]);

@@ -6,7 +6,7 @@ import { syncBuiltinESMExports } from "node:module";
 import { setTimeout as delay } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
 import { setLogSink } from "@/common/logsink";
-import { settle, shortTimes } from "@/node/service/drive/drive.fixture";
+import { shortTimes, waitUntilQuiet } from "@/node/service/drive/drive.fixture";
 import { openMemberAt, type TestMember } from "@/node/service/room/member.fixture";
 import { openControl } from "../../standins/control";
 import type { StandinsFile } from "../../standins/profile";
@@ -15,6 +15,7 @@ let member: TestMember | undefined;
 let callsLeft = Infinity;
 const lines: string[] = [];
 const longestWorkMs = 30_000;
+const quietMs = 100;
 const mostLines = 5000;
 
 const opened = (): TestMember => {
@@ -48,10 +49,11 @@ const commands = {
     if (!row) throw new Error("the folder is not listed");
     await missions.downloadDir(row.local_id!);
   },
-  /** Whoever asks finds out whether there was an end to it. */
-  settle: (): Promise<void> => Promise.race([settle(opened(), 250), delay(longestWorkMs)]),
-  async compareAll(): Promise<void> {
-    opened().drive.compareAll();
+  /** Does whatever is left to do. Whoever asks finds out whether there was an end to it. */
+  async rest(spaceId: string): Promise<void> {
+    await commands.hear(spaceId);
+    opened().drive.compareAll(); // on a busy machine notices take their time
+    await Promise.race([waitUntilQuiet(opened(), quietMs), delay(longestWorkMs)]);
   },
   async dieAfter(calls: number): Promise<void> {
     callsLeft = calls;
@@ -122,7 +124,7 @@ export class MemberProcess {
 
   constructor(entry: string) {
     const stdio = ["ignore", "ignore", "ignore", "ipc"] as const;
-    this.child = fork(entry, ["member"], { execArgv: ["--enable-source-maps"], stdio: [...stdio] });
+    this.child = fork(entry, ["member"], { execArgv: [], stdio: [...stdio] });
     this.child.on("message", (answer: Answer) => this.waiting.get(answer.id)?.(answer));
     this.child.once("exit", () => {
       this.hasDied = true;

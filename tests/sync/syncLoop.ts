@@ -16,7 +16,7 @@ import { SyncWorld } from "./SyncWorld";
 
 /** Timing differs from run to run. */
 const triesEach = 5;
-const worldsAtOnce = 4;
+const worldsAtOnce = 2;
 
 async function withWorld<Result>(use: (world: SyncWorld) => Promise<Result>): Promise<Result> {
   const world = await SyncWorld.open(mkdtempSync(join(tmpdir(), "sync-")), fileURLToPath(import.meta.url));
@@ -56,9 +56,10 @@ async function runMany(seconds: number, seed: string): Promise<void> {
   const work = async (world: SyncWorld): Promise<void> => {
     while (Date.now() < endsAt) {
       const own = `${seed}-${++count}`;
-      const faults = await world.run(chooseSteps(new Random(own)));
+      const steps = chooseSteps(new Random(own));
+      const faults = await world.run(steps);
       if (faults.length === 0) continue;
-      console.log(`seed ${own} fails`);
+      console.log(`seed ${own} fails\nsteps '${JSON.stringify(steps)}'`);
       await tell(world, faults);
     }
   };

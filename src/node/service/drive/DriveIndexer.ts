@@ -64,7 +64,8 @@ export class DriveIndexer {
   private readonly files: SignIn["tables"]["files"];
   /** New entries in places that take none, as they were then. They are not asked for again before they change. */
   private readonly refused = new Map<string, string>();
-  private readonly tries = new Map<string, number>();
+  /** How often entries, as they are, have gone to the server. */
+  private readonly sent = new Map<string, number>();
   /** What a start finds shows no message. */
   isSilent = false;
 
@@ -125,11 +126,14 @@ export class DriveIndexer {
   private async mayTry(path: string): Promise<boolean> {
     const state = await describe(path);
     if (this.refused.get(path) === state) return false;
-    const key = path + state;
-    const count = (this.tries.get(key) ?? 0) + 1;
-    this.tries.set(key, count);
-    if (count > mostTries) this.log.error("it is sent up again and again, and so left:", path);
-    return count <= mostTries;
+    const isEndless = (this.sent.get(path + state) ?? 0) >= mostTries;
+    if (isEndless) this.log.error("it is sent up again and again, and so left:", path);
+    return !isEndless;
+  }
+
+  private async noteSent(path: string): Promise<void> {
+    const key = path + (await describe(path));
+    this.sent.set(key, (this.sent.get(key) ?? 0) + 1);
   }
 
   /** The entry that belongs there and has no copy on this machine. */
@@ -143,8 +147,12 @@ export class DriveIndexer {
     const { local, operator, signIn } = this.parts;
     if (await this.findCopy(path)) return; // a listing has found out meanwhile which one it is
     const known = await this.findVacant(path);
-    if (known?.isDirectory()) await local.paths.mkdirForFileItem(known);
-    else await operator.takeDirectory(path, signIn.corpId, spaceId, id);
+    if (known?.isDirectory()) {
+      await local.paths.mkdirForFileItem(known);
+      return;
+    }
+    await operator.takeDirectory(path, signIn.corpId, spaceId, id);
+    await this.noteSent(path);
   }
 
   private async takesUploads({ room, folder, id }: Pick<Folder, "room" | "folder" | "id">): Promise<boolean> {
@@ -180,6 +188,7 @@ export class DriveIndexer {
     if (added.length === 0) return;
     this.report("file_operate_upload/drive");
     await this.parts.initiator.uploadFilePaths(added, spaceId, folderId, null, label);
+    for (const path of added) await this.noteSent(path);
   }
 
   /** Of a file that another program keeps to itself the turn comes when that is done. One that is only read goes up all the same. */

@@ -96,9 +96,11 @@ export class DriveManager {
     this.watcher.compareAll();
   }
 
-  /** Whether everything that is known of has been dealt with, but for transfers. */
+  /** Whether everything that is known of has been dealt with, but for transfers under way. */
   get isIdle(): boolean {
-    return this.turns === 0 && this.watcher.isIdle && this.parts.downStream.isIdle && this.postponed.size === 0;
+    return (
+      this.turns === 0 && this.watcher.isIdle && this.parts.downStream.isIdle && this.postponed.size === 0 && this.retries.isIdle
+    );
   }
 
   private inTurn(task: () => Promise<void>): Promise<void> {
@@ -279,6 +281,7 @@ export class DriveManager {
   }
 
   private postpone(events: readonly FsEvent[]): void {
+    this.parts.lists.forget(); // the server may have done what it has not answered
     for (const path of events.flatMap(pathsOf)) this.postponed.add(path);
     clearTimeout(this.retryTimer);
     const pause = Math.min(2 ** this.pauses++, longestPause) * this.parts.times.retryMs;

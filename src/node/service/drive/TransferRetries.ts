@@ -54,6 +54,11 @@ export class TransferRetries {
     };
   }
 
+  /** Whether no transfer waits for its next try. */
+  get isIdle(): boolean {
+    return this.failures.size === 0;
+  }
+
   /** The server can be reached again. */
   retryNow(): void {
     for (const [id, failure] of this.failures) {

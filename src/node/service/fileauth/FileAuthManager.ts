@@ -3,10 +3,12 @@ import type { FileAuth, FileAuthSetting, FileOrDocument, FileRole, SavedFileAuth
 import type { ShareAuth } from "@/common/contract/rights";
 import { Logger } from "@/common/logsink";
 import { Vorlix_FileAuthFunc as Func } from "@/common/wire/fileServices";
+import { DriveResult } from "@/common/wire/results";
 import { OperationCodes } from "@/common/wire/spaces";
 import { disk, Vorlix_FileAuthReq, type Vorlix_FileAuthRsp } from "@/node/model/logic_model/disk";
 import { Vldiskfilecomm_ShareAuthInfo, Vldiskfilecomm_UserRoleInfo } from "@/node/model/logic_model/diskcomm";
 import type { SignIn } from "@/node/service/login/SignIn";
+import { HttpError } from "@/node/service/rest/HttpError";
 
 const idOf = ({ id, isNormalFile }: FileOrDocument) => (isNormalFile ? { file_id: id } : { doc_id: id });
 
@@ -67,7 +69,10 @@ export class FileAuthManager implements ServiceOf<"FileAuthManager"> {
     await this.ask(Func.kApproveFileAuth, { task_id: taskid, auth });
   }
 
-  /** Whether the member may put files into the folder. While the server can't be reached, its last word counts; without one it fails. */
+  /**
+   * Whether the member may put files into the folder. While the server can't be reached, its last word counts; without one it fails, as
+   * it does for a folder that is gone: what is to go there may soon have another one.
+   */
   async isUploadableFolder(fileId: string): Promise<boolean> {
     const roles = await this.getFileRoleInfo([fileId]).catch(async (error: unknown) => {
       const stored = await this.getFileRoleInfo([fileId], { isLocal: true });
@@ -75,9 +80,9 @@ export class FileAuthManager implements ServiceOf<"FileAuthManager"> {
       this.log.warn("isUploadableFolder, the stored rights count:", fileId, error);
       return stored;
     });
-    return roles.some(({ role_info_simple_json: role }) =>
-      role.allow_operations.includes(OperationCodes.kOperation_SpaceUploadObj),
-    );
+    const [answer] = roles;
+    if (!answer) throw new HttpError("the folder is gone", { ret: DriveResult.noSuchFile, url: "disk/fileauth" });
+    return answer.role_info_simple_json.allow_operations.includes(OperationCodes.kOperation_SpaceUploadObj);
   }
 
   private ask(func: number, fields: Partial<Vorlix_FileAuthReq>): Promise<Vorlix_FileAuthRsp> {

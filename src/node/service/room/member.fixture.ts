@@ -114,7 +114,9 @@ export async function openMemberAt(
   ];
   const rest = {
     async post(url: string, body: Readonly<Record<string, unknown>>, transform: (text: string) => unknown = parseWithTextIds) {
-      const { text, ret } = await drive.post(toServedPath(url), encodeForm(body));
+      const { text, ret } = await drive.post(toServedPath(url), encodeForm(body)).catch((error: NodeJS.ErrnoException) => {
+        throw new HttpError(error.message, { code: error.code, url });
+      });
       await member.beforeAnswer(body);
       if (ret !== 0) throw new HttpError("refused", { ret, url });
       return transform(text) as { body: unknown };
@@ -142,7 +144,7 @@ export async function openMemberAt(
   const events = createEventCenter();
   const spaces = createSpaceServices(signIn, disk, events);
   const heard: WindowMessage[] = [];
-  const hashWorkers = new WorkerQueue(2);
+  const hashWorkers = new WorkerQueue();
   const transfers = createTransferServices(signIn, {
     local,
     hashWorkers,
