@@ -28,17 +28,24 @@ export class CompanyFolder {
       throw error;
     });
     if (!corp || corp.encodedCorpName === "") return undefined;
-    if (corp.driveMark !== driveMark) {
-      // The mark may have been deleted. The company's folder tells, too.
-      const isOther = corp.driveMark !== "" && !(await this.findOwn(corp));
-      if (isOther) this.log.warn("the drive folder is another one");
-      if (isOther) await this.tables.files.exchangeCopies(this.corpId, corp.driveMark, driveMark);
-    }
-    await corps.updateColumnsByCorpId(this.corpId, { driveMark, driveVolume: await findVolume(root) });
+    const driveVolume = await findVolume(root);
+    if (corp.driveMark !== driveMark || corp.driveVolume !== driveVolume) await this.noteDrive(corp, driveMark, driveVolume);
     await this.disk.root.hold();
     const path = await this.disk.inTurn(() => this.followName(corp));
     if (!(await look(path))) await this.disk.mkdir(path);
     return path;
+  }
+
+  private async noteDrive(corp: CorpItem, driveMark: string, driveVolume: string): Promise<void> {
+    const { corps, files } = this.tables;
+    // The mark alone may have been deleted. The company's folder tells, too.
+    const isOther = ![driveMark, ""].includes(corp.driveMark) && !(await this.findOwn(corp));
+    if (isOther) this.log.warn("the drive folder is another one");
+    const store = await corps.getSqliteHelper();
+    await store.runTogether(async () => {
+      if (isOther) await files.exchangeCopies(this.corpId, corp.driveMark, driveMark);
+      await corps.updateColumnsByCorpId(this.corpId, { driveMark, driveVolume });
+    });
   }
 
   /** The name of the company's folder, whatever the member has called it meanwhile. */

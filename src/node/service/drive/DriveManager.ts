@@ -19,7 +19,7 @@ import { TransferRetries } from "@/node/service/drive/TransferRetries";
 import type { UploadRestarter } from "@/node/service/drive/UploadRestarter";
 import { PermissionError } from "@/node/service/file/PermissionError";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
-import { look, stateOf } from "@/node/service/fs/Stats";
+import { identityOf, look } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { HttpError } from "@/node/service/rest/HttpError";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
@@ -63,7 +63,8 @@ export class DriveManager {
   private turns = 0;
   private lock?: FileLock;
   private isWanted = false;
-  private watched = "";
+  /** The company's folder. */
+  private watched = { path: "", statIno: "" };
 
   constructor(private readonly parts: DriveParts) {
     const { signIn, local, missions, restarter, whiteList, times } = parts;
@@ -140,21 +141,20 @@ export class DriveManager {
     this.lock = lock;
     this.parts.refreshFinderSync();
     this.parts.downStream.open();
+    this.parts.indexer.isSilent = true;
     // First the watches, then the lists, then the comparison: nothing falls in between.
     await this.watch(path);
     this.listen();
     await this.listKept();
     await copies.finishTaken();
     await this.followServer();
-    this.parts.indexer.isSilent = true;
     this.watcher.compareAll();
     return 0;
   }
 
   private async watch(path: string): Promise<void> {
     await this.watcher.watch(path);
-    const found = await look(path);
-    this.watched = found ? stateOf(found).statIno : "";
+    this.watched = { path, statIno: await identify(path) };
   }
 
   private listen(): void {
@@ -338,15 +338,22 @@ export class DriveManager {
     try {
       this.watcher.compareUnwatched();
       if (!(await this.parts.local.disk.root.isThere())) return await this.reopen();
+      // Where the member has moved or deleted the company's folder, the comparison sees to it.
+      if ((await identify(this.watched.path)) === "") return this.watcher.compareAll();
       const path = await this.folder.open();
-      const found = path === undefined ? undefined : await look(path);
-      if (path === undefined || !found || stateOf(found).statIno === this.watched) return;
+      if (path === undefined || (path === this.watched.path && (await identify(path)) === this.watched.statIno)) return;
       await this.watch(path);
       this.watcher.compareAll();
     } catch (error) {
       this.log.warn("the drive folder can't be looked after", error);
     }
   }
+}
+
+/** Empty when there is nothing. */
+async function identify(path: string): Promise<string> {
+  const found = await look(path);
+  return found ? identityOf(found) : "";
 }
 
 const pathsOf = ({ path, oldPath }: FsEvent): readonly string[] => (oldPath === "" ? [path] : [path, oldPath]);

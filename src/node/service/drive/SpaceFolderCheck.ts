@@ -1,10 +1,9 @@
-import { readdir } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { dirname } from "node:path";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
-import { identityOf, look } from "@/node/service/fs/Stats";
+import { OwnFolders } from "@/node/service/fs/OwnFolders";
 
 export type SpaceFolderNews = {
   /** Spaces whose folders are in their places. */
@@ -15,17 +14,21 @@ export type SpaceFolderNews = {
 
 /** Looks after the folders of company and spaces, which the program owns, and notes which they are. */
 export class SpaceFolderCheck {
+  private readonly folders: OwnFolders;
+
   constructor(
     private readonly tables: UserTables,
     private readonly disk: FileUtils,
-  ) {}
+  ) {
+    this.folders = new OwnFolders(tables, disk);
+  }
 
   async run(corpId: string): Promise<SpaceFolderNews> {
     const { corps, rooms: table } = this.tables;
     const corp = await corps.getCorpByCorpId(corpId);
     const corpPath = corp ? this.disk.localPath(corp) : "";
     if (!corp || corpPath === "") return { rooms: [], events: [] };
-    const corpFolder = await this.find(corpPath, corp.statIno);
+    const corpFolder = await this.folders.find(corpPath, corp.statIno);
     if (corpFolder.path !== corpPath)
       return { rooms: [], events: [describe(corpFolder.path, corpPath, FsWatchEventLevel.Corp, 0)] };
     if (corpFolder.statIno !== corp.statIno) await corps.updateColumnsByCorpId(corpId, { statIno: corpFolder.statIno });
@@ -35,7 +38,7 @@ export class SpaceFolderCheck {
     for (const room of await table.getRoomsByCorpIdExceptTrashRoom(corpId)) {
       const path = this.disk.localPath(room);
       if (path === "") continue;
-      const folder = await this.find(path, room.statIno);
+      const folder = await this.folders.find(path, room.statIno);
       if (folder.path !== path) {
         // One that was never there is made with the first thing in it.
         if (room.statIno !== "") events.push(describe(folder.path, path, FsWatchEventLevel.Room, room.type));
@@ -45,20 +48,6 @@ export class SpaceFolderCheck {
       rooms.push(room);
     }
     return { rooms, events };
-  }
-
-  /** Where the folder is now, if it is near its place; an empty path when it is gone. */
-  private async find(path: string, statIno: string): Promise<{ readonly path: string; readonly statIno: string }> {
-    const there = await look(path);
-    if (there?.isDirectory()) return { path, statIno: identityOf(there) };
-    if (statIno === "") return { path: "", statIno };
-    for (const folder of [dirname(path), dirname(dirname(path))]) {
-      for (const name of await readdir(folder).catch((): string[] => [])) {
-        const found = await look(join(folder, name));
-        if (found?.isDirectory() && identityOf(found) === statIno) return { path: join(folder, name), statIno };
-      }
-    }
-    return { path: "", statIno };
   }
 }
 

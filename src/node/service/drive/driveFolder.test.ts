@@ -1,13 +1,14 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { setTimeout as delay } from "node:timers/promises";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { unpackCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
 import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
-import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import { openMemberAt, openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
 const patience = { timeout: 20_000 };
 
-let member: TestMember;
+let member: Awaited<ReturnType<typeof openTestMember>>;
 let spaceId: string;
 let folder: string;
 
@@ -37,6 +38,8 @@ test("a folder that the member has made where the server has one of that name is
 
 const read = (path: string): string => readFileSync(join(folder, path), "utf8");
 const copies = async (): Promise<number> => unpackCopies(await member.tables.files.packCopies(spaceId)).length;
+/** But for what the program keeps for itself. */
+const namesIn = (path: string): readonly string[] => readdirSync(path).filter((name) => ![".Nimbra", ".Temp"].includes(name));
 const idOf = async (name: string): Promise<string> =>
   (await member.control.filesOf(member.vid, spaceId)).find((entry) => entry.name === name)!.id;
 
@@ -65,4 +68,96 @@ test("a drive folder that is away and comes back has lost nothing, here or on th
   expect(await servedIn(member, spaceId)).toEqual(names);
   expect(readdirSync(folder, { recursive: true }).filter((name) => !String(name).endsWith(".Nimbra"))).toHaveLength(5);
   expect([read("stale.txt"), read("edited.txt"), read("renamed/inner.txt")]).toEqual(["theirs", "mine!", "folder/inner"]);
+});
+
+test("a drive folder whose disk is away is not made anew, and what changed on it meanwhile is taken up when it is back", async () => {
+  const { drive, tables, corpId } = member;
+  const root = dirname(member.folder);
+  write("kept.txt", "kept");
+  await drive.start();
+  await settle(member);
+  const before = await copies();
+  renameSync(root, `${root}-away`);
+  await tables.corps.updateColumnsByCorpId(corpId, { driveVolume: dirname(root) }); // which is no mount point now
+  await delay(3 * shortTimes.watchCheckMs);
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  const kept = (await tables.files.getFileItemByRemoteFileId(await idOf("kept.txt")))!;
+  await member.FileOperator.delete([kept.local_id!], corpId);
+  await delay(shortTimes.claimRetryMs);
+  expect(existsSync(root)).toBe(false);
+  expect(await copies()).toBe(before);
+
+  writeFileSync(join(`${root}-away`, "Acme", "资料", "new.txt"), "new");
+  renameSync(`${root}-away`, root);
+  await expect.poll(() => servedIn(member, spaceId), patience).toEqual({ "new.txt": 3 });
+  await settle(member);
+  expect(namesIn(folder)).toEqual(["new.txt"]);
+  expect(await servedIn(member, spaceId)).toEqual({ "new.txt": 3 });
+});
+
+test("a drive folder that the member deletes is made anew, and nothing is deleted on the server", async () => {
+  const { drive } = member;
+  write("a/b.txt", "b");
+  await drive.start();
+  await settle(member);
+  const before = await servedIn(member, spaceId);
+  await drive.stop();
+  rmSync(dirname(member.folder), { recursive: true });
+  await drive.start();
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual(before);
+  write("a/c.txt", "c");
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ ...before, "a/c.txt": 1 });
+
+  rmSync(dirname(member.folder), { recursive: true }); // while it runs
+  await expect.poll(() => existsSync(folder), patience).toBe(true);
+  await settle(member);
+  write("d.txt", "d");
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ ...before, "a/c.txt": 1, "d.txt": 1 });
+});
+
+test("folders of company and space that the member renames get their names back, with all that is in them", async () => {
+  const { drive, boxes } = member;
+  write("a.txt", "a");
+  await drive.start();
+  await settle(member);
+  const company = member.folder;
+  renameSync(company, `${company}2`);
+  await expect.poll(() => existsSync(folder), patience).toBe(true);
+  await settle(member);
+  expect(boxes).toMatchObject([{ detail: "不允许修改企业根文件夹的名称" }]);
+  await drive.stop();
+  renameSync(folder, `${folder}2`);
+  renameSync(company, `${company}2`);
+  writeFileSync(join(`${company}2`, "资料2", "b.txt"), "b");
+  await drive.start();
+  await settle(member);
+  expect(namesIn(dirname(company))).toEqual(["Acme"]);
+  expect(namesIn(folder)).toEqual(["a.txt", "b.txt"]);
+  expect(await copies()).toBe(2);
+  expect(await servedIn(member, spaceId)).toEqual({ "a.txt": 1, "b.txt": 1 });
+  expect(boxes).toHaveLength(1);
+});
+
+test("a second profile on the same folder syncs it only when the first one has ended", async () => {
+  const { drive, standins } = member;
+  await drive.start();
+  const profile = join(dirname(dirname(member.folder)), "second");
+  mkdirSync(profile);
+  const second = await openMemberAt(profile, standins, shortTimes, undefined, dirname(member.folder));
+  onTestFinished(() => second.close());
+  await second.RoomManager.getRoomListExceptTrashRoom({}, false);
+  await second.drive.start();
+  write("a.txt", "a");
+  await settle(member);
+  await delay(2 * shortTimes.claimRetryMs);
+  const copiesOf = async ({ tables }: TestMember) => unpackCopies(await tables.files.packCopies(spaceId)).length;
+  expect([await copiesOf(member), await copiesOf(second)]).toEqual([1, 0]);
+  await drive.stop();
+  await expect.poll(() => copiesOf(second), patience).toBe(1);
+  write("b.txt", "b");
+  await settle(second);
+  expect(await servedIn(member, spaceId)).toEqual({ "a.txt": 1, "b.txt": 1 });
 });

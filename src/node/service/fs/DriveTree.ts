@@ -31,6 +31,8 @@ export class DriveTree {
   constructor(
     private readonly disk: FileUtils,
     private readonly files: FileItemController,
+    /** Whether the member has just given the space's folder another place. */
+    private readonly isElsewhere: (spaceId: string) => Promise<boolean> = async () => false,
   ) {}
 
   /** The given rows, or all of a space that are elsewhere. Those without a copy here have nothing to follow. */
@@ -173,7 +175,7 @@ export class DriveTree {
   private async openParent(row: FileItem, journey: Journey): Promise<string | undefined> {
     if (row.isRootItem()) {
       const top = this.spaceFolder(row);
-      if (top === "") return undefined;
+      if (top === "" || (!(await look(top)) && (await this.isElsewhere(row.space_id)))) return undefined;
       await this.mkdir(top);
       return "";
     }

@@ -5,6 +5,7 @@ import { DriveTree } from "@/node/service/fs/DriveTree";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { LocalCopies } from "@/node/service/fs/LocalCopies";
 import { MoveCompat } from "@/node/service/fs/MoveCompat";
+import { OwnFolders } from "@/node/service/fs/OwnFolders";
 import { PathBuilder } from "@/node/service/fs/PathBuilder";
 
 export type LocalFiles = ReturnType<typeof createLocalFiles>;
@@ -17,7 +18,8 @@ export function createLocalFiles(
 ) {
   const { files } = signIn.tables;
   const watchEvents = new WatchEventStore();
-  const tree = new DriveTree(disk, files);
+  const folders = new OwnFolders(signIn.tables, disk);
+  const tree = new DriveTree(disk, files, (spaceId) => folders.isElsewhere(spaceId));
   const copies = new LocalCopies(disk, files, tree, signIn);
   return {
     disk,

@@ -5,16 +5,20 @@ import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { markerName, type FileUtils } from "@/node/service/fs/FileUtils";
 import { isFolder } from "@/node/service/fs/isFolder";
+import { OwnFolders } from "@/node/service/fs/OwnFolders";
 import { computeRoomNameWithIndex } from "@/node/service/room/computeRoomNameWithIndex";
 
 /** The folders of the spaces in the drive folder. Each changes as its space is when its turn comes, and where the drive lies then. */
 export class SpaceFolders {
   private readonly log = new Logger("node/service/SpaceFolders");
+  private readonly folders: OwnFolders;
 
   constructor(
     private readonly disk: FileUtils,
-    private readonly tables: Pick<UserTables, "rooms" | "files">,
-  ) {}
+    private readonly tables: Pick<UserTables, "corps" | "rooms" | "files">,
+  ) {
+    this.folders = new OwnFolders(tables, disk);
+  }
 
   /**
    * Creates missing folders and renames those whose space is called otherwise by now. A folder that can't be renamed stays
@@ -68,7 +72,7 @@ export class SpaceFolders {
       if (this.disk.localPath(room) === "") continue;
       try {
         const path = await this.follow(room, computeRoomNameWithIndex(room.roomName, room.roomId, rooms));
-        if (await this.disk.exists(path)) continue;
+        if ((await this.disk.exists(path)) || (await this.folders.isElsewhere(room.roomId))) continue;
         this.disk.whiteList.addFileToWhiteList(path);
         await this.disk.mkdir(path);
       } catch (error) {

@@ -82,11 +82,12 @@ export type TestMember = Services & {
 };
 
 /** The services of one member with stores and a drive folder of their own, and the drive server behind them. */
-export async function openTestMember({ times = waitingTimes } = {}): Promise<TestMember> {
+export async function openTestMember({ times = waitingTimes } = {}) {
   const profile = mkdtempSync(join(tmpdir(), "nb-member-"));
   const standins = await startStandins({ profile });
   const member = await openMemberAt(profile, standins, times);
   return Object.assign(member, {
+    standins,
     async close() {
       await member.end();
       await standins.close();
@@ -102,6 +103,7 @@ export async function openMemberAt(
   times = waitingTimes,
   /** For files from colleagues' machines. */
   network?: { readonly server: P2PServer; readonly times: PeerTimes },
+  driveRoot = join(profile, "drive"),
 ): Promise<TestMember> {
   const link = await LinkClient.open(file);
   const drive = await DriveClient.signIn(link);
@@ -122,7 +124,6 @@ export async function openMemberAt(
       return transform(text) as { body: unknown };
     },
   };
-  const driveRoot = join(profile, "drive");
   const signIn = openTestSignIn(join(profile, "member.sqlite"), { corpId, vid, rootDirectory: driveRoot }, rest as DriveRequests);
   const { tables } = signIn;
   await PathDamon.openDriveRoot(driveRoot);

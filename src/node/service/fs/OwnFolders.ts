@@ -1,0 +1,40 @@
+import { readdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
+import { identityOf, look } from "@/node/service/fs/Stats";
+
+/** Finds the folders of companies and spaces. They are the program's own, but members rename and move them all the same. */
+export class OwnFolders {
+  constructor(
+    private readonly tables: Pick<UserTables, "corps" | "rooms">,
+    private readonly disk: FileUtils,
+  ) {}
+
+  /** Where the folder is now, if it is near its place; an empty path when it is gone. */
+  async find(path: string, statIno: string): Promise<{ readonly path: string; readonly statIno: string }> {
+    const there = await look(path);
+    if (there?.isDirectory()) return { path, statIno: identityOf(there) };
+    if (statIno === "") return { path: "", statIno };
+    for (const folder of [dirname(path), dirname(dirname(path))]) {
+      for (const name of await readdir(folder).catch((): string[] => [])) {
+        const found = await look(join(folder, name));
+        if (found?.isDirectory() && identityOf(found) === statIno) return { path: join(folder, name), statIno };
+      }
+    }
+    return { path: "", statIno };
+  }
+
+  /** Whether the space's folder, or its company's, is somewhere else just now. It gets its place back: one made anew would be in its way. */
+  async isElsewhere(spaceId: string): Promise<boolean> {
+    const room = await this.tables.rooms.getRoomByRoomId(spaceId);
+    const corp = room && (await this.tables.corps.getCorpByCorpId(room.corpId));
+    for (const folder of [corp, room]) {
+      const path = folder ? this.disk.localPath(folder) : "";
+      if (!folder || path === "") continue;
+      const found = await this.find(path, folder.statIno);
+      if (found.path !== "" && found.path !== path) return true;
+    }
+    return false;
+  }
+}
