@@ -1,4 +1,4 @@
-/** `npm run bench [-- GROUP]` prints a line a figure: name, value, aim, and "ok" or "short". */
+/** `npm run bench [-- GROUP]` prints a line a figure: name, value, aim, and "ok" or "short". "transfer" takes in all of "transfer-…". */
 import { measureBrowser } from "./browser";
 import { measureClient } from "./client";
 import type { Figure } from "./figure";
@@ -7,7 +7,7 @@ import { measureRuntime } from "./runtime";
 import { measureShell } from "./shell";
 import { measureStart } from "./start";
 import { measureStores } from "./stores";
-import { measureTransfer } from "./transfer";
+import { measureLargeTransfers, measureSmallTransfers } from "./transfer";
 
 /** Each group starts and ends what it measures. */
 const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
@@ -18,11 +18,13 @@ const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
   browser: measureBrowser,
   stores: measureStores,
   client: measureClient,
-  transfer: measureTransfer,
+  "transfer-large": measureLargeTransfers,
+  "transfer-small": measureSmallTransfers,
 };
 
 const chosen = process.argv.slice(2);
-const unknown = chosen.filter((name) => !Object.hasOwn(groups, name));
+const belongsTo = (group: string, name: string): boolean => group === name || group.startsWith(`${name}-`);
+const unknown = chosen.filter((name) => !Object.keys(groups).some((group) => belongsTo(group, name)));
 if (unknown.length > 0) {
   console.error(`no group ${unknown.join(", ")}; there are: ${Object.keys(groups).join(", ")}`);
   process.exit(2);
@@ -35,6 +37,6 @@ const print = ({ name, value, unit, most = Infinity, least = -Infinity }: Figure
 };
 
 for (const [name, measure] of Object.entries(groups)) {
-  if (chosen.length > 0 && !chosen.includes(name)) continue;
+  if (chosen.length > 0 && !chosen.some((one) => belongsTo(name, one))) continue;
   for await (const figure of measure()) print(figure);
 }

@@ -26,8 +26,11 @@ const smallRounds = 5;
 type Place = { readonly spaceId: string; readonly vid: string };
 type Bench = Nimbra & Place & { readonly drive: DriveClient; readonly folder: string };
 
+export const measureLargeTransfers = (): AsyncGenerator<Figure> => measure(measureLarge);
+export const measureSmallTransfers = (): AsyncGenerator<Figure> => measure(measureSmall);
+
 /** Transfers of the whole program against the least that would bring the same bytes. Storage is a process of its own. */
-export async function* measureTransfer(): AsyncGenerator<Figure> {
+async function* measure(figuresOf: (bench: Bench) => AsyncGenerator<Figure>): AsyncGenerator<Figure> {
   const [profile, folder] = [await newProfile(), await newProfile()];
   const nimbra = await startNimbra({ profile });
   const seat = await joinStandins(join(folder, "colleague"), profile);
@@ -39,9 +42,7 @@ export async function* measureTransfer(): AsyncGenerator<Figure> {
     const spaceId = await nimbra.control.addSpace(vid, "bench");
     await invokeFrom(nimbra.mainWindow, "RoomManager.getRoomListExceptTrashRoom", {}, false);
     await listSpace(nimbra.mainWindow, spaceId); // as members do before they upload
-    const bench = { ...nimbra, drive, folder, vid, spaceId };
-    yield* measureLarge(bench);
-    yield* measureSmall(bench);
+    yield* figuresOf({ ...nimbra, drive, folder, vid, spaceId });
   } finally {
     await seat.close();
     await nimbra.quit();

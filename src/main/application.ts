@@ -1,6 +1,7 @@
 import { Logger } from "@/common/logsink";
 import { MemoryUsage } from "@/common/process/memoryUsage";
 import { readOwnUse } from "@/common/process/ownUse";
+import { signInCookies } from "@/common/wire/session";
 import { platformBranch } from "@/common/platformBranch";
 import { followLinks } from "@/main/base/schema/followLinks";
 import { listenToApp } from "@/main/appEvent";
@@ -101,10 +102,10 @@ function followMainWindow(shell: Shell, { shellStartTime: shellStart, onMainWind
   });
 }
 
-/** Pages load pictures from the drive server and send files there. Its certificate may come from the company's own authority. */
-async function trustCompanyServer({ desktop, invoke, halyx }: Shell): Promise<void> {
+/** Pages load pictures from the drive server, register files and send them there. Its certificate may come from the company's own authority. */
+async function trustCompanyServer({ desktop, invoke, halyx, account }: Shell): Promise<void> {
   const base = await invoke("RestManager.getAdminServerConfigBashUrl");
   const config = await halyx.halyx_getHalyxAdminServerConfig(true);
   desktop.sessions.trustCompany(base && config && config.cacert_path ? { base, caFile: config.cacert_path } : null);
-  desktop.sessions.forwardTo(base ? [new URL(base).host] : []);
+  desktop.sessions.forwardTo(base ? [new URL(base).host] : [], () => signInCookies(account));
 }

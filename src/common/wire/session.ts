@@ -55,3 +55,14 @@ export const sessionCookies = {
   vl_hxticket: "vlHxticket",
   nimbra_pwd: "vlUinPwd",
 } as const;
+
+type SignInFields = Readonly<Record<"vlSid" | "nimbraUin" | "vlSkey" | "vlHxticket" | "vlDataTicket", string>>;
+
+/** By name, the cookies that say who asks, and no more. */
+export const signInCookies = (session: SignInFields) => ({
+  nimbra_sid: session.vlSid,
+  nimbra_uin: session.nimbraUin,
+  nimbra_skey: session.vlSkey,
+  vl_hxticket: session.vlHxticket,
+  nimbra_ticket: session.vlDataTicket,
+});

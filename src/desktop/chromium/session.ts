@@ -73,8 +73,13 @@ export class ChromiumSession implements Session {
     await Promise.all([...this.targets].flatMap((target) => this.nameBrowser(target)));
   }
 
-  async request({ url, method = "GET", headers = {}, ...talk }: SessionRequest): Promise<SessionResponse> {
-    const [cookie, userAgent] = await Promise.all([this.cookies.headerFor(url), this.userAgent()]);
+  /** `ownCookies` come before those of the browser. */
+  async request(
+    { url, method = "GET", headers = {}, ...talk }: SessionRequest,
+    ownCookies: Readonly<Record<string, string>> = {},
+  ): Promise<SessionResponse> {
+    const [kept, userAgent] = await Promise.all([this.cookies.headerFor(url), this.userAgent()]);
+    const cookie = [...Object.entries(ownCookies).map(([name, value]) => `${name}=${value}`), kept].filter(Boolean).join("; ");
     const given = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
     const all = this.headers.apply(url, { "user-agent": userAgent, ...(cookie ? { cookie } : {}), ...given });
     const { status, ...answer } = await converse(await this.parts.route.request(new URL(url), { method, headers: all }), talk);

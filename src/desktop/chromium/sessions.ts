@@ -55,9 +55,10 @@ export class ChromiumSessions implements Sessions {
   private readonly ownPages: OwnPages;
   private readonly ports: Promise<readonly [ownPages: number, relay: number]>;
   private plainUserAgent: string | undefined;
+  private readSignIn: () => Readonly<Record<string, string>> = () => ({});
 
   constructor(private readonly options: SessionsOptions) {
-    this.ownPages = new OwnPages({ ...options, request: (request) => this.default.request(request) });
+    this.ownPages = new OwnPages({ ...options, request: (request) => this.default.request(request, this.readSignIn()) });
     this.ports = Promise.all([this.ownPages.listen(), this.relay.listen()]);
   }
 
@@ -73,7 +74,8 @@ export class ChromiumSessions implements Sessions {
     this.trust.setCompany(server);
   }
 
-  forwardTo(hosts: readonly string[]): void {
+  forwardTo(hosts: readonly string[], readSignIn = this.readSignIn): void {
+    this.readSignIn = readSignIn;
     this.ownPages.forwardedHosts = new Set(hosts);
   }
 

@@ -177,6 +177,7 @@ export class MemorySessions implements Sessions {
   readonly default = new MemorySession();
   trusted: Parameters<Sessions["trustCompany"]>[0] = null;
   forwardedHosts: readonly string[] = [];
+  readSignIn: () => Readonly<Record<string, string>> = () => ({});
   private readonly partitions = new Map<string, MemorySession>();
 
   named(partition: string): MemorySession {
@@ -189,7 +190,8 @@ export class MemorySessions implements Sessions {
     this.trusted = server;
   }
 
-  forwardTo(hosts: readonly string[]): void {
+  forwardTo(hosts: readonly string[], readSignIn = this.readSignIn): void {
     this.forwardedHosts = hosts;
+    this.readSignIn = readSignIn;
   }
 }

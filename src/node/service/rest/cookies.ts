@@ -1,5 +1,5 @@
 import type { SessionFields } from "@/common/contract/account";
-import { sessionCookies } from "@/common/wire/session";
+import { sessionCookies, signInCookies } from "@/common/wire/session";
 
 export type Cookies = Readonly<Record<string, string | number | boolean>>;
 
@@ -28,20 +28,12 @@ const write = (cookies: Cookies): string =>
     .map(([name, value]) => `${name}=${value}`)
     .join(";");
 
-const ofSession = (session: SessionFields) => ({
-  nimbra_sid: session.vlSid,
-  nimbra_uin: session.nimbraUin,
-  nimbra_skey: session.vlSkey,
-  vl_hxticket: session.vlHxticket,
-  nimbra_ticket: session.vlDataTicket,
-});
-
 /** The cookie header that says who asks, and no more. */
-export const writeSessionCookies = (session: SessionFields): string => write(ofSession(session));
+export const writeSessionCookies = (session: SessionFields): string => write(signInCookies(session));
 
 /** The cookie header of a posted form: what the shell keeps for the server, then the session as it is now. */
 export const writeFormCookies = (kept: string, session: SessionFields): string => {
-  const own = write({ ...ofSession(session), scrivo_skey: session.vlSkey });
+  const own = write({ ...signInCookies(session), scrivo_skey: session.vlSkey });
   return kept ? `${kept};${own}` : own;
 };
 
