@@ -15,8 +15,8 @@ import { Cleanup, type Undo } from "@/common/cleanup";
 export type Request = {
   readonly method?: string;
   readonly headers?: OutgoingHttpHeaders;
-  /** A stream is read as fast as it can be sent. */
-  readonly body?: string | Uint8Array | AsyncIterable<Uint8Array>;
+  /** A stream is read as fast as it can be sent. A list, whose length the headers say, goes without being joined. */
+  readonly body?: string | Uint8Array | readonly Uint8Array[] | AsyncIterable<Uint8Array>;
   /** For everything, to the last byte of the answer. */
   readonly timeoutMs?: number;
   /** For the time without a byte in either direction. */
@@ -73,7 +73,10 @@ export async function converse(outgoing: ClientRequest, talk: Omit<Request, "met
     if (timeoutMs) cleanup.add(limitTime(timeoutMs, () => stop(new TimeoutError(`timeout of ${timeoutMs}ms exceeded`))));
     if (silenceMs) cleanup.add(limitSilence(outgoing, silenceMs, stop));
     if (body === undefined || typeof body === "string" || body instanceof Uint8Array) outgoing.end(body);
-    else {
+    else if (isList(body)) {
+      for (const part of body) outgoing.write(part);
+      outgoing.end();
+    } else {
       const source = Readable.from(body, { objectMode: false });
       cleanup.add(() => source.destroy());
       source.on("error", stop).pipe(outgoing); // a pipeline would throw away the answer that refuses the rest
@@ -81,6 +84,8 @@ export async function converse(outgoing: ClientRequest, talk: Omit<Request, "met
     }
   });
 }
+
+const isList = (body: object): body is readonly Uint8Array[] => Array.isArray(body);
 
 function followSignal(signal: AbortSignal, stop: (reason: Error) => void): Undo {
   const cancel = (): void => stop(signal.reason as Error);

@@ -24,25 +24,37 @@ export class CARGONResponseError extends Error {
 /** File key and digest with their lengths, as they stand in every message of an upload. */
 type KeyFields = { readonly fileKey: string; readonly sha: string; readonly bytes: Uint8Array };
 
+type BlockArguments = [
+  fileKey: string,
+  sha: string,
+  file: { readonly size: number },
+  data: Uint8Array,
+  offset: number,
+  storeId: string,
+];
+
 /** The client's side. A process needs one for all its uploads. */
 export class CargonConverter {
   private readonly keyFields = new Map<string, KeyFields>();
 
   /** `file` is the whole one, `data` its bytes from `offset` on. */
-  genCARGONRequestBody(
-    fileKey: string,
-    sha: string,
-    file: { readonly size: number },
-    data: Uint8Array,
-    offset: number,
-    storeId: string,
-  ): Uint8Array<ArrayBuffer> {
+  genCARGONRequestBody(...block: BlockArguments): Uint8Array<ArrayBuffer> {
+    const data = block[3];
+    const head = this.genCARGONRequestHead(...block);
+    const message = new Uint8Array(head.length + data.length);
+    message.set(head);
+    message.set(data, head.length);
+    return message;
+  }
+
+  /** What stands before the data. */
+  genCARGONRequestHead(...[fileKey, sha, file, data, offset, storeId]: BlockArguments): Uint8Array<ArrayBuffer> {
     const fields = this.fieldsOf(storeId, fileKey, sha);
-    const message = new Uint8Array(headBytes + fields.length + 20 + data.length);
+    const message = new Uint8Array(headBytes + fields.length + 20);
     const view = new DataView(message.buffer);
     view.setUint32(0, magic);
     view.setUint32(4, command);
-    view.setUint32(12, message.length - headBytes);
+    view.setUint32(12, message.length - headBytes + data.length);
     message.set(fields, headBytes);
     const at = headBytes + fields.length;
     view.setUint32(at, file.size % word);
@@ -50,7 +62,6 @@ export class CargonConverter {
     view.setUint32(at + 8, data.length);
     view.setUint32(at + 12, Math.floor(file.size / word));
     view.setUint32(at + 16, Math.floor(offset / word));
-    message.set(data, at + 20);
     return message;
   }
 

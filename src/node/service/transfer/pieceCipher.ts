@@ -1,4 +1,5 @@
 import { createCipheriv, createDecipheriv } from "node:crypto";
+import { storedSizeOf } from "@/common/wire/storedFile";
 import { SM4 } from "@/node/vsm/sm4";
 
 /** How a company's clients encipher the pieces of their files. */
@@ -14,12 +15,20 @@ const readKey = (key: string): Buffer => {
 
 const smOf = (key: Buffer): SM4 => new SM4({ key, iv: key, mode: "cbc", cipherType: "bytes" });
 
-/** Each piece is a message of its own, with the key as its vector. */
-export function sealPiece(plain: Uint8Array, { key, cipher }: Key): Buffer {
+const sealings = { aes: "aes-128-cbc", sm4: "sm4-cbc" } as const;
+
+/**
+ * Each piece is a message of its own, with the key as its vector. It lies at the start of `room`, which has place for its padding: the
+ * cipher would give the end apart, and joining the two copies large pieces once more.
+ */
+export function sealPiece(room: Buffer, plainBytes: number, { key, cipher }: Key): Buffer {
   const bytes = readKey(key);
-  if (cipher === "sm4") return Buffer.from(smOf(bytes).encrypt(plain));
-  const sealing = createCipheriv("aes-128-cbc", bytes, bytes);
-  return Buffer.concat([sealing.update(plain), sealing.final()]);
+  const storedBytes = storedSizeOf(plainBytes);
+  room.fill(storedBytes - plainBytes, plainBytes, storedBytes);
+  const sealing = createCipheriv(sealings[cipher], bytes, bytes).setAutoPadding(false);
+  const sealed = sealing.update(room.subarray(0, storedBytes));
+  sealing.final();
+  return sealed;
 }
 
 /** Nothing when it does not open to that length: another key, another cipher, or spoiled. */

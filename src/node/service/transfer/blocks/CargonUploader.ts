@@ -43,8 +43,8 @@ export class CargonUploader<Raw> extends BaseUploader<Raw> {
       this.log.error("CargonFile is missing something", file.toJSON());
       throw new BaseUploaderError("CargonFile is not complete", UploadError.CARGON_FILE_NOT_COMPLETE);
     }
-    const message = this.converter.genCARGONRequestBody(fileKey, sha, { size }, data, offset, fileId);
-    const reply = await this.post(`http://${uploadDomain}/cargon_handler/`, md5, message, file.stop.signal);
+    const head = this.converter.genCARGONRequestHead(fileKey, sha, { size }, data, offset, fileId);
+    const reply = await this.post(`http://${uploadDomain}/cargon_handler/`, md5, [head, data], file.stop.signal);
     try {
       return this.converter.parseCARGONResponse(reply, fileId);
     } catch (error) {
@@ -52,8 +52,9 @@ export class CargonUploader<Raw> extends BaseUploader<Raw> {
     }
   }
 
-  private async post(address: string, md5: string, body: Uint8Array, signal: AbortSignal): Promise<Uint8Array> {
-    const headers = { "DATA-MD5": md5, "content-type": "application/octet-stream" };
+  private async post(address: string, md5: string, body: readonly Uint8Array[], signal: AbortSignal): Promise<Uint8Array> {
+    const length = body.reduce((sum, part) => sum + part.length, 0);
+    const headers = { "DATA-MD5": md5, "content-type": "application/octet-stream", "content-length": length };
     const request = { method: "POST", headers, body, silenceMs: longestSilenceMs, mostBytes: mostReplyBytes, signal };
     try {
       const reply = await this.road.read(address, request);

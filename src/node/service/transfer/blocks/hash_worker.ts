@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import { closeSync, fstatSync, openSync, readSync } from "node:fs";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { parentPort } from "node:worker_threads";
+import { storedPieceBytes } from "@/common/wire/storedFile";
 import type {
   BlockRequest,
   BlockResult,
@@ -14,17 +15,19 @@ import type {
 import { sealPiece } from "@/node/service/transfer/pieceCipher";
 
 const port = parentPort!;
-const pieceBytes = 1024 ** 2;
+/** For what is read here and does not leave. Nothing waits while it is in use. */
+const room = Buffer.allocUnsafeSlow(storedPieceBytes);
 /** The one that "cancel" ends. */
 let hashing: { isCancelled: boolean } | undefined;
 
 function readBlock({ path, offset, size, seal }: BlockRequest): BlockResult {
   const file = openSync(path, "r");
   try {
-    const plain = Buffer.allocUnsafeSlow(size); // of its own, so that it can be handed over
-    const length = fill(file, plain, offset);
+    const isSealed = seal !== undefined && size > 0;
+    const plain = isSealed ? room : Buffer.allocUnsafeSlow(size); // of its own, so that it can be handed over
+    const length = fill(file, plain.subarray(0, size), offset);
     if (length < size) throw Object.assign(new Error(`the file ends at ${offset + length}`), { code: "EOF" });
-    const buffer = seal && length > 0 ? sealPiece(plain, seal) : plain;
+    const buffer = isSealed ? sealPiece(room, size, seal) : plain;
     return { md5: createHash("md5").update(buffer).digest("hex"), buffer };
   } finally {
     closeSync(file);
@@ -38,7 +41,6 @@ async function digestFile({ path, offset, size }: HashRequest): Promise<FileDige
   try {
     const end = size ? offset + size : fstatSync(file).size;
     const [md5, sha] = [createHash("md5"), createHash("sha1")];
-    const room = Buffer.allocUnsafe(pieceBytes);
     for (let at = offset; at < end && !own.isCancelled;) {
       const piece = room.subarray(0, fill(file, room.subarray(0, end - at), at));
       if (piece.length === 0) break; // it has become shorter

@@ -1,3 +1,4 @@
+import { finished } from "node:stream/promises";
 import { DownloadError } from "@/common/constants/MissionErrorCode";
 import { Logger } from "@/common/logsink";
 import type { Answer } from "@/common/node/exchange";
@@ -49,12 +50,14 @@ export class StoredContent {
       throw responseError(`status ${status}`);
     }
     let left = to - from;
+    // Not by iteration: it takes turns for each of the small parts of a large file.
+    body.on("data", (part: Buffer) => {
+      left -= part.length;
+      if (left < 0) body.destroy();
+      else take(part);
+    });
     try {
-      for await (const part of body as AsyncIterable<Buffer>) {
-        left -= part.length;
-        if (left < 0) break;
-        take(part);
-      }
+      await finished(body);
     } catch (error) {
       this.signal.throwIfAborted();
       throw (error as NodeJS.ErrnoException).code === "ETIMEDOUT" ? requestError(error as Error) : responseError(String(error));

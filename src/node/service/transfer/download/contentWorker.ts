@@ -11,6 +11,9 @@ import { openPiece, type PieceCipher } from "@/node/service/transfer/pieceCipher
 const port = parentPort!;
 const writeThrough = promisify(fdatasync);
 
+/** So much may wait to be written through. At the end nobody waits for the disk to take a whole large file. */
+const mostUnflushedBytes = 32 * 1024 ** 2;
+
 class ContentError extends Error {
   constructor(
     readonly flaw: Flaw,
@@ -28,6 +31,10 @@ class PartFile {
   private readonly pieceBytes: number;
   private cipher: PieceCipher;
   private length = 0;
+  private flushedLength = 0;
+  private flushing: Promise<void> | undefined;
+  /** The system tells of it once, and nobody knows what of the file has reached the disk. */
+  private loss: ContentError | undefined;
   private isClosed = false;
 
   constructor(private readonly task: ContentTask) {
@@ -57,6 +64,7 @@ class PartFile {
 
   /** Whole pieces, but for the last one of the file. */
   async append(stored: Uint8Array): Promise<void> {
+    if (this.loss) throw this.loss;
     for (let at = 0; at < stored.length; at += storedPieceBytes) {
       const piece = stored.subarray(at, at + storedPieceBytes);
       const plain = this.task.key ? this.decipher(piece) : piece;
@@ -64,23 +72,35 @@ class PartFile {
       this.digest.update(plain);
       await nextTurn();
     }
+    if (this.length - this.flushedLength >= mostUnflushedBytes) this.flushing ??= this.flush();
   }
 
   async finish(): Promise<void> {
     const { md5, path, finishedPath } = this.task;
     if (md5 && this.digest.digest("hex") !== md5) throw new ContentError("digest", "the digest is another one");
-    await writeThrough(this.file).catch((error: Error) => {
-      ftruncateSync(this.file, 0); // nobody knows what of it has reached the disk
-      throw new ContentError("disk", error.message);
-    });
+    await this.flushing;
+    await this.flush();
+    if (this.loss) throw this.loss;
     renameSync(path, finishedPath);
   }
 
   /** What is wrong is of no use to the next attempt. */
-  close(isSpoiled: boolean): void {
+  async close(isSpoiled: boolean): Promise<void> {
     this.isClosed = true;
+    await this.flushing;
     closeSync(this.file);
-    if (isSpoiled) rmSync(this.task.path, { force: true });
+    if (isSpoiled || this.loss) rmSync(this.task.path, { force: true });
+  }
+
+  private async flush(): Promise<void> {
+    const { length } = this;
+    try {
+      await writeThrough(this.file);
+    } catch (error) {
+      this.loss = new ContentError("disk", (error as Error).message);
+    }
+    this.flushedLength = length;
+    this.flushing = undefined;
   }
 
   private write(plain: Uint8Array): void {
@@ -131,8 +151,8 @@ async function answer({ file: id, ...call }: ContentCall): Promise<number> {
   if (call.name === "append") await file?.append(call.stored);
   if (call.name === "finish") await file?.finish();
   if (call.name === "close") {
-    file?.close(call.isSpoiled);
     files.delete(id);
+    await file?.close(call.isSpoiled);
   }
   return 0;
 }
