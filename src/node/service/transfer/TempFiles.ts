@@ -1,7 +1,10 @@
 import { createHash } from "node:crypto";
-import { readdir, rm } from "node:fs/promises";
+import { lstat, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
+
+/** As `FileUtils.copyToTemp` names them. */
+const copyName = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}(?:\.|$)/;
 
 /**
  * What missions leave in the drive's temporary folder. Companies of one account share it, so the company comes first in a name; the
@@ -11,6 +14,7 @@ export class TempFiles {
   constructor(
     private readonly folder: () => string,
     private readonly corpId: string,
+    private readonly startedAtMs = performance.timeOrigin,
   ) {}
 
   /** Its other files have names that begin with this one. */
@@ -25,12 +29,23 @@ export class TempFiles {
     await this.removeWhere((_id, start) => gone.has(start));
   }
 
-  /** After a restart: parts of downloads that nobody will go on with. */
+  /** After a restart: parts of downloads that nobody will go on with, and copies that were on the way to their place. */
   async removeUnlessWanted(find: (fileItemId: number) => MissionItem | undefined): Promise<void> {
+    await this.removeLostCopies();
     await this.removeWhere((id, start) => {
       const mission = find(id);
       return !mission?.isDownload() || mission.isDownloadSuccess() || this.pathOf(mission) !== start;
     });
+  }
+
+  /** Another profile may use the folder: what it copies now is younger than this process. */
+  private async removeLostCopies(): Promise<void> {
+    const folder = this.folder();
+    for (const name of await readdir(folder).catch((): string[] => [])) {
+      if (!copyName.test(name)) continue;
+      const found = await lstat(join(folder, name)).catch(() => undefined);
+      if (found?.isFile() && found.ctimeMs < this.startedAtMs) await rm(join(folder, name), { force: true });
+    }
   }
 
   private async removeWhere(isGone: (fileItemId: number, start: string) => boolean): Promise<void> {
