@@ -124,6 +124,8 @@ export type WindowEvents = {
   minimize: () => void;
   restore: () => void;
   unresponsive: () => void;
+  /** The browser has ended, and takes the window with it. */
+  lost: () => void;
   /** Cancelling keeps the window; callers then hide it. */
   close: (event: Cancellable) => void;
   closed: () => void;

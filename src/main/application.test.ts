@@ -1,7 +1,9 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { ProxySetting } from "@/common/contract/mainService";
+import type { DesktopWindow } from "@/desktop/desktopWindow";
 import { session, startScriptedShell, storedSession as stored, type ShellOptions } from "@/main/scriptedShell";
 
 let stop: (() => Promise<void>) | undefined;
@@ -111,6 +113,20 @@ test("closing the main window hides it, a second start shows it, quitting closes
   await vi.waitFor(() => expect(shell.desktop.machine.exitCode).toBe(0), 10_000);
   expect(window?.isDestroyed()).toBe(true);
   expect(shell.services[0]?.signals).toEqual(["SIGTERM"]);
+});
+
+test("a main window that is lost with the browser comes back, once a minute", async () => {
+  const shell = await start({ stored });
+  await shell.started;
+  for (const pages of [["index.html"], []]) {
+    await shell.desktop.settled();
+    const [window] = shell.desktop.windows.all() as DesktopWindow[];
+    window?.emit("lost");
+    window?.end();
+    expect(shell.pages()).toEqual([]);
+    await sleep(1_200);
+    expect(shell.pages()).toEqual(pages);
+  }
 });
 
 test("a start at login shows nothing until the user starts the program", async () => {

@@ -244,11 +244,11 @@ test("a crashed page is loaded anew by itself, and after a second crash when the
 
 test("when the whole browser is lost, its windows go and the next one starts it anew", async () => {
   const window = await open();
-  const crashed = vi.fn();
-  window.page.on("crashed", crashed);
+  const lost = vi.fn();
+  window.on("lost", lost);
   const { process: browser } = await (window.page as ChromiumPage).opened;
   process.kill(browser.pid, "SIGKILL");
-  await eventually(() => expect(crashed).toHaveBeenCalledTimes(1));
+  await eventually(() => expect(lost).toHaveBeenCalledTimes(1));
   expect(fixture.desktop.windows.all()).toEqual([]);
   expect(await (await open()).page.run("document.title")).toBe("test");
 });

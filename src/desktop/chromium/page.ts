@@ -288,9 +288,8 @@ export class ChromiumPage implements Page {
       this.events.emit("crashed");
     });
     target.onDetached(() => {
-      const isLost = process.isGone && !this.window.isDestroyed();
+      if (process.isGone && !this.window.isDestroyed()) this.window.emit("lost");
       this.gone();
-      if (isLost) this.events.emit("crashed"); // with its window
     });
   }
 
