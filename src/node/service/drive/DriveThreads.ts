@@ -47,6 +47,11 @@ export class DriveThreads {
     });
   }
 
+  /** Folders that could not be watched, with those below them. Others are told of again. */
+  watchAgain(folders: readonly string[]): void {
+    for (const folder of folders) this.watcher?.postMessage({ watch: folder } satisfies DriveTask);
+  }
+
   match(folders: FoldersToMatch): Promise<FolderMatches> {
     this.reader ??= this.beginReader();
     const id = ++this.count;

@@ -1,5 +1,5 @@
 import { AsyncResource } from "node:async_hooks";
-import { sep } from "node:path";
+import { dirname, sep } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { Differences, DriveComparison } from "@/node/service/drive/DriveComparison";
 import type { DriveThreads } from "@/node/service/drive/DriveThreads";
@@ -16,7 +16,7 @@ export type Found = Omit<Differences, "resting" | "again">;
 
 export type WatcherParts = {
   readonly comparison: Pick<DriveComparison, "run">;
-  readonly threads: Pick<DriveThreads, "watch">;
+  readonly threads: Pick<DriveThreads, "watch" | "watchAgain">;
   readonly whiteList: Pick<DriveWhiteListManager, "hitWhiteList">;
   readonly times: WaitingTimes;
   /** The drive folder is not there, or another one is in its place. */
@@ -52,7 +52,7 @@ export class NodeFsWatcher {
     await this.parts.threads.watch(watchPath, {
       noticed: (notices) => this.take(notices),
       unwatched: (folders) => {
-        this.log.warn("folders are not watched, but looked at now and then:", folders.length);
+        if (this.unwatched.size === 0) this.log.info("folders are not watched, but looked at now and then:", folders.length);
         for (const folder of folders) this.unwatched.add(folder);
       },
       lost: () => this.compareAll(),
@@ -70,9 +70,12 @@ export class NodeFsWatcher {
     this.wake(0);
   }
 
-  /** The system has no watches left for some folders. */
+  /** The system had no watches left for some folders. Other programs may have ended meanwhile, and there may be new folders in these. */
   compareUnwatched(): void {
-    this.compareSoon([...this.unwatched]);
+    const folders = [...this.unwatched];
+    this.parts.threads.watchAgain(folders.filter((folder) => !this.unwatched.has(dirname(folder))));
+    this.unwatched.clear();
+    this.compareSoon(folders);
   }
 
   get isIdle(): boolean {
