@@ -1,6 +1,5 @@
 import {
   Vldiskfilecomm_EntryType as EntryType,
-  Vldiskfilecomm_OpType as OpType,
   Vorlix_DownloadFunc as DownloadFunc,
   Vorlix_GetFileLocationFunc as LocationFunc,
   Vorlix_ReportAddrFunc as AddressFunc,
@@ -47,7 +46,6 @@ export function transferEndpoints(world: World): Endpoints {
           const version = storeId ? entry.findVersion(storeId) : entry.version;
           if (entry.facts.kind !== EntryType.kEntryFile || !version)
             throw new Refusal(DriveResult.nothingToTransfer, "the file has no such content");
-          entry.use(OpType.kOpDownload, member.vid);
           const url = `${storageOrigin}/storage/${version.storeId}?fname=${encodeURIComponent(entry.facts.name)}`;
           return { item: { url, ...world.storage.downloadCookie(company.contentOf(version)) } };
         },

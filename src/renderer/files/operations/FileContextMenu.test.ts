@@ -1,6 +1,7 @@
 import { flushPromises } from "@vue/test-utils";
 import { defineComponent, h, shallowRef } from "vue";
 import { afterEach, expect, test, vi } from "vitest";
+import type { SpaceItem } from "@/common/contract/spaceItem";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { OperationCodes } from "@/renderer/DriveConstants";
 import FileContextMenu from "@/renderer/files/operations/FileContextMenu.vue";
@@ -32,7 +33,9 @@ async function openMenu(stored: Rights) {
   });
   const rolesOf = (ids: readonly string[], rights: Rights) =>
     rights ? ids.map((file_id) => ({ file_id, role_info_simple_json: { role: {}, allow_operations: rights } })) : [];
-  await openTestPage(Page, {
+  const space = { id: "s", roleInfo: { role: { type: 1, auth: 2 }, allow_operations: [] } } as Partial<SpaceItem> as SpaceItem;
+  const { store } = await openTestPage(Page, {
+    prepare: ({ store: { state } }) => Object.assign(state.folder, { spaceList: [space], curSpaceId: "s" }),
     service(method, args) {
       if (method !== "FileAuthManager.getFileRoleInfo") return undefined;
       const [ids, from] = args as [readonly string[], { readonly isLocal: boolean }];
@@ -54,6 +57,11 @@ async function openMenu(stored: Rights) {
     selected,
     asked,
     clicked,
+    changeRight: async () => {
+      const attrs = { roleInfo: { role: { type: 1, auth: 1 }, allow_operations: [] } };
+      store.commit("folder_updateSpaceList", { action: "updateSpaceAttr", params: { spaceId: "s", attrs } });
+      await flushPromises();
+    },
     handle: () => menu.value!,
     show: async () => {
       menu.value!.showFileContextMenu(at);
@@ -73,6 +81,15 @@ test("stored rights show the menu at once, and the server's change it where it s
   await flushPromises();
   expect(clicked).toEqual([["delete", [files[0]]]]);
   expect(entries()).toEqual([]);
+});
+
+test("an open menu follows when a colleague changes what the member may do in the space", async () => {
+  const { asked, show, entries, changeRight } = await openMenu([download, remove]);
+  await show();
+  await asked[0]?.answer([download, remove]);
+  await changeRight();
+  await asked[1]?.answer([download]);
+  expect(entries()).toEqual(["下载并同步"]);
 });
 
 test("while the server can't be reached, the stored rights hold, and a menu that was closed stays closed", async () => {
