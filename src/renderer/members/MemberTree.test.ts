@@ -47,6 +47,9 @@ async function open(...entries: ReadonlyArray<readonly [type: number, id: string
 test("everybody with a right is listed, also whom nobody can name; those in a department have its right", async () => {
   const { press, shown, authList } = await open([2, "7", 2], [1, "8", 1], [1, "7", 3]);
   expect(shown()).toEqual(["Ann 管理员", "8 可下载", "Sales 可编辑"]);
+  document.querySelector<HTMLElement>("[role=treeitem]:last-child button.nb_level")?.click(); // its menu opens, not the department
+  await flushPromises();
+  expect(shown()).toHaveLength(3);
   await press(2);
   expect(shown().slice(2)).toEqual(["Sales 可编辑", "Bob 可编辑", "Team 可编辑"]);
   authList.value = [...authList.value.map((entry) => ({ ...entry, auth: 4 })), { type: 1, id: "5", auth: 1 }];

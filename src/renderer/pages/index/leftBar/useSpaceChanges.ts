@@ -29,7 +29,7 @@ export function useSpaceChanges({ redirect, onBanned }: Host) {
   const { Api, Logic } = usePlatform();
   const store = useStore();
   const bus = useBus();
-  const { alert } = useMessages();
+  const { alert, toast } = useMessages();
   const logger = new Logger("renderer/pages/index/leftBar");
 
   /** 1 while the member's own new space is on its way: the server's notice of it may come first. */
@@ -116,8 +116,9 @@ export function useSpaceChanges({ redirect, onBanned }: Host) {
       case "delete":
         if (!own) return;
         store.commit("folder_updateSpaceList", { action: "delete", params: { spaceId: roomId } });
-        if (store.state.folder.curSpaceId === roomId) await redirect();
-        return;
+        if (store.state.folder.curSpaceId !== roomId) return;
+        await redirect();
+        return void toast({ message: "该空间已解散或你已退出该空间" }); // a colleague has done it
       case "rename":
         if (!own || !space || own.name === space.name) return;
         updateSpaceAttr(roomId, { name: space.name });
