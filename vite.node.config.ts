@@ -8,6 +8,23 @@ const entry = (path: string): string => fileURLToPath(new URL(path, import.meta.
 export default defineConfig({
   logLevel: "warn",
   resolve: { alias },
+  // Reading a library's files one by one takes longer than all of our own code. These need their files, or are seldom read.
+  ssr: {
+    noExternal: true,
+    external: [
+      "@grpc/grpc-js",
+      "@grpc/proto-loader",
+      "@peculiar/x509",
+      "@sentry/node",
+      "better-sqlite3-multiple-ciphers",
+      "bufferutil",
+      "fs-xattr",
+      "playwright-core",
+      "protobufjs",
+      "reflect-metadata",
+      "utf-8-validate",
+    ],
+  },
   build: {
     ssr: true,
     target: "node20",

@@ -1,8 +1,13 @@
-import type { Plugin } from "vite";
+import type { HtmlTagDescriptor, Plugin } from "vite";
+
+/** What loads other parts. In a file of its own it keeps no page waiting for theirs. */
+const loader = "vite/preload-helper";
 
 /**
  * Of the main window's modules, those that small windows need too make one file, and the rest another. Left alone, the build makes
  * a file of every handful of modules that some pages share, and a window waits for dozens of them.
+ *
+ * The main window's first module waits for the first picture before it asks for them: the browser fetches them meanwhile.
  */
 export function pageChunks(pages: Readonly<Record<string, string>>): Plugin {
   const mainWindow = new Set<string>();
@@ -15,6 +20,7 @@ export function pageChunks(pages: Readonly<Record<string, string>>): Plugin {
           output: {
             codeSplitting: {
               groups: [
+                { name: "loader", test: (id) => id.includes(loader), priority: 2 },
                 { name: "shared", test: (id) => mainWindow.has(id) && smallWindows.has(id), priority: 1 },
                 { name: "main", test: (id) => mainWindow.has(id) },
               ],
@@ -33,13 +39,35 @@ export function pageChunks(pages: Readonly<Record<string, string>>): Plugin {
       smallWindows.clear();
       for (const [name, entry] of Object.entries(pages)) {
         if (name !== "index") follow(entry, smallWindows);
-        // The page's first module stays a file of its own: it waits for parts that come later, which must not wait for it.
         else
-          for (const first of this.getModuleInfo(entry)?.importedIds ?? []) {
-            follow(first, mainWindow);
-            if (!first.endsWith(".css")) mainWindow.delete(first);
-          }
+          for (const first of this.getModuleInfo(entry)?.importedIds ?? [])
+            for (const later of this.getModuleInfo(first)?.dynamicallyImportedIds ?? []) follow(later, mainWindow);
       }
+    },
+    transformIndexHtml: {
+      order: "post",
+      handler(_html, { path, bundle, chunk }) {
+        if (!path.endsWith("/index/index.html") || !bundle || !chunk) return [];
+        const scripts = new Set<string>(chunk.imports);
+        const styles = new Set<string>();
+        const follow = (file: string): void => {
+          const reached = bundle[file];
+          if (reached?.type !== "chunk" || scripts.has(file)) return;
+          scripts.add(file);
+          reached.imports.forEach(follow);
+          for (const style of reached.viteMetadata?.importedCss ?? []) styles.add(style); // what others build on comes first
+        };
+        chunk.dynamicImports.forEach(follow);
+        const link = (rel: string, file: string): HtmlTagDescriptor => ({
+          tag: "link",
+          injectTo: "head",
+          attrs: { rel, crossorigin: true, href: `/${file}` },
+        });
+        return [
+          ...[...scripts].filter((file) => !chunk.imports.includes(file)).map((file) => link("modulepreload", file)),
+          ...[...styles].map((file) => link("stylesheet", file)), // the first picture needs them, too
+        ];
+      },
     },
   };
 }

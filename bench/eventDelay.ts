@@ -1,4 +1,5 @@
 import { once } from "node:events";
+import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { Cleanup } from "@/common/cleanup";
@@ -27,7 +28,7 @@ export async function* measureEventDelay(): AsyncGenerator<Figure> {
   const cleanup = new Cleanup();
   const hub = new SseManager(cleanup);
   const app = createHttpApp(new InvokeController(() => undefined, ""), new SseController(hub, () => "key"));
-  const server = app.listen(0, "127.0.0.1");
+  const server = createServer(app).listen(0, "127.0.0.1");
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;
   const fixture = await TestDesktop.start(page(`http://page1.localhost:${port}/sse?skey=key`));

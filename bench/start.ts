@@ -7,6 +7,7 @@ import type { Page } from "playwright-core";
 import { startStandins } from "../standins/index";
 import { newProfile, serviceOf, startNimbra, type Nimbra } from "../tests/nimbra";
 import { entryFile } from "@/common/entryFile";
+import { DevTools, type Target } from "@/desktop/chromium/devTools";
 import { median, type Figure } from "./figure";
 
 const rounds = 7;
@@ -43,7 +44,9 @@ export async function* measureStart(): AsyncGenerator<Figure> {
   }
 }
 
-/** Until its one page has loaded, seen over the debugging pipe. */
+const untilPainted = `new Promise((resolve) => new PerformanceObserver(() => resolve()).observe({ type: "paint", buffered: true }))`;
+
+/** Until its one page has its first picture, as the program's window shows with that of its own. */
 async function startBareChromium(profile: string): Promise<number> {
   const startedAt = performance.now();
   const child = spawn(
@@ -58,26 +61,19 @@ async function startBareChromium(profile: string): Promise<number> {
       "--remote-debugging-pipe",
       `--user-data-dir=${profile}`,
       ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
-      "data:text/html,<title>bare</title>",
+      "data:text/html,<title>bare</title><p>bare",
     ],
     { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
   );
   const exited = new Promise((resolve) => child.once("exit", resolve));
-  const input = child.stdio[3] as Writable;
-  const output = child.stdio[4] as Readable;
-  const ask = (): boolean => input.write('{"id":1,"method":"Target.getTargets"}\0');
-  let received = "";
-  const loaded = new Promise<void>((resolve) => {
-    output.on("data", (chunk: Buffer) => {
-      received += chunk;
-      if (received.includes('"title":"bare"')) resolve();
-      else if (received.endsWith("\0")) setTimeout(ask, 2);
-    });
+  const devTools = new DevTools(child.stdio[4] as Readable, child.stdio[3] as Writable, console.error);
+  const page = new Promise<Target>((resolve) => {
+    devTools.onAttached((target) => target.info.title === "bare" && resolve(target));
   });
-  ask();
-  await loaded;
+  await devTools.browser.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: false, flatten: true });
+  await (await page).run(untilPainted);
   const elapsedMs = performance.now() - startedAt;
-  input.write('{"id":2,"method":"Browser.close"}\0');
+  void devTools.browser.send("Browser.close");
   await exited;
   return elapsedMs;
 }

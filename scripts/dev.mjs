@@ -14,7 +14,7 @@ async function restart() {
     program.kill("SIGTERM");
     await ended;
   }
-  program = spawn(process.execPath, ["--enable-source-maps", "dist/node/start.js", ...process.argv.slice(2)], {
+  program = spawn(process.execPath, ["dist/node/start.js", ...process.argv.slice(2)], {
     stdio: "inherit",
   });
   const started = program;

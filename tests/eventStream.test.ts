@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { cp } from "node:fs/promises";
+import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
@@ -33,7 +34,7 @@ test("more windows than the browser has connections hear the service at the same
     createFindService(services, () => ({})),
     "7",
   );
-  const server = createHttpApp(invokes, new SseController(hub, () => "k&y")).listen(0, "127.0.0.1");
+  const server = createServer(createHttpApp(invokes, new SseController(hub, () => "k&y"))).listen(0, "127.0.0.1");
   if (!server.listening) await once(server, "listening");
   cleanup.add(() => {
     server.close();

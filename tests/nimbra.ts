@@ -51,7 +51,6 @@ export async function startNimbra({ profile, join: joined, display, args = [] }:
   const shell = spawn(
     process.execPath,
     [
-      "--enable-source-maps",
       fileURLToPath(entryFile("start")),
       `--user-data=${folder}`,
       `--ports=${nextPorts()}`,

@@ -5,6 +5,7 @@ import { Logger, setLogSink } from "@/common/logsink";
 import { ConsoleLogger } from "@/common/logsink/ConsoleLogger";
 import { openLogFiles } from "@/common/node/logFiles";
 import { logUncaughtErrors } from "@/common/node/badJS";
+import { mapStacks } from "@/common/node/mapStacks";
 import { buildInfo, version, versionCode } from "@/common/packageFacts";
 import { Preference } from "@/common/node/Preference";
 import { Sealer } from "@/common/node/sealer";
@@ -112,6 +113,7 @@ async function main(): Promise<void> {
   await started;
 }
 
+mapStacks();
 setProcessType(ProcessType.MAIN);
 logUncaughtErrors();
 main().catch(async (error: unknown) => {

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { request, type OutgoingHttpHeaders } from "node:http";
+import { createServer, request, type OutgoingHttpHeaders } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Cleanup } from "@/common/cleanup";
@@ -65,7 +65,7 @@ const controller = new InvokeController(
 );
 const cleanup = new Cleanup();
 const hub = new SseManager(cleanup);
-const server = createHttpApp(controller, new SseController(hub, () => "s&key")).listen(0, "127.0.0.1");
+const server = createServer(createHttpApp(controller, new SseController(hub, () => "s&key"))).listen(0, "127.0.0.1");
 let address: string;
 
 beforeAll(async () => {

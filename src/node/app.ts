@@ -1,43 +1,53 @@
-import type { IncomingMessage } from "node:http";
+import type { IncomingMessage, RequestListener, ServerResponse } from "node:http";
 import { parse } from "node:querystring";
-import { bodyParser } from "@koa/bodyparser";
-import Router from "@koa/router";
-import Koa from "koa";
 import { longestWithoutToken } from "@/common/invoke/API";
 import { Logger } from "@/common/logsink";
 import { outsideText } from "@/common/logsink/outsideText";
 import { ownOrigin } from "@/common/ownOrigin";
+import type { CallFields } from "@/node/controller/baseController";
 import type { InvokeController } from "@/node/controller/invokeController";
+import { RefusedRequest } from "@/node/controller/RefusedRequest";
 import type { SseController } from "@/node/controller/sseController";
 
-/** The loopback HTTP application: what it serves is listed here, and nothing else is served. */
-export function createHttpApp(invoke: InvokeController, sse: SseController): Koa {
-  const router = new Router();
-  router.post("/invoke", (ctx) => invoke.index(ctx));
-  router.options("/invoke", (ctx) => invoke.allowToken(ctx));
-  router.get("/sse", (ctx) => sse.index(ctx));
+type Answer = (request: IncomingMessage, response: ServerResponse, query: URLSearchParams) => void | Promise<void>;
 
+/** With the token. */
+const longest = 50 * 1024 * 1024;
+
+/**
+ * The loopback HTTP application: what it serves is listed here, and nothing else is served. No framework stands between: loading
+ * one took a third of the service's start.
+ */
+export function createHttpApp(invoke: InvokeController, sse: SseController): RequestListener {
+  const answers = new Map<string, Answer>([
+    [
+      "POST /invoke",
+      async (request, response) => {
+        const limit = invoke.isTokenShown(request) ? longest : longestWithoutToken;
+        await invoke.index(await readFields(request, limit), response);
+      },
+    ],
+    ["OPTIONS /invoke", (_request, response) => invoke.allowToken(response)],
+    ["GET /sse", (_request, response, query) => sse.index(query.get("skey") ?? "", response)],
+  ]);
+  const answer = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    if (!isFromOwnPageOrProgram(request)) throw new RefusedRequest(403);
+    const { pathname, searchParams } = new URL(request.url ?? "/", ownOrigin);
+    const found = answers.get(`${request.method} ${pathname}`);
+    if (!found) throw new RefusedRequest([...answers.keys()].some((name) => name.endsWith(` ${pathname}`)) ? 405 : 404);
+    await found(request, response, searchParams);
+  };
   const log = new Logger("node/app");
-  const app = new Koa();
-  app.on("error", (error: NodeJS.ErrnoException) => {
-    const hasCallerLeft = error.code === "ERR_STREAM_PREMATURE_CLOSE"; // as every event stream ends
-    if (!hasCallerLeft) log.warn("request refused", outsideText(error));
-  });
-  app.use(async (ctx, next) => {
-    if (isFromOwnPageOrProgram(ctx.req)) return await next();
-    ctx.status = 403;
-    ctx.set("Connection", "close"); // else the rest of the request would still be taken in
-  });
-  const readShort = readBody({ textLimit: longestWithoutToken, jsonLimit: longestWithoutToken });
-  const readLong = readBody({ textLimit: "50mb" });
-  app.use((ctx, next) => (invoke.isTokenShown(ctx) ? readLong : readShort)(ctx, next));
-  app.use((ctx, next) => {
-    if (typeof ctx.request.body === "string") ctx.request.body = readForm(ctx.request.body);
-    return next();
-  });
-  app.use(router.routes());
-  app.use(router.allowedMethods());
-  return app;
+  return (request, response) => {
+    answer(request, response).catch((error: unknown) => {
+      if (response.destroyed) return; // the caller has left
+      log.warn("request refused", outsideText(error));
+      const status = error instanceof RefusedRequest ? error.status : 500;
+      // Else the rest of the request would still be taken in.
+      if (!response.headersSent) response.writeHead(status, { connection: "close" });
+      response.end();
+    });
+  };
 }
 
 /** Every web page may send a form to this port, and may have a name of its own lead here. */
@@ -46,15 +56,31 @@ function isFromOwnPageOrProgram({ headers: { host = "", origin }, socket }: Inco
   return Number(port) === socket.localPort && (origin === undefined || origin === ownOrigin);
 }
 
-/** A form comes as text and is read here: the parser's own reading turns brackets in a field's name into records. */
-const readBody = (limits: Parameters<typeof bodyParser>[0]) =>
-  bodyParser({ enableTypes: ["json", "text"], extendTypes: { text: ["application/x-www-form-urlencoded"] }, ...limits });
+/** What a call says, as a form or as JSON. */
+async function readFields(request: IncomingMessage, limit: number): Promise<CallFields> {
+  const [, type] = /^application\/(json|x-www-form-urlencoded)\b/i.exec(request.headers["content-type"] ?? "") ?? [];
+  if (type === undefined) return {};
+  const body = await readBody(request, limit);
+  const fields: unknown = type === "json" ? JSON.parse(body.toString()) : parseForm(body);
+  return fields instanceof Object ? fields : {};
+}
+
+async function readBody(request: IncomingMessage, limit: number): Promise<Buffer> {
+  if (Number(request.headers["content-length"]) > limit) throw new RefusedRequest(413);
+  const chunks: Buffer[] = [];
+  let length = 0;
+  for await (const chunk of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
+    length += chunk.length;
+    if (length > limit) throw new RefusedRequest(413);
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}
 
 const [plus, blank] = Buffer.from("+ ");
 
 /** Blanks are put in place first: the platform's reader takes half a second for each million of them. */
-function readForm(text: string): unknown {
-  const bytes = Buffer.from(text);
+function parseForm(bytes: Buffer): unknown {
   for (let at = 0; at < bytes.length; at++) if (bytes[at] === plus) bytes[at] = blank!;
-  return parse(bytes.toString());
+  return { ...parse(bytes.toString()) };
 }

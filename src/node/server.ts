@@ -9,10 +9,12 @@ import { toErrorRecord } from "@/common/ipc/errorRecord";
 import { MsgType } from "@/common/ipc/MsgType";
 import { Logger, setLogSink } from "@/common/logsink";
 import { logUncaughtErrors } from "@/common/node/badJS";
+import { mapStacks } from "@/common/node/mapStacks";
 import { Preference } from "@/common/node/Preference";
 import { Registry } from "@/common/node/registry";
 import { Sealer } from "@/common/node/sealer";
 import { TimingLogger } from "@/common/TimingLogger";
+import { createHttpApp } from "@/node/app";
 import { InvokeController } from "@/node/controller/invokeController";
 import { SseController } from "@/node/controller/sseController";
 import { createInvokeShell } from "@/node/lib/invoke";
@@ -43,7 +45,7 @@ async function serve(): Promise<void> {
 
   const sealer = new Sealer(paths.userData);
   // They bring the last session back first: a page that asked before would be sent to sign in.
-  const creating = createServices({
+  const { findService, sseManager, getSkey, lifeCycler, lateServers } = await createServices({
     paths,
     sealer,
     cleanup,
@@ -52,18 +54,12 @@ async function serve(): Promise<void> {
     preference: new Preference(paths.userData, sealer),
     getRenderRequestMap: () => invokes.getRenderRequestMap(),
   });
-  // The HTTP library loads while they wait for store and shell.
-  const [{ findService, sseManager, getSkey, lifeCycler, lateServers }, { createHttpApp }] = await Promise.all([
-    creating,
-    import("@/node/app"),
-  ]);
   process.on("exit", (code) => lifeCycler.onMainProcessExit(code));
   timings.addSplit("L1, services and last session");
 
   const invokes: InvokeController = new InvokeController(findService, token);
   finishChanges = () => invokes.finishChanges();
-  const app = createHttpApp(invokes, new SseController(sseManager, getSkey));
-  const server = createServer(app.callback());
+  const server = createServer(createHttpApp(invokes, new SseController(sseManager, getSkey)));
   server.keepAliveTimeout = 0; // clients close idle connections: we might cut one that is just being used again
   server.listen(port, "127.0.0.1");
   launchTimes.nodeProcessFinishInitTime = Date.now();
@@ -110,6 +106,7 @@ function end(exitCode: number): void {
   process.exit(exitCode);
 }
 
+mapStacks();
 setLogSink((line) => channel.send(MsgType.MSG_LOGSINK, line), process.pid);
 logUncaughtErrors();
 process.on("SIGTERM", () => void endInOrder());

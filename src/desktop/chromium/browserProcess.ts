@@ -6,6 +6,7 @@ import type { Readable, Writable } from "node:stream";
 import type { Protocol } from "devtools-protocol";
 import type { Undo } from "@/common/cleanup";
 import { DevTools, type Target } from "@/desktop/chromium/devTools";
+import { anchorAddress } from "@/desktop/chromium/ownPages";
 
 export type BrowserOptions = {
   /** Full path or a name on PATH. */
@@ -50,6 +51,8 @@ export class BrowserProcess {
     private readonly child: ChildProcess,
     private readonly devTools: DevTools,
     public anchor: Target,
+    /** The browser knows all that holds for its pages, and nothing of a run that ended hard is left. */
+    readonly prepared: Promise<unknown>,
   ) {
     this.lasting = Promise.resolve(anchor);
   }
@@ -61,7 +64,7 @@ export class BrowserProcess {
   static async start(
     options: BrowserOptions,
     preparers: readonly Preparer[],
-    /** Given to the browser itself while its first page is still on the way. */
+    /** Tells the browser itself what holds for all its pages. Nobody waits for it but addresses outside the program. */
     prepareBrowser: (browser: Target) => Promise<unknown>,
     reportFault: (error: unknown) => void,
   ): Promise<BrowserProcess> {
@@ -88,16 +91,18 @@ export class BrowserProcess {
         prepare(target, isWaiting, preparers).then(() => {
           if (isLaterPage) for (const handler of process_?.pageHandlers ?? []) handler(target);
         }, reportFault);
-        if (target.info.type === "page" && !process_) firstDocument(target).then(() => resolve(target), reportFault);
+        if (target.info.type === "page") resolve(target);
       });
     });
     const attached = devTools.browser.send("Target.setAutoAttach", {
       ...holdNewTargets,
       filter: [{ type: "browser", exclude: true }, { type: "tab", exclude: true }, {}],
     });
-    const isPrepared = Promise.all([attached, prepareBrowser(devTools.browser)]);
-    const [firstPage] = await Promise.race([started, Promise.all([anchor, isPrepared])]);
-    process_ = new BrowserProcess(child, devTools, firstPage);
+    const prepared = prepareBrowser(devTools.browser).catch((error: unknown) => {
+      if (!devTools.isGone) reportFault(error);
+    });
+    const [firstPage] = await Promise.race([started, Promise.all([anchor, attached])]);
+    process_ = new BrowserProcess(child, devTools, firstPage, prepared);
     return process_;
   }
 
@@ -154,13 +159,6 @@ export class BrowserProcess {
   }
 }
 
-/** The first page begins as an empty document; what is sent to that one is lost with it. */
-async function firstDocument(page: Target): Promise<void> {
-  const isReplaced = new Promise<void>((resolve) => page.once("Page.frameNavigated", () => resolve()));
-  const { frameTree } = await page.send("Page.getFrameTree");
-  if (!frameTree.frame.url.startsWith("data:")) await isReplaced;
-}
-
 async function prepare(target: Target, isWaiting: boolean, preparers: readonly Preparer[]): Promise<void> {
   // A service worker also arrives through each of its pages, but what is set there ends with that page.
   const isRepeated = target.info.type === "service_worker" && target.parent?.info.type !== "browser";
@@ -190,7 +188,7 @@ function browserArguments(options: BrowserOptions): string[] {
     ...(options.debugPages ? ["--remote-debugging-port=0"] : []),
     `--user-data-dir=${options.profile}`,
     "--test-type", // else every window shows a warning bar
-    "--app=data:text/html,<title>anchor</title>", // "about:blank" would open an ordinary window with tabs
+    `--app=${anchorAddress}`, // "about:blank" would open an ordinary window with tabs
     "--window-size=200,100",
     `--class=${options.windowClass}`,
     // All else at loopback too: the browser would first try ::1, where a program of another user may listen.
@@ -209,6 +207,7 @@ function browserArguments(options: BrowserOptions): string[] {
     "--disable-component-update",
     "--disable-sync",
     "--gaia-url=http://127.0.0.1:9",
+    "--enable-features=NetworkServiceInProcess2", // one process less to start
     "--disable-features=NetworkTimeServiceQuerying,OptimizationHints,AutofillServerCommunication", // only the last such switch counts
     ...(options.headless ? ["--headless=new", "--screen-info={1600x1000}"] : ["--ozone-platform=x11"]),
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []), // Chromium refuses to start as root without it

@@ -1,11 +1,13 @@
 import type { Protocol } from "devtools-protocol";
 import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
+import { ownOrigin } from "@/common/ownOrigin";
 import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
 import type { Cookie, CookieFilter, Cookies } from "@/desktop/types";
 
 const compareEveryMs = 2_000;
+const ownHost = new URL(ownOrigin).hostname;
 
 /** The cookies of one session's browser process, read and written through its anchor. */
 export class BrowserCookies implements Cookies {
@@ -92,7 +94,7 @@ export class BrowserCookies implements Cookies {
 /** After a hard end the cookies of that run's session may still be there. */
 async function removeLeftOver(browser: Target): Promise<void> {
   const { cookies } = await browser.send("Storage.getCookies");
-  const leftOver = cookies.filter(({ session }) => session);
+  const leftOver = cookies.filter(({ session, domain }) => session && domain !== ownHost); // the guard of own pages is new
   if (leftOver.length === 0) return;
   const ended = leftOver.map((cookie) => ({ ...cookieFor(cookie), expires: 1 }));
   await browser.send("Storage.setCookies", { cookies: ended });

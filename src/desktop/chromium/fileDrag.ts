@@ -1,7 +1,7 @@
 import { pathToFileURL } from "node:url";
 import type { IconPixels } from "@/desktop/chromium/iconPixels";
 import type { ChromiumPage } from "@/desktop/chromium/page";
-import { XDrag } from "@/desktop/chromium/xDrag";
+import type { XDrag } from "@/desktop/chromium/xDrag";
 import type { AppWindow, Drag, DraggedFile } from "@/desktop/types";
 
 const iconSize = 32;
@@ -25,7 +25,7 @@ export class FileDrag implements Drag {
     this.isUnderWay = true;
     try {
       const { process } = await (window.page as ChromiumPage).opened;
-      this.carrier ??= XDrag.connect(this.display, this.isOwn);
+      this.carrier ??= this.connect();
       const [carrier, picture] = await Promise.all([this.carrier, this.icons.draw(icon, process, [iconSize])]);
       const offers = new Map<string, Buffer>([["text/uri-list", Buffer.from(`${pathToFileURL(file).href}\r\n`)]]);
       if (Object.keys(data).length > 0) offers.set("chromium/x-web-custom-data", packPageData(data));
@@ -33,6 +33,12 @@ export class FileDrag implements Drag {
     } finally {
       this.isUnderWay = false;
     }
+  }
+
+  /** Loaded late: the start does not wait for it. */
+  private async connect(): Promise<XDrag> {
+    const { XDrag } = await import("@/desktop/chromium/xDrag");
+    return XDrag.connect(this.display, this.isOwn);
   }
 
   async close(): Promise<void> {

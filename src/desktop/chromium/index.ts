@@ -74,6 +74,7 @@ export interface ChromiumDesktop extends Desktop {
 
 /** Without a display a page keeps its drags. */
 const noDrag = { native: false, start: async () => {}, close: async () => {} } satisfies Drag & { close(): Promise<void> };
+const powerAfterMs = 3_000;
 const headlessSize = { width: 1600, height: 1000 };
 
 /** The desktop over Chromium. Its browser starts as soon as `app.takeSingleInstanceLock` has found the profile free. */
@@ -174,7 +175,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     try {
       if (debugPages) await rm(portFile, { force: true }); // of the last run
       await sessions.process();
-      cleanup.add(power.watch()); // only now: the start has better things to do
+      setTimeout(() => cleanup.add(power.watch()), powerAfterMs).unref(); // the start has better things to do
     } catch (error) {
       if (isEnding) return; // the user was quicker
       reportFault(error);

@@ -12,6 +12,12 @@ import type { SessionRequest, SessionResponse } from "@/desktop/types";
 
 const ownHost = new URL(ownOrigin).host;
 
+/**
+ * Where a browser process starts. No document comes from there, so the first page stays empty, and the first window's page loads
+ * in it without the detour over another document and its process.
+ */
+export const anchorAddress = `${ownOrigin}/_anchor`;
+
 const pictureTypes: Readonly<Record<string, string>> = {
   ".png": "image/png",
   ".jpg": "image/jpeg",
@@ -95,6 +101,7 @@ export class OwnPages {
   }
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (request.url === new URL(anchorAddress).pathname) return refuse(response, 204);
     if (!this.isFromOwnPage(request)) return refuse(response, 403);
     const { pathname, search } = new URL(request.url ?? "/", ownOrigin);
     const [, area, rest = ""] = /^\/(_local|~|_sync)(\/.*)?$/.exec(pathname) ?? [];

@@ -74,7 +74,9 @@ export class PageOpener {
     const replace = (): void => {
       if (isReplaced || this.isClosed) return;
       isReplaced = true;
-      void this.unlessEnding(process, this.make(process, target)).then((page) => page && replaceAnchor(page.target));
+      // The page may go to its address in the middle of it, and forget what it was asked.
+      const made = this.make(process, target).catch(() => this.make(process, target));
+      void this.unlessEnding(process, made).then((page) => page && replaceAnchor(page.target));
     };
     // Opening a window holds up the page that does it, so it has its own first look before.
     target.once("Page.frameNavigated", () => target.once("Page.loadEventFired", replace));

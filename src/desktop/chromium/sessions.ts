@@ -117,7 +117,11 @@ export class ChromiumSessions implements Sessions {
     const session = new ChromiumSession({
       ...this.options,
       route,
-      browser: () => this.process(name),
+      browser: async () => {
+        const process = await this.process(name);
+        await process.prepared; // else a cookie set now could go with those of the last run
+        return process;
+      },
       plainUserAgent: () => this.readUserAgent(),
       profile: join(this.options.profilesFolder, user),
     });
@@ -141,9 +145,9 @@ export class ChromiumSessions implements Sessions {
     const prepare: Preparer = (target) => [...session.prepare(target), ...this.preparers.flatMap((preparer) => preparer(target))];
     const prepareBrowser = async (browser: Target): Promise<void> => {
       const permissions = { origin: ownOrigin, permissions: ownPermissions };
-      await Promise.all([session.follow(browser), browser.send("Browser.grantPermissions", permissions)]);
       const guard = { ...this.ownPages.guard, url: ownOrigin, httpOnly: true, sameSite: "Strict" } as const;
-      await browser.send("Storage.setCookies", { cookies: [guard] });
+      const isGuarded = browser.send("Storage.setCookies", { cookies: [guard] }); // first: own pages load without waiting
+      await Promise.all([isGuarded, session.follow(browser), browser.send("Browser.grantPermissions", permissions)]);
     };
     const start: StartProcess = (onSpawned) =>
       BrowserProcess.start({ ...browserOptions, onSpawned }, [prepare], prepareBrowser, reportFault);

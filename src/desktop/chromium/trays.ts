@@ -1,5 +1,5 @@
 import type { Pixels } from "@/desktop/chromium/xPicture";
-import { XTrayIcon } from "@/desktop/chromium/xTray";
+import type { XTrayIcon } from "@/desktop/chromium/xTray";
 import { ModelTray } from "@/desktop/system/menus";
 import type { MenuItem, Tray, Trays } from "@/desktop/types";
 
@@ -32,10 +32,12 @@ class DisplayTray extends ModelTray {
       this.click("rightClick");
       if (this.menu.length > 0) openMenu(this.menu, x, y);
     };
-    this.shown = XTrayIcon.show(display, { onPress, draw: (size) => draw(this.icon, size) }).catch((error: unknown) => {
-      reportFault(error);
-      return undefined;
-    });
+    this.shown = import("@/desktop/chromium/xTray")
+      .then(({ XTrayIcon }) => XTrayIcon.show(display, { onPress, draw: (size) => draw(this.icon, size) }))
+      .catch((error: unknown) => {
+        reportFault(error);
+        return undefined;
+      });
   }
 
   override setIcon(icon: string): void {

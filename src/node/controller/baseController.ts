@@ -1,4 +1,4 @@
-import type { Context } from "koa";
+import type { ServerResponse } from "node:http";
 import { InvokeError } from "@/common/invoke/Error";
 import { packAnswer } from "@/common/invoke/packedRows";
 import { Logger } from "@/common/logsink";
@@ -22,7 +22,13 @@ export function checkSession({ httpIpcToken }: CallFields, expected: string): bo
 }
 
 /** Writes the reply envelope. The status is 200 in any case: `head.ret` tells success from failure. */
-export function sendJSON(ctx: Context, fields: CallFields, result: unknown, timing?: CallTiming, hasRows = false): void {
+export function sendJSON(
+  response: ServerResponse,
+  fields: CallFields,
+  result: unknown,
+  timing?: CallTiming,
+  hasRows = false,
+): void {
   const { method, params, skey, withoutRemoteAwait } = fields;
   const sent = { params, skey, withoutRemoteAwait };
   const responseStartTime = Date.now();
@@ -36,7 +42,11 @@ export function sendJSON(ctx: Context, fields: CallFields, result: unknown, timi
     const packed = hasRows && { isPacked: true };
     reply = { head: { cgi: method, ret: 0, msg: "" }, body, ...packed, params: { ...sent, ...timing, responseStartTime } };
   }
-  ctx.body = writeJson(reply);
-  ctx.type = "application/json";
-  ctx.set("Access-Control-Allow-Origin", "*"); // pages have an origin of their own
+  const text = Buffer.from(writeJson(reply));
+  response.writeHead(200, {
+    "content-type": "application/json; charset=utf-8",
+    "content-length": text.length,
+    "access-control-allow-origin": "*", // pages have an origin of their own
+  });
+  response.end(text);
 }

@@ -1,4 +1,4 @@
-import type { Context } from "koa";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import type { CallRules } from "@/common/contract/call";
 import { callTable } from "@/common/contract/calls";
 import { ErrorCode } from "@/common/error/errorMsgConfig";
@@ -7,6 +7,7 @@ import { InvokeError } from "@/common/invoke/Error";
 import { Logger } from "@/common/logsink";
 import { outsideText } from "@/common/logsink/outsideText";
 import { checkSession, sendJSON, type CallFields, type CallTiming } from "@/node/controller/baseController";
+import { RefusedRequest } from "@/node/controller/RefusedRequest";
 import type { FindService } from "@/node/service/findService";
 
 type Answer = { readonly result: unknown; readonly timing?: CallTiming };
@@ -35,25 +36,24 @@ export class InvokeController {
   }
 
   /** Long bodies are only read when the head of the request has the token already. */
-  isTokenShown(ctx: Context): boolean {
-    return ctx.get("Authorization") === `Bearer ${this.token}`;
+  isTokenShown({ headers }: IncomingMessage): boolean {
+    return headers.authorization === `Bearer ${this.token}`;
   }
 
   /** Browsers ask before they send a header that a form could not have. */
-  allowToken(ctx: Context): void {
-    ctx.set({
-      "Access-Control-Allow-Origin": "*",
-      "Access-Control-Allow-Headers": "Authorization",
-      "Access-Control-Max-Age": "7200",
+  allowToken(response: ServerResponse): void {
+    response.writeHead(204, {
+      "access-control-allow-origin": "*",
+      "access-control-allow-headers": "Authorization",
+      "access-control-max-age": "7200",
     });
-    ctx.status = 204;
+    response.end();
   }
 
-  async index(ctx: Context): Promise<void> {
+  async index(fields: CallFields, response: ServerResponse): Promise<void> {
     const arrivedAt = Date.now();
-    const fields = ctx.request.body as CallFields;
     const { method, params, requestTime, withoutRemoteAwait } = fields;
-    if (typeof method !== "string") ctx.throw(500, "no method");
+    if (typeof method !== "string") throw new RefusedRequest(500, "no method");
     const name = method.split(".", 2).join("."); // further pieces mean nothing
     const rules = this.table.get(name);
     if (rules) this.requests.set(name, (this.requests.get(name) ?? 0) + 1);
@@ -67,9 +67,9 @@ export class InvokeController {
       return { result: asInvokeError(raised) };
     });
     try {
-      sendJSON(ctx, fields, result, timing, rules?.hasRows);
+      sendJSON(response, fields, result, timing, rules?.hasRows);
     } catch (error) {
-      sendJSON(ctx, fields, new InvokeError((error as Error).message, { code: ErrorCode.JsonStringfyResultError }));
+      sendJSON(response, fields, new InvokeError((error as Error).message, { code: ErrorCode.JsonStringfyResultError }));
     }
   }
 

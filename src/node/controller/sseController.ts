@@ -1,6 +1,8 @@
 import { createHash, timingSafeEqual } from "node:crypto";
-import type { Context } from "koa";
+import type { ServerResponse } from "node:http";
+import { pipeline } from "node:stream/promises";
 import { Logger } from "@/common/logsink";
+import { RefusedRequest } from "@/node/controller/RefusedRequest";
 import type { SseManager } from "@/node/service/sse/SseManager";
 
 const log = new Logger("node/controller/sseController");
@@ -12,23 +14,19 @@ export class SseController {
     private readonly getSkey: () => string,
   ) {}
 
-  index(ctx: Context): void {
-    if (!isSame(String(ctx.query["skey"] ?? ""), this.getSkey())) {
+  async index(skey: string, response: ServerResponse): Promise<void> {
+    if (!isSame(skey, this.getSkey())) {
       log.error("sseController outsession");
-      ctx.throw(500, "outsession");
+      throw new RefusedRequest(500, "outsession");
     }
-    ctx.set("Access-Control-Allow-Origin", "*"); // pages have an origin of their own
     const stream = this.hub.getSseClientStream();
-    ctx.body = stream;
-    if (typeof stream === "string") return;
-    ctx.set("Cache-Control", "no-cache");
-    ctx.type = "text/event-stream";
-    // Not the request's: that one closes as soon as it has been read.
-    ctx.res.once("close", () => {
-      log.warn("destroy stream");
-      this.hub.destroy(stream);
-    });
+    response.setHeader("access-control-allow-origin", "*"); // pages have an origin of their own
+    if (typeof stream === "string") return void response.end(stream);
+    response.writeHead(200, { "cache-control": "no-cache", "content-type": "text/event-stream" });
     this.hub.pong();
+    await pipeline(stream, response).catch(() => {}); // the page has left
+    log.warn("destroy stream");
+    this.hub.destroy(stream);
   }
 }
 

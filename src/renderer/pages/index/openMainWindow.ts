@@ -1,0 +1,17 @@
+import { MsgType } from "@/common/ipc/MsgType";
+import { MemoryUsage, type ProcessUse } from "@/common/process/memoryUsage";
+import { loadFileIcons } from "@/renderer/fileIcons/fileIcons";
+import App from "@/renderer/pages/index/App.vue";
+import { createIndexRouter } from "@/renderer/pages/index/router";
+import { reportOnlineStatus } from "@/renderer/platform/reportOnlineStatus";
+import { startPage } from "@/renderer/startPage";
+
+loadFileIcons();
+const { app, platform } = await startPage(App);
+app.use(createIndexRouter(platform.invoke.cancel)).mount("#app");
+void platform.Sse.connect();
+reportOnlineStatus(platform.invoke);
+
+const { desktop } = window;
+const readUse = () => desktop.invoke(MsgType.MSG_APP_PAGEUSE) as Promise<ProcessUse>;
+void new MemoryUsage(desktop.facts.processId, readUse).startMonitor();
