@@ -44,7 +44,7 @@ export async function* measureStart(): AsyncGenerator<Figure> {
   }
 }
 
-const untilPainted = `new Promise((resolve) => new PerformanceObserver(() => resolve()).observe({ type: "paint", buffered: true }))`;
+const untilPainted = `new Promise((resolve) => new PerformanceObserver(() => resolve("painted")).observe({ type: "paint", buffered: true }))`;
 
 /** Until its one page has its first picture, as the program's window shows with that of its own. */
 async function startBareChromium(profile: string): Promise<number> {
@@ -68,10 +68,12 @@ async function startBareChromium(profile: string): Promise<number> {
   const exited = new Promise((resolve) => child.once("exit", resolve));
   const devTools = new DevTools(child.stdio[4] as Readable, child.stdio[3] as Writable, console.error);
   const page = new Promise<Target>((resolve) => {
-    devTools.onAttached((target) => target.info.title === "bare" && resolve(target));
+    devTools.onAttached((target) => target.info.type === "page" && resolve(target));
   });
   await devTools.browser.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: false, flatten: true });
-  await (await page).run(untilPainted);
+  const target = await page;
+  // It begins as an empty document, and what that one is asked is lost with it.
+  while ((await target.run(untilPainted).catch(String)) !== "painted");
   const elapsedMs = performance.now() - startedAt;
   void devTools.browser.send("Browser.close");
   await exited;

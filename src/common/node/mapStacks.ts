@@ -16,10 +16,10 @@ export function mapStacks(): void {
     if (!entry || !("originalSource" in entry)) return built;
     return `${fileURLToPath(new URL(entry.originalSource, file))}:${entry.originalLine + 1}:${entry.originalColumn + 1}`;
   };
-  Error.prepareStackTrace = (error, frames) =>
-    [Error.prototype.toString.call(error), ...frames.map((frame) => `    at ${String(frame).replace(builtPlace, written)}`)].join(
-      "\n",
-    );
+  Error.prepareStackTrace = (error, frames) => {
+    const places = frames.map(String).map((place) => `    at ${place.replace(builtPlace, written)}`);
+    return [Error.prototype.toString.call(error), ...places].join("\n");
+  };
 }
 
 function readMap(file: string): SourceMap | undefined {
