@@ -29,6 +29,10 @@ export class SQLiteConnectionPool {
     }
   }
 
+  get isWriteAwaited(): boolean {
+    return this.waiting.some(({ isWrite }) => isWrite);
+  }
+
   /** What was asked before still runs; what comes later fails. */
   close(): Promise<void> {
     return (this.closing ??= this.closeAll());

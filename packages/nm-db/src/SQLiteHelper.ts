@@ -115,6 +115,11 @@ export class SQLiteHelper {
     return this.transactions.getStore()?.state === "open";
   }
 
+  /** Whether somebody waits for the end of a transaction. A long one is cheaper than many short ones, as long as nobody does. */
+  get isWriteAwaited(): boolean {
+    return this.connectionPool.isWriteAwaited;
+  }
+
   /**
    * All that the task writes through this helper is stored together, or nothing and the call fails as the task did. Only the
    * task's own statements run in the transaction, reads included; other writes wait until it has ended. Hence the task waits

@@ -15,7 +15,7 @@ import type { MissionManager } from "@/node/service/transfer/MissionManager";
 const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;
 
 /** Other writers get their turn after so many. */
-const recordsPerTransaction = 500;
+const recordsPerTurn = 500;
 
 /** What a listing writes of a row: nothing that this machine knows better. */
 const listedColumns: readonly FileColumn[] = [
@@ -63,44 +63,54 @@ export class FileInfoSaver {
   saveUpdateFileInfoListInQueue(
     records: readonly Vorlix_FileInfo[],
     spaceId: string,
-    hasPlaces?: boolean,
+    isRolledUp?: boolean,
   ): Promise<readonly FileItem[]> {
     const { queues } = this.parts;
-    const save = () => this.saveUpdateFileInfoList(records, spaceId, hasPlaces);
+    const save = () => this.saveUpdateFileInfoList(records, spaceId, isRolledUp);
     return queues.getQueue(spaceId).add(save, { priority: queues.nextPriority() });
   }
 
   /**
    * For callers whose turn it is. Fails when the store does: then the records have to be asked for again. Answers the folders that
-   * were deleted. Without `hasPlaces` the caller has the places of all rows worked out afterwards.
+   * were deleted. Without `isRolledUp` the caller has the marks of all folders worked out afterwards.
    */
   async saveUpdateFileInfoList(
     records: readonly Vorlix_FileInfo[],
     spaceId: string,
-    hasPlaces = true,
+    isRolledUp = true,
   ): Promise<readonly FileItem[]> {
     const store = await this.signIn.tables.files.getSqliteHelper();
     const deletedFolders: FileItem[] = [];
     const changedIds: string[] = [];
-    for (const part of inChunks(records, recordsPerTransaction)) {
-      const { changed, renamed, deleted } = await store.runTogether(() => this.save(part, spaceId, hasPlaces));
-      for (const { local_id = 0, name } of renamed) this.parts.missions.updateMissionName(local_id, name);
-      for (const { file_id } of changed) changedIds.push(file_id);
-      for (const row of deleted) if (row.isDirectory()) deletedFolders.push(row);
+    const parts = [...inChunks(records, recordsPerTurn)];
+    while (parts.length > 0) {
+      const saved = await store.runTogether(async () => {
+        const changes = [];
+        do changes.push(await this.save(parts.shift()!, spaceId, isRolledUp));
+        while (parts.length > 0 && !store.isWriteAwaited);
+        return changes;
+      });
+      for (const { changed, renamed, deleted } of saved) {
+        for (const { local_id = 0, name } of renamed) this.parts.missions.updateMissionName(local_id, name);
+        for (const { file_id } of changed) changedIds.push(file_id);
+        for (const row of deleted) if (row.isDirectory()) deletedFolders.push(row);
+      }
     }
     if (changedIds.length > 0) void this.parts.downStream.syncRoom(spaceId, changedIds);
     return deletedFolders;
   }
 
-  private async save(records: readonly Vorlix_FileInfo[], spaceId: string, hasPlaces: boolean): Promise<Changes> {
+  private async save(records: readonly Vorlix_FileInfo[], spaceId: string, isRolledUp: boolean): Promise<Changes> {
     const { files } = this.signIn.tables;
     const changes = await this.compare(records, spaceId);
-    const [added, changed] = [[...changes.added.values()], [...changes.changed]];
-    if (added.length > 0) await files.save(added, "FileInfoSaver", hasPlaces);
+    const [added, changed, moved] = [[...changes.added.values()], [...changes.changed], [...changes.moved]];
     await files.updateColumns(changed, listedColumns);
     await files.fastUpdateFileItemState(changed);
-    const misplaced = [...added, ...changes.moved];
-    if (hasPlaces && misplaced.length > 0) await this.parts.paths.buildPathForFileItems(misplaced);
+    // New rows are written once, with their places: that is most of the work of a first listing.
+    await this.parts.paths.buildPathForFileItems([...added, ...moved], async () => {
+      if (added.length > 0) await files.save(added, "FileInfoSaver", isRolledUp);
+      await files.updatePlaces(moved);
+    });
     await files.passOnSyncFlag(new Set(added.map(({ father_id }) => father_id)));
     // Last: what has moved out of a deleted folder lies below it until then.
     await files.forgetDeleted([...changes.deleted]);

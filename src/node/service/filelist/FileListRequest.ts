@@ -13,7 +13,6 @@ import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
 import { readPages } from "@/node/service/filelist/readPages";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { HttpError } from "@/node/service/rest/HttpError";
-import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 
 /** The most records that a page may have. */
 const dirPageLimit = 3000;
@@ -55,7 +54,6 @@ export class FileListRequest {
   constructor(
     private readonly signIn: Pick<SignIn, "tables" | "rest" | "identity">,
     private readonly saver: FileInfoSaver,
-    private readonly paths: Pick<PathBuilder, "buildForDir">,
   ) {
     this.tables = signIn.tables;
   }
@@ -90,6 +88,7 @@ export class FileListRequest {
             lumiq.onEvent("sqlite_speed_insert", { usedTime: performance.now() - startedAt, fileCount: files.length });
         },
         isLast: (page, sent) => page.files.length === 0 || page.seq === sent,
+        isAhead: !isIncremental,
         timer,
       });
     };
@@ -97,10 +96,7 @@ export class FileListRequest {
     // Only a list from where the last one ended tells of deletions, and only one from the start has everything.
     if (refetch && firstSeq > 0) seq = await readFrom(0);
     const isFull = firstSeq === 0 || refetch;
-    if (isFull) {
-      await this.paths.buildForDir(spaceId);
-      await this.tables.files.rollUpSpace(spaceId);
-    }
+    if (isFull) await this.tables.files.rollUpSpace(spaceId);
     await this.settleDeleted(deletedFolders, spaceId);
     const room = await this.noteListed(spaceId, { fetchSeq: seq });
     const costedTime = timer.dumpToLog();
@@ -210,8 +206,8 @@ export class FileListRequest {
     }
   }
 
-  private async save(records: readonly Vorlix_FileInfo[], spaceId: string, hasPlaces = true): Promise<readonly FileItem[]> {
-    return records.length > 0 ? this.saver.saveUpdateFileInfoListInQueue(records, spaceId, hasPlaces) : [];
+  private async save(records: readonly Vorlix_FileInfo[], spaceId: string, isRolledUp = true): Promise<readonly FileItem[]> {
+    return records.length > 0 ? this.saver.saveUpdateFileInfoListInQueue(records, spaceId, isRolledUp) : [];
   }
 
   /**

@@ -28,7 +28,7 @@ export function createFileLists(signIn: SignIn, parts: FileListParts) {
   const builder = new FileItemBuilder(signIn, signIn.tables);
   const queues = new FileItemTaskQueue();
   const saver = new FileInfoSaver(signIn, { ...parts, builder, queues });
-  return { builder, queues, saver, request: new FileListRequest(signIn, saver, parts.paths) };
+  return { builder, queues, saver, request: new FileListRequest(signIn, saver) };
 }
 
 type FileServiceParts = FileListParts &

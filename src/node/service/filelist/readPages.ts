@@ -15,20 +15,30 @@ export type PageReader = {
   /** When it fails, the page is asked for again. */
   readonly save: (page: Vorlix_NewFileMgrRsp) => Promise<void>;
   readonly isLast: (page: Vorlix_NewFileMgrRsp, sentSeq: number) => boolean;
+  /** Asks for the next page while one is saved. What is asked must not depend on what was saved. */
+  readonly isAhead?: boolean;
   readonly timer: TimingLogger;
 };
 
 /** Reads a list from `seq` to its end and answers where the next listing goes on. */
-export async function readPages(seq: number, { ask, save, isLast, timer }: PageReader): Promise<number> {
+export async function readPages(seq: number, { ask, save, isLast, isAhead, timer }: PageReader): Promise<number> {
+  let next: Promise<Vorlix_NewFileMgrRsp> | undefined;
   for (let failures = 0, stalls = 0, sent = seq; ;) {
     try {
-      const page = await ask(sent);
+      const page = await (next ?? ask(sent));
+      next = undefined;
       timer.addSplit(`cgi page detail, reqSequence[${sent}], respSequence[${page.seq}] respCount = ${page.files.length}`);
-      await save(page);
       if (page.seq <= sent) stalls++;
-      if (isLast(page, sent) || stalls === mostStalls) return page.seq;
+      const isEnd = isLast(page, sent) || stalls === mostStalls;
+      if (isAhead && !isEnd) {
+        next = ask(page.seq);
+        next.catch(() => {}); // told in its turn
+      }
+      await save(page);
+      if (isEnd) return page.seq;
       [failures, sent] = [0, page.seq];
     } catch (error) {
+      next = undefined;
       log.error("_fetchFiles error ", error);
       if (++failures < attempts) continue;
       timer.dumpToLog();

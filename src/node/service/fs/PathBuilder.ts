@@ -1,4 +1,4 @@
-import { basename, dirname, join } from "node:path";
+import { basename, dirname, join, sep } from "node:path";
 import { MSG_FILE } from "@/common/constants/fileItem";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
@@ -8,7 +8,7 @@ import { encodeFileName } from "@/common/node/encodeFileName";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import type { WatchEventStore } from "@/node/service/drive/WatchEventStore";
-import { chooseFileNames, nameKey, type FindOwners, type Named } from "@/node/service/fs/chooseFileNames";
+import { chooseFileNames, nameKey, type FindOwners } from "@/node/service/fs/chooseFileNames";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import type { LocalCopies } from "@/node/service/fs/LocalCopies";
@@ -30,6 +30,9 @@ const childColumns = [
 type Child = Pick<FileItem, (typeof childColumns)[number]>;
 /** The chains of names and ids that an entry's own continue. */
 type Chain = Pick<FileItem, "relativePath" | "relativeIds">;
+
+/** Entries of one folder, whose place is not known without `folder`. */
+type Siblings = { readonly items: readonly FileItem[]; readonly folder: Chain | undefined };
 
 const spaceTop: Chain = { relativePath: "", relativeIds: "" };
 const nowhere = spaceTop;
@@ -93,7 +96,7 @@ export class PathBuilder {
 
   async buildForFileItem(item: FileItem | null, save = true): Promise<void> {
     if (!item) return this.log.error("buildForFileItem quit!, you can't pass a null item");
-    await this.placeChildren([item], await this.findFolder(item));
+    await this.placeLevel([{ items: [item], folder: await this.findFolder(item) }]);
     if (save) await this.save([item]);
   }
 
@@ -106,13 +109,13 @@ export class PathBuilder {
 
   /** By way of all folders above it. */
   async buildForFileItemFromRoot(item: FileItem, save = true): Promise<void> {
-    await this.placeChildren([item], await this.walkUp(item));
+    await this.placeLevel([{ items: [item], folder: await this.walkUp(item) }]);
     if (save) await this.save([item]);
   }
 
   /** Without a parent it lies at the top of the space. */
   async buildForFileItemFromParent(item: FileItem, parent: Chain | null, save = true): Promise<void> {
-    await this.placeChildren([item], parent ?? spaceTop);
+    await this.placeLevel([{ items: [item], folder: parent ?? spaceTop }]);
     if (save) await this.save([item]);
   }
 
@@ -122,18 +125,20 @@ export class PathBuilder {
     await this.save(items);
   }
 
-  /** Entries that a listing or a move has brought here, changed or renamed, with all that lies below them. */
-  async buildPathForFileItems(items: readonly FileItem[]): Promise<void> {
+  /**
+   * Entries that a listing or a move has brought here, changed or renamed, with all that lies below them. They need not be stored
+   * before `save`, which stores their places.
+   */
+  async buildPathForFileItems(items: readonly FileItem[], save = (): Promise<void> => this.save(items)): Promise<void> {
     if (items.length === 0) return;
     const { files } = this.needs;
     const before = new Map(items.map((item) => [item, item.relativePath + item.relativeIds]));
     await this.placeAll(items);
-    await this.save(items);
     const moved = items.filter((item) => item.isDirectory() && before.get(item) !== item.relativePath + item.relativeIds);
-    const movedIds = new Set(moved.map(({ file_id }) => file_id));
-    for (const { father_id, file_id } of moved) {
-      if (!movedIds.has(father_id) && (await files.getCountofFileByParentId(file_id)) > 0) await this.buildForDir(file_id);
-    }
+    const holders = await files.findHolders(moved.map(({ file_id }) => file_id));
+    await save();
+    for (const { father_id, file_id } of moved)
+      if (holders.has(file_id) && !holders.has(father_id)) await this.buildForDir(file_id);
   }
 
   // Folders on the disk
@@ -173,64 +178,89 @@ export class PathBuilder {
 
   // Steps
 
+  /** Folders before what is in them, and all of one depth together: there may be thousands. */
   private async placeAll(items: readonly FileItem[]): Promise<void> {
-    const listed = new Map(items.map((item) => [item.file_id, item]));
-    const placed = new Set(items.map(({ local_id }) => local_id));
-    const byFolder = new Map<string, FileItem[]>();
+    const groups = new Map<string, FileItem[]>();
     for (const item of items) {
-      const group = byFolder.get(item.father_id);
+      const group = groups.get(item.father_id);
       if (group) group.push(item);
-      else byFolder.set(item.father_id, [item]);
+      else groups.set(item.father_id, [item]);
     }
-    // Folders before what is in them. It may be called again on the way, when folders lie in a ring.
-    const place = async (folderId: string): Promise<void> => {
-      const group = byFolder.get(folderId);
-      if (!group) return;
-      byFolder.delete(folderId);
-      const folder = listed.get(folderId);
-      if (folder) await place(folder.father_id);
-      const chain = folder && folder.relativePath !== "" ? folder : await this.findFolder(group[0]!);
-      await this.placeChildren(group, chain, placed);
-    };
-    for (const folderId of byFolder.keys()) await place(folderId);
+    const placed = new Set(items.map(({ local_id }) => local_id));
+    const listed = new Set(items.map(({ file_id }) => file_id));
+    const tops = [...groups.values()].filter(([first]) => !listed.has(first!.father_id));
+    const known = await this.needs.files.getChains(tops.map(([first]) => first!.father_id));
+    let level: Siblings[] = [];
+    for (const group of tops)
+      level.push({ items: group, folder: known.get(group[0]!.father_id) ?? (await this.findFolder(group[0]!)) });
+    while (level.length > 0) {
+      await this.placeLevel(level, placed);
+      for (const { items: siblings } of level) groups.delete(siblings[0]!.father_id);
+      const folders = level.flatMap(({ items: siblings }) => siblings.filter(({ file_id }) => groups.has(file_id)));
+      level = folders.map((folder) => ({
+        items: groups.get(folder.file_id)!,
+        folder: folder.relativePath === "" ? undefined : folder,
+      }));
+    }
+    for (const group of groups.values()) for (const item of group) Object.assign(item, nowhere); // in a ring of folders
   }
 
-  /** Entries of one folder. What those of `placed` were called is free: one may have left the folder, and another have got its name. */
-  private async placeChildren(
-    items: readonly FileItem[],
-    folder: Chain | undefined,
-    placed: ReadonlySet<number | undefined> = new Set(),
-  ): Promise<void> {
-    if (!folder) {
-      this.log.info("found not complete path", items.length, items[0]?.file_id);
-      for (const item of items) Object.assign(item, nowhere);
-      return;
-    }
+  /** What those of `placed` were called is free: one may have left its folder, and another have got its name. */
+  private async placeLevel(level: readonly Siblings[], placed: ReadonlySet<number | undefined> = new Set()): Promise<void> {
     const foldsNames = await this.needs.disk.foldsNames();
-    const findOwners = await this.findOwners(items, folder, foldsNames);
-    const findOthers: FindOwners = async (name) => (await findOwners(name)).filter((id) => !placed.has(id));
-    const names = await chooseFileNames(items, foldsNames, findOthers);
-    for (const [at, item] of items.entries()) setPlace(item, folder, names[at]!);
+    const ownersIn = await this.findOwners(level, foldsNames);
+    for (const { items, folder } of level) {
+      if (!folder) {
+        this.log.info("found not complete path", items.length, items[0]?.file_id);
+        for (const item of items) Object.assign(item, nowhere);
+        continue;
+      }
+      const findOwners = ownersIn(items[0]!, folder);
+      const findOthers: FindOwners = async (name) => (await findOwners(name)).filter((id) => !placed.has(id));
+      const names = await chooseFileNames(items, foldsNames, findOthers);
+      for (const [at, item] of items.entries()) setPlace(item, folder, names[at]!);
+    }
   }
 
-  private async findOwners(items: readonly Named[], folder: Chain, foldsNames: boolean): Promise<FindOwners> {
+  /** Who has which name in the folders already. */
+  private async findOwners(
+    level: readonly Siblings[],
+    foldsNames: boolean,
+  ): Promise<(item: FileItem, folder: Chain) => FindOwners> {
     const { files } = this.needs;
-    const { space_id, father_id } = items[0] as FileItem;
     if (foldsNames) {
-      const siblings = (await files.listFileFieldsByParentId(childColumns, father_id)) as unknown as Child[];
-      const placed = siblings.filter(({ relativePath, file_id }) => relativePath !== "" && file_id !== "");
-      const owners = collect(placed.map(({ relativePath, local_id = 0 }) => [nameKey(basename(relativePath), true), local_id]));
-      return (name) => owners.get(nameKey(name, true)) ?? [];
+      const lists = await files.listFileFieldsByParentIds(
+        childColumns,
+        level.map(({ items }) => items[0]!.father_id),
+      );
+      return ({ father_id }) => {
+        const siblings = (lists.get(father_id) ?? []).filter(
+          ({ relativePath, file_id }) => relativePath !== "" && file_id !== "",
+        );
+        const owners = collect(
+          siblings.map(({ relativePath, local_id = 0 }) => [nameKey(basename(relativePath), true), local_id]),
+        );
+        return (name) => owners.get(nameKey(name, true)) ?? [];
+      };
     }
-    const read = async (names: readonly string[]) => {
-      const paths = names.map((name) => join(folder.relativePath, name));
-      const owners = await files.getOwnersOfRelativePaths(space_id, paths);
-      return collect(owners.map(({ relativePath, local_id }) => [basename(relativePath), local_id]));
+    const asked = new Set<string>();
+    for (const { items, folder } of level) {
+      if (!folder) continue;
+      for (const { name, relativePath } of items) {
+        asked.add(join(folder.relativePath, encodeFileName(name)));
+        if (relativePath !== "") asked.add(join(folder.relativePath, basename(relativePath)));
+      }
+    }
+    const read = async (paths: readonly string[]) => {
+      const owners = await files.getOwnersOfRelativePaths(paths);
+      return collect(owners.map(({ space_id, relativePath, local_id }) => [space_id + sep + relativePath, local_id]));
     };
-    const wanted = new Set(items.flatMap(({ name, relativePath }) => [encodeFileName(name), basename(relativePath)]));
-    wanted.delete("");
-    const known = await read([...wanted]);
-    return async (name) => (wanted.has(name) ? known : await read([name])).get(name) ?? [];
+    const known = await read([...asked]);
+    return ({ space_id }, folder) =>
+      async (name) => {
+        const path = join(folder.relativePath, name);
+        return (asked.has(path) ? known : await read([path])).get(space_id + sep + path) ?? [];
+      };
   }
 
   private async findFolder(item: FileItem): Promise<Chain | undefined> {

@@ -15,6 +15,7 @@ import type { RoomItemController } from "@/node/model/db_model/user_domain_model
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import {
   idsPerStatement,
+  inList,
   TableController,
   toList,
   type OneOrMore,
@@ -178,17 +179,27 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.findOne("diskPath=? and diskPath<>'' and +space_id=?", [diskPath, spaceId]);
   }
 
-  /** The rows that belong to one of these places, below the space's folder. */
+  /** The rows that belong to one of these places, below the folder of any space. */
   async getOwnersOfRelativePaths(
-    spaceId: string,
     paths: readonly string[],
-  ): Promise<ReadonlyArray<{ readonly relativePath: string; readonly local_id: number }>> {
+  ): Promise<ReadonlyArray<{ readonly space_id: string; readonly relativePath: string; readonly local_id: number }>> {
     const found: StoredRow[] = [];
-    for (const part of inChunks([...new Set(paths)], idsPerStatement)) {
-      const condition = `relativePath in (${part.map(() => "?").join(",")}) and +space_id=? and ${isShown} and file_id<>''`;
-      found.push(...(await this.findFields(["relativePath", "local_id"], condition, [...part, spaceId])));
+    for (const part of inChunks(paths, idsPerStatement)) {
+      const condition = `relativePath ${inList} and ${isShown} and file_id<>''`;
+      found.push(...(await this.findFields(["space_id", "relativePath", "local_id"], condition, [JSON.stringify(part)])));
     }
     return found as never;
+  }
+
+  /** What the places of entries in these folders begin with. Folders that have no place themselves are left out. */
+  async getChains(folderIds: readonly string[]): Promise<ReadonlyMap<string, Pick<FileItem, "relativePath" | "relativeIds">>> {
+    const columns = ["file_id", "relativePath", "relativeIds"];
+    const found: StoredRow[] = [];
+    for (const part of inChunks(folderIds, idsPerStatement)) {
+      const condition = `file_id ${inList} and file_id<>'' and relativePath<>'' and ${isShown}`;
+      found.push(...(await this.findFields(columns, condition, [JSON.stringify(part)])));
+    }
+    return new Map((found as never as FileItem[]).map((folder) => [folder.file_id, folder]));
   }
 
   /** Files and folders whose copy has to follow the server to another place. */
@@ -210,8 +221,8 @@ export class FileItemQueries extends TableController<FileItem> {
   async findCopiesByIdentity(spaceId: string, identities: readonly string[]): Promise<KnownCopy[]> {
     const found: KnownCopy[] = [];
     for (const part of inChunks(identities, idsPerStatement)) {
-      const condition = `diskPath<>'' and statIno in (${part.map(() => "?").join(",")}) and +space_id=?`;
-      found.push(...unpackCopies(await this.pack(condition, [...part, spaceId])));
+      const condition = `diskPath<>'' and statIno ${inList} and +space_id=?`;
+      found.push(...unpackCopies(await this.pack(condition, [JSON.stringify(part), spaceId])));
     }
     return found;
   }
@@ -323,8 +334,14 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.count(`father_id=? and +space_id=? and ${isShown}`, [parentId, spaceId]);
   }
 
-  getCountofFileByParentId(fileId: string): Promise<number> {
-    return this.count("father_id=?", [fileId]);
+  /** Those of the folders that have children here. */
+  async findHolders(folderIds: readonly string[]): Promise<ReadonlySet<string>> {
+    const found = new Set<string>();
+    for (const part of inChunks(folderIds, idsPerStatement)) {
+      const rows = await this.findFields(["father_id"], `father_id ${inList} group by father_id`, [JSON.stringify(part)]);
+      for (const { father_id } of rows) found.add(String(father_id));
+    }
+    return found;
   }
 
   /** Also of children that are deleted on the server: it is told what is known here. */
@@ -358,8 +375,8 @@ export class FileItemQueries extends TableController<FileItem> {
   ): Promise<ReadonlyMap<string, Array<Pick<FileItem, Column | "father_id">>>> {
     const lists = new Map<string, Array<Pick<FileItem, Column | "father_id">>>();
     for (const ids of inChunks(parentIds, idsPerStatement)) {
-      const condition = `father_id in (${ids.map(() => "?").join(",")}) and ${isShown} ${plainOrder}`;
-      const rows = await this.findFields([...new Set(["father_id", ...columns])], condition, ids);
+      const condition = `father_id ${inList} and ${isShown} ${plainOrder}`;
+      const rows = await this.findFields([...new Set(["father_id", ...columns])], condition, [JSON.stringify(ids)]);
       for (const row of rows as unknown as Array<Pick<FileItem, Column | "father_id">>) {
         const list = lists.get(row.father_id);
         if (list) list.push(row);
@@ -470,10 +487,10 @@ export class FileItemQueries extends TableController<FileItem> {
     const found = new Map<unknown, FileItem>();
     for (const ids of inChunks(folderIds, idsPerStatement)) {
       const chain = `with recursive chain(local_id, father_id) as (
-        select local_id, father_id from File where file_id in (${ids.map(() => "?").join(",")}) and ${isShown}
+        select local_id, father_id from File where file_id ${inList} and ${isShown}
         union select File.local_id, File.father_id from chain join File on file_id=chain.father_id where ${isShown}
       ) select local_id from chain`;
-      for (const folder of await this.find(`local_id in (${chain})`, ids)) found.set(folder.local_id, folder);
+      for (const folder of await this.find(`local_id in (${chain})`, [JSON.stringify(ids)])) found.set(folder.local_id, folder);
     }
     return [...found.values()];
   }
@@ -562,10 +579,9 @@ export class FileItemQueries extends TableController<FileItem> {
 
   private async collectDocPaths(lists: ReadonlyMap<string, FileItem[]>, corpId: string, trashId: string): Promise<void> {
     for (const ids of inChunks([...lists.keys()], idsPerStatement)) {
-      const marks = ids.map(() => "?").join(",");
-      const condition = `doc_id in (${marks}) and doc_id<>'' and space_id<>? and corpId=? and ${isLive}`;
+      const condition = `doc_id ${inList} and doc_id<>'' and space_id<>? and corpId=? and ${isLive}`;
       this.log.info("getDocPathListByDocId sql ", condition);
-      for (const item of await this.find(condition, [...ids, trashId, corpId])) {
+      for (const item of await this.find(condition, [JSON.stringify(ids), trashId, corpId])) {
         if (!item.space_id.startsWith("d.")) lists.get(item.doc_id)?.push(item);
       }
     }

@@ -3,8 +3,11 @@ import type { Params, Row as StoredRow, SQLiteHelper, SqlValue } from "@quorvane
 import { inChunks } from "@/common/utils/inChunks";
 import type { RowTable } from "@/node/model/db_model/user_domain_model/RowTable";
 
-/** Ids go into a condition in lists of this length, so that few different statements have to be prepared. */
-export const idsPerStatement = 50;
+/** Lists of ids and the like are bound as one value: one statement does for all of them, and thousands are found at once. */
+export const inList = "in (select value from json_each(?))";
+
+/** Other statements get their turn after so many. */
+export const idsPerStatement = 1000;
 
 /** Reading so many takes some milliseconds. */
 const rowsPerTurn = 500;
@@ -13,8 +16,6 @@ export type OneOrMore<Value> = Value | readonly Value[];
 
 export const toList = <Value>(values: OneOrMore<Value>): readonly Value[] =>
   Array.isArray(values) ? (values as readonly Value[]) : [values as Value];
-
-const marks = (values: readonly unknown[]): string => values.map(() => "?").join(",");
 
 /** What the tables of an account's store have in common. Conditions are our own text; every value is bound. */
 export class TableController<Row extends object> {
@@ -31,8 +32,11 @@ export class TableController<Row extends object> {
   /** Answers the store that has the rows now. */
   protected async insert(rows: OneOrMore<Row>): Promise<SQLiteHelper> {
     const store = await this.store();
-    if (Array.isArray(rows)) await store.insertEntityList(this.table.name, rows);
-    else await store.insertEntity(this.table.name, rows);
+    const { name, key } = this.table;
+    // No row can be in the way of one without a key, and looking for it takes as long as writing.
+    const conflict = toList(rows).every((row) => row[key as keyof Row] === undefined) ? "" : "OR REPLACE";
+    if (Array.isArray(rows)) await store.insertEntityList(name, rows, conflict);
+    else await store.insertEntity(name, rows, conflict);
     return store;
   }
 
@@ -49,7 +53,7 @@ export class TableController<Row extends object> {
   protected async findIn(column: string, values: readonly (string | number)[], condition = "true"): Promise<Row[]> {
     const found: Row[] = [];
     for (const chunk of inChunks([...new Set(values)], idsPerStatement))
-      found.push(...(await this.find(`${column} in (${marks(chunk)}) and ${condition}`, chunk)));
+      for (const row of await this.find(`${column} ${inList} and ${condition}`, [JSON.stringify(chunk)])) found.push(row);
     return found;
   }
 
@@ -74,7 +78,7 @@ export class TableController<Row extends object> {
   protected async countIn(column: string, values: readonly (string | number)[], condition: string): Promise<number> {
     let count = 0;
     for (const chunk of inChunks([...new Set(values)], idsPerStatement))
-      count += await this.count(`${column} in (${marks(chunk)}) and ${condition}`, chunk);
+      count += await this.count(`${column} ${inList} and ${condition}`, [JSON.stringify(chunk)]);
     return count;
   }
 
@@ -122,7 +126,7 @@ export class TableController<Row extends object> {
     params: Params,
   ): Promise<void> {
     for (const chunk of inChunks(values, idsPerStatement)) {
-      await this.deleteWhere(`${condition} and ${column} in (${marks(chunk)})`, [...params, ...chunk]);
+      await this.deleteWhere(`${condition} and ${column} ${inList}`, [...params, JSON.stringify(chunk)]);
     }
   }
 
