@@ -129,7 +129,7 @@ export function useFolderView(host: FolderViewHost): FolderView {
     let mayHaveMore = answer !== undefined && count > 0 && answer.fileList.length >= count;
     if (answer && mayHaveMore && lacksChosenFile(answer.fileList)) {
       // It has moved further down, or is gone: only the whole folder tells.
-      if (!isFrozen() && countOnScreen() <= count) showBeginning(toItems(answer.fileList));
+      if (!isFrozen() && (!isInOrder(shownOrder) || countOnScreen() <= count)) showBeginning(toItems(answer.fileList));
       answer = await read(0, 0);
       mayHaveMore = false;
     }
@@ -202,7 +202,7 @@ export function useFolderView(host: FolderViewHost): FolderView {
 
   /** Down to the last row that is on the screen or chosen, in whole pages, and one page for what has moved meanwhile. */
   function countNeeded(): number {
-    if (!isInOrder(shownOrder)) return countOnScreen() + host.pageSize();
+    if (!isInOrder(shownOrder)) return 2 * host.pageSize(); // the list goes back to its top
     const chosen = new Set(host.getSelectedFileList().map(({ fileItemId }) => fileItemId));
     const lastChosen = children.value.findLastIndex(({ fileItemId }) => chosen.has(fileItemId));
     return Math.max(countOnScreen(), wholePages(lastChosen + 1)) + host.pageSize();

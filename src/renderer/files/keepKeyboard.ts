@@ -1,0 +1,7 @@
+/** For the mouse on what stands around a list of files: whoever sorts or goes back with it walks on through the files by key. */
+export function keepKeyboard(event: MouseEvent): void {
+  if (!(event.target instanceof Element) || !event.target.closest("button")) return;
+  event.preventDefault();
+  const { activeElement } = document;
+  if (activeElement instanceof HTMLElement && activeElement.role !== "grid") activeElement.blur(); // a name that is typed counts
+}
