@@ -40,6 +40,8 @@ export type RowPlace = { readonly x: number; readonly y: number; readonly width:
 
 /** What a list offers to its page. */
 export type FileListHandle = {
+  /** Whose rows are drawn. */
+  readonly listId: string;
   /** The element that scrolls. */
   readonly element: HTMLElement | null;
   readonly getSrcollAreaData: () => {
