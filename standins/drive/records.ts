@@ -1,10 +1,9 @@
 import { Vldiskfilecomm_EntryType as EntryType, Vldiskfilecomm_ObjectStatus as ObjectStatus } from "@/common/wire/files";
 import { RoleCodes, SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
-import { accessOf } from "../company/accessChanges";
 import type { Company } from "../company/company";
 import type { Member } from "../company/directory";
 import { memberOperations, operationsOf, operationsOnEntry, type Grant } from "../company/rights";
-import { Space, type Entry, type Place } from "../company/space";
+import { Space, type Access, type Entry, type Place } from "../company/space";
 import type { World } from "../world";
 import { describeThumbnail } from "./thumbnails";
 
@@ -113,10 +112,17 @@ export function describeFile(world: World, member: Member, entry: Entry, known?:
     doc_id: facts.docId,
     doc_url: documentUrlOf(world, entry),
     share_code: facts.docId && company.shareCodeOf(entry),
-    ...(entry.access && { share_auth: { ...accessOf(entry).link, mtime: accessOf(entry).mtime } }),
+    ...(entry.access && { share_auth: describeShareAuth(entry.access) }),
     ...(deletion && { recycle_del_vid: deletion.by, recycle_ori_space_id: space.id }),
   };
 }
+
+/** What lists tell of it: whom it lets in they leave out. */
+const describeShareAuth = ({ link, mtime, limits }: Access): object => ({
+  ...link,
+  mtime,
+  father_auth_info: { inherit: !limits },
+});
 
 const countOf = ({ children }: Place): number => {
   let count = children.size;
