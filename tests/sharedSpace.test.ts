@@ -19,7 +19,8 @@ test("two members share a space for a day: made, filled, read only, tidied up, h
   const { vid } = await control.halyx();
   const colleague = (await theirs.halyx()).vid;
   const colleagueName = (await control.members()).find((member) => member.vid === colleague)?.name ?? "";
-  await control.changeHalyx({ picks: { people: [colleague] } });
+  const [guest] = await control.guests();
+  await control.changeHalyx({ picks: { people: [colleague], guests: [guest?.vid ?? ""] } });
 
   await own.getByRole("button", { name: "创建空间" }).click();
   await button(own, "添加成员").click();
@@ -43,6 +44,7 @@ test("two members share a space for a day: made, filled, read only, tidied up, h
   await row.getByRole("button").click();
   await entryOf(own, "可下载").click();
   await row.getByText("可下载").waitFor();
+  await own.getByRole("dialog").getByText(`@${guest?.companyName}`).waitFor();
   await own.keyboard.press("Escape");
 
   await inLeftBar(others).click();

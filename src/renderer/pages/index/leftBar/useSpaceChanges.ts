@@ -118,7 +118,7 @@ export function useSpaceChanges({ redirect, onBanned }: Host) {
         store.commit("folder_updateSpaceList", { action: "delete", params: { spaceId: roomId } });
         if (store.state.folder.curSpaceId !== roomId) return;
         await redirect();
-        return void toast({ message: "该空间已解散或你已退出该空间" }); // a colleague has done it
+        return void toast({ type: "none", message: "该空间已解散或你已退出该空间" }); // a colleague has done it
       case "rename":
         if (!own || !space || own.name === space.name) return;
         updateSpaceAttr(roomId, { name: space.name });
