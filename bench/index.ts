@@ -7,7 +7,7 @@ import { measureRuntime } from "./runtime";
 import { measureShell } from "./shell";
 import { measureStart } from "./start";
 import { measureStores } from "./stores";
-import { measureLargeTransfers, measureSmallTransfers } from "./transfer";
+import { measureCallsMeanwhile, measureLargeTransfers, measureSmallTransfers } from "./transfer";
 
 /** Each group starts and ends what it measures. */
 const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
@@ -20,6 +20,7 @@ const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
   client: measureClient,
   "transfer-large": measureLargeTransfers,
   "transfer-small": measureSmallTransfers,
+  "transfer-calls": measureCallsMeanwhile,
 };
 
 const chosen = process.argv.slice(2);

@@ -19,6 +19,9 @@ import { median, type Figure } from "./figure";
 
 const largeBytes = 1024 ** 3;
 const largeRounds = 2;
+/** In either direction. */
+const transfersAtOnce = 5;
+const callBytes = 128 * 1024 ** 2;
 const smallFiles = 5_000;
 const smallBytes = 4096;
 const smallRounds = 5;
@@ -28,6 +31,7 @@ type Bench = Nimbra & Place & { readonly drive: DriveClient; readonly folder: st
 
 export const measureLargeTransfers = (): AsyncGenerator<Figure> => measure(measureLarge);
 export const measureSmallTransfers = (): AsyncGenerator<Figure> => measure(measureSmall);
+export const measureCallsMeanwhile = (): AsyncGenerator<Figure> => measure(measureCalls);
 
 /** Transfers of the whole program against the least that would bring the same bytes. Storage is a process of its own. */
 async function* measure(figuresOf: (bench: Bench) => AsyncGenerator<Figure>): AsyncGenerator<Figure> {
@@ -99,6 +103,49 @@ async function* measureLarge({ mainWindow, control, profile, drive, folder, vid,
   yield { name: "1 GiB up, against digests, openssl and curl", value: median(ups), unit: "times", most: 1.7 };
   yield { name: "memory of the service meanwhile, above idle", value: most - idle, unit: "MB", most: 150 };
 }
+
+/** Calls that the service answers by itself while as many transfers run as may. */
+async function* measureCalls({ mainWindow, control, folder, vid, spaceId }: Bench): AsyncGenerator<Figure> {
+  const source = join(folder, "source.bin");
+  await writeRandom(source, callBytes);
+  const idleMs = await callTime(mainWindow);
+  const starts: Array<() => Promise<void>> = [];
+  for (let n = 0; n < transfersAtOnce; n++) {
+    const fileId = await control.putFile(vid, spaceId, `down ${n}.bin`, { path: source });
+    const id = await findRow(mainWindow, spaceId, fileId);
+    const copy = join(folder, `up ${n}.bin`);
+    await promisify(execFile)("cp", [source, copy]);
+    await changeStart(copy);
+    starts.push(
+      () => download(mainWindow, id),
+      () => upload(mainWindow, copy, spaceId),
+    );
+  }
+  const transfers = starts.map((start) => start());
+  let isOver = false;
+  void Promise.race(transfers).finally(() => (isOver = true));
+  const busyMs: number[] = [];
+  while (!isOver) busyMs.push(await callTime(mainWindow));
+  await Promise.all(transfers);
+  yield { name: "a call while ten transfers run", value: median(busyMs), unit: "ms" };
+  yield { name: "  against the same call before", value: median(busyMs) / idleMs, unit: "times", most: 5 };
+}
+
+/** As the page itself waits for it, in the middle of many. */
+const callTime = (page: Page): Promise<number> =>
+  page.evaluate(async () => {
+    const { desktop } = globalThis as any;
+    const { NODE_SVR_PORT: port } = await desktop.getGlobal("BaseController").getConfig();
+    const token = String(desktop.getGlobal("httpIpcToken"));
+    const times: number[] = [];
+    for (let call = 0; call < 100; call++) {
+      const from = performance.now();
+      const about = { method: "StatusManager.getOnLine", params: "[]", httpIpcToken: token, requestTime: String(Date.now()) };
+      await (await fetch(`http://127.0.0.1:${port}/invoke`, { method: "POST", body: new URLSearchParams(about) })).json();
+      times.push(performance.now() - from);
+    }
+    return times.toSorted((one, other) => one - other)[50]!;
+  });
 
 // Ours
 

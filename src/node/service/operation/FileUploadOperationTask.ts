@@ -141,6 +141,10 @@ export class FileUploadOperationTask extends TransferTask {
 
   private addIds(ids: readonly number[]): void {
     for (const id of ids) this.fileItemIds.add(id);
+    this.noteIds();
+  }
+
+  protected override noteIds(): void {
     if (this.fileItemIds.size === 0) return;
     this.fileCount = this.fileItemIds.size;
     void this.updateDisplay();

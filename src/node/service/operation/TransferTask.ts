@@ -76,6 +76,9 @@ export abstract class TransferTask extends FileOperationTask {
     else this.status = failures.length === 0 ? SUCCESS : FAIL;
   }
 
+  /** There are more or fewer of them. */
+  protected noteIds(): void {}
+
   private own(missions: readonly MissionItem[]): readonly MissionItem[] {
     return missions.filter(({ fileItemId }) => this.fileItemIds.has(fileItemId));
   }
@@ -116,6 +119,7 @@ export abstract class TransferTask extends FileOperationTask {
         this.failFileItemInfo.delete(fileItemId);
       }
     }
+    this.noteIds();
     this.handleOperationTaskFinish(true);
   }
 }

@@ -135,6 +135,18 @@ test("a cancelled upload leaves what is finished, and no rows of the rest", asyn
   expect((await FileOperationManager.getTasks()).map((task) => task.id)).not.toContain(id);
 });
 
+test("an upload that a member deletes on its way leaves the card to the others", async () => {
+  const { control, tables, FileOperationManager, MissionManager } = member;
+  await control.misbehave({ peer: "storage", name: "cargon_handler", misdeed: { kind: "silence" } });
+  const path = localFolder("半", ["1.txt", "2.txt"]);
+  await upload([join(path, "1.txt"), join(path, "2.txt")]);
+  await vi.waitFor(() => expect(lastRecord()?.fileTitle).toBe("1.txt 等 2 个文件"), 5_000);
+  const first = (await tables.files.listFileByParentId(spaceId)).find(({ name }) => name === "1.txt")!;
+  await MissionManager.del(first.local_id!);
+  await vi.waitFor(() => expect(lastRecord()?.fileTitle).toBe("2.txt"), 5_000);
+  await FileOperationManager.cancel(lastRecord()!.id);
+});
+
 test("copies for the member count those that were here, and name the one that failed", async () => {
   const { control, vid, FileOperationManager, MissionManager } = member;
   const ids: string[] = [];
