@@ -70,7 +70,8 @@ export class LocalWalk {
       if (!DriveFileFilter.filterAmong({ name: basename(filePath), isFolder, siblings }))
         return this.log.info("DriveFileFilter ignore", filePath);
       if (isFolder) await this.takeFolder(filePath, father);
-      else this.takeFile({ filePath, father, size: found.size });
+      else if (found.isFile()) this.takeFile({ filePath, father, size: found.size });
+      else throw new Error("unSupported file type"); // reading a pipe would never end
     } catch (error) {
       this.lose({ filePath, father }, error);
     }

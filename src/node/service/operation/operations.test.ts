@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -100,6 +101,14 @@ test("what could not go up is a failure, and a retry brings that alone", async (
   await ended(SUCCESS);
   const all = ["missing.txt", "外", "外/甲", "外/甲/1.txt", "外/乙", "外/乙/2.txt", "外/3.txt"];
   expect(await pathsOnServer()).toEqual(all.sort());
+});
+
+test("a pipe is named as what can't go up: nobody waits for its end", async () => {
+  const pipe = join(folder, "pipe");
+  execFileSync("mkfifo", [pipe]);
+  await upload([pipe]);
+  await ended(FAIL);
+  expect(lastRecord()?.fileName).toBe("pipe");
 });
 
 test("when the store refuses a batch, all that has not gone up is named and goes up with a retry", async () => {
