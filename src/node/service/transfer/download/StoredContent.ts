@@ -9,6 +9,8 @@ import { DownloaderError } from "@/node/service/transfer/DownloaderError";
 export type ContentAddress = { readonly url: string; readonly cookie: string; readonly authorityFile: string };
 
 const longestSilenceMs = 20_000;
+/** A fast connection would give megabytes without a pause, and twenty of them may be open. Pages are answered in between. */
+const mostBytesInTurn = 64 * 1024;
 const hasRunOut = (status: number): boolean => status === 401 || status === 403;
 
 /** Reads ranges of what storage holds. */
@@ -50,11 +52,17 @@ export class StoredContent {
       throw responseError(`status ${status}`);
     }
     let left = to - from;
-    // Not by iteration: it takes turns for each of the small parts of a large file.
+    let inTurn = 0;
+    // Not by iteration, which costs more than the small parts of a large file themselves.
     body.on("data", (part: Buffer) => {
       left -= part.length;
-      if (left < 0) body.destroy();
-      else take(part);
+      if (left < 0) return void body.destroy();
+      take(part);
+      inTurn += part.length;
+      if (inTurn < mostBytesInTurn) return undefined;
+      inTurn = 0;
+      body.pause();
+      return void setImmediate(() => body.resume());
     });
     try {
       await finished(body);
