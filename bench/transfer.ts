@@ -83,13 +83,17 @@ async function* measureLarge({ mainWindow, control, profile, drive, folder, vid,
   const watching = setInterval(() => {
     void residentMegabytes(service).then((now) => (most = Math.max(most, now)));
   }, 100);
-  const [downs, ups]: [number[], number[]] = [[], []];
+  const [downs, flushedDowns, ups]: [number[], number[], number[]] = [[], [], []];
   try {
     for (let round = 0; round < largeRounds; round++) {
       const fileId = await control.putFile(vid, spaceId, `large ${round}.bin`, { path: source });
       const id = await findRow(mainWindow, spaceId, fileId);
-      const bareDownMs = await timeOf(() => fetchBare(drive, fileId, join(folder, "fetched")));
-      downs.push((await timeOf(() => download(mainWindow, id))) / bareDownMs);
+      const fetched = join(folder, "fetched");
+      const bareDownMs = await timeOf(() => fetchBare(drive, fileId, fetched));
+      const flushMs = await timeOf(() => promisify(execFile)("sync", ["--data", fetched]));
+      const downMs = await timeOf(() => download(mainWindow, id));
+      downs.push(downMs / bareDownMs);
+      flushedDowns.push(downMs / (bareDownMs + flushMs));
       const copy = join(folder, `up ${round}.bin`); // its own: what the server has already is not sent
       await promisify(execFile)("cp", [source, copy]);
       await changeStart(copy);
@@ -100,6 +104,7 @@ async function* measureLarge({ mainWindow, control, profile, drive, folder, vid,
     clearInterval(watching);
   }
   yield { name: "1 GiB down, against curl and openssl", value: median(downs), unit: "times", most: 1.3 };
+  yield { name: "  when their file is to outlive a power cut, as ours", value: median(flushedDowns), unit: "times" };
   yield { name: "1 GiB up, against digests, openssl and curl", value: median(ups), unit: "times", most: 1.7 };
   yield { name: "memory of the service meanwhile, above idle", value: most - idle, unit: "MB", most: 150 };
 }
