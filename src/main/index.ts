@@ -85,7 +85,7 @@ async function main(): Promise<void> {
     import("@/main/common/child/forkService"),
   ]);
   log.info("build", buildInfo, process.versions, process.platform);
-  for (const signal of ["SIGTERM", "SIGINT"] as const)
+  for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const)
     process.on(signal, () => {
       log.info(`app.quit ${signal}`);
       app.quit();

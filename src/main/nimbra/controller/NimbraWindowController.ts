@@ -163,8 +163,8 @@ export class NimbraWindowController extends BaseWindowController implements Shel
   private showOnTop(window: AppWindow): void {
     window.setAlwaysOnTop(true);
     window.show();
-    window.focus();
     window.setAlwaysOnTop(false);
+    window.focus(); // last: a window manager may put what no longer stays on top behind the window in use
   }
 
   /** The first change of a burst is written at once, the last one when it is over. */
