@@ -7,6 +7,7 @@ export async function openGallery() {
   await server.listen();
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium" });
   const page = await browser.newPage({ viewport: { width: 1080, height: 720 } });
+  page.setDefaultTimeout(180_000); // the first page waits until all sources are read
   const failures = [];
   page.on("pageerror", (error) => failures.push(error));
   return {

@@ -54,7 +54,7 @@ export const documents = {
   表格: "表格",
   导入: "匯入",
   "导入xlsx、docx、dox、xls等格式的文件为Lettrio": "匯入xlsx、docx、dox、xls等格式的檔案為Lettrio",
-  暂无文档: "暫無文件",
+  暂无文档: "沒有文件",
   "确认要删除{x}个Lettrio？": "確認要刪除{x}個Lettrio？",
   删除文档: "刪除文件",
   删除表格: "刪除表格",
