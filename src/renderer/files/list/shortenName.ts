@@ -27,7 +27,8 @@ const capital = /\p{Lu}/u;
 /** Whether a tile's lines, two or for the longer names of a search three, hold the text only when words are broken. */
 export function hasToBreakWords(text: string, isSearch = false): boolean {
   let [lines, used] = [1, 0];
-  for (const word of text.match(/[\u2e80-\uffef]|[^\u2e80-\uffef\s-]+-?\s*|[\s-]+/gu) ?? []) {
+  // A line may end after a hyphen, but no line begins with a dot.
+  for (const word of text.match(/[\u2e80-\uffef]|(?:[^\u2e80-\uffef\s-]|-(?=\.))+-?\s*|[\s-]+/gu) ?? []) {
     const signs = signsOf(word.trimEnd());
     let width = signs.reduce((sum, sign) => sum + widthOf(sign) + (capital.test(sign) ? 0.25 : 0), 0);
     if (used > 0 && used + width > lineWidth) [lines, used] = [lines + 1, 0];
