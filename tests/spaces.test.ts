@@ -52,7 +52,7 @@ test("the left bar follows colleagues' spaces and keeps order, pins and muting o
 
   await control.misbehave({ peer: "drive", misdeed: { kind: "status", status: 503 } });
   const { mainWindow } = await startForTest(context, { profile, join: host });
-  await mainWindow.getByText("改过名的空间", { exact: true }).waitFor();
+  await mainWindow.locator("#frameSidebar").getByText("改过名的空间", { exact: true }).waitFor();
   expect(await shownNames(mainWindow)).toEqual(before);
   const { body: stored } = await invokeFrom(mainWindow, "RoomManager.getRoomListExceptTrashRoomForAuthResult", {}, true);
   expect(stored.find(({ space_id }) => space_id === id)).toMatchObject({ top_pos: 1, pos: 0, shield: true });
