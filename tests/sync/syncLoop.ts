@@ -16,6 +16,7 @@ import { SyncWorld } from "./SyncWorld";
 
 /** Timing differs from run to run. */
 const triesEach = 5;
+const roundsBetweenNews = 50;
 const worldsAtOnce = 2;
 
 async function withWorld<Result>(use: (world: SyncWorld) => Promise<Result>): Promise<Result> {
@@ -53,18 +54,20 @@ async function tell(world: SyncWorld, faults: readonly string[]): Promise<void> 
 async function runMany(seconds: number, seed: string): Promise<void> {
   const endsAt = Date.now() + seconds * 1000;
   let count = 0;
+  let done = 0;
   const work = async (world: SyncWorld): Promise<void> => {
     while (Date.now() < endsAt) {
       const own = `${seed}-${++count}`;
       const steps = chooseSteps(new Random(own));
       const faults = await world.run(steps);
+      if (++done % roundsBetweenNews === 0) console.log(`${done} rounds`);
       if (faults.length === 0) continue;
       console.log(`seed ${own} fails\nsteps '${JSON.stringify(steps)}'`);
       await tell(world, faults);
     }
   };
   await Promise.all(Array.from({ length: worldsAtOnce }, () => withWorld(work)));
-  console.log(`${count} rounds`);
+  console.log(`${done} rounds`);
 }
 
 const [first = "600", second = String(Date.now())] = process.argv.slice(2);

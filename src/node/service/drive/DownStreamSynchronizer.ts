@@ -19,9 +19,13 @@ import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const label = "DownStreamSynchronizer";
 const { CANCEL, COMPLETE, DELETE, ERROR, STOP } = MSG_MISSION;
-const { DownloadFail, DownloadPause, DownloadCancel } = TransformSubState;
+const { DownloadFail, DownloadPause, DownloadCancel, UploadFail } = TransformSubState;
 const hasEnded = ({ transformSubState: step }: FileItem): boolean =>
   step === DownloadFail || step === DownloadPause || step === DownloadCancel;
+
+/** All of an edit was sent, and nobody knows whether the server has made a version of it, or a file beside a colleague's version. */
+const mayHaveArrived = ({ transformSubState, uploadFileId, syncByteCount, uploadSize }: FileItem): boolean =>
+  transformSubState === UploadFail && uploadFileId !== "" && syncByteCount >= Number(uploadSize);
 
 export type DownStreamParts = {
   readonly signIn: Pick<SignIn, "tables" | "corpId" | "signal">;
@@ -161,11 +165,15 @@ export class DownStreamSynchronizer {
   private async bringVersions(room: RoomItem, ids: ReadonlySet<string>): Promise<void> {
     const outdated = await this.files.getOutOfDateFiles(room.space_id);
     const wanted: FileItem[] = [];
+    const unsettled: number[] = [];
     for (const row of outdated) {
       if (row.isUploadingFile()) this.log.info("skip upgrate download caused by it's a uploading file", row.name);
+      else if (mayHaveArrived(row)) unsettled.push(row.local_id!);
       else if (this.coming.has(row.local_id!) || (hasEnded(row) && !ids.has(row.file_id))) continue;
       else if (!(await this.settleEdit(row, room))) wanted.push(row);
     }
+    const { missions } = this.parts;
+    if (unsettled.length > 0) await missions.start(await missions.add(unsettled, { syncType: 1 }, label), label);
     if (wanted.length === 0) return;
     for (const _row of wanted)
       this.parts.reports.oss({ itemname: "file_operate_sync/download", CropID: this.parts.signIn.corpId }, { biz: "file" });

@@ -44,13 +44,16 @@ export class DriveTree {
     });
   }
 
-  /** The member has put the copy elsewhere, and the server agrees. `path` is where it lies now, if nobody has been quicker there. */
-  async noteMove(row: FileItem, path: string): Promise<void> {
-    const known = await this.files.getFileItemById(row.local_id!);
-    if (!known || !(await look(path))) return;
-    const place = relative(this.spaceFolder(row), path);
-    const owner = await this.files.getFileItemByDiskPath(row.space_id, place);
-    if (owner === null) await this.files.moveDiskPath(known, place);
+  /** The member has put the copy elsewhere, and the server agrees. What has come to `path` meanwhile is another file. */
+  noteMove(row: FileItem, path: string): Promise<void> {
+    return this.disk.inTurn(async () => {
+      const known = await this.files.getFileItemById(row.local_id!);
+      const found = await look(path);
+      if (!known || !found || identityOf(found) !== known.statIno) return;
+      const place = relative(this.spaceFolder(row), path);
+      const owner = await this.files.getFileItemByDiskPath(row.space_id, place);
+      if (owner === null) await this.files.moveDiskPath(known, place);
+    });
   }
 
   /** A folder that the member has made is the row's, and gets the name that the server has given it. */

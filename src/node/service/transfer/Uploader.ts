@@ -178,6 +178,7 @@ export class Uploader extends Events<UploaderEvents> {
       this.runs.delete(mission);
       return this.emit("Cancel", mission);
     }
+    if (ret !== undefined) mission.uploadFileId = ""; // so it is known that no file was made
     // Nothing was reported: its registration could not be stored.
     if (isDiskFull(error)) return this.fail(mission, failure(error, UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY));
     const { UPLOAD_RESULT_ANTI_SPAM, NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED } = UploadError;
