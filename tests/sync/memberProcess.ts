@@ -31,6 +31,7 @@ const commands = {
     await member.drive.start();
   },
   async close(): Promise<void> {
+    await member?.signIn.leave(); // first of all, as the account does it
     await member?.close();
     member = undefined;
   },

@@ -3,6 +3,7 @@ import { VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { conflictName } from "@/node/service/fs/conflictName";
+import { CopyBases } from "@/node/service/fs/CopyBases";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { look } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
@@ -20,7 +21,11 @@ export class ConflictCopies {
   readonly lastConflictFilepaths: string[] = [];
   private readonly log = new Logger("DriveIndexer");
 
-  constructor(private readonly parts: ConflictParts) {}
+  private readonly bases: CopyBases;
+
+  constructor(private readonly parts: ConflictParts) {
+    this.bases = new CopyBases(parts.disk);
+  }
 
   /** A free path beside the file, which stays as it is. */
   async conflictFilepath(path: string, source = ""): Promise<string> {
@@ -34,24 +39,30 @@ export class ConflictCopies {
     return found;
   }
 
-  /** Answers the new path; an empty one when the file is gone or in use. Then the server's version waits, too. */
-  async putAside(row: FileItem, source: string): Promise<string> {
+  /**
+   * Answers the new path; an empty one when the file is in use, so that the server's version waits, too. Undefined when the copy is not
+   * what `row` says, or is unchanged by now: then somebody else has seen to it, or it has to be judged anew.
+   */
+  async putAside(row: FileItem, source: string): Promise<string | undefined> {
     const { disk, signIn } = this.parts;
     const { files } = signIn.tables;
     const path = disk.copyPath(row);
-    const conflictPath = await this.conflictFilepath(path, source);
-    // First the row: should the program end now, the file is a new one, and never a renamed one.
-    row.forgetCopy();
-    row.versionState = VersionState.Synced_OutOfDate;
-    await files.fastUpdateStatIno(row);
-    await files.forceUpdateFileItemState(row);
-    await disk.inTurn(() => disk.rename(path, conflictPath));
-    disk.whiteList.deleteWhiteList(path, conflictPath);
-    if (!(await look(conflictPath))) {
-      this.log.warn("the member's version could not be put aside:", path);
-      return "";
-    }
-    await this.resetFileItemAndDownloadItAgain(row);
+    const conflictPath = await disk.inTurn(async () => {
+      const known = await files.getFileItemById(row.local_id!);
+      if (known?.diskPath !== row.diskPath || !(await look(path)) || (await this.bases.isUnchanged(known, path)))
+        return undefined;
+      const wanted = await this.conflictFilepath(path, source);
+      // First the row: should the program end now, the file is a new one, and never a renamed one.
+      row.forgetCopy();
+      row.versionState = VersionState.Synced_OutOfDate;
+      await files.fastUpdateStatIno(row);
+      await files.forceUpdateFileItemState(row);
+      await disk.rename(path, wanted);
+      disk.whiteList.deleteWhiteList(path, wanted);
+      return (await look(wanted)) ? wanted : "";
+    });
+    if (conflictPath === "") this.log.warn("the member's version could not be put aside:", path);
+    if (conflictPath) await this.resetFileItemAndDownloadItAgain(row);
     return conflictPath;
   }
 

@@ -207,7 +207,8 @@ export class DownStreamSynchronizer {
       if (await copies.adopt(row)) return true;
     }
     const conflictPath = await this.parts.conflicts.putAside(row, "offline-change-file");
-    if (conflictPath === "") return true;
+    if (conflictPath === undefined) void this.syncRoom(row.space_id, [row.file_id]);
+    if (!conflictPath) return true;
     this.parts.comparison.compareSoon([conflictPath]); // where the member may write it goes up
     if (room.isReadOnly()) return true;
     const { store_id: storeId, file_id: fileId } = row;

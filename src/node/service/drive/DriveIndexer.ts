@@ -24,6 +24,7 @@ import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import { look, stateOf } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
+import { isRefusal } from "@/node/service/rest/HttpError";
 import type { MissionInitiator } from "@/node/service/operation/MissionInitiator";
 import type { ReportManager } from "@/node/service/ReportManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -256,7 +257,7 @@ export class DriveIndexer {
 
   private async keepAside(row: FileItem, source: string): Promise<void> {
     const path = await this.parts.conflicts.putAside(row, source);
-    if (path !== "") await ExtendedAttributeHelper.setReadOnlyFile(path);
+    if (path) await ExtendedAttributeHelper.setReadOnlyFile(path);
   }
 
   /** By its digest: times can be put back. What has only been touched is noted, so that nobody reads it again. */
@@ -371,7 +372,7 @@ export class DriveIndexer {
     try {
       await change();
     } catch (error) {
-      if ((error as { ret?: number }).ret !== undefined) await this.putBack(oldPath, newPath);
+      if (isRefusal(error)) await this.putBack(oldPath, newPath);
       throw error;
     }
   }

@@ -12,7 +12,7 @@ import { encodeKnownIds } from "@/node/service/filelist/encodeKnownIds";
 import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
 import { readPages } from "@/node/service/filelist/readPages";
 import type { SignIn } from "@/node/service/login/SignIn";
-import type { HttpError } from "@/node/service/rest/HttpError";
+import { isRefusal, type HttpError } from "@/node/service/rest/HttpError";
 
 /** The most records that a page may have. */
 const dirPageLimit = 3000;
@@ -21,8 +21,6 @@ const spacePageLimit = 3000;
 /** Folders below one another are listed in groups of this size. */
 const foldersAtOnce = 10;
 
-/** The server has answered, and would answer the same again. */
-const isRefusal = (error: unknown): boolean => (error as HttpError).ret !== undefined;
 const isGone = (error: unknown): boolean => (error as HttpError).ret === DriveResult.noSuchFile;
 
 /** As the server would have told it. */

@@ -8,7 +8,7 @@ import { CopyBases, isSame } from "@/node/service/fs/CopyBases";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
 import { pathBelow, type FileUtils } from "@/node/service/fs/FileUtils";
 import { Placements } from "@/node/service/fs/Placements";
-import { look, stateOf, Stats, type FileState } from "@/node/service/fs/Stats";
+import { identityOf, look, stateOf, Stats, type FileState } from "@/node/service/fs/Stats";
 
 export type Placed = {
   /** False when the file that went up has changed since: then the row has no copy here. */
@@ -162,7 +162,16 @@ export class LocalCopies {
     return owner === null || owner.local_id === row.local_id;
   }
 
+  /** A listing may have been quicker than the end of the upload: then the server's file has come down as well. */
+  private async withdrawSecond(row: FileItem, file: string): Promise<void> {
+    const other = this.disk.copyPath(row);
+    if (other === "" || other === file) return;
+    const [own, second] = await Promise.all([look(file), look(other)]);
+    if (own && second && identityOf(own) !== identityOf(second)) await this.withdraw(row);
+  }
+
   private async noteOwn(row: FileItem, file: string, state: FileState): Promise<Placed> {
+    await this.withdrawSecond(row, file);
     const base = await this.bases.describe(row, file, state);
     const ownPlace = relative(this.tree.spaceFolder(row), file);
     await this.placements.add({ row, file, base, ownPlace });

@@ -26,3 +26,6 @@ export class HttpError extends Error {
     this.url = url;
   }
 }
+
+/** Whether the server has said no. The end of a sign-in has a result code of its own, and refuses nothing. */
+export const isRefusal = (error: unknown): boolean => error instanceof HttpError && error.ret !== undefined;

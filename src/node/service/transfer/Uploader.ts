@@ -5,6 +5,7 @@ import { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { isDiskFull } from "@/node/lib/isDiskFull";
+import { isRefusal } from "@/node/service/rest/HttpError";
 import type { BlockUploader, Registration, TransferFailure, UploadedFile } from "@/node/service/transfer/engines";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionRepair } from "@/node/service/transfer/MissionRepair";
@@ -178,7 +179,7 @@ export class Uploader extends Events<UploaderEvents> {
       this.runs.delete(mission);
       return this.emit("Cancel", mission);
     }
-    if (ret !== undefined) mission.uploadFileId = ""; // so it is known that no file was made
+    if (isRefusal(error)) mission.uploadFileId = ""; // so it is known that no file was made
     // Nothing was reported: its registration could not be stored.
     if (isDiskFull(error)) return this.fail(mission, failure(error, UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY));
     const { UPLOAD_RESULT_ANTI_SPAM, NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED } = UploadError;
