@@ -154,8 +154,9 @@ export class ChromiumPage implements Page {
     });
   }
 
-  /** Does not ask the page. */
+  /** Does not ask the page. Developer tools that are open for it would have it asked. */
   close(): void {
+    this.closeDevTools();
     void this.command(async ({ info }, process) => {
       await process.lastingAnchor(); // this page may stand in for it, and the browser ends with its last window
       await process.browser.send("Target.closeTarget", { targetId: info.targetId });
