@@ -22,7 +22,7 @@ import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import { CopyBases } from "@/node/service/fs/CopyBases";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
-import { look, stateOf } from "@/node/service/fs/Stats";
+import { look, stateOf, type FileState } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { isRefusal } from "@/node/service/rest/HttpError";
 import type { MissionInitiator } from "@/node/service/operation/MissionInitiator";
@@ -264,13 +264,21 @@ export class DriveIndexer {
   private async hasNewContent(row: FileItem, path: string): Promise<boolean> {
     const found = await look(path);
     if (!found?.isFile()) return false;
-    if (!(await this.bases.hasContent(path, row))) return true;
+    if (!(await this.bases.hasContent(path, row))) return !(await this.isServed(row, path, stateOf(found)));
     const { mtimeMs, statIno } = stateOf(found);
     await this.files.fastUpdateStatIno(Object.assign(row, { localBaseMTime: String(mtimeMs), statIno }));
     if (row.versionState !== Synced_LocalChanged) return false;
     row.performVersionAction(VersionAction.LocalChange_trigger_UpToDate); // the edit was taken back
     await this.files.forceUpdateFileItemState(row);
     return false;
+  }
+
+  /** The server's newer version is the member's own: it got there while the drive folder was away. To send it again would make a conflict. */
+  private async isServed(row: FileItem, path: string, state: FileState): Promise<boolean> {
+    const { copies, disk } = this.parts.local;
+    if (row.store_id === row.baseStoreId || !(await disk.checkFileWithSizeAndMd5(path, row.size, row.md5))) return false;
+    await copies.place(row, path, state);
+    return true;
   }
 
   // What is gone

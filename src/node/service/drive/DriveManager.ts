@@ -326,8 +326,10 @@ export class DriveManager {
 
   /** The drive folder is away, or another one. */
   private reopen(): Promise<void> {
-    this.log.warn("the drive folder is not the one that it was");
     return this.inTurn(async () => {
+      // It was away for a moment, or somebody has opened it since.
+      if (await this.parts.local.disk.root.isThere()) return this.watcher.compareAll();
+      this.log.warn("the drive folder is not the one that it was");
       await this.end();
       await this.begin();
     });

@@ -2,11 +2,13 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, w
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { unpackCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
 import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { openMemberAt, openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
 const patience = { timeout: 20_000 };
+vi.setConfig({ testTimeout: 100_000 }); // each waits for a drive several times
 
 let member: Awaited<ReturnType<typeof openTestMember>>;
 let spaceId: string;
@@ -70,6 +72,13 @@ test("a drive folder that is away and comes back has lost nothing, here or on th
   expect([read("stale.txt"), read("edited.txt"), read("renamed/inner.txt")]).toEqual(["theirs", "mine!", "folder/inner"]);
 });
 
+/** It was mounted above the drive folder, and now there is no mount point. */
+async function takeDiskAway(): Promise<void> {
+  const root = dirname(member.folder);
+  await member.tables.corps.updateColumnsByCorpId(member.corpId, { driveVolume: dirname(root) });
+  renameSync(root, `${root}-away`);
+}
+
 test("a drive folder whose disk is away is not made anew, and what changed on it meanwhile is taken up when it is back", async () => {
   const { drive, tables, corpId } = member;
   const root = dirname(member.folder);
@@ -77,8 +86,7 @@ test("a drive folder whose disk is away is not made anew, and what changed on it
   await drive.start();
   await settle(member);
   const before = await copies();
-  renameSync(root, `${root}-away`);
-  await tables.corps.updateColumnsByCorpId(corpId, { driveVolume: dirname(root) }); // which is no mount point now
+  await takeDiskAway();
   await delay(3 * shortTimes.watchCheckMs);
   await member.RoomManager.getRoomListExceptTrashRoom({}, false);
   const kept = (await tables.files.getFileItemByRemoteFileId(await idOf("kept.txt")))!;
@@ -93,6 +101,29 @@ test("a drive folder whose disk is away is not made anew, and what changed on it
   await settle(member);
   expect(namesIn(folder)).toEqual(["new.txt"]);
   expect(await servedIn(member, spaceId)).toEqual({ "new.txt": 3 });
+});
+
+test("an edit that reaches the server while the drive folder's disk goes away is no conflict afterwards", async () => {
+  const { drive } = member;
+  const root = dirname(member.folder);
+  write("plan.txt", "plan");
+  await drive.start();
+  await settle(member);
+  member.beforeAnswer = async ({ func, store_id: storeId }) => {
+    if (func !== Vorlix_FileCreateFunc.kNewUploadResult || !storeId) return;
+    member.beforeAnswer = async () => {};
+    await takeDiskAway();
+  };
+  write("plan.txt", "edited");
+  write("new.txt", "new");
+  await expect.poll(() => existsSync(root), patience).toBe(false);
+  await expect.poll(() => servedIn(member, spaceId), patience).toMatchObject({ "plan.txt": 6 });
+  await delay(2 * shortTimes.claimRetryMs);
+  renameSync(`${root}-away`, root);
+  await expect.poll(copies, patience).toBe(2);
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ "plan.txt": 6, "new.txt": 3 });
+  expect(namesIn(folder)).toEqual(["new.txt", "plan.txt"]);
 });
 
 test("a drive folder that the member deletes is made anew, and nothing is deleted on the server", async () => {

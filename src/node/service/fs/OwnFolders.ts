@@ -1,13 +1,14 @@
 import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { identityOf, look } from "@/node/service/fs/Stats";
 
 /** Finds the folders of companies and spaces. They are the program's own, but members rename and move them all the same. */
 export class OwnFolders {
   constructor(
-    private readonly tables: Pick<UserTables, "corps" | "rooms">,
+    private readonly tables: Pick<UserTables, "corps">,
     private readonly disk: FileUtils,
   ) {}
 
@@ -26,15 +27,12 @@ export class OwnFolders {
   }
 
   /** Whether the space's folder, or its company's, is somewhere else just now. It gets its place back: one made anew would be in its way. */
-  async isElsewhere(spaceId: string): Promise<boolean> {
-    const room = await this.tables.rooms.getRoomByRoomId(spaceId);
-    const corp = room && (await this.tables.corps.getCorpByCorpId(room.corpId));
-    for (const folder of [corp, room]) {
-      const path = folder ? this.disk.localPath(folder) : "";
-      if (!folder || path === "") continue;
-      const found = await this.find(path, folder.statIno);
-      if (found.path !== "" && found.path !== path) return true;
-    }
-    return false;
+  async isElsewhere(room: RoomItem): Promise<boolean> {
+    const path = this.disk.localPath(room);
+    if (path === "" || (await look(path))) return false;
+    if ((await this.find(path, room.statIno)).path !== "") return true;
+    if (await look(dirname(path))) return false;
+    const corp = await this.tables.corps.getCorpByCorpId(room.corpId);
+    return corp !== null && (await this.find(dirname(path), corp.statIno)).path !== "";
   }
 }

@@ -16,10 +16,13 @@ export function createLocalFiles(
   disk: FileUtils,
   broadcast: (message: SseMessage) => void,
 ) {
-  const { files } = signIn.tables;
+  const { files, rooms } = signIn.tables;
   const watchEvents = new WatchEventStore();
   const folders = new OwnFolders(signIn.tables, disk);
-  const tree = new DriveTree(disk, files, (spaceId) => folders.isElsewhere(spaceId));
+  const tree = new DriveTree(disk, files, async (spaceId) => {
+    const room = await rooms.getRoomByRoomId(spaceId);
+    return room !== null && folders.isElsewhere(room);
+  });
   const copies = new LocalCopies(disk, files, tree, signIn);
   return {
     disk,

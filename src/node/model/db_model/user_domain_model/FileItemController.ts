@@ -7,13 +7,14 @@ import {
   type FileColumn,
   type FileItem,
 } from "@/node/model/db_model/user_domain_model/FileItem";
+import { exchangeCopies } from "@/node/model/db_model/user_domain_model/exchangeCopies";
 import { FileItemQueries, inSubtree, subtreeOf } from "@/node/model/db_model/user_domain_model/FileItemQueries";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { changeAt, type Change } from "@/node/model/db_model/user_domain_model/StateRollUp";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
-import { awayCopyTable, isInTransfer, isShown } from "@/node/model/db_model/user_domain_model/tables";
+import { isInTransfer, isShown } from "@/node/model/db_model/user_domain_model/tables";
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { StringUtils } from "@/node/lib/StringUtils";
 
@@ -136,50 +137,10 @@ export class FileItemController extends FileItemQueries {
     return this.updateColumns(rows, baseColumns);
   }
 
-  /**
-   * The drive folder is another one than before. What is known of copies belongs to the folder in which they lie: it is put by, and comes
-   * back with that folder. Only the last one is remembered.
-   */
+  /** The drive folder with the mark `to` has taken the place of `from`. */
   async exchangeCopies(corpId: string, from: string, to: string): Promise<void> {
-    const copied = awayCopyTable.columns.filter((column) => column !== awayCopyTable.key && column !== "driveMark").join(",");
-    const base = baseColumns.join(",");
-    const noCopy = baseColumns.map((column) => `${column}=''`).join(",");
-    const { Not_Synced_Download, Synced_OutOfDate, Synced_UpToDate } = VersionState;
-    const state = `case when file_type<>2 then versionState when store_id=baseStoreId then ${Synced_UpToDate} else ${Synced_OutOfDate} end`;
     const store = await this.getSqliteHelper();
-    await store.runTogether(async () => {
-      const write = (sql: string, ...params: readonly string[]): Promise<unknown> => store.update(sql, params);
-      await write("delete from AwayCopy where corpId=? and driveMark<>?", corpId, to);
-      const isKnown = "corpId=? and (diskPath<>'' or statIno<>'' or baseStoreId<>'')";
-      await write(
-        `insert into AwayCopy(driveMark,${copied}) select ?,${copied} from File where ${isKnown} and file_id<>''`,
-        from,
-        corpId,
-      );
-      await write(
-        "insert into AwayCopy(driveMark,corpId,file_id,statIno) select ?,corpId,space_id,statIno from Room where corpId=?",
-        from,
-        corpId,
-      );
-      await write(`update File set versionState=${Not_Synced_Download} where corpId=? and diskPath<>'' and file_type=2`, corpId);
-      await write(`update File set ${noCopy} where ${isKnown}`, corpId);
-
-      const isBack = "corpId=? and driveMark=?";
-      const known = `select file_id from AwayCopy where ${isBack}`;
-      const found = (columns: string, key: string): string =>
-        `(select ${columns} from AwayCopy where AwayCopy.file_id=${key} and driveMark=?)`;
-      await write(`update File set (${base})=${found(base, "File.file_id")} where file_id in (${known})`, to, corpId, to);
-      await write(`update File set versionState=${state} where file_id in (${known}) and diskPath<>''`, corpId, to);
-      await write(`update Room set statIno=${found("statIno", "Room.space_id")} where space_id in (${known})`, to, corpId, to);
-      // What the server has deleted meanwhile has to go here, too.
-      const isGone = "diskPath<>'' and space_id in (select space_id from Room) and file_id not in (select file_id from File)";
-      await write(
-        `insert into File(file_status,${copied}) select 2,${copied} from AwayCopy where ${isBack} and ${isGone}`,
-        corpId,
-        to,
-      );
-      await write(`delete from AwayCopy where ${isBack}`, corpId, to);
-    });
+    await exchangeCopies(store, { corpId, from, to });
     const spaces = await this.findFields(["space_id"], "corpId=? group by space_id", [corpId]);
     for (const { space_id } of spaces) await this.rollUpSpace(String(space_id));
   }

@@ -1,0 +1,52 @@
+import type { SQLiteHelper } from "@quorvane/nm-db";
+import { VersionState } from "@/common/constants/fileItem";
+import { baseColumns } from "@/node/model/db_model/user_domain_model/FileItem";
+import { awayCopyTable } from "@/node/model/db_model/user_domain_model/tables";
+
+const { Not_Synced_Download, Synced_OutOfDate, Synced_UpToDate } = VersionState;
+
+const base = baseColumns.join(",");
+const noBase = baseColumns.map((column) => `${column}=''`).join(",");
+const copied = awayCopyTable.columns.filter((column) => ![awayCopyTable.key, "driveMark"].includes(column)).join(",");
+
+const isKnown = "corpId=:corpId and (diskPath<>'' or statIno<>'' or baseStoreId<>'')";
+const isBack = "corpId=:corpId and driveMark=:to";
+const known = `select file_id from AwayCopy where ${isBack}`;
+const kept = (columns: string, id: string): string => `(select ${columns} from AwayCopy where file_id=${id} and driveMark=:to)`;
+const state = `case when file_type<>2 then versionState when store_id=baseStoreId then ${Synced_UpToDate} else ${Synced_OutOfDate} end`;
+
+const putBy = [
+  "delete from AwayCopy where corpId=:corpId and driveMark<>:to",
+  `insert into AwayCopy(driveMark,${copied}) select :from,${copied} from File where ${isKnown} and file_id<>'' and isSaveAs=0`,
+  "insert into AwayCopy(driveMark,corpId,file_id,statIno) select :from,corpId,space_id,statIno from Room where corpId=:corpId",
+  `update File set versionState=${Not_Synced_Download} where corpId=:corpId and diskPath<>'' and file_type=2`,
+  `update File set ${noBase} where ${isKnown}`,
+];
+
+const bringBack = [
+  `update File set (${base})=${kept(base, "File.file_id")} where isSaveAs=0 and file_id in (${known})`,
+  `update File set versionState=${state} where file_id in (${known}) and diskPath<>''`,
+  `update Room set statIno=${kept("statIno", "Room.space_id")} where space_id in (${known})`,
+  // What the server has deleted meanwhile has to go here, too.
+  `insert into File(file_status,${copied}) select 2,${copied} from AwayCopy where ${isBack} and diskPath<>''
+    and space_id in (select space_id from Room) and file_id not in (select file_id from File)`,
+  `delete from AwayCopy where ${isBack}`,
+];
+
+type Drives = { readonly corpId: string; readonly from: string; readonly to: string };
+
+/**
+ * Another drive folder has taken the place of the last one. What is known of copies belongs to the folder in which they lie: it is put by
+ * under that folder's mark, and comes back with it. Only the last one is remembered.
+ */
+export async function exchangeCopies(store: SQLiteHelper, drives: Drives): Promise<void> {
+  await store.runTogether(async () => {
+    for (const text of [...putBy, ...bringBack]) {
+      const names = Array.from(text.matchAll(/:(\w+)/g), ([, name]) => name as keyof Drives);
+      await store.update(
+        text.replaceAll(/:\w+/g, "?"),
+        names.map((name) => drives[name]),
+      );
+    }
+  });
+}
