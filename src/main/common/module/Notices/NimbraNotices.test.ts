@@ -68,6 +68,15 @@ test("changes that never cease are told after ten seconds, removals at once", as
   ]);
 });
 
+test("what is known of one member's spaces does not count for the next one", async () => {
+  for (const signsOut of [false, true, false]) {
+    if (signsOut) events.emit("loginOut");
+    handler.handle(notice({ type: 204 }));
+    await vi.advanceTimersByTimeAsync(0);
+  }
+  expect(calls.filter((call) => call.startsWith("RoomManager.isFetchedRoom"))).toHaveLength(2);
+});
+
 const silent = [
   { name: "of another company", change: { type: 101, company: "1688850000000000002" } },
   { name: "without a folder", change: { type: 210, folder: "" } },

@@ -42,10 +42,12 @@ function foldersOf({ msg_detail: change }: JsonRecord): readonly string[] {
 export class NimbraNotices {
   private readonly log = new Logger("main/common/module/Notices/NimbraNotices");
   private readonly queue = DebounceQueue.getQueue("Notification-UpdateData", quietMs, longestWaitMs);
-  /** Spaces whose files the local store has. */
+  /** Spaces whose files the member's local store has. */
   private readonly fetched = new Set<string>();
 
-  constructor(private readonly needs: NoticeNeeds) {}
+  constructor(private readonly needs: NoticeNeeds) {
+    needs.events.on("loginOut", () => this.fetched.clear());
+  }
 
   readonly handle = (received: JsonRecord): void => {
     const notice = readNotice(received);
