@@ -83,8 +83,8 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
   app.on("secondStart", endHiddenStart);
   const isAutoRun = (): boolean => isStillHidden;
 
-  const modes = new ModeController(preference);
-  const mode = new StandAlone(() => modes.checkIsStandalongLogin(), 5_000);
+  const modeController = new ModeController(preference);
+  const mode = new StandAlone(() => modeController.checkIsStandalongLogin(), 5_000);
   const settings = new SettingController(preference, () => app.locale());
   const account = new LoginController(
     preference,
@@ -140,8 +140,6 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
   const hotScripts = new HotScripts(app.path("userData"));
   const launchWatcher = new LaunchProcessWatcher(preference, account, () => hotScripts.confirm(app.appPath));
   const commonWindows = new CommonWindowController(app, desktop.windows, [driveWindows]);
-  const windows = { commonWindows, driveWindows, loginWindow };
-  const controllers = { ...windows, mode, settings, account, halyx, sessionProxy, databases, launchWatcher, hotScripts };
   const road = new HttpRoad(proxy);
   return {
     desktop,
@@ -153,9 +151,19 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
     base,
     invoke,
     road,
+    mode,
+    settings,
+    account,
     debug,
+    halyx,
+    sessionProxy,
+    driveWindows,
+    loginWindow,
+    commonWindows,
+    databases,
+    hotScripts,
+    launchWatcher,
     isAutoRun,
     endHiddenStart,
-    ...controllers,
   };
 }
