@@ -35,6 +35,7 @@ export class StorageServer {
         response.destroy();
       });
     });
+    this.server.keepAliveTimeout = 0; // the drive server, which hands requests on, closes idle connections
   }
 
   async listen(fromPort: number): Promise<number> {

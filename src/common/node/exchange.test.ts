@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { Agent, createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
@@ -92,6 +92,23 @@ test("a stream is read as fast as the server takes it", async () => {
   });
   const answer = await exchange(address, { method: "POST", body: countMebibytes() });
   expect((await readWhole(answer)).toString()).toBe(`true ${64 * mebibyte.length}`);
+});
+
+test("a kept connection that the server closes at that moment costs who reads nothing; who sends hears of it", async () => {
+  const used = new Set<object>();
+  const address = await serve(({ socket }, response) => {
+    if (used.has(socket)) return socket.resetAndDestroy();
+    used.add(socket);
+    return response.end("here");
+  });
+  const agent = new Agent({ keepAlive: true });
+  for (let reading = 0; reading < 2; reading++) {
+    expect((await readWhole(await exchange(address, {}, { agent }))).toString()).toBe("here");
+    await wait(10); // the connection is free again
+  }
+  expect(used.size).toBe(2);
+  await expect(exchange(address, { method: "POST", body: "a" }, { agent })).rejects.toThrow();
+  agent.destroy();
 });
 
 test("what fails while it is read fails the request", async () => {

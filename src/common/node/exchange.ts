@@ -49,7 +49,17 @@ const mostBytesRead = 256 * 1024 * 1024;
 export async function exchange(address: string | URL, { method, headers, ...talk }: Request, way: Way = {}): Promise<Answer> {
   const url = new URL(address);
   const open = url.protocol === "https:" ? requestSecure : requestPlain;
-  return await converse(open(url, { ...way, method, headers }), talk);
+  for (;;) {
+    const outgoing = open(url, { ...way, method, headers });
+    try {
+      return await converse(outgoing, talk);
+    } catch (error) {
+      // The server has closed the kept connection just before, or while this process was busy. Asking again does no harm.
+      const isReading = (method ?? "GET") === "GET" && talk.body === undefined;
+      const { code } = error as NodeJS.ErrnoException;
+      if (!isReading || !outgoing.reusedSocket || (code !== "ECONNRESET" && code !== "EPIPE")) throw error;
+    }
+  }
 }
 
 /** The same with a request that was opened elsewhere and has sent nothing yet. */

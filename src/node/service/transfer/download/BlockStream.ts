@@ -70,10 +70,12 @@ export class BlockStream {
   /** A further attempt goes on where the last one has ended. */
   private async fetch(block: Block): Promise<void> {
     const { start, bytes } = block;
+    const room = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
     for (let attempt = 1; block.received < bytes.length; attempt++) {
       try {
         await this.content.read(start + block.received, start + bytes.length, this.totalBytes, (part) => {
-          bytes.set(part, block.received);
+          // A plain copy: `set` goes byte by byte into shared memory, which takes ten times as long.
+          room.fill(part, block.received, block.received + part.length);
           block.received += part.length;
           if (block === this.blocks[0]) this.wakeWriter();
         });

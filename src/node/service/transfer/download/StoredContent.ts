@@ -3,13 +3,13 @@ import { DownloadError } from "@/common/constants/MissionErrorCode";
 import { Logger } from "@/common/logsink";
 import type { Answer } from "@/common/node/exchange";
 import type { HttpRoad } from "@/common/node/HttpRoad";
+import { waitForTurn } from "@/node/service/transfer/download/turns";
 import { DownloaderError } from "@/node/service/transfer/DownloaderError";
 
 /** Where a content can be fetched for some time. */
 export type ContentAddress = { readonly url: string; readonly cookie: string; readonly authorityFile: string };
 
 const longestSilenceMs = 20_000;
-/** A fast connection would give megabytes without a pause, and twenty of them may be open. Pages are answered in between. */
 const mostBytesInTurn = 64 * 1024;
 const hasRunOut = (status: number): boolean => status === 401 || status === 403;
 
@@ -62,7 +62,7 @@ export class StoredContent {
       if (inTurn < mostBytesInTurn) return undefined;
       inTurn = 0;
       body.pause();
-      return void setImmediate(() => body.resume());
+      return waitForTurn(() => body.resume());
     });
     try {
       await finished(body);
