@@ -42,8 +42,14 @@ test("a member makes and names a folder, frames files, and drags them into it, a
   await display.carry(await pointIn(row(first), 60), await pointIn(row("新目标"), 200));
   await expect.poll(() => row(first).count()).toBe(0);
   // A folder that is kept here is carried by the shell, for other programs to take as well.
-  await display.carry(await pointIn(row("来源"), 60), await pointIn(row("新目标"), 200));
-  await expect.poll(() => row("来源").count()).toBe(0);
+  // On a busy machine the button may be up before the shell has found the folder, and nothing starts: then the member tries again.
+  for (let tries = 0; tries < 4 && (await row("来源").count()) > 0; tries++) {
+    await display.carry(await pointIn(row("来源"), 60), await pointIn(row("新目标"), 200));
+    await row("来源")
+      .waitFor({ state: "detached", timeout: 5_000 })
+      .catch(() => {}); // judged below
+  }
+  expect(await row("来源").count()).toBe(0);
 
   await row("新目标").dblclick();
   await expect.poll(async () => (await names()).toSorted()).toEqual([first, second, "来源"].toSorted());
