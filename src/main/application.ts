@@ -23,6 +23,8 @@ import { startReports } from "@/main/shellReports";
 import { assembleShell, type Shell, type ShellHost } from "@/main/shell";
 
 const log = new Logger("main/launch");
+/** The member waits for the first files until then. */
+const monitorAfterMs = 5_000;
 
 /** Starts the local service beside the browser and opens the first window. */
 export async function startApplication(host: ShellHost): Promise<void> {
@@ -76,15 +78,17 @@ function followService(shell: Shell): void {
   const trustCompany = (): void => {
     trustCompanyServer(shell).catch((error: unknown) => log.error("the company's certificate is not in use", error));
   };
+  let canAsk = false; // what comes before the service is ready is told anew by then
   events.on("NODE_SERVER_READY", () => {
+    canAsk = true;
     markLaunch("local service ready");
     account.announceLogin();
     void shell.sessionProxy.update();
     trustCompany();
   });
-  events.on("loginIn", trustCompany);
+  events.on("loginIn", () => canAsk && trustCompany());
   shell.transport.onLink((isUp) => {
-    if (isUp) trustCompany();
+    if (isUp && canAsk) trustCompany();
   });
   events.on("NODE_SVR_RESTART", () => broadcast(desktop, "node_svr_restart"));
 }
@@ -96,7 +100,7 @@ function followMainWindow(shell: Shell, { shellStartTime: shellStart, onMainWind
     shell.desktop.published.set("mainWindowShownTime", mainWindowShown);
     onMainWindowShown();
     shell.invoke("LifeCycler.onEnterMainWindow").catch(() => {}); // logged by the client
-    void new MemoryUsage(process.pid, readOwnUse).startMonitor();
+    setTimeout(() => void new MemoryUsage(process.pid, readOwnUse).startMonitor(), monitorAfterMs).unref();
     const times = { processStart: performance.timeOrigin, shellStart, shellReady, mainWindowShown };
     reportLaunchTimes(times, shell.loginWindow.wasPageShown);
   });

@@ -14,4 +14,5 @@ reportOnlineStatus(platform.invoke);
 
 const { desktop } = window;
 const readUse = () => desktop.invoke(MsgType.MSG_APP_PAGEUSE) as Promise<ProcessUse>;
-void new MemoryUsage(desktop.facts.processId, readUse).startMonitor();
+// The member waits for the first files before.
+setTimeout(() => void new MemoryUsage(desktop.facts.processId, readUse).startMonitor(), 5_000);
