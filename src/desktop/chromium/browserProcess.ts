@@ -51,7 +51,7 @@ export class BrowserProcess {
     private readonly child: ChildProcess,
     private readonly devTools: DevTools,
     public anchor: Target,
-    /** The browser knows all that holds for its pages, and nothing of a run that ended hard is left. */
+    /** The browser knows what holds for all its pages, and nothing of a run that ended hard is left. No address is loaded before. */
     readonly prepared: Promise<unknown>,
   ) {
     this.lasting = Promise.resolve(anchor);
@@ -64,7 +64,7 @@ export class BrowserProcess {
   static async start(
     options: BrowserOptions,
     preparers: readonly Preparer[],
-    /** Tells the browser itself what holds for all its pages. Nobody waits for it but addresses outside the program. */
+    /** Tells the browser itself what holds for all its pages. */
     prepareBrowser: (browser: Target) => Promise<unknown>,
     reportFault: (error: unknown) => void,
   ): Promise<BrowserProcess> {

@@ -74,8 +74,7 @@ export class ChromiumPage implements Page {
 
   load(url: string, { userAgent }: { readonly userAgent?: string } = {}): Promise<void> {
     this.address = url;
-    return this.go(async ({ target, process }) => {
-      if (!url.startsWith(`${ownOrigin}/`)) await process.prepared;
+    return this.go(async (target) => {
       if (this.isCrashed) await this.revive(target);
       if (userAgent !== undefined) await target.send("Emulation.setUserAgentOverride", { userAgent });
       const { errorText } = await target.send("Page.navigate", { url });
@@ -84,7 +83,7 @@ export class ChromiumPage implements Page {
   }
 
   reload(): void {
-    void this.go(({ target }) => target.send("Page.reload"));
+    void this.go((target) => target.send("Page.reload"));
   }
 
   url(): string {
@@ -224,15 +223,17 @@ export class ChromiumPage implements Page {
     })`);
   }
 
-  private go(command: (page: OpenedPage) => Promise<unknown>): Promise<void> {
+  private go(command: (target: Target) => Promise<unknown>): Promise<void> {
     this.settle?.reject(new Error("another address was loaded instead"));
     const finished = new Promise<void>((resolve, reject) => (this.settle = { resolve, reject }));
     finished.catch(() => {}); // `failLoad` tells it too: not everyone waits
     const { settle } = this;
     this.state = "starting";
-    this.opened.then(command).catch((error: Error) => {
-      if (this.settle === settle) this.fail(error.message);
-    });
+    this.opened
+      .then(({ target }) => command(target))
+      .catch((error: Error) => {
+        if (this.settle === settle) this.fail(error.message);
+      });
     return finished;
   }
 

@@ -146,8 +146,11 @@ export class ChromiumSessions implements Sessions {
     const prepareBrowser = async (browser: Target): Promise<void> => {
       const permissions = { origin: ownOrigin, permissions: ownPermissions };
       const guard = { ...this.ownPages.guard, url: ownOrigin, httpOnly: true, sameSite: "Strict" } as const;
-      const isGuarded = browser.send("Storage.setCookies", { cookies: [guard] }); // first: own pages load without waiting
-      await Promise.all([isGuarded, session.follow(browser), browser.send("Browser.grantPermissions", permissions)]);
+      await Promise.all([
+        browser.send("Storage.setCookies", { cookies: [guard] }),
+        session.follow(browser),
+        browser.send("Browser.grantPermissions", permissions),
+      ]);
     };
     const start: StartProcess = (onSpawned) =>
       BrowserProcess.start({ ...browserOptions, onSpawned }, [prepare], prepareBrowser, reportFault);

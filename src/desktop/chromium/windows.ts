@@ -105,7 +105,10 @@ export class ChromiumWindows {
     if (options.background)
       void page.target.send("Emulation.setDefaultBackgroundColorOverride", { color: rgba(options.background) });
     const start: PageStart = { facts: { ...facts, pageId: id }, ownOrigin, key, isFrameless: !frame };
-    await page.target.send("Page.addScriptToEvaluateOnNewDocument", { source: this.script(start, ownScript) });
+    await Promise.all([
+      page.target.send("Page.addScriptToEvaluateOnNewDocument", { source: this.script(start, ownScript) }),
+      page.process.prepared,
+    ]);
     return page;
   }
 
