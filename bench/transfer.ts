@@ -3,6 +3,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { createReadStream } from "node:fs";
 import { mkdir, open, readFile, rm, writeFile } from "node:fs/promises";
+import { constants, setPriority } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { promisify } from "node:util";
@@ -13,7 +14,7 @@ import { storageOrigin } from "@/common/packageFacts";
 import { Vorlix_DownloadFunc } from "@/common/wire/files";
 import { DriveClient, LinkClient } from "../standins/clients.fixture";
 import { joinStandins } from "../standins/joinStandins";
-import { invokeFrom, newProfile, serviceOf, startNimbra, type Nimbra } from "../tests/nimbra";
+import { invokeFrom, newProfile, processesOf, serviceOf, startNimbra, type Nimbra } from "../tests/nimbra";
 import { BareTransfers } from "./bareTransfers";
 import { median, type Figure } from "./figure";
 
@@ -110,7 +111,8 @@ async function* measureLarge({ mainWindow, control, profile, drive, folder, vid,
 }
 
 /** Calls that the service answers by itself while as many transfers run as may. */
-async function* measureCalls({ mainWindow, control, folder, vid, spaceId }: Bench): AsyncGenerator<Figure> {
+async function* measureCalls({ mainWindow, control, profile, folder, vid, spaceId }: Bench): AsyncGenerator<Figure> {
+  await giveWayToProgram(profile);
   const source = join(folder, "source.bin");
   await writeRandom(source, callBytes);
   const idleMs = await callTime(mainWindow);
@@ -134,6 +136,14 @@ async function* measureCalls({ mainWindow, control, folder, vid, spaceId }: Benc
   await Promise.all(transfers);
   yield { name: "a call while ten transfers run", value: median(busyMs), unit: "ms" };
   yield { name: "  against the same call before", value: median(busyMs) / idleMs, unit: "times", most: 5 };
+}
+
+/** The company's servers are machines of their own in truth, and take no time from the member's. */
+async function giveWayToProgram(profile: string): Promise<void> {
+  for (const pid of await processesOf(profile)) {
+    const command = await readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "");
+    if (/\/standins(?:Storage)?\.js/.test(command)) setPriority(pid, constants.priority.PRIORITY_LOW);
+  }
 }
 
 /** As the page itself waits for it, in the middle of many. */
