@@ -8,6 +8,7 @@ import { measureShell } from "./shell";
 import { measureStart } from "./start";
 import { measureStores } from "./stores";
 import { measureCallsMeanwhile, measureLargeTransfers, measureSmallTransfers } from "./transfer";
+import { measureSyncListing, measureSyncSaving, measureSyncStart } from "./sync";
 
 /** Each group starts and ends what it measures. */
 const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
@@ -21,6 +22,9 @@ const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
   "transfer-large": measureLargeTransfers,
   "transfer-small": measureSmallTransfers,
   "transfer-calls": measureCallsMeanwhile,
+  "sync-listing": measureSyncListing,
+  "sync-start": measureSyncStart,
+  "sync-saving": measureSyncSaving,
 };
 
 const chosen = process.argv.slice(2);

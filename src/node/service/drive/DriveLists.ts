@@ -1,7 +1,11 @@
 import { ErrorCode } from "@/common/error/errorMsgConfig";
+import { inChunks } from "@/common/utils/inChunks";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileListFetcher } from "@/node/service/filelist/FileListFetcher";
 import { HttpError } from "@/node/service/rest/HttpError";
+
+/** A member may keep thousands of folders, and each costs a way to the server. */
+const listsAtOnce = 8;
 
 /**
  * Lists what the sync drive has to know before it acts: after a time without the server, files that seem new here may be there already.
@@ -35,7 +39,10 @@ export class DriveLists {
   /** The folders that hold files of the space on this machine. */
   async listKept(spaceId: string): Promise<void> {
     const folders = await this.tables.files.getKeptFolderIds(spaceId);
-    for (const folderId of folders) await this.ensureListed(spaceId, folderId);
+    if (folders.length === 0) return;
+    const isByFolder = await this.tables.rooms.getPageRequestByRoomId(spaceId);
+    for (const part of inChunks(isByFolder ? folders : [spaceId], listsAtOnce))
+      await Promise.all(part.map((folderId) => this.ensureListed(spaceId, folderId)));
   }
 
   private async list(spaceId: string, folderId: string): Promise<void> {

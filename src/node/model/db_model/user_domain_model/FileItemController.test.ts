@@ -224,6 +224,12 @@ test("no query on files reads the whole table", async () => {
     files.hasUploadedFile("s"),
     files.getSyncingFileItems("c"),
     files.listStarFiles("c", FILELIST_SORTTYPE.NAME, true),
+    files.getFileItemByDiskPath("s", "a"),
+    files.getMisplacedFileItems("s"),
+    files.packCopies("s"),
+    files.packCopies("s", "a"),
+    files.getKeptFolderIds("s"),
+    files.moveDiskPath(Object.assign(fileItem("b/"), { diskPath: "b" }), "c"),
     files.describeSubtree(folder),
     files.isSpaceOutOfStep("s"),
     files.getAllParentToRoomRoot(["a"]),
@@ -236,6 +242,8 @@ test("no query on files reads the whole table", async () => {
   for (const [sql, params] of statements) {
     const plan = (await explain(`explain query plan ${sql}`, params as [])).map(({ detail }) => String(detail)).join("\n");
     expect(plan, sql).not.toMatch(/SCAN File(?! USING INDEX)/);
+    if (sql.includes("diskPath<>relativePath")) expect(plan, sql).toContain("File_misplaced");
+    else if (/diskPath(<>''|=)/.test(sql) && sql.includes("space_id=?")) expect(plan, sql).toContain("File_copiesOfSpace");
     // Not by the space, which may be ten times as large.
     if (sql.includes("father_id=?")) expect(plan, sql).toContain("File_children");
   }

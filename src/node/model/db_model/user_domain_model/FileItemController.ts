@@ -298,8 +298,9 @@ export class FileItemController extends FileItemQueries {
     to: string,
   ): Promise<void> {
     const end = from.slice(0, -1) + String.fromCharCode(sep.charCodeAt(0) + 1);
+    const isOwn = column === "diskPath" ? "space_id=?" : "+space_id=?";
     await store.update(
-      `update File set ${column}=? || substr(${column}, length(?) + 1) where ${column}>=? and ${column}<? and +space_id=?`,
+      `update File set ${column}=? || substr(${column}, length(?) + 1) where ${column}<>'' and ${column}>=? and ${column}<? and ${isOwn}`,
       [to, from, from, end, spaceId],
     );
   }

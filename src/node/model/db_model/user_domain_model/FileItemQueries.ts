@@ -28,6 +28,7 @@ import {
   isInTransfer,
   isKept,
   isLive,
+  isMisplaced,
   isNeverListed,
   isOutOfStep,
   isShown,
@@ -176,7 +177,7 @@ export class FileItemQueries extends TableController<FileItem> {
 
   /** Whose copy lies there, below the space's folder. */
   getFileItemByDiskPath(spaceId: string, diskPath: string): Promise<FileItem | null> {
-    return this.findOne("diskPath=? and diskPath<>'' and +space_id=?", [diskPath, spaceId]);
+    return this.findOne("space_id=? and diskPath=? and diskPath<>''", [spaceId, diskPath]);
   }
 
   /** The rows that belong to one of these places, below the folder of any space. */
@@ -204,17 +205,17 @@ export class FileItemQueries extends TableController<FileItem> {
 
   /** Files and folders whose copy has to follow the server to another place. */
   getMisplacedFileItems(spaceId: string): Promise<FileItem[]> {
-    return this.find("+space_id=? and diskPath<>'' and relativePath<>'' and diskPath<>relativePath", [spaceId]);
+    return this.find(`space_id=? and ${isMisplaced}`, [spaceId]);
   }
 
   /** Files and folders of a space that are on this machine. With `folder`, a path below the space's own, only those right in it. */
   async packCopies(spaceId: string, folder?: string): Promise<string> {
-    if (folder === undefined) return this.pack("+space_id=? and diskPath<>''", [spaceId]);
+    if (folder === undefined) return this.pack("space_id=? and diskPath<>''", [spaceId]);
     const start = folder === "" ? "" : folder + sep;
     const end = folder === "" ? "\u{10FFFF}" : folder + String.fromCharCode(sep.charCodeAt(0) + 1);
     const isRightIn = "instr(substr(diskPath, length(?) + 1), ?)=0";
-    const condition = `diskPath<>'' and diskPath>? and diskPath<? and ${isRightIn} and +space_id=?`;
-    return this.pack(condition, [start, end, start, sep, spaceId]);
+    const condition = `space_id=? and diskPath<>'' and diskPath>? and diskPath<? and ${isRightIn}`;
+    return this.pack(condition, [spaceId, start, end, start, sep]);
   }
 
   /** By their `statIno`, wherever in the space their copies were. */
@@ -260,7 +261,7 @@ export class FileItemQueries extends TableController<FileItem> {
 
   /** The folders that hold files kept on this machine, or are to hold some. */
   async getKeptFolderIds(spaceId: string): Promise<string[]> {
-    const hasCopy = `+space_id=? and diskPath<>'' and file_type=${kEntryFile} and ${isShown} group by father_id`;
+    const hasCopy = `space_id=? and diskPath<>'' and file_type=${kEntryFile} and ${isShown} group by father_id`;
     const isChosen = `space_id=? and ${isKept} and ${isShown} and file_type=${kEntryDir}`;
     const holders = await this.findFields(["father_id"], hasCopy, [spaceId]);
     const chosen = await this.findFields(["file_id"], isChosen, [spaceId]);

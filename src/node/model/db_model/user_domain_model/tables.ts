@@ -25,6 +25,8 @@ export const isFileRow = "file_type in (2,-100)";
 export const isInTransfer = "transformSubState in (2,3,8,9,10)";
 export const isOutOfStep = `${isShown} and ${isFileRow} and versionState<>3`;
 export const isNeverListed = `${isLive} and file_type=1 and listChildEver=0`;
+/** The copy has to follow the server to another place. */
+export const isMisplaced = "diskPath<>'' and relativePath<>'' and diskPath<>relativePath";
 /** Running, finished or failed. */
 export const hasTransfer = "transformState<>1";
 export const isStarred = "star=1";
@@ -52,6 +54,8 @@ const listColumns = [
 /** A search looks at every live file, and at the place of an index only there: the rows themselves are ten times as long. */
 const searchColumns = ["mtime", "corpId", "space_id", "name", "file_type", "doc_id", "creater_vid"];
 
+const copiesColumns = [...copyColumns.filter((column) => column !== "diskPath"), "isSaveAs", "father_id"];
+
 const indexTexts = [
   "File_file_id on File(file_id)",
   `File_children on File(father_id, ${listColumns.join(", ")})`,
@@ -60,7 +64,8 @@ const indexTexts = [
   "File_relativeIds on File(relativeIds)",
   "File_relativePath on File(relativePath)",
   // All that the sync drive compares stands in the index: the rows themselves are wide, and there may be 100,000 of them.
-  `File_copies on File(diskPath, space_id, ${copyColumns.filter((column) => column !== "diskPath").join(", ")}) where diskPath<>''`,
+  `File_copiesOfSpace on File(space_id, diskPath, ${copiesColumns.join(", ")}) where diskPath<>''`,
+  `File_misplaced on File(space_id) where ${isMisplaced}`,
   "File_statIno on File(statIno) where diskPath<>''",
   `File_search on File(${searchColumns.join(", ")}) where ${isLive}`,
   "File_sent on File(uploadFilePath) where file_type=-100",
@@ -70,6 +75,7 @@ const indexTexts = [
   `File_neverListed on File(relativeIds) where ${isNeverListed}`,
   `File_inTransfer on File(relativeIds) where ${isInTransfer}`,
   `File_kept on File(space_id) where ${isKept}`,
+  "File_savedAs on File(corpId) where isSaveAs=1",
   `File_starred on File(corpId) where ${isStarred}`,
   `File_hasTransfer on File(corpId) where ${hasTransfer}`,
   "Room_space_id on Room(space_id)",
