@@ -7,6 +7,8 @@ type Made = {
   copies: number;
   /** Somebody who had it has saved a newer one or deleted it. */
   isGivenUp: boolean;
+  /** Written into a file that may have been replaced or removed meanwhile: then only the private trash has it. */
+  mayBeHidden: boolean;
 };
 
 export const digestOf = (text: string | Uint8Array): string => createHash("md5").update(text).digest("hex");
@@ -22,13 +24,17 @@ export class Contents {
   make(by: string): string {
     const count = this.made.size + 1;
     const text = `${String(count).padStart(4, "0")} by ${by} ${this.name}\n`.padEnd(count % 4 === 0 ? 40_000 : 40, ".");
-    this.made.set(digestOf(text), { text, by, copies: 1, isGivenUp: false });
+    this.made.set(digestOf(text), { text, by, copies: 1, isGivenUp: false, mayBeHidden: false });
     return text;
   }
 
   giveUp(bytes: Uint8Array | { readonly md5: string }): void {
     const known = this.made.get("md5" in bytes ? bytes.md5 : digestOf(bytes));
     if (known) known.isGivenUp = true;
+  }
+
+  hide(text: string): void {
+    this.made.get(digestOf(text))!.mayBeHidden = true;
   }
 
   copy(bytes: Uint8Array): void {
@@ -45,9 +51,12 @@ export class Contents {
     const faults: string[] = [];
     const counts = new Map<string, number>();
     for (const digest of served) counts.set(digest, (counts.get(digest) ?? 0) + 1);
-    for (const [digest, { copies, isGivenUp }] of this.made) {
+    for (const [digest, { copies, isGivenUp, mayBeHidden }] of this.made) {
       const count = counts.get(digest) ?? 0;
-      if (!isGivenUp && count === 0) faults.push(`${isSomewhere(digest) ? "hidden" : "lost"}: ${this.nameOf(digest)}`);
+      if (!isGivenUp && count === 0) {
+        const isHidden = isSomewhere(digest);
+        if (!isHidden || !mayBeHidden) faults.push(`${isHidden ? "hidden" : "lost"}: ${this.nameOf(digest)}`);
+      }
       if (count > copies) faults.push(`doubled: ${this.nameOf(digest)} is on the server ${count} times`);
     }
     for (const digest of counts.keys())

@@ -1,5 +1,9 @@
 import {
   closeSync,
+  fstatSync,
+  futimesSync,
+  readSync,
+  utimesSync,
   copyFileSync,
   constants,
   existsSync,
@@ -17,18 +21,32 @@ import {
 } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { limitFileSize } from "@/common/node/fullDisk.fixture";
 import { startStandins, type Standins } from "../../standins";
 import { SpaceType } from "@/common/wire/spaces";
 import type { Seat } from "../../standins/seats";
 import { Contents, digestOf } from "./Contents";
 import { Died, MemberProcess } from "./memberProcess";
-import { keptFolder, type Act, type Step, type Who } from "./steps";
+import { keptFolders, type Act, type Step, type Who } from "./steps";
 
+const firstFiles = ["docs/x.txt", "docs/y.txt", "plans/x.txt"];
 const kindOfFolder = 1;
 const mostRounds = 12;
 const mostLooks = 4;
 
-type Client = { readonly who: Who; readonly profile: string; readonly seat: Seat; process: MemberProcess; isOpen: boolean };
+type Client = {
+  readonly who: Who;
+  readonly profile: string;
+  readonly seat: Seat;
+  process: MemberProcess;
+  isOpen: boolean;
+  /** How far the machine's clock is off. */
+  clockMs: number;
+  /** The file that a program keeps open. */
+  held?: number;
+};
+type Space = { readonly id: string; readonly name: string };
+type Entry = { readonly id: string; readonly isFolder: boolean };
 /** Digests by path; of folders an empty text. */
 type Tree = ReadonlyMap<string, string>;
 
@@ -36,9 +54,9 @@ type Tree = ReadonlyMap<string, string>;
 export class SyncWorld {
   /** Nothing has gone wrong since the clients were new. */
   private isSound = false;
-  private spaceCount = 0;
-  private spaceId = "";
-  private spaceName = "";
+  private roundCount = 0;
+  /** By the folders in them that are kept in step. */
+  private readonly spaces = new Map<string, Space>();
   private contents = new Contents("");
   private outside = 0;
   /** Which of them has taken something out of the folder: it is no longer kept there. */
@@ -59,7 +77,7 @@ export class SyncWorld {
       const profile = join(folder, String(who));
       mkdirSync(profile, { recursive: true });
       const seat = who === 0 ? standins : await standins.join(profile);
-      return { who, profile, seat, process: new MemberProcess(entry), isOpen: false };
+      return { who, profile, seat, process: new MemberProcess(entry), isOpen: false, clockMs: 0 };
     };
     const clients = [await openClient(0), await openClient(1)] as const;
     const own = await Promise.all(clients.map(async ({ seat }) => (await seat.control.halyx()).vid));
@@ -91,13 +109,13 @@ export class SyncWorld {
       await delay(step.pauseMs);
     }
     await this.control.behave();
-    for (const { process } of this.clients) await this.orDead(process.ask("dieAfter", Number.MAX_SAFE_INTEGER));
+    for (const client of this.clients) await this.leaveAlone(client);
     let faults: readonly string[] = [];
     // On a busy machine something may still be on its way though all seems quiet.
     for (let tries = 0; tries < mostLooks; tries++) {
       const tree = await this.settle();
       faults = tree ? this.check(tree) : ["restless: one more round always changes something"];
-      if (tree && faults.length === 0) return this.spaceCount % 8 === 0 ? this.checkRestart(tree) : []; // a start takes its time
+      if (tree && faults.length === 0) return this.roundCount % 8 === 0 ? this.checkRestart(tree) : []; // a start takes its time
       await delay(1000);
     }
     return faults;
@@ -110,26 +128,40 @@ export class SyncWorld {
   // The beginning
 
   private async begin(): Promise<void> {
-    const { control, colleague, clients } = this;
+    const { control, colleague, clients, spaces } = this;
     await control.behave();
-    if (this.spaceId) await control.removeSpace(colleague, this.spaceId);
-    this.spaceName = `s${++this.spaceCount}`;
-    this.spaceId = await control.addSpace(colleague, this.spaceName);
-    this.contents = new Contents(this.spaceName);
+    for (const { id } of spaces.values()) await control.removeSpace(colleague, id);
+    this.roundCount++;
+    this.contents = new Contents(`round ${this.roundCount}`);
     this.removers.clear();
-    const folderId = await control.addFile(colleague, this.spaceId, keptFolder, { kind: kindOfFolder });
-    for (const name of ["x.txt", "y.txt"])
-      await control.putFile(colleague, this.spaceId, name, Buffer.from(this.contents.make("c")), { folderId });
+    const folderIds: string[] = [];
+    for (const folder of keptFolders) {
+      const name = `${folder} ${this.roundCount}`;
+      const id = await control.addSpace(colleague, name);
+      spaces.set(folder, { id, name });
+      const folderId = await control.addFile(colleague, id, folder, { kind: kindOfFolder });
+      folderIds.push(folderId);
+      for (const at of firstFiles.filter((file) => topOf(file) === folder))
+        await control.putFile(colleague, id, basename(at), Buffer.from(this.contents.make("c")), { folderId });
+    }
     await Promise.all(
       clients.map(async (client) => {
         if (!this.isSound) await this.wipe(client);
         await this.start(client);
         await client.process.ask("learnSpaces");
-        await client.process.ask("hear", this.spaceId);
-        await client.process.ask("keep", folderId);
+        for (const { id } of spaces.values()) await client.process.ask("hear", id);
+        for (const folderId of folderIds) await client.process.ask("keep", folderId);
       }),
     );
     if (!(await this.settle())) throw new Error("the beginning does not settle");
+  }
+
+  /** No more faults, and nobody writes any more. */
+  private async leaveAlone(client: Client): Promise<void> {
+    if (client.held !== undefined) closeSync(client.held);
+    client.held = undefined;
+    await this.orDead(client.process.ask("dieAfter", Number.MAX_SAFE_INTEGER));
+    if (!client.process.hasDied) limitFileSize("unlimited", client.process.pid);
   }
 
   /** What went wrong is not to go on. */
@@ -180,46 +212,90 @@ export class SyncWorld {
   }
 
   private async actAs(client: Client, step: Extract<Act, { who: Who }>): Promise<void> {
-    const top = this.topOf(client);
-    if (step.do === "hear") {
-      if (client.isOpen) await client.process.ask("hear", this.spaceId).catch(() => {}); // a fault, or its end
-    } else if (step.do === "quit") await this.quit(client);
-    else if (step.do === "start") await this.start(client);
-    else if (step.do === "kill") {
-      if (client.isOpen) await this.orDead(client.process.ask("dieAfter", step.calls));
-    } else if (step.do === "save") await this.save(client, join(top, step.at), step.how);
-    else if (step.do === "makeFolder") mkdirSync(join(top, step.at), { recursive: true });
+    const { process } = client;
+    if (step.do === "quit") return this.quit(client);
+    if (step.do === "start") return this.start(client);
+    if (step.do === "hear" || step.do === "kill" || step.do === "fillDisk" || step.do === "jumpClock") {
+      if (step.do === "jumpClock") client.clockMs += step.byMs;
+      if (!client.isOpen || process.hasDied) return;
+      if (step.do === "fillDisk") return limitFileSize(step.leftBytes, process.pid);
+      if (step.do === "kill") return this.orDead(process.ask("dieAfter", step.calls));
+      if (step.do === "jumpClock") return this.orDead(process.ask("jumpClock", step.byMs));
+      for (const { id } of this.spaces.values()) await process.ask("hear", id).catch(() => {}); // a fault, or its end
+      return;
+    }
+    if (step.do === "moveInWindow" || step.do === "removeInWindow" || step.do === "makeFolderInWindow")
+      return this.actInWindow(client, step);
+    const path = this.pathOf(client, step.at);
+    if (step.do === "save") await this.save(client, path, step.how);
+    else if (step.do === "writeOn") this.writeOn(client, path);
+    else if (step.do === "makeFolder") mkdirSync(path, { recursive: true });
     else if (step.do === "remove") {
       const gone = join(client.profile, `gone${++this.outside}`);
-      renameSync(join(top, step.at), gone); // in one moment, so that it is known what went
+      renameSync(path, gone); // in one moment, so that it is known what went
       this.removers.add(client.who);
-      for (const path of filesBelow(gone)) this.contents.giveUp(readFileSync(path));
+      for (const file of filesBelow(gone)) this.contents.giveUp(readFileSync(file));
     } else if (step.do === "copy") {
-      const [from, to] = [join(top, step.at), join(top, step.to)];
-      copyFileSync(from, to, constants.COPYFILE_EXCL);
+      const to = this.pathOf(client, step.to);
+      copyFileSync(path, to, constants.COPYFILE_EXCL);
       this.contents.copy(readFileSync(to));
-    } else this.move(client, join(top, step.at), join(top, step.to));
+    } else this.move(client, path, this.pathOf(client, step.to), topOf(step.at) !== topOf(step.to));
   }
 
-  private move(client: Client, from: string, to: string): void {
+  private move(client: Client, from: string, to: string, isToOtherSpace: boolean): void {
     if (from === to) return;
     const replaced = existsSync(to) ? readFileSync(to) : undefined;
-    const bytes = replaced && readFileSync(from);
     if (!replaced) mkdirSync(dirname(to), { recursive: true });
     renameSync(from, to);
-    if (!replaced || !bytes) return;
-    // The server keeps the file under its old name, too: nothing that a member does in the folder deletes there.
-    this.contents.giveUp(replaced);
-    this.contents.copy(bytes);
+    if (!replaced && !isToOtherSpace) return;
+    // The server keeps it in its old place, too: nothing that a member does in the folder deletes there.
+    if (replaced) this.contents.giveUp(replaced);
+    for (const file of filesBelow(to)) this.contents.copy(readFileSync(file));
     this.removers.add(client.who);
   }
 
-  private async save({ who }: Client, path: string, how: "write" | "replace" | "slowly"): Promise<void> {
+  private async actInWindow(client: Client, step: Extract<Act, { do: `${string}InWindow` }>): Promise<void> {
+    if (!client.isOpen) return;
+    const entries = await this.listServed();
+    const target = "to" in step ? step.to : step.at;
+    const folder = entries.get(dirname(target));
+    const found = entries.get(step.at);
+    const spaceId = this.spaces.get(topOf(target))!.id;
+    let task: Promise<void> | undefined;
+    if (step.do === "makeFolderInWindow") {
+      if (folder && !found) task = client.process.ask("makeFolderInWindow", basename(target), spaceId, folder.id);
+    } else if (step.do === "removeInWindow") {
+      if (!found) return;
+      await this.giveUpServed(entries, step.at);
+      for (const path of filesBelow(this.pathOf(client, step.at))) this.contents.giveUp(readFileSync(path));
+      task = client.process.ask("removeInWindow", found.id);
+    } else if (found && folder && !entries.has(target) && !`${target}/`.startsWith(`${step.at}/`)) {
+      task = client.process.ask("moveInWindow", found.id, spaceId, folder.id, basename(target));
+    }
+    await task?.catch(() => {}); // the page says so
+  }
+
+  /** Into the same file as before, though it may have been moved, replaced or removed meanwhile. */
+  private writeOn(client: Client, path: string): void {
+    client.held ??= openSync(path, constants.O_RDWR | constants.O_CREAT);
+    const text = this.contents.make("ab"[client.who]!);
+    const size = fstatSync(client.held).size;
+    const replaced = Buffer.alloc(size);
+    readSync(client.held, replaced, 0, size, 0);
+    ftruncateSync(client.held, 0);
+    writeSync(client.held, text, 0);
+    this.contents.hide(text);
+    if (size > 0) this.contents.giveUp(replaced);
+  }
+
+  private async save({ who, clockMs }: Client, path: string, how: "write" | "replace" | "slowly"): Promise<void> {
     const bytes = Buffer.from(this.contents.make("ab"[who]!));
+    const savedAt = (Date.now() + clockMs) / 1000;
     mkdirSync(dirname(path), { recursive: true });
     if (how === "replace") {
       const draft = `${path}.part`;
       writeFileSync(draft, bytes);
+      if (clockMs !== 0) utimesSync(draft, savedAt, savedAt);
       const replaced = existsSync(path) ? readFileSync(path) : undefined;
       renameSync(draft, path);
       if (replaced) this.contents.giveUp(replaced);
@@ -235,6 +311,7 @@ export class SyncWorld {
         await delay(150);
         writeSync(file, bytes, 20, bytes.length - 20, 20);
       }
+      if (clockMs !== 0) futimesSync(file, savedAt, savedAt);
       if (replaced.length > 0) this.contents.giveUp(replaced);
     } finally {
       closeSync(file);
@@ -242,12 +319,13 @@ export class SyncWorld {
   }
 
   private async actOnServer(step: Extract<Act, { do: "put" | "removeServed" | "moveServed" }>): Promise<void> {
-    const { control, colleague, spaceId } = this;
+    const { control, colleague } = this;
     const entries = await this.listServed();
     const found = entries.get(step.at);
-    const folderOf = (path: string): string | undefined => entries.get(dirname(path))?.id;
+    const target = step.do === "moveServed" ? step.to : step.at;
+    const folderId = entries.get(dirname(target))?.id;
+    const spaceId = this.spaces.get(topOf(target))!.id;
     if (step.do === "put") {
-      const folderId = folderOf(step.at);
       if (found?.isFolder || !folderId) return;
       const bytes = Buffer.from(this.contents.make("c"));
       if (found) {
@@ -256,15 +334,19 @@ export class SyncWorld {
       } else await control.putFile(colleague, spaceId, basename(step.at), bytes, { folderId });
     } else if (step.do === "removeServed") {
       if (!found) return;
-      for (const [path, { id, isFolder }] of entries)
-        if (!isFolder && (path === step.at || path.startsWith(`${step.at}/`))) this.contents.giveUp(await control.contentOf(id));
+      await this.giveUpServed(entries, step.at);
       await control.removeFile(colleague, found.id);
     } else {
-      const folderId = folderOf(step.to);
-      if (!found || !folderId || entries.has(step.to) || `${step.to}/`.startsWith(`${step.at}/`)) return;
-      if (dirname(step.at) !== dirname(step.to)) await control.moveFile(colleague, found.id, spaceId, folderId);
-      await control.renameFile(colleague, found.id, basename(step.to));
+      if (!found || !folderId || entries.has(target) || `${target}/`.startsWith(`${step.at}/`)) return;
+      const isMoved = dirname(step.at) !== dirname(target);
+      const id = isMoved ? await control.moveFile(colleague, found.id, spaceId, folderId) : found.id;
+      await control.renameFile(colleague, id, basename(target));
     }
+  }
+
+  private async giveUpServed(entries: ReadonlyMap<string, Entry>, at: string): Promise<void> {
+    for (const [path, { id, isFolder }] of entries)
+      if (!isFolder && (path === at || path.startsWith(`${at}/`))) this.contents.giveUp(await this.control.contentOf(id));
   }
 
   // The end
@@ -276,7 +358,12 @@ export class SyncWorld {
       await Promise.all(
         this.clients.map(async (client) => {
           await this.start(client);
-          await this.orDead(client.process.ask("rest", this.spaceId));
+          await this.orDead(
+            client.process.ask(
+              "rest",
+              [...this.spaces.values()].map(({ id }) => id),
+            ),
+          );
         }),
       );
       const tree = await this.readServed();
@@ -291,10 +378,9 @@ export class SyncWorld {
     const faults: string[] = [];
     for (const client of this.clients) {
       const name = "ab"[client.who]!;
-      const top = this.topOf(client);
-      const local = new Set(filesBelow(top).map((path) => relative(top, path)));
+      const local = new Set(this.copiesOf(client).keys());
       for (const path of local) {
-        const own = digestOf(readFileSync(join(top, path)));
+        const own = digestOf(readFileSync(this.pathOf(client, path)));
         const theirs = served.get(path);
         if (theirs === undefined) faults.push(`apart: only ${name} has ${path}, ${this.contents.nameOf(own)}`);
         else if (own !== theirs)
@@ -319,31 +405,44 @@ export class SyncWorld {
     return after === before ? [] : [`restless: a start changes\n${before}\nto\n${after}`];
   }
 
-  private topOf({ profile }: Client): string {
-    return join(profile, "drive", "Acme", this.spaceName);
+  private pathOf({ profile }: Client, at: string): string {
+    return join(profile, "drive", "Acme", this.spaces.get(topOf(at))!.name, at);
+  }
+
+  /** Where they lie, by their paths below the space. */
+  private copiesOf(client: Client): ReadonlyMap<string, string> {
+    const copies = new Map<string, string>();
+    for (const folder of keptFolders) {
+      const top = dirname(this.pathOf(client, folder));
+      for (const path of filesBelow(top)) copies.set(relative(top, path), path);
+    }
+    return copies;
   }
 
   /** Tells whether anybody has done anything meanwhile. */
   private async describe(served: Tree): Promise<string> {
     const transfers = await this.control.requests({ peer: "storage" });
-    const copies = this.clients.map((client) => {
-      const top = this.topOf(client);
-      return filesBelow(top).map((path) => {
+    const copies = this.clients.map((client) =>
+      Array.from(this.copiesOf(client), ([at, path]) => {
         const { ino, size, mtimeMs } = statSync(path);
-        return `${relative(top, path)} ${ino} ${size} ${mtimeMs}`;
-      });
-    });
+        return `${at} ${ino} ${size} ${mtimeMs}`;
+      }),
+    );
     return JSON.stringify([transfers.length, [...served], copies]);
   }
 
-  private async listServed(): Promise<ReadonlyMap<string, { readonly id: string; readonly isFolder: boolean }>> {
-    const entries = await this.control.filesOf(this.colleague, this.spaceId);
-    const byId = new Map(entries.map((entry) => [entry.id, entry]));
-    const pathOf = (id: string): string => {
-      const entry = byId.get(id);
-      return entry ? join(pathOf(entry.parentId), entry.name) : "";
-    };
-    return new Map(entries.map(({ id, kind }) => [pathOf(id), { id, isFolder: kind === kindOfFolder }]));
+  private async listServed(): Promise<ReadonlyMap<string, Entry>> {
+    const found = new Map<string, Entry>();
+    for (const { id: spaceId } of this.spaces.values()) {
+      const entries = await this.control.filesOf(this.colleague, spaceId);
+      const byId = new Map(entries.map((entry) => [entry.id, entry]));
+      const pathOf = (id: string): string => {
+        const entry = byId.get(id);
+        return entry ? join(pathOf(entry.parentId), entry.name) : "";
+      };
+      for (const { id, kind } of entries) found.set(pathOf(id), { id, isFolder: kind === kindOfFolder });
+    }
+    return found;
   }
 
   private async readServed(): Promise<Tree> {
@@ -363,11 +462,14 @@ export class SyncWorld {
       for (const path of filesBelow(drive))
         lines.push(`  ${relative(drive, path)} ${this.contents.nameOf(digestOf(readFileSync(path)))}`);
       for (const name of ["rows", "log"] as const)
-        lines.push(...(await client.process.ask(name, this.spaceId).catch((error: unknown) => [String(error)])));
+        for (const { id } of this.spaces.values())
+          lines.push(...(await client.process.ask(name, id).catch((error: unknown) => [String(error)])));
     }
     return ["server:", ...lines].join("\n");
   }
 }
+
+const topOf = (at: string): string => at.split("/", 1)[0]!;
 
 /** Every comparison looks into all spaces. */
 function dropSampleSpaces({ company }: Standins): void {

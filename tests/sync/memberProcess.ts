@@ -13,6 +13,8 @@ import type { StandinsFile } from "../../standins/profile";
 
 let member: TestMember | undefined;
 let callsLeft = Infinity;
+/** How far the member's clock is off. */
+let clockMs = 0;
 const lines: string[] = [];
 const longestWorkMs = 30_000;
 const quietMs = 100;
@@ -51,10 +53,29 @@ const commands = {
     await missions.downloadDir(row.local_id!);
   },
   /** Does whatever is left to do. Whoever asks finds out whether there was an end to it. */
-  async rest(spaceId: string): Promise<void> {
-    await commands.hear(spaceId);
+  async rest(spaceIds: readonly string[]): Promise<void> {
+    for (const spaceId of spaceIds) await commands.hear(spaceId);
     opened().drive.compareAll(); // on a busy machine notices take their time
     await Promise.race([waitUntilQuiet(opened(), quietMs), delay(longestWorkMs)]);
+  },
+  /** As pages call it. What is not listed yet can't be chosen. */
+  async moveInWindow(fileId: string, spaceId: string, folderId: string, name: string): Promise<void> {
+    const { FileOperator: operator, corpId, tables } = opened();
+    const row = await tables.files.getFileItemByRemoteFileId(fileId);
+    if (row && row.father_id !== folderId) await operator.move([fileId], corpId, folderId, spaceId);
+    const isThere = row?.space_id === spaceId; // in another space it has another id
+    if (isThere && row.name !== name) await operator.rename(fileId, corpId, name);
+  },
+  async removeInWindow(fileId: string): Promise<void> {
+    const { FileOperator: operator, corpId, tables } = opened();
+    const row = await tables.files.getFileItemByRemoteFileId(fileId);
+    if (row) await operator.delete([row.local_id!], corpId);
+  },
+  async makeFolderInWindow(name: string, spaceId: string, folderId: string): Promise<void> {
+    await opened().FileOperator.createDirectory(name, opened().corpId, spaceId, folderId);
+  },
+  async jumpClock(byMs: number): Promise<void> {
+    clockMs += byMs;
   },
   async dieAfter(calls: number): Promise<void> {
     callsLeft = calls;
@@ -96,8 +117,18 @@ function countCalls(): void {
   syncBuiltinESMExports();
 }
 
+function letClockJump(): void {
+  const { now } = Date;
+  const jumped = (): number => now() + clockMs;
+  globalThis.Date = new Proxy(Date, {
+    construct: (date, args, self) => Reflect.construct(date, args.length === 0 ? [jumped()] : args, self) as object,
+    get: (date, name) => (name === "now" ? jumped : Reflect.get(date, name)),
+  });
+}
+
 export function serveMember(): void {
   countCalls();
+  letClockJump();
   setLogSink(({ msg }) => {
     lines.push(`${new Date().toISOString().slice(14, 23)} ${msg.slice(1).join(" ")}`);
     if (lines.length > mostLines) lines.splice(0, mostLines / 2);
@@ -122,6 +153,10 @@ export class MemberProcess {
   private readonly waiting = new Map<number, (answer: Answer | undefined) => void>();
   private count = 0;
   hasDied = false;
+
+  get pid(): number {
+    return this.child.pid!;
+  }
 
   constructor(entry: string) {
     const stdio = ["ignore", "ignore", "ignore", "ipc"] as const;

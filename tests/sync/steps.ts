@@ -12,6 +12,11 @@ export type Act =
   | Doing<"save", { who: Who; at: string; how: "write" | "replace" | "slowly" }>
   | Doing<"move" | "copy", { who: Who; at: string; to: string }>
   | Doing<"remove" | "makeFolder", { who: Who; at: string }>
+  /** A program opens the file, and from then on writes into the same one, wherever it is. */
+  | Doing<"writeOn", { who: Who; at: string }>
+  /** As pages do it. */
+  | Doing<"moveInWindow", { who: Who; at: string; to: string }>
+  | Doing<"removeInWindow" | "makeFolderInWindow", { who: Who; at: string }>
   /** A colleague's new file or version. */
   | Doing<"put" | "removeServed", { at: string }>
   | Doing<"moveServed", { at: string; to: string }>
@@ -19,15 +24,18 @@ export type Act =
   | Doing<"hear" | "quit" | "start", { who: Who }>
   /** The client dies at so many calls of disk, store or server from now. */
   | Doing<"kill", { who: Who; calls: number }>
+  /** The client finds no room for larger files, its store included. */
+  | Doing<"fillDisk", { who: Who; leftBytes: number }>
+  | Doing<"jumpClock", { who: Who; byMs: number }>
   | Doing<"fail", { fault: Fault }>
   | Doing<"settle", object>;
 
 /** What is done, and how long until the next one. */
 export type Step = Act & { readonly pauseMs: number };
 
-/** All that is kept in step lies in this folder. */
-export const keptFolder = "docs";
-const folders = ["", "a/", "b/", "a/c/"].map((folder) => `${keptFolder}/${folder}`);
+/** All that is kept in step lies in these folders, each in a space of its own. */
+export const keptFolders = ["docs", "plans"] as const;
+const folders = ["docs/", "docs/a/", "docs/b/", "docs/a/c/", "plans/"];
 const names = ["x.txt", "y.txt", "z"];
 
 const faults: readonly Fault[] = [
@@ -42,7 +50,7 @@ const faults: readonly Fault[] = [
 /** The same random numbers give the same steps. */
 export function chooseSteps(random: Random): Step[] {
   const file = (): string => random.pick(folders) + random.pick(names);
-  const folder = (): string => random.pick(folders.slice(1)).slice(0, -1);
+  const folder = (): string => random.pick(folders.slice(1, -1)).slice(0, -1);
   const entry = (): string => (random.chance(0.7) ? file() : folder());
   const who = (): Who => random.pick([0, 1]);
   const move = (): { at: string; to: string } =>
@@ -53,6 +61,10 @@ export function chooseSteps(random: Random): Step[] {
     [1, () => ({ do: "copy", who: who(), at: file(), to: file() })],
     [2, () => ({ do: "remove", who: who(), at: entry() })],
     [1, () => ({ do: "makeFolder", who: who(), at: folder() })],
+    [1, () => ({ do: "writeOn", who: who(), at: file() })],
+    [2, () => ({ do: "moveInWindow", who: who(), ...move() })],
+    [1, () => ({ do: "removeInWindow", who: who(), at: entry() })],
+    [1, () => ({ do: "makeFolderInWindow", who: who(), at: folder() })],
     [3, () => ({ do: "put", at: file() })],
     [2, () => ({ do: "moveServed", ...move() })],
     [1, () => ({ do: "removeServed", at: entry() })],
@@ -60,6 +72,8 @@ export function chooseSteps(random: Random): Step[] {
     [1, () => ({ do: "quit", who: who() })],
     [1, () => ({ do: "start", who: who() })],
     [1, () => ({ do: "kill", who: who(), calls: random.between(1, 60) })],
+    [1, () => ({ do: "fillDisk", who: who(), leftBytes: random.pick([30_000, 300_000]) })],
+    [1, () => ({ do: "jumpClock", who: who(), byMs: random.pick([-86_400_000, -3_600_000, 3_600_000]) })],
     [1, () => ({ do: "fail", fault: { ...random.pick(faults), nth: random.between(1, 5) } })],
     [1, () => ({ do: "settle" })],
   ];

@@ -24,7 +24,7 @@ export type RetryParts = {
   readonly times: Pick<WaitingTimes, "retryMs">;
 };
 
-type Failure = { count: number; timer?: NodeJS.Timeout };
+type Failure = { readonly mission: MissionItem; count: number; timer?: NodeJS.Timeout };
 
 /**
  * Lets transfers of the drive folder that have failed go on by themselves. What the server refuses or the member stops waits for the
@@ -72,9 +72,10 @@ export class TransferRetries {
     this.failures.delete(id);
   }
 
-  private async take({ fileItemId: id }: MissionItem, error: TransferFailure): Promise<void> {
+  private async take(mission: MissionItem, error: TransferFailure): Promise<void> {
+    const { fileItemId: id } = mission;
     if (error.cgiErrorCode) return this.forget(id);
-    const failure = this.failures.get(id) ?? { count: 0 };
+    const failure: Failure = { count: 0, ...this.failures.get(id), mission };
     this.failures.set(id, failure);
     clearTimeout(failure.timer);
     // The private trash holds what the server has, too.
@@ -86,23 +87,27 @@ export class TransferRetries {
 
   /** Never fails. */
   private async retry(id: number): Promise<void> {
-    clearTimeout(this.failures.get(id)?.timer);
+    const failure = this.failures.get(id);
+    if (!failure) return;
+    clearTimeout(failure.timer);
     try {
       const row = await this.parts.files.getFileItemById(id);
-      if (!row || !this.isOurs(row)) return this.forget(id);
-      const isElsewhere = row.transformSubState === TransformSubState.UploadFail && !(await look(row.uploadFilePath));
+      if (!row || !this.isOurs(row, failure.mission)) return this.forget(id);
+      const isElsewhere = !failure.mission.isDownload() && !(await look(row.uploadFilePath));
       if (isElsewhere) await this.parts.restarter.restartUploadMission(row);
       else await this.parts.missions.start(id, "DriveManager");
     } catch (error) {
       this.log.warn("a transfer does not go on", id, error);
+      this.forget(id);
     }
   }
 
-  private isOurs({ transformSubState, uploadFilePath, syncFlag, versionState, isSaveAs }: FileItem): boolean {
+  /** The mission tells what has failed: on a full disk its row does not. */
+  private isOurs({ uploadFilePath, syncFlag, versionState, isSaveAs }: FileItem, mission: MissionItem): boolean {
     if (isSaveAs === 1) return false;
-    if (transformSubState === TransformSubState.UploadFail)
-      return pathBelow(this.parts.disk.getDriveRoot(), uploadFilePath) !== undefined;
+    const { DownloadFail, UploadFail } = TransformSubState;
+    if (mission.transformSubState === UploadFail) return pathBelow(this.parts.disk.getDriveRoot(), uploadFilePath) !== undefined;
     const isKept = syncFlag === SyncFlag.Sync || versionState === VersionState.Synced_OutOfDate;
-    return transformSubState === TransformSubState.DownloadFail && isKept;
+    return mission.transformSubState === DownloadFail && isKept;
   }
 }

@@ -62,6 +62,8 @@ test("a folder takes uploads where the member may write, also while the server i
   expect(await auth.isUploadableFolder(folderId)).toBe(true);
   await control.shareSpace(colleague, theirs, vid, AuthType.kPreviewOnly);
   expect(await auth.isUploadableFolder(folderId)).toBe(false);
+  await control.removeFile(colleague, folderId);
+  await expect(auth.isUploadableFolder(folderId)).rejects.toMatchObject({ ret: DriveResult.noSuchFile });
 });
 
 test("links lead to what was shared, and a deleted document says so", async () => {
