@@ -84,4 +84,5 @@ export const general: Record<keyof typeof sameKeys, string> = {
   "通过 sharecode 获取文档信息失败": "Failed to get the document from its share code",
   "Nimbra运行异常，请重新启动后再试": "Nimbra has a problem. Restart it and try again.",
   更多: "More",
+  "，": ", ",
 };
