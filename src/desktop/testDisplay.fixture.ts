@@ -81,7 +81,11 @@ export class TestDisplay {
       check();
     });
     this.send(events.buttonRelease, 1, 0, 0, 0, 0);
-    this.send(events.motion, 0, 0, 0, to[0] - 1, to[1]); // shows the page that the button is up
+    this.nudge(to); // shows the page that the button is up
+  }
+
+  nudge([x, y]: Point): void {
+    for (const at of [x, x - 1]) this.send(events.motion, 0, 0, 0, at, y);
   }
 
   /** As long as a user takes, and no longer. */

@@ -90,7 +90,10 @@ test("the page's title bar moves the window and its edges size it, whatever butt
     await window.page.run("window.isFree = false");
     await display.drag(from, to, check);
     // A browser that lets go of the pointer late would let go of the next drag.
-    await eventually(async () => expect(await window.page.run("isFree")).toBe(true));
+    await eventually(async () => {
+      display.nudge(to); // one that comes while the window changes its size reaches nobody
+      expect(await window.page.run("isFree")).toBe(true);
+    });
     await eventually(check);
   };
   await drag([400, 120], [450, 170], [150, 150, 600, 400]);
