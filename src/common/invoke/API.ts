@@ -113,7 +113,7 @@ export class API {
   private async ask<Value>(what: "token" | "port", question: () => Value | Promise<Value>): Promise<Value> {
     const askedAt = Date.now();
     try {
-      const answer = await question();
+      const answer = await Promise.resolve().then(question); // a failure at once would be forgotten before it is remembered
       if (what === "port") log.info(`get node svr port costed time ${Date.now() - askedAt}ms port is ${String(answer)}`);
       return answer;
     } catch (error) {

@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createInvoke, type InvokeClient } from "@/common/invoke";
 import { API } from "@/common/invoke/API";
 import { postFromNode } from "@/common/node/postFromNode";
@@ -96,6 +96,18 @@ test("a refused token is fetched anew, up to four posts in all", async () => {
   expect(posts.map(({ httpIpcToken }) => httpIpcToken)).toEqual(["secret1", "secret2"]);
   expect(await invoke(method)).toEqual({});
   expect(posts.length).toBe(6);
+});
+
+test("a port that could not be told is asked for again by the next call", async () => {
+  answers = [reply("address")];
+  const getPort = vi.fn(() => (server.address() as AddressInfo).port);
+  getPort.mockImplementationOnce(() => {
+    throw new Error("not started");
+  });
+  const api = new API({ getToken: () => 1, getPort, onRestart: () => {}, post: postFromNode });
+  const ask = (): Promise<unknown> => api.post({ method, params: "[]" }, { timeout: 0, retry: 0 });
+  await expect(ask()).rejects.toThrow("not started");
+  expect(await ask()).toBe("address");
 });
 
 test("a failure of the service keeps its code; one of the way is tried again only where that was asked for", async () => {
