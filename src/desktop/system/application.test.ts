@@ -1,8 +1,10 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
+import { closeSync, existsSync, mkdirSync, mkdtempSync, openSync, readdirSync, rmSync, statSync } from "node:fs";
+import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createMemoryDesktop } from "@/desktop/memory";
 import { ProfileLock } from "@/desktop/system/profileLock";
@@ -29,6 +31,18 @@ test("a second start hands over its arguments; one during the quit waits and tak
   expect(await taken).toBe(true);
   third.release();
   expect(readdirSync(profile)).toEqual(["instance.lock"]);
+});
+
+test("a second start that is gone before it is answered does no harm", async () => {
+  const lock = new ProfileLock(profile, fail);
+  const onSecondStart = vi.fn();
+  await lock.take([], onSecondStart);
+  const folder = openSync(profile, "r");
+  const gone = connect(`/proc/self/fd/${folder}/instance.sock`, () => gone.end("[]", () => gone.destroy()));
+  await expect.poll(() => onSecondStart.mock.calls.length).toBe(1);
+  await sleep(50); // the answer's failure would come now
+  closeSync(folder);
+  lock.release();
 });
 
 test("what a killed holder leaves behind is replaced", async () => {

@@ -92,6 +92,7 @@ export class ProfileLock implements InstanceLock {
 }
 
 async function receive(socket: Socket): Promise<readonly string[]> {
+  socket.on("error", () => {}); // the second start may be gone before it is answered
   socket.setTimeout(answerLimitMs, () => socket.destroy(new Error("a second start did not finish its message")));
   const chunks: Buffer[] = [];
   let size = 0;
