@@ -12,6 +12,7 @@ export async function copyStore(store: SQLiteHelper, path: string): Promise<void
   try {
     await copy.run("PRAGMA secure_delete = ON");
     await copy.run("UPDATE File SET encry_key = '', share_code = '', uploadFileKey = ''");
+    await copy.run("UPDATE Room SET shareUrl = ''"); // whoever has it can join the space
   } finally {
     await copy.close();
   }

@@ -8,6 +8,7 @@ import { lumiq } from "@/common/lumiq";
 import type { Preference } from "@/common/node/Preference";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
 import { copyStore } from "@/node/service/reporter/copyStore";
 import { LoggerUploaderServer } from "@/node/service/reporter/LoggerUploaderServer";
@@ -63,10 +64,13 @@ test("a store leaves without what opens files and documents", async () => {
   const store = await new UserSQLiteOpenHelper(join(folder, "own.sqlite"), async () => {}).open();
   onTestFinished(() => store.close());
   const keys = { encry_key: randomUUID(), share_code: randomUUID(), uploadFileKey: randomUUID() };
+  const shareUrl = `https://drive/join/${randomUUID()}`;
   await store.insertEntity("File", Object.assign(new FileItem(), { name: "kept name", ...keys }));
+  await store.insertEntity("Room", Object.assign(new RoomItem(), { shareUrl }));
   await copyStore(store, join(folder, "copy.sqlite"));
   const copy = await readFile(join(folder, "copy.sqlite"), "latin1");
-  expect(["kept name", ...Object.values(keys)].map((text) => copy.includes(text))).toEqual([true, false, false, false]);
+  const found = ["kept name", shareUrl, ...Object.values(keys)].filter((text) => copy.includes(text));
+  expect(found).toEqual(["kept name"]);
 });
 
 test.each([
