@@ -49,6 +49,17 @@ test("other programs find every kind that was put on together", async () => {
   expect(clipboard.has("Halyx Message")).toBe(false);
 });
 
+test("of two contents put on at once, the later one stays", async () => {
+  await Promise.all([clipboard.write({ formats: { neverNamedBefore: Buffer.from("1") } }), clipboard.write({ text: "later" })]);
+  expect([String(await fetch("UTF8_STRING")), String(await fetch("neverNamedBefore"))]).toEqual(["later", ""]);
+});
+
+test("a file whose address is written wrongly does not keep the others from being pasted", async () => {
+  const addresses = "file:///tmp/100%.txt\r\nfile:///tmp/a%20b.txt\r\n";
+  await clipboard.write({ formats: { "text/uri-list": Buffer.from(addresses) } });
+  expect(clipboard.readFiles()).toEqual(["/tmp/a b.txt"]);
+});
+
 test("a copy by another program removes all that we had put on", async () => {
   await clipboard.write({ text: "ours", formats: { card: Buffer.from("1") }, files: ["Nimbra:Empty"] });
   expect(clipboard.readFiles()).toEqual(["Nimbra:Empty"]);

@@ -36,6 +36,15 @@ function offersOf({ text, html, rtf, bookmark, image, files = [], formats = {} }
   return offers;
 }
 
+/** None when another program has written the address wrongly. */
+function pathAt(address: string): readonly string[] {
+  try {
+    return [fileURLToPath(address)];
+  } catch {
+    return [];
+  }
+}
+
 /** A clipboard that only this process knows: all there is without a display. */
 export class HeldClipboard implements Clipboard {
   private offers: Offers = new Map();
@@ -66,7 +75,7 @@ export class HeldClipboard implements Clipboard {
 
   readFiles(): readonly string[] {
     const addresses = this.read("text/uri-list")?.toString().split(/\r?\n/) ?? [];
-    const paths = addresses.filter((address) => address.startsWith("file:///")).map((address) => fileURLToPath(address));
+    const paths = addresses.filter((address) => address.startsWith("file:///")).flatMap(pathAt);
     const marks = this.read(listMarks);
     return marks ? [...paths, ...(JSON.parse(marks.toString()) as string[])] : paths;
   }

@@ -35,6 +35,7 @@ export class XSelection {
   private offers: ReadonlyMap<number, Buffer> = new Map();
   private ownedSince = 0;
   private onTime: ((time: number) => void) | undefined;
+  private lastOwning: Promise<unknown> = Promise.resolve();
   /** What is left of a large content, by who asked and where it goes. */
   private readonly transfers = new Map<string, { readonly type: number; rest: Buffer }>();
 
@@ -61,18 +62,11 @@ export class XSelection {
     return selection;
   }
 
-  /** Resolves when other programs find the new content. */
-  async own(offers: Offers): Promise<void> {
-    const named = await Promise.all([...offers].map(async ([name, data]) => [await this.atom(name), data] as const));
-    const time = await this.serverTime();
-    this.client.SetSelectionOwner(this.window, this.known(this.name), time);
-    this.offers = new Map(named);
-    this.ownedSince = time;
-    this.isOwned = await new Promise<boolean>((resolve, reject) => {
-      this.client.GetSelectionOwner(this.known(this.name), (error, owner) =>
-        error ? reject(error) : resolve(owner === this.window),
-      );
-    });
+  /** Resolves when other programs find the new content. Of several at once, the last one stays. */
+  own(offers: Offers): Promise<void> {
+    const owning = this.lastOwning.then(() => this.takeOver(offers));
+    this.lastOwning = owning.catch(() => {});
+    return owning;
   }
 
   close(): void {
@@ -88,6 +82,19 @@ export class XSelection {
         this.atoms.set(name, atom);
         resolve(atom);
       });
+    });
+  }
+
+  private async takeOver(offers: Offers): Promise<void> {
+    const named = await Promise.all([...offers].map(async ([name, data]) => [await this.atom(name), data] as const));
+    const time = await this.serverTime();
+    this.client.SetSelectionOwner(this.window, this.known(this.name), time);
+    this.offers = new Map(named);
+    this.ownedSince = time;
+    this.isOwned = await new Promise<boolean>((resolve, reject) => {
+      this.client.GetSelectionOwner(this.known(this.name), (error, owner) =>
+        error ? reject(error) : resolve(owner === this.window),
+      );
     });
   }
 
