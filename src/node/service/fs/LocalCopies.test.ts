@@ -112,6 +112,18 @@ test.each(rivals)("a new version replaces a copy that is $name, and loses nothin
   else expect(trashed()).toHaveLength(1);
 });
 
+test("a download that ends twice, because it was started twice, is there once", async () => {
+  const row = fileItem("x.txt");
+  await save(row);
+  const file = join(await disk.ensureDownloadTempDir(), "x");
+  writeFileSync(file, "one");
+  const version = { store_id: "one", size: "3", md5: createHash("md5").update("one").digest("hex") };
+  const [first, second] = [await stored(row), await stored(row)].map((known) => Object.assign(known, version));
+  const turn = disk.inTurn(() => delay(1000)); // until both have come so far
+  await Promise.all([turn, copies.place(first!, file), copies.place(second!, file)]);
+  expect([list(), read("x.txt"), trashed()]).toEqual([["x.txt"], "one", []]);
+});
+
 test("whenever a member saves while new versions come, what they have saved is there afterwards", async () => {
   const digest = (text: string): string => createHash("md5").update(text).digest("hex");
   vi.spyOn(disk.checksum, "md5").mockImplementation(async (filePath) => {

@@ -9,7 +9,7 @@ import type { Base, CopyBases } from "@/node/service/fs/CopyBases";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
-import { look, Stats } from "@/node/service/fs/Stats";
+import { identityOf, look, Stats } from "@/node/service/fs/Stats";
 
 /** Members save at any moment, also while their last version is being put aside. */
 const mostTries = 10;
@@ -70,6 +70,7 @@ export class Placements {
     const left: Placement[] = [];
     const take = async (placement: Placement): Promise<void> => {
       try {
+        if (await this.isPlaced(placement)) return placement.done("");
         const aim = await this.aim(placement);
         if (aimed.has(aim.path)) left.push(placement);
         else aimed.set(aim.path, aim);
@@ -100,6 +101,15 @@ export class Placements {
       for (const { failed } of placements) failed(error); // those that are done stay so
       return [];
     }
+  }
+
+  /** A transfer that was started twice ends twice, with one file. What is in its place by then must not make way for nothing. */
+  private async isPlaced({ row, file, base, ownPlace }: Placement): Promise<boolean> {
+    if (ownPlace !== undefined || (await look(file))) return false;
+    const known = await this.files.getFileItemById(row.local_id!);
+    const copy = known && (await look(this.disk.copyPath(known)));
+    if (!copy || identityOf(copy) !== base.statIno) throw new Error(`${file} is gone`);
+    return true;
   }
 
   /** Clears the place. */
