@@ -44,7 +44,8 @@ export class CompanyFolder {
     const store = await corps.getSqliteHelper();
     await store.runTogether(async () => {
       if (isOther) await files.exchangeCopies(this.corpId, corp.driveMark, driveMark);
-      await corps.updateColumnsByCorpId(this.corpId, { driveMark, driveVolume });
+      // That of the last drive folder would tell the wrong thing if this one went before it was looked through.
+      await corps.updateColumnsByCorpId(this.corpId, { driveMark, driveVolume, ...(isOther && { statIno: "" }) });
     });
   }
 

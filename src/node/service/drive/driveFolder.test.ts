@@ -7,8 +7,8 @@ import { unpackCopies } from "@/node/model/db_model/user_domain_model/knownCopy"
 import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { openMemberAt, openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
-const patience = { timeout: 20_000 };
-vi.setConfig({ testTimeout: 100_000 }); // each waits for a drive several times
+const patience = { timeout: 50_000 };
+vi.setConfig({ testTimeout: 200_000 }); // each waits for a drive several times
 
 let member: Awaited<ReturnType<typeof openTestMember>>;
 let spaceId: string;

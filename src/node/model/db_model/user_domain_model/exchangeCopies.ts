@@ -5,6 +5,9 @@ import { awayCopyTable } from "@/node/model/db_model/user_domain_model/tables";
 
 const { Not_Synced_Download, Synced_OutOfDate, Synced_UpToDate } = VersionState;
 
+/** More are not remembered. */
+const mostDrives = 3;
+
 const base = baseColumns.join(",");
 const noBase = baseColumns.map((column) => `${column}=''`).join(",");
 const copied = awayCopyTable.columns.filter((column) => ![awayCopyTable.key, "driveMark"].includes(column)).join(",");
@@ -16,9 +19,12 @@ const kept = (columns: string, id: string): string => `(select ${columns} from A
 const state = `case when file_type<>2 then versionState when store_id=baseStoreId then ${Synced_UpToDate} else ${Synced_OutOfDate} end`;
 
 const putBy = [
-  "delete from AwayCopy where corpId=:corpId and driveMark<>:to",
   `insert into AwayCopy(driveMark,${copied}) select :from,${copied} from File where ${isKnown} and file_id<>'' and isSaveAs=0`,
-  "insert into AwayCopy(driveMark,corpId,file_id,statIno) select :from,corpId,space_id,statIno from Room where corpId=:corpId",
+  // One that held nothing, because it stood there for a moment only, is not worth a place.
+  `insert into AwayCopy(driveMark,corpId,file_id,statIno) select :from,corpId,space_id,statIno from Room
+    where corpId=:corpId and exists(select 1 from AwayCopy where driveMark=:from)`,
+  `delete from AwayCopy where corpId=:corpId and driveMark<>:to and driveMark not in
+    (select driveMark from AwayCopy where corpId=:corpId group by driveMark order by max(id) desc limit ${mostDrives})`,
   `update File set versionState=${Not_Synced_Download} where corpId=:corpId and diskPath<>'' and file_type=2`,
   `update File set ${noBase} where ${isKnown}`,
 ];
@@ -37,7 +43,7 @@ type Drives = { readonly corpId: string; readonly from: string; readonly to: str
 
 /**
  * Another drive folder has taken the place of the last one. What is known of copies belongs to the folder in which they lie: it is put by
- * under that folder's mark, and comes back with it. Only the last one is remembered.
+ * under that folder's mark, and comes back with it.
  */
 export async function exchangeCopies(store: SQLiteHelper, drives: Drives): Promise<void> {
   await store.runTogether(async () => {
