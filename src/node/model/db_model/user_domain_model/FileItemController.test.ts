@@ -237,6 +237,7 @@ test("no query on files reads the whole table", async () => {
     files.fastResetAllFileItemTransiformSubState("test"),
     files.renameFileOrFolder("a", folder),
     files.deleteByRoomId("s"),
+    files.isBeingSent("/a"),
   ]);
   expect(statements.length).toBeGreaterThan(30);
   for (const [sql, params] of statements) {

@@ -235,10 +235,12 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(condition, [this.member.corpId, ...range]);
   }
 
-  /** Whether a new file is on its way up from there, or about to be. */
+  /** Whether a new file is on its way up from there, or about to be; also when the server has it, until it is noted as the copy here. */
   async isBeingSent(path: string): Promise<boolean> {
     const hasEnded = [UploadPause, UploadFail, UploadCancel].join();
-    return (await this.count(`file_type=-100 and uploadFilePath=? and transformSubState not in (${hasEnded})`, [path])) > 0;
+    const isNew = `file_type=-100 and transformSubState not in (${hasEnded})`;
+    const isArriving = "diskPath='' and transformSubState in (8,9,10)";
+    return (await this.count(`uploadFilePath=? and uploadFilePath<>'' and (${isNew} or ${isArriving})`, [path])) > 0;
   }
 
   /** Entries that the server has deleted and that still have something on the disk, what is in a folder before it. */
