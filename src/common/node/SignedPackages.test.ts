@@ -35,6 +35,13 @@ test("a package of the maker's gets its name once it is whole", async () => {
   expect(readFileSync(file!, "latin1")).toBe("new".repeat(33_334).slice(0, 100_000));
 });
 
+test("a refusal keeps no connection", async () => {
+  const body = Readable.from(["later"]);
+  const packages = new SignedPackages(async () => ({ statusCode: 503, headers: {}, body }), service.publicKey, folder);
+  await expect(packages.find("https://updates.example/", "hot")).rejects.toThrow("503");
+  await expect.poll(() => body.destroyed).toBe(true);
+});
+
 const refused: Array<{ name: string; offer: Partial<Offer>; kind?: "hot" }> = [
   { name: "signed by a stranger", offer: { damage: "signature" } },
   { name: "cut short", offer: { damage: "cut" } },

@@ -4,6 +4,7 @@ import { mkdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { giveUp } from "@/common/node/exchange";
 import { isLoopback } from "@/common/node/isLoopback";
 import { signedText, type UpdateFeed } from "@/common/wire/updateFeed";
 
@@ -77,8 +78,8 @@ export class SignedPackages {
 
   private async fetch(url: string): Promise<Answer> {
     const answer = await this.request({ url });
-    if (answer.statusCode !== 200 && answer.statusCode !== 204)
-      throw new Error(`${url} was answered with status ${answer.statusCode}`);
-    return answer;
+    if (answer.statusCode === 200 || answer.statusCode === 204) return answer;
+    void giveUp(answer.body);
+    throw new Error(`${url} was answered with status ${answer.statusCode}`);
   }
 }

@@ -146,6 +146,13 @@ export async function readWhole({ headers, body }: Answer, mostBytes = mostBytes
   return packing === "br" ? await promisify(brotliDecompress)(whole, limit) : await promisify(unzip)(whole, limit);
 }
 
+/** Gives back the connection of an answer that nobody reads. */
+export async function giveUp(body: AsyncIterable<unknown>): Promise<void> {
+  try {
+    for await (const _ of body) break; // which destroys the stream
+  } catch {} // it broke off by itself
+}
+
 /** No connection, or one that broke off. A proxy's own failures have no code, and some name it in their text alone. */
 const lostConnection =
   /\b(?:ECONN[A-Z]+|EHOST[A-Z]+|ENET[A-Z]+|ENOTFOUND|EAI_AGAIN|EPIPE|ETIMEDOUT)\b|Proxy connection timed out|proxy rejected connection/;

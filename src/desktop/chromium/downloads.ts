@@ -5,6 +5,7 @@ import { basename, join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
+import { giveUp } from "@/common/node/exchange";
 import type { Target } from "@/desktop/chromium/devTools";
 import type { Download, DownloadState, FileFilter, SessionRequest, SessionResponse } from "@/desktop/types";
 
@@ -105,6 +106,7 @@ export class Downloads {
   private async fetch(url: string, signal: AbortSignal, redirects = 0): Promise<SessionResponse> {
     const answer = await this.request({ url, signal });
     if (answer.statusCode === 200) return answer;
+    void giveUp(answer.body);
     const { location } = answer.headers;
     const isRedirect = answer.statusCode >= 300 && answer.statusCode < 400 && typeof location === "string";
     if (!isRedirect || redirects === mostRedirects) throw new Error(`the download was answered with status ${answer.statusCode}`);
