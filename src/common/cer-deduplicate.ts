@@ -16,13 +16,23 @@ export function mergeRoots(publicRoots: readonly string[], systemRoots: readonly
     else withoutKeyId.push(pem);
   }
   for (const pem of systemRoots) {
-    const certificate = new X509Certificate(pem);
+    const certificate = read(pem);
+    if (!certificate) continue;
     const keyId = keyIdOf(certificate);
     const isNearExpiry = certificate.notAfter.getTime() - Date.now() < nearExpiryMs;
     if (!keyId) withoutKeyId.push(pem);
     else if (!isNearExpiry || !byKeyId.has(keyId)) byKeyId.set(keyId, pem);
   }
   return [...withoutKeyId, ...byKeyId.values()];
+}
+
+/** Undefined for one that the library can't read: the others still count. */
+function read(pem: string): X509Certificate | undefined {
+  try {
+    return new X509Certificate(pem);
+  } catch {
+    return undefined;
+  }
 }
 
 function keyIdOf(certificate: X509Certificate): string | undefined {

@@ -32,7 +32,9 @@ test("without a proxy: the system's renewed root takes the place of the expired 
   const off = async () => ({ switch: "off" }) as const;
 
   await expect(reads(new Proxy(off, async () => [expiredAuthority]), "ALL_CA")).rejects.toThrow("certificate has expired");
-  await expect(reads(new Proxy(off, async () => [expiredAuthority, authority]), "ALL_CA_EXPECT_EXPIRED")).resolves.toBe("served");
+  const unreadable = "-----BEGIN CERTIFICATE-----\nAAAA\n-----END CERTIFICATE-----\n";
+  const proxy = new Proxy(off, async () => [unreadable, expiredAuthority, authority]);
+  await expect(reads(proxy, "ALL_CA_EXPECT_EXPIRED")).resolves.toBe("served");
 });
 
 test("a failed read of the setting is forgotten; a good one is kept until the setting changes", async () => {
