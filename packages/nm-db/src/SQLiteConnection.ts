@@ -42,9 +42,9 @@ export class SQLiteConnection {
     return new Promise((resolve, reject) => {
       if (this.lost) return reject(this.lost);
       const id = ++this.lastId;
+      this.worker.postMessage({ id, ...request } satisfies StatementRequest); // fails for what can't be sent, such as a function
       this.waiting.set(id, { sql: request.sql, resolve, reject });
       this.worker.ref(); // a process must not end between a statement and its answer
-      this.worker.postMessage({ id, ...request } satisfies StatementRequest);
     });
   }
 

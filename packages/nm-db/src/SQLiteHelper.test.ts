@@ -53,6 +53,11 @@ afterEach(async () => {
   onSqlError.mockClear();
 });
 
+test("a parameter that can't be sent fails its statement alone", async () => {
+  await expect(store.query("SELECT ?", [(() => {}) as never])).rejects.toThrow("could not be cloned");
+  expect(await store.query("SELECT 1 AS one")).toEqual([{ one: 1 }]);
+});
+
 const values = [
   { name: "a whole number in a text column", column: "name", written: 5, read: "5" },
   {
