@@ -25,7 +25,10 @@ export class FileDrag implements Drag {
     this.isUnderWay = true;
     try {
       const { process } = await (window.page as ChromiumPage).opened;
-      this.carrier ??= this.connect();
+      this.carrier ??= this.connect().catch((error: unknown) => {
+        this.carrier = undefined; // the next drag tries again
+        throw error;
+      });
       const [carrier, picture] = await Promise.all([this.carrier, this.icons.draw(icon, process, [iconSize])]);
       const offers = new Map<string, Buffer>([["text/uri-list", Buffer.from(`${pathToFileURL(file).href}\r\n`)]]);
       if (Object.keys(data).length > 0) offers.set("chromium/x-web-custom-data", packPageData(data));
