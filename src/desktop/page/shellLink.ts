@@ -87,7 +87,7 @@ export class ShellLink {
     const message = this.read(text) as ShellMessage;
     switch (message.kind) {
       case "message":
-        this.emit(message.channel, message.args);
+        this.tell(() => this.listeners.emit(message.channel, {}, ...(message.args as never[])));
         break;
       case "answer":
         this.close(message.id)?.resolve(message.value);
@@ -96,16 +96,16 @@ export class ShellLink {
         this.close(message.id)?.reject(fromErrorRecord(message.error));
         break;
       case "listener":
-        this.functions[message.id]?.(...message.args);
+        this.tell(() => this.functions[message.id]?.(...message.args));
         break;
       default:
         this.onState(message);
     }
   }
 
-  private emit(channel: string, args: readonly unknown[]): void {
+  private tell(call: () => unknown): void {
     try {
-      this.listeners.emit(channel, {}, ...(args as never[]));
+      call();
     } catch (error) {
       reportError(error); // the page's own error monitor hears of it, not the shell
     }
