@@ -99,7 +99,8 @@ export class PluginService {
       const path = this.drive?.pathOf(row) ?? "";
       for (const stream of this.registrations.get(path) ?? []) {
         const list = lists.get(stream) ?? [];
-        lists.set(stream, [...list, describeStates(path, row)]);
+        list.push(describeStates(path, row));
+        lists.set(stream, list);
       }
     }
     for (const [stream, fileItems] of lists) {
