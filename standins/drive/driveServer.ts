@@ -10,10 +10,10 @@ import type { Misdeed } from "../faults";
 import { listenOnLoopback } from "../listenOnLoopback";
 import { readBytes } from "../readBytes";
 import { worldOf, type World } from "../world";
+import { collectionFormEndpoints } from "./collectionForms";
 import { configEndpoints } from "./config";
 import { createEndpoints } from "./create";
 import { directoryEndpoints } from "./directory";
-import { documentEndpoints } from "./documents";
 import type { Endpoints, Reply } from "./endpoint";
 import { fileAuthEndpoints } from "./fileAuth";
 import { filehubEndpoints } from "./filehub";
@@ -188,7 +188,7 @@ function endpointsOf(world: World): Endpoints {
     ...taskEndpoints(world, tasks),
     ...createEndpoints(world),
     ...templateEndpoints(world),
-    ...documentEndpoints(world),
+    ...collectionFormEndpoints(world),
     ...transferEndpoints(world),
     ...fileAuthEndpoints(world),
     ...shareEndpoints(world),

@@ -1,11 +1,9 @@
 import { defaultAvatarPath } from "@/common/wire/account";
 import type { World } from "../world";
 import { spaceIconCount } from "./config";
-import { drawThumbnail } from "./thumbnails";
+import { colours, drawThumbnail } from "./thumbnails";
 
 export type Page = { readonly contentType: string; readonly content: string | Buffer };
-
-const colours = ["#3370ff", "#34a853", "#f5a623", "#e5484d", "#8e4ec6", "#0091ff", "#12a594", "#ad7f58"];
 
 export const escapeMarkup = (text: string): string => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 

@@ -1,6 +1,7 @@
 import { OperationCodes as codes } from "@/common/wire/spaces";
 import type { World } from "../world";
 import { memberEndpoint, type Endpoints } from "./endpoint";
+import { escapeMarkup } from "./pages";
 
 const previewFields = {
   func: "number",
@@ -18,7 +19,6 @@ const previewFields = {
 const { from, vid, corp_id, file_id, store_id, share_code } = previewFields;
 
 const rendered = /\.(?:docx?|xlsx?|pptx?|pdf|txt|md|csv)$/i;
-const signs: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;" };
 
 /** Files as pages. `disk/preview` answers the page as `data`, which is empty for what has none. */
 export function previewEndpoints({ company }: World): Endpoints {
@@ -27,7 +27,7 @@ export function previewEndpoints({ company }: World): Endpoints {
       const entry = company.entryFor(member, id, codes.kOperation_SpaceFilePreview);
       const version = entry.findVersion(storeId);
       if (!version || !rendered.test(entry.facts.name)) return { data: "" };
-      const title = entry.facts.name.replace(/[&<]/g, (sign) => signs[sign] ?? "");
+      const title = escapeMarkup(entry.facts.name);
       return { data: `<!doctype html><meta charset="utf-8"><title>${title}</title><h1>${title}</h1><p>${version.storeId}</p>` };
     }),
     "disk/convert": memberEndpoint({ from, vid, corp_id, file_id, store_id, share_code }, ({ file_id: id = "" }, member) => {

@@ -3,7 +3,7 @@ import type { Entry } from "../company/space";
 import type { World } from "../world";
 
 const pictured = /\.(jpe?g|png|gif|bmp|psd|mp4|mov)$/i;
-const colours = ["#3370ff", "#34a853", "#f5a623", "#e5484d", "#8e4ec6", "#0091ff", "#12a594", "#ad7f58"];
+export const colours = ["#3370ff", "#34a853", "#f5a623", "#e5484d", "#8e4ec6", "#0091ff", "#12a594", "#ad7f58"];
 const sizes = [[1600, 900], [1200, 1600], [1000, 1000], [2400, 800]] as const; // prettier-ignore
 /** Of so many, one is slow and one is broken. */
 const oneOf = 19;
