@@ -90,9 +90,9 @@ export type MainWindowCalls = {
   /** The index of the chosen button. No window can be named from afar: the box stands alone. */
   "mainService.showMessageBox": (owner: null, box: MessageBox) => Promise<number>;
   "dialog.showErrorBox": (title: string, text: string) => void;
-  /** Changes the state that windows share, or what each of them holds for itself. */
   /** Menus and trays show something that has changed. */
   "mainService.checkUpdateMenu": () => void;
+  /** Changes the state that windows share, or what each of them holds for itself. */
   "mainService.statesyncCommit": (...change: PageCommit) => void | Promise<void>;
   "mainService.broadcast": (...message: WindowMessage) => void | Promise<void>;
 };
