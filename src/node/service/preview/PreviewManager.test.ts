@@ -1,7 +1,18 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  chownSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir, userInfo } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { PreviewManager } from "@/node/service/preview/PreviewManager";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
@@ -25,7 +36,7 @@ async function addFile(name: string) {
 test("the server makes the page of a version once", async () => {
   const content = await addFile("计划 <1>.docx");
   const page = fileURLToPath(await previews.preview(content));
-  expect(readFileSync(page, "utf8")).toContain("<h1>计划 &lt;1>.docx</h1>");
+  expect(readFileSync(page, "utf8")).toContain("<h1>计划 &#60;1&#62;.docx</h1>");
   expect(await previews.preview({ ...content, fileId: "of nobody" })).toContain(previews.getPreviewFileStoreId(content.storeId));
   expect(
     readdirSync(dirname(page)).filter((name) => name.includes(previews.getPreviewFileStoreId(content.storeId))),
@@ -37,6 +48,20 @@ test("what the server makes no page of leaves none behind, and a refusal keeps i
   expect(await previews.preview(content)).toBe("");
   expect(readdirSync(await previews.getLocalHtmlPath()).join()).not.toContain(previews.getPreviewFileStoreId(content.storeId));
   await expect(previews.preview({ fileId: "of nobody", storeId: "unknown" })).rejects.toMatchObject({ ret: expect.any(Number) });
+});
+
+test.runIf(userInfo().uid === 0)("pages are neither kept in nor shown from a folder of another user", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "shared-"));
+  vi.stubEnv("TMPDIR", folder);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true });
+  });
+  mkdirSync(join(folder, ".previewTmp"));
+  chownSync(join(folder, ".previewTmp"), 1, 1);
+  expect(await previews.getLocalHtmlPath()).toBe(join(folder, ".previewTmp-0"));
+  chownSync(join(folder, ".previewTmp-0"), 1, 1);
+  await expect(previews.preview(await addFile("a.docx"))).rejects.toThrow("belongs to somebody else");
 });
 
 test("a picture is found by the name that the server gave it, and nothing outside their folder", async () => {

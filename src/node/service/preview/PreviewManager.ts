@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import { lstat, mkdir, readdir, rename, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { ServiceOf } from "@/common/contract/calls";
@@ -41,8 +41,15 @@ export class PreviewManager implements Service {
     return this.noteFailure(diskpreview.convert(this.signIn.rest, new Vorlix_ConvertReq(this.name(content))));
   }
 
-  getLocalHtmlPath(): Promise<string> {
-    return this.ensureFolder(join(tmpdir(), ".previewTmp"), "getCorpTmpDirectory ensureDir corpLocalPath=");
+  /** Ours alone: where another user of this machine has taken the usual one, a folder beside it. */
+  async getLocalHtmlPath(): Promise<string> {
+    const usual = join(tmpdir(), ".previewTmp");
+    const { uid } = userInfo();
+    for (const folder of [usual, `${usual}-${uid}`]) {
+      await this.ensureFolder(folder, "getCorpTmpDirectory ensureDir corpLocalPath=");
+      if ((await lstat(folder)).uid === uid) return folder;
+    }
+    throw new Error(`${usual} belongs to somebody else`);
   }
 
   getLocalImagePath(): Promise<string> {
