@@ -90,6 +90,18 @@ test("success is said only of what has succeeded, and a failed move leaves the f
   expect(document.body.textContent).not.toContain("复制成功");
 });
 
+test("nothing moves while nobody knows which names are taken, and the member hears of it", async () => {
+  const file = fileOf("1.txt");
+  const { page, methods } = await openOperations([file], {
+    answer(method, args) {
+      if (method === "FileManager.getNamesakes") throw -1;
+      return drive(method, args);
+    },
+  });
+  expect(await page.pasteOrMoveFile({ id: [file.id], dest_id: "s_d2", spaceId: "s" })).toBe(false);
+  expect([methods().includes("move"), document.body.textContent]).toEqual([false, expect.stringContaining("操作失败")]);
+});
+
 test("a file that another program holds is neither moved nor deleted", async () => {
   const file = fileOf("1.txt");
   const { page, methods } = await openOperations([file], {

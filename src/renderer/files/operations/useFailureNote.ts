@@ -1,14 +1,10 @@
-import { getErrorMsg } from "@/common/error/getErrorMsg";
 import { useMessages } from "@/renderer/components/overlay/overlays";
-import { useStore } from "@/renderer/useStore";
+import { isTold, ownTextOf } from "@/renderer/platform/api/frame";
 
 /** Says that something has failed, unless the failed call has named the reason already. */
 export function useFailureNote() {
-  const { status } = useStore().state;
   const messages = useMessages();
   return function tellFailure(error: unknown, message = "操作失败，请稍候重试"): void {
-    const { code: errCode } = (error ?? {}) as { readonly code?: number };
-    const isTold = status.onLine && getErrorMsg({ errCode }) !== "";
-    if (!isTold) messages.toast({ type: "error", message });
+    if (!isTold(error)) messages.toast({ type: "error", message: ownTextOf(error) || message });
   };
 }

@@ -151,7 +151,13 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
     copy,
     members: {
       async pasteOrMoveFile(request, isCopy = false, skipConflictDialog = false): Promise<boolean> {
-        const replacing = skipConflictDialog ? new Set<string>() : await askWhatToReplace(request);
+        const replacing = skipConflictDialog
+          ? new Set<string>()
+          : await askWhatToReplace(request).catch((error: unknown) => {
+              logger.error("taken names are not known:", error);
+              tellFailure(error);
+              return undefined;
+            });
         if (!replacing) return false;
         return isCopy ? copy(request, replacing) : move(request, replacing);
       },

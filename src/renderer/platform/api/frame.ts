@@ -24,6 +24,19 @@ const quiet: readonly string[] = [
 
 const logger = new Logger("renderer/platform/shell/Api");
 
+const told = new WeakSet<object>();
+const codeOf = (error: unknown): number | undefined => ((error ?? {}) as { readonly code?: number }).code;
+
+/** Whether the member needs no further word of it. After a sign-out the sign-in window says what has happened. */
+export const isTold = (error: unknown): boolean =>
+  codeOf(error) === ErrorCode.SignedOut || (typeof error === "object" && error !== null && told.has(error));
+
+/** What its code says, or "" when that is no more than that something has failed. */
+export function ownTextOf(error: unknown): string {
+  const text = getErrorMsg({ errCode: codeOf(error) });
+  return text === systemFailure ? "" : text;
+}
+
 /** Measures every call, and tells the member of a failure that has a text of its own. The caller gets the error as well. */
 export function frame<Framed extends Members>(members: Framed, host: CallHost): Framed {
   const framed = Object.entries(members).map(([name, member]) => [
@@ -45,10 +58,10 @@ export function frame<Framed extends Members>(members: Framed, host: CallHost): 
 }
 
 function tell(name: string, error: unknown, { isOnline, toast }: CallHost): void {
-  const { code } = (error ?? {}) as { readonly code?: number };
-  // After a sign-out the sign-in window says what has happened; every call that was under way would repeat it.
-  if (quiet.includes(name) || code === ErrorCode.SignedOut || !isOnline()) return;
-  const text = getErrorMsg({ errCode: code, defaultDesc: systemFailure });
-  logger.error("aop error methodName:", name, "errorMsg:", text);
-  if (text !== systemFailure) toast(text);
+  if (quiet.includes(name) || isTold(error) || !isOnline()) return;
+  const text = ownTextOf(error);
+  logger.error("aop error methodName:", name, "errorMsg:", text || systemFailure);
+  if (text === "") return;
+  toast(text);
+  told.add(error as object);
 }
