@@ -87,7 +87,8 @@ export type PageContext = {
   readonly cutMixinOperation: (files: Files) => Later;
   readonly pasteMixinOperation: (skipConflictDialog?: boolean) => Later;
   readonly modifyMixinOperation: (change: Readonly<Record<"id" | "new_name", string>>) => Later;
-  readonly deleteMixinOperation: (files: Files, sync?: boolean) => Later;
+  /** Answers whether they are gone; what keeps them, the member has been told, unless it fails. */
+  readonly deleteMixinOperation: (files: Files, sync?: boolean) => Promise<boolean>;
   readonly copyLinkMixinOperation: (
     file: UIFileItem,
     kind: "normalFile" | "newLettrio" | "oldLettrio" | "pollaro",
@@ -165,7 +166,7 @@ const doNothing: PageContext = {
   cutMixinOperation: nothingLater,
   pasteMixinOperation: nothingLater,
   modifyMixinOperation: nothingLater,
-  deleteMixinOperation: nothingLater,
+  deleteMixinOperation: async () => false,
   copyLinkMixinOperation: nothingLater,
   forwardHalyxMixinOperation: nothingLater,
   debugForwardDialogMixinOperation: nothingLater,

@@ -61,8 +61,8 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
     page.resetSelectdFileList();
   }
 
-  async function deleteMixinOperation(files: readonly UIFileItem[], sync = false): Promise<void> {
-    if (files.length === 0 || (await checkFileLockedMixinOperation(files.flatMap(({ id }) => id || [])))) return;
+  async function deleteMixinOperation(files: readonly UIFileItem[], sync = false): Promise<boolean> {
+    if (files.length === 0 || (await checkFileLockedMixinOperation(files.flatMap(({ id }) => id || [])))) return false;
     const fileItemIds = files.flatMap(({ fileItemId }) => fileItemId ?? []);
     await forgetCopied(new Set(files.map(({ id }) => id)));
     try {
@@ -72,10 +72,11 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
       if ((error as { readonly code?: number }).code !== holdsForbiddenCode) throw error;
       await page.reloadFilelist(files[0]?.id); // what else lay in the folder may be gone
       await messages.alert({ message: "删除失败", desc: "所选文件夹下包含无权限操作的内容", confirmButtonText: "确认" });
-      return;
+      return false;
     }
     reportOperation("delete");
     deleteViewData(new Set(fileItemIds));
+    return true;
   }
 
   /** What is gone can't be pasted. */

@@ -93,21 +93,23 @@ test.each(limits)("limits hold for every upload: $name", async ({ paths, answers
   expect(changes()).toEqual(sent);
 });
 
-test("a failed deletion keeps the new folder back", async () => {
-  const { page, changes, choose, text } = await openOperationsWithRefusal();
-  const done = page.handleFileUpload(["/home/1"]);
-  await choose("替换");
-  await done;
-  expect(changes()).toEqual([["delete", [1]]]);
-  expect(text()).toContain("操作失败");
-});
-const openOperationsWithRefusal = () =>
-  openFolder([at("1", folder)], {
+test.each([
+  { name: "that fails", code: -1, says: "操作失败" },
+  { name: "of a folder with files that the member may not delete", code: -9073, says: "无权限操作的内容" },
+])("a deletion $name keeps the new folder back", async ({ code, says }) => {
+  const { page, changes, choose, text, press } = await openFolder([at("1", folder)], {
     getFolderPaths: ["/home/1"],
     get delete() {
-      throw new Error("-1");
+      throw code;
     },
   });
+  const done = page.handleFileUpload(["/home/1"]);
+  await choose("替换");
+  await expect.poll(text).toContain(says);
+  press("确认");
+  await done;
+  expect(changes()).toEqual([["delete", [1]]]);
+});
 
 test("files that are pasted or moved replace their like, and never a folder that holds them", async () => {
   const from = { father_id: "s_d9", relativeIds: "s_d1!id-3!id-3b" };

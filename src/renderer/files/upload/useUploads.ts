@@ -70,13 +70,10 @@ export function useUploads(page: PageContext) {
     );
     if (changes.length > 0) await Transmitter.updateUploadMission(changes);
     // Not before they are gone: what can't be deleted stays, and nothing takes its place.
-    if (folders.length > 0)
-      await page.deleteMixinOperation(
-        folders.map(([, folder]) => folder),
-        true,
-      );
+    const replaced = folders.map(([, folder]) => folder);
+    const areGone = folders.length > 0 && (await page.deleteMixinOperation(replaced, true));
     await Transmitter.uploadById(changes.map(({ fileItemId }) => fileItemId));
-    await Transmitter.uploadByPath([...others, ...folders.map(([{ path }]) => path)], place);
+    await Transmitter.uploadByPath([...others, ...(areGone ? folders.map(([{ path }]) => path) : [])], place);
   }
 
   async function upload(given: Paths, place: CommonParams): Promise<void> {
