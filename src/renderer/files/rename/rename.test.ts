@@ -32,16 +32,17 @@ test("the extension stays out of what is typed over; the new name shows before t
   finish();
 });
 
-test("a name that the server refuses is taken back, and the member hears of it", async () => {
-  const { page, file, type, names } = await openBox({
-    refused: "rename",
-  });
-  page.showRenameInput(file("c3.txt"));
-  await nextTick();
-  await type("d.txt");
-  await expect.poll(names).toEqual(["a1.tar.gz", "b2", "c3.txt"]);
-  expect(document.body.textContent).toContain("重命名失败");
-});
+test.each(["rename", "checkFileItemListLocked"])(
+  "when %s fails, the old name is back, and the member hears of it",
+  async (refused) => {
+    const { page, file, type, names, box } = await openBox({ refused });
+    page.showRenameInput(file("c3.txt"));
+    await nextTick();
+    await type("d.txt");
+    await expect.poll(names).toEqual(["a1.tar.gz", "b2", "c3.txt"]);
+    expect([box(), document.body.textContent]).toEqual([null, expect.stringContaining("重命名失败")]);
+  },
+);
 
 const refusals = [
   { name: "taken by a folder, in other letters", typed: "B2", says: "“B2”的文件夹" },

@@ -78,7 +78,7 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
     fakeNewFolder.value = { ...fakeNewFolder.value, id, name };
     page.selectSingleFile(fakeNewFolder.value);
     closeInput();
-    await readAgain();
+    await readAgain().catch(() => {}); // logged by the client; the next folder can be made all the same
     hideRenameInput();
     if (page.getDataSource().folderId !== folderId) return;
     await nextTick();
@@ -100,14 +100,18 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
     renaming
       .then(() => (isFileHub(id) ? giveUpFileHub() : undefined))
       .catch((error: unknown) => {
-        logger.error("renameFolder error", error);
         show(oldName);
-        tellFailure(error, "重命名失败");
+        failRenaming(error);
       });
   }
 
+  function failRenaming(error: unknown): void {
+    logger.error("renameFolder error", error);
+    tellFailure(error, "重命名失败");
+  }
+
   async function save(file: UIFileItem, name: string): Promise<void> {
-    if (!isFakeCreate(file)) await renameFile(file, name);
+    if (!isFakeCreate(file)) await renameFile(file, name).catch(failRenaming);
     else await (creating = createFolder(name));
   }
 
