@@ -11,12 +11,13 @@ const disk: Readonly<Record<string, readonly string[]>> = {
   "/home/work": [],
 };
 
-async function open(question: DialogQuestion) {
+async function open(question: DialogQuestion, slow: Readonly<Record<string, Promise<void>>> = {}) {
   const answers: DialogAnswer[] = [];
   const shell: DialogShell = {
     question: async () => question,
     ready: async () => {},
     list: async (path) => {
+      await slow[path];
       const names = disk[path];
       if (!names) throw new Error("no such folder");
       return { path, parent: path === "/home" ? "" : "/home", entries: names.map(entry) };
@@ -94,6 +95,16 @@ test.each([
     await click("打开");
   }
   expect(answers).toEqual([want]);
+});
+
+test("a folder that answers late does not take the place of the one that was opened after it", async () => {
+  let finish = (): void => {};
+  const { page, click } = await open(files, { "/home/photos": new Promise((resolve) => (finish = resolve)) });
+  await click("photos", "dblclick");
+  await click("work", "dblclick");
+  finish();
+  await flushPromises();
+  expect(page.findAll("li")).toHaveLength(0);
 });
 
 test("a file is replaced only after a second word, and gets the type's ending", async () => {

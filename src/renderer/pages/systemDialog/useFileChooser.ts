@@ -34,14 +34,19 @@ export function useFileChooser(
   const pathOf = (name: string): string => `${folder.value.path === "/" ? "" : folder.value.path}/${name}`;
   const canChoose = (entry: FolderEntry): boolean => (entry.isFolder ? question.folders : question.files);
 
+  /** A slow folder must not take the place of one that was opened after it. */
+  let lastOpened = 0;
   async function open(path: string): Promise<void> {
+    const turn = ++lastOpened;
     try {
-      folder.value = await shell.list(path);
+      const content = await shell.list(path);
+      if (turn !== lastOpened) return;
+      folder.value = content;
       mark([]);
       current.value = anchor = -1;
       failure.value = "";
     } catch {
-      failure.value = translate("无法打开“{x}”", { x: path });
+      if (turn === lastOpened) failure.value = translate("无法打开“{x}”", { x: path });
     }
   }
 
