@@ -215,6 +215,7 @@ export class SyncWorld {
     const { process } = client;
     if (step.do === "quit") return this.quit(client);
     if (step.do === "start") return this.start(client);
+    if (step.do === "unplug") return this.unplug(client, step.forMs);
     if (step.do === "hear" || step.do === "kill" || step.do === "fillDisk" || step.do === "jumpClock") {
       if (step.do === "jumpClock") client.clockMs += step.byMs;
       if (!client.isOpen || process.hasDied) return;
@@ -240,6 +241,20 @@ export class SyncWorld {
       copyFileSync(path, to, constants.COPYFILE_EXCL);
       this.contents.copy(readFileSync(to));
     } else this.move(client, path, this.pathOf(client, step.to), topOf(step.at) !== topOf(step.to));
+  }
+
+  private async unplug({ profile }: Client, forMs: number): Promise<void> {
+    const drive = join(profile, "drive");
+    renameSync(drive, `${drive}-away`);
+    await delay(forMs);
+    for (;;) {
+      if (existsSync(drive)) renameSync(drive, join(profile, `gone${++this.outside}`));
+      try {
+        return renameSync(`${drive}-away`, drive);
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== "ENOTEMPTY") throw error; // the program has just made another one
+      }
+    }
   }
 
   private move(client: Client, from: string, to: string, isToOtherSpace: boolean): void {

@@ -27,6 +27,8 @@ export type Act =
   /** The client finds no room for larger files, its store included. */
   | Doing<"fillDisk", { who: Who; leftBytes: number }>
   | Doing<"jumpClock", { who: Who; byMs: number }>
+  /** The drive folder is away for a while. The program may begin another one meanwhile. */
+  | Doing<"unplug", { who: Who; forMs: number }>
   | Doing<"fail", { fault: Fault }>
   | Doing<"settle", object>;
 

@@ -60,6 +60,15 @@ const found: ReadonlyArray<{ readonly name: string; readonly steps: readonly Ste
       { do: "hear", who: 1, pauseMs: 0 },
     ],
   },
+  {
+    name: "a drive folder is away twice, and another one begins meanwhile",
+    steps: [
+      { do: "save", who: 0, at: "docs/a/z", how: "write", pauseMs: 150 },
+      { do: "put", at: "docs/y.txt", pauseMs: 0 },
+      { do: "unplug", who: 1, forMs: 1500, pauseMs: 150 },
+      { do: "unplug", who: 1, forMs: 1500, pauseMs: 0 },
+    ],
+  },
 ];
 
 test.each(found)("nothing is lost, doubled or apart when $name", async ({ steps }) => {

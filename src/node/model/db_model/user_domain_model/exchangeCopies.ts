@@ -1,8 +1,9 @@
 import type { SQLiteHelper } from "@quorvane/nm-db";
-import { VersionState } from "@/common/constants/fileItem";
+import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { baseColumns } from "@/node/model/db_model/user_domain_model/FileItem";
 import { awayCopyTable } from "@/node/model/db_model/user_domain_model/tables";
 
+const { DownloadFail, DownloadSuccess } = TransformSubState;
 const { Not_Synced_Download, Synced_OutOfDate, Synced_UpToDate } = VersionState;
 
 /** More are not remembered. */
@@ -25,6 +26,9 @@ const putBy = [
     where corpId=:corpId and exists(select 1 from AwayCopy where driveMark=:from)`,
   `delete from AwayCopy where corpId=:corpId and driveMark<>:to and driveMark not in
     (select driveMark from AwayCopy where corpId=:corpId group by driveMark order by max(id) desc limit ${mostDrives})`,
+  // Those that the member keeps come again: as downloads that have failed do.
+  `update File set transformSubState=${DownloadFail}
+    where corpId=:corpId and diskPath<>'' and file_type=2 and syncFlag=1 and transformSubState=${DownloadSuccess}`,
   `update File set versionState=${Not_Synced_Download} where corpId=:corpId and diskPath<>'' and file_type=2`,
   `update File set ${noBase} where ${isKnown}`,
 ];
@@ -32,6 +36,8 @@ const putBy = [
 const bringBack = [
   `update File set (${base})=${kept(base, "File.file_id")} where isSaveAs=0 and file_id in (${known})`,
   `update File set versionState=${state} where file_id in (${known}) and diskPath<>''`,
+  `update File set transformSubState=${DownloadSuccess}
+    where file_id in (${known}) and diskPath<>'' and file_type=2 and transformSubState=${DownloadFail}`,
   `update Room set statIno=${kept("statIno", "Room.space_id")} where space_id in (${known})`,
   // What the server has deleted meanwhile has to go here, too.
   `insert into File(file_status,${copied}) select 2,${copied} from AwayCopy where ${isBack} and diskPath<>''
