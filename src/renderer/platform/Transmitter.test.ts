@@ -38,3 +38,16 @@ test.each(cases)("download: $name", async ({ target, savePath, want }) => {
   await new Promise((resolve) => setTimeout(resolve));
   expect(calls).toEqual(want);
 });
+
+test("a copy that can't be saved is no success", async () => {
+  const { platform } = await openTestPage(
+    { render: () => null },
+    {
+      shell: { modules: { windowManager: { showSaveDialog: async () => ["/full"] } } },
+      service: (method) => {
+        if (method === "MissionManager.saveAs") throw -1;
+      },
+    },
+  );
+  await expect(platform.Transmitter.download([upToDate], { userSelectSavePath: true })).rejects.toThrow();
+});

@@ -73,9 +73,9 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
     }
   }
 
-  function saveAs({ id }: Downloaded, savePath: string): void {
+  async function saveAs({ id }: Downloaded, savePath: string): Promise<void> {
     logger.info("MissionManager.saveAs savePath = ", savePath);
-    begin(invoke("MissionManager.saveAs", id, savePath));
+    await invoke("MissionManager.saveAs", id, savePath);
     begin(invoke("RecentFileManager.recordOperation", id, downloadOperation));
   }
 
@@ -95,8 +95,8 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
     const { openAfterDownload = false, quickLookAfterDownload, cargonDownload = false } = options;
     const missionOptions = { syncType: 0, openAfterDownload, quickLookAfterDownload };
     reportDownload();
+    if (options.userSelectSavePath) return saveCopies([file]);
     try {
-      if (options.userSelectSavePath) return await saveCopies([file]);
       const fileItemId = keyOf(file);
       if (isDirType(file.type)) {
         begin(invoke("MissionManager.downloadDir", fileItemId, missionOptions, source));
@@ -179,8 +179,8 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
     },
 
     /**
-     * Files whose copy is up to date are left alone, but for a copy in a place of the member's choice. Only copies of several
-     * files fail with their error; all else shows at the file.
+     * Files whose copy is up to date are left alone, but for a copy in a place of the member's choice. Only such copies fail with
+     * their error; all else shows at the file.
      */
     download: async (target: Downloaded | readonly Downloaded[], options: DownloadOptions = {}): Promise<void> => {
       if (isList(target) && options.userSelectSavePath) await saveCopies(target);
