@@ -2,7 +2,6 @@ import type { MemberEntry } from "@/common/contract/rights";
 import { AuthType } from "@/renderer/DriveConstants";
 import { pictureAddress } from "@/renderer/members/pictureAddress";
 import type { DirectoryEntry } from "@/renderer/platform/api/halyx";
-import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
 
@@ -42,8 +41,6 @@ export type ListedEntry = TreeEntry & {
   readonly depth: number;
   readonly isDepartment: boolean;
 };
-
-const logger = new Logger("renderer/components/auth/authMemberTree");
 
 const isGiven = (id: string | undefined): id is string => id !== undefined && id !== "" && id !== "0";
 
@@ -160,13 +157,10 @@ export function useAuthMemberTree() {
     return [...(users ?? []), ...(departments ?? [])];
   }
 
-  /** Without those who have left; one who has come back has an entry of their own. */
+  /** Without those who have left; one who has come back has an entry of their own. Fails when nobody can name them. */
   async function loadTreeNodeData(parent: TreeEntry, { authList, quitList }: ChildrenOptions): Promise<readonly TreeEntry[]> {
     const [children, driveServer = ""] = await Promise.all([
-      getDepartAndMember(parent).catch((error: unknown) => {
-        logger.error("getDepartAndMember err:", error);
-        return [];
-      }),
+      getDepartAndMember(parent),
       invoke("RestManager.getAdminServerConfigBashUrl").catch(() => ""), // logged there; pictures keep their address
     ]);
     const own = new Map(authList.map((entry) => [keyOfEntry(entry), entry]));

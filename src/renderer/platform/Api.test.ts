@@ -83,13 +83,15 @@ test("colleagues come from Halyx, by name, with pictures that the member's machi
     { userId: "2", name: "张三", iconurl: "http://halyx-local.nimbra.example/a.png" },
     { userId: "1", name: "李四", iconurl: "" },
   ];
-  const shell = { answers: { nimbra_message: async () => ({ result }) } };
+  const persons = [{ vid: "2", name: "张三", imageUrl: "http://halyx-local.nimbra.example/a.png" }];
+  const shell = { answers: { nimbra_message: async () => ({ result, persons }) } };
   const service = (method: string) => (method.endsWith("BashUrl") ? "https://drive:8443" : undefined);
   const { platform } = await openTestPage({ render: () => null }, { shell, service });
   expect(await platform.Api.getMemberInfoList({ type: 1, list: ["1", "2"] })).toMatchObject([
     { userId: "1", iconurl: "" },
     { userId: "2", iconurl: "https://drive:8443/a.png" },
   ]);
+  expect(await platform.Api.searchUsers({ searchContent: "张" })).toMatchObject([{ iconurl: "https://drive:8443/a.png" }]);
 });
 
 const versions = [

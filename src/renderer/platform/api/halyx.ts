@@ -49,9 +49,16 @@ export function createHalyxMembers({ invoke, AppIPC, getGlobal, Logic, standAlon
     return (await AppIPC.request<{ result?: DirectoryEntry[] }>(name, fields, patience)).result ?? [];
   }
 
+  /** With pictures that this machine can reach. */
+  async function withPictures<Entry extends { readonly iconurl?: string }>(entries: readonly Entry[]): Promise<readonly Entry[]> {
+    if (entries.length === 0) return entries;
+    const driveServer = (await invoke("RestManager.getAdminServerConfigBashUrl").catch(() => "")) ?? ""; // logged there
+    return entries.map((entry) => (entry.iconurl ? { ...entry, iconurl: pictureAddress(entry.iconurl, driveServer) } : entry));
+  }
+
   async function searchUsers({ searchContent }: { readonly searchContent: string }): Promise<readonly TreeMember[]> {
     const { persons = [] } = await AppIPC.request<{ persons?: Person[] }>("halyx/searchContacts", { keyword: searchContent });
-    return persons.map(({ vid, name, imageUrl }) => ({ userId: vid, name, iconurl: imageUrl, leaf: true }));
+    return withPictures(persons.map(({ vid, name, imageUrl }) => ({ userId: vid, name, iconurl: imageUrl, leaf: true })));
   }
 
   /** Nothing while it can't be told. */
@@ -85,13 +92,8 @@ export function createHalyxMembers({ invoke, AppIPC, getGlobal, Logic, standAlon
       try {
         const entries = await askEntries(query);
         if (entries.length === 0) return [];
-        const [{ zh2pinyin }, driveServer = ""] = await Promise.all([
-          import("@/renderer/utils/zh2pinyin"),
-          invoke("RestManager.getAdminServerConfigBashUrl"),
-        ]);
-        return zh2pinyin
-          .sort([...entries], { sortField: "name" })
-          .map((entry) => (entry.iconurl ? { ...entry, iconurl: pictureAddress(entry.iconurl, driveServer) } : entry));
+        const [{ zh2pinyin }, known] = await Promise.all([import("@/renderer/utils/zh2pinyin"), withPictures(entries)]);
+        return zh2pinyin.sort([...known], { sortField: "name" });
       } catch (error) {
         logger.error("getPartyListOrUserListForNimbra error", error);
         return [];
