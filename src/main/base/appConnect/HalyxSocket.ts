@@ -32,8 +32,10 @@ export class HalyxSocket implements HalyxTransport {
   private isClosed = false;
   private readonly events = new Events<{ link: (isUp: boolean) => void }>();
   private isUp: boolean | undefined;
+  private isOpenToOthers = false;
 
   constructor(
+    /** Empty when the program was started without Halyx. */
     private readonly path: string,
     private readonly retryMs = 2_000,
   ) {
@@ -106,9 +108,11 @@ export class HalyxSocket implements HalyxTransport {
 
   /** Whoever may enter the folder could speak in Halyx's name. */
   private isOnlyOurs(): boolean {
-    const folder = statSync(dirname(this.path), { throwIfNoEntry: false });
+    const folder = this.path === "" ? undefined : statSync(dirname(this.path), { throwIfNoEntry: false });
     const isOnlyOurs = folder?.uid === process.getuid?.() && ((folder?.mode ?? 0) & 0o077) === 0;
-    if (folder && !isOnlyOurs) this.log.error("others may enter the folder of the Halyx link: not connected");
+    const isOpenToOthers = folder !== undefined && !isOnlyOurs;
+    if (isOpenToOthers && !this.isOpenToOthers) this.log.error("others may enter the folder of the Halyx link: not connected");
+    this.isOpenToOthers = isOpenToOthers;
     if (!isOnlyOurs) this.lookAgain();
     return isOnlyOurs;
   }

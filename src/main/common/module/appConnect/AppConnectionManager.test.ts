@@ -126,6 +126,17 @@ test("who listens to the link hears when Halyx comes and goes, and at once what 
   await expect.poll(() => heard).toEqual([false, true, true, false, false]);
 });
 
+test("a program that was started without Halyx runs all the same", () => {
+  const started = process.cwd();
+  process.chdir(folder); // a folder of the member's own
+  undos.push(() => process.chdir(started));
+  const socket = new HalyxSocket("", 10);
+  undos.push(() => socket.close());
+  const heard: boolean[] = [];
+  socket.onLink((isUp) => heard.push(isUp));
+  expect(heard).toEqual([false]);
+});
+
 test("nothing is said in a folder that others may enter", async () => {
   const received = await startHalyx(() => {});
   chmodSync(folder, 0o755);
@@ -158,7 +169,7 @@ test("pages hear a message of Halyx until they end it or end themselves, and rea
   const heard: unknown[] = [];
   const handler = (record: object): void => void heard.push(record);
   const undo = await halyx.appIpcMessage("on", "halyx_news", handler);
-  await halyx.appIpcMessage("on", "halyx_news", handler); // the same again
+  await Promise.all([halyx.appIpcMessage("on", "halyx_news", handler), halyx.appIpcMessage("on", "halyx_news", handler)]);
   expect(await halyx.appIpcRequest("halyx/anything", {}, { slient: true })).toEqual({});
   say("halyx_news", { n: 1 });
   await expect.poll(() => heard).toEqual([{ n: 1 }]);
