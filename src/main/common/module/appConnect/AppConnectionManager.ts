@@ -76,8 +76,10 @@ export class AppConnectionManager extends HalyxRequests implements ShellModule<"
     known.get(name)?.();
     known.delete(name);
     if (known.size === 0) this.pageHandlers.delete(handler);
-    if (mode === "off" || (await this.facts.isStandalone())) return undefined;
+    if (mode === "off") return undefined;
+    // Before anything is waited for: an "off" that comes meanwhile has to find it.
     this.pageHandlers.set(handler, known.set(name, this.transport.on(name, handler)));
+    if (await this.facts.isStandalone()) return this.appIpcMessage("off", name, handler);
     return () => void this.appIpcMessage("off", name, handler);
   }
 
