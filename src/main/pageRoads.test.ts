@@ -67,7 +67,7 @@ test("the log is packed for a member who wants to pass it on", async () => {
   const { desktop, page } = await openPage();
   const userData = desktop.app.path("userData");
   const folder = getLogFolder(userData);
-  mkdirSync(folder, { recursive: true });
+  mkdirSync(join(folder, "old"), { recursive: true });
   writeFileSync(join(folder, "vaultry.log"), "a line");
   page.bridge.send(pageChannels.openLog);
   await expect.poll(() => desktop.system.shownPaths).toEqual([join(userData, "Logs.zip")]);

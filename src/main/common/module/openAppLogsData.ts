@@ -12,7 +12,10 @@ export async function openAppLogsData({ app, system }: Pick<Desktop, "app" | "sy
   const folder = getLogFolder(userData);
   const archive = join(userData, "Logs.zip");
   const zip = new ZipFile();
-  for (const name of await readdir(folder)) zip.addFile(join(folder, name), name);
+  // The log goes on meanwhile: a file may be gone when its turn comes.
+  zip.on("error", (error: Error) => zip.outputStream.emit("error", error));
+  for (const entry of await readdir(folder, { withFileTypes: true }))
+    if (entry.isFile()) zip.addFile(join(folder, entry.name), entry.name);
   zip.end();
   const part = `${archive}.part`;
   try {
