@@ -59,3 +59,10 @@ test("a picture for the preview lies where the preview looks for it, and nowhere
   await downloadImage({ id: "f1", name: "/../../../home/a.png" });
   expect(session.downloads.map(({ savePath }) => savePath)).toEqual(["/cache/images/f1_.._.._.._home_a.png"]);
 });
+
+test("no member is asked where a picture for the preview should go", async () => {
+  const { modules, session } = await openPage(() => "");
+  await modules.windowManager.getOrOpenWindow({ url: "preview.html" });
+  await modules.PreviewImageDownloader.downloadImage({ id: "f1", name: "a.png" });
+  expect(session.downloads).toEqual([]);
+});

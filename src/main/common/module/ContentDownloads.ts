@@ -39,7 +39,8 @@ export class ContentDownloads {
     const file = { id, name, fileId: "" };
     await this.start(file, this.shell.driveWindows.getWindowByBizId(previewPage)?.page, async () => {
       const folder = await this.shell.invoke("PreviewManager.getLocalImagePath");
-      return folder ? { savePath: previewImageFile(folder, id, name) } : {};
+      if (!folder) throw new Error("the preview has no folder for pictures");
+      return { savePath: previewImageFile(folder, id, name) };
     });
   }
 

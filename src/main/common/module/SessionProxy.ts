@@ -7,6 +7,7 @@ import type { Sessions } from "@/desktop/types";
 export class SessionProxy {
   private readonly log = new Logger("main/common/module/SessionProxy");
   private current: ProxyRecord | null = null;
+  private updating = Promise.resolve();
 
   constructor(
     private readonly sessions: Sessions,
@@ -15,8 +16,12 @@ export class SessionProxy {
     for (const session of this.all()) session.onProxyLogin(async () => this.current?.auth);
   }
 
-  /** Reads the setting anew. What is in use stays when it can't be read. */
-  async update(): Promise<void> {
+  /** Reads the setting anew, one time after the other: the last one holds. What is in use stays when it can't be read. */
+  update(): Promise<void> {
+    return (this.updating = this.updating.then(() => this.readAndUse()));
+  }
+
+  private async readAndUse(): Promise<void> {
     try {
       this.proxy.updateProxy();
       this.current = await this.proxy.getProxy();
