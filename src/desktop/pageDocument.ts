@@ -17,7 +17,7 @@ export class PageDocument {
 
   constructor(
     readonly number: number,
-    /** Other pages see nothing of what is published. */
+    /** Other pages see nothing of what is published, and hear nothing. */
     readonly isOwnPage: boolean,
     window: WindowFacts | undefined,
     /** The last message of these channels waits for the first listener. */
@@ -44,7 +44,9 @@ export class PageDocument {
     else if (this.heldChannels.has(channel)) this.held.set(channel, args);
   }
 
+  /** Not for an outside page: it could bend what our script in it sends, and windows are told who is signed in. */
   listen(channel: string): void {
+    if (!this.isOwnPage) return;
     this.listened.add(channel);
     const args = this.held.get(channel);
     this.held.delete(channel);

@@ -100,7 +100,10 @@ export type WindowOptions = {
   readonly appId?: string;
   readonly background?: string;
   readonly partition?: string;
-  /** A file that runs before the page's own scripts, with the bridge's message functions as its constant `desktop`. */
+  /**
+   * A file that runs before the page's own scripts, with the bridge's message functions as its constant `desktop`. In an outside
+   * page it hears nothing.
+   */
   readonly startScript?: string;
   /**
    * The session of the page's web views, such as "persist:webviewsession"; without it the page has none. The page lives there

@@ -126,7 +126,8 @@ test("an outside page sees neither bridge nor published values, and its start sc
   const startScript = join(folder, "start.js");
   await writeFile(
     startScript,
-    `window.answers = Promise.all(["open", "closed"].map((name) => desktop.invoke(name).catch(() => "refused")));`,
+    `desktop.on("didLogin", () => {});
+    window.answers = Promise.all(["open", "closed"].map((name) => desktop.invoke(name).catch(() => "refused")));`,
   );
   desktop.channels.handle("closed", () => "secret");
   desktop.channels.handle(
@@ -135,11 +136,11 @@ test("an outside page sees neither bridge nor published values, and its start sc
     (from) => from.frameUrl === outsideAddress,
   );
   const window = await open({ startScript }, outsideAddress);
+  expect(await window.page.run("answers")).toEqual([false, "refused"]);
   const received = vi.spyOn(window.page as ChromiumPage, "write");
   desktop.published.set("token", 43);
   window.page.send("didLogin", "secret");
   expect(received).not.toHaveBeenCalled();
-  expect(await window.page.run("answers")).toEqual([false, "refused"]);
   expect(await window.page.run("[typeof desktop, typeof toShell]")).toEqual(["undefined", "undefined"]);
 });
 
