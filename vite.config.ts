@@ -10,21 +10,25 @@ const pages = fileURLToPath(new URL("src/renderer/pages", import.meta.url));
 /** One HTML file a window page, named as the shell asks for it: pages/<name>/<name>.html. */
 const pageFiles = readdirSync(pages)
   .map((name) => [name, `${pages}/${name}/${name}.html`] as const)
-  .filter(([name, file]) => name !== "gallery" && existsSync(file)); // for developers, by `npm run gallery`
-const input = Object.fromEntries(pageFiles);
+  .filter(([, file]) => existsSync(file));
+const { gallery, ...windows } = Object.fromEntries(pageFiles);
 
-export default defineConfig({
-  root: "src/renderer",
-  publicDir: "static",
-  logLevel: "warn",
-  resolve: { alias },
-  plugins: [vue(), pageChunks(input)],
-  build: {
-    target: "chrome120",
-    sourcemap: true,
-    outDir: fileURLToPath(new URL("dist/pages", import.meta.url)),
-    emptyOutDir: true,
-    modulePreload: { polyfill: false }, // the browser is our own
-    rolldownOptions: { input },
-  },
+export default defineConfig(({ mode }) => {
+  const input = mode === "gallery" ? { gallery } : windows; // the gallery is for developers, by `npm run gallery`
+  return {
+    define: { __VUE_OPTIONS_API__: "false" }, // no component here is written that way
+    root: "src/renderer",
+    publicDir: "static",
+    logLevel: "warn",
+    resolve: { alias },
+    plugins: [vue(), pageChunks(input)],
+    build: {
+      target: "chrome120",
+      sourcemap: true,
+      outDir: fileURLToPath(new URL("dist/pages", import.meta.url)),
+      emptyOutDir: true,
+      modulePreload: { polyfill: false }, // the browser is our own
+      rolldownOptions: { input },
+    },
+  };
 });

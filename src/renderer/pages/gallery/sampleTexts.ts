@@ -5,7 +5,7 @@ export const longName = "华东大区渠道伙伴年度培训与认证资料（�
 export const fileMenu: MenuContent = [
   [
     { key: "open", value: "打开" },
-    { key: "openWith", value: "使用默认应用打开", desc: "下载后可浏览，不可上传文件" },
+    { key: "openWith", value: "使用默认应用打开", desc: "可下载，不可上传文件" },
     { key: "paste", value: "粘贴", disable: true },
   ],
   [

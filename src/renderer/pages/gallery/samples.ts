@@ -1,4 +1,5 @@
 import { h, type Component } from "vue";
+import RowTip from "@/renderer/files/rowTip/RowTip.vue";
 import FileOperationConflictDialog from "@/renderer/files/upload/FileOperationConflictDialog.vue";
 import { sampleFiles } from "@/renderer/pages/gallery/widgets/sampleFiles";
 import WindowFrame from "@/renderer/components/WindowFrame.vue";
@@ -69,7 +70,7 @@ export const overlays: Readonly<Record<string, (page: PageOverlays) => unknown>>
   "question-dangerous": ({ messages }) =>
     messages.confirm({
       title: "删除文件",
-      message: `确认删除“${longName}”？`,
+      message: longName,
       desc: "彻底删除后，文件将不再存在，该操作不可恢复",
       confirmButtonText: "删除",
       isDangerous: true,
@@ -82,8 +83,15 @@ export const overlays: Readonly<Record<string, (page: PageOverlays) => unknown>>
     messages.toast({ message: "复制成功", duration: 0 });
     messages.tips({ message: "已复制邀请链接", duration: 0 });
     messages.tips({ type: "error", message: "删除失败，请重试", duration: 0 });
-    messages.tips({ message: `文档已添加到：${longName}`, operateDesc: "在Nimbra中查看", duration: 0 });
+    messages.tips({ message: longName, operateDesc: "在Nimbra中查看", duration: 0 });
   },
+  "row-tip": ({ openDialog }) =>
+    openDialog(RowTip, {
+      title: "已复制分享链接",
+      desc: "企业内人员收到链接可下载，企业外不可访问",
+      operateDesc: "更改",
+      referenceDomId: "sampleRow4",
+    }),
   "taken-names": ({ openDialog }) => openDialog(FileOperationConflictDialog, { conflictFileList: sampleFiles.slice(0, 6) }),
   "taken-names-many": ({ openDialog }) => openDialog(FileOperationConflictDialog, { conflictFileList: sampleFiles }),
   "sync-record": ({ openDialog }) => openDialog(TransmissionAssistant, {}),
