@@ -21,13 +21,13 @@ export const members: Record<keyof typeof sameKeys, string> = {
   空间管理员: "Space Admin",
   只有管理员和文件创建者可修改此选项: "Only admins and the file's creator can change this option",
   "文件不支持多人同时编辑。当你与同事同时编辑同一文件，且同事先行保存，你修改的版本将上传为冲突版本":
-    "Several people can't edit a file at once. If you and a colleague do and the colleague saves first, your version is uploaded as a conflict version.",
+    "Only one person can edit a file at a time. If a colleague saves first while you are both editing, your version is uploaded as a conflict version.",
   "添加{A}为预览成员": "added {A} with View Only access",
   "添加{A}为下载成员": "added {A} with Allow Download access",
   "当前企业容量使用已达上限，联系企业管理员（一般为公司IT或行政负责人）付费扩容后可继续操作":
     "Your organization has used up its storage. Contact your organization's admin (usually in IT or administration) to buy more, then continue.",
   "你上传的文件容量已达企业管理员分配上限，删除部分文件或联系企业管理员（一般为公司IT或行政负责人）分配更多容量后可继续操作":
-    "You have used up the storage that your organization's admin gave you. Delete some files, or contact the admin (usually in IT or administration) for more.",
+    "You have used up the storage that your organization's admin assigned to you. Delete some files, or contact the admin (usually in IT or administration) for more.",
   所属空间及成员: "Its space and members",
   "企业内人员收到{x}": "Organization members can access this {x}",
   "来自“{x}”的个人空间": 'Personal space of "{x}"',
@@ -35,7 +35,7 @@ export const members: Record<keyof typeof sameKeys, string> = {
   空间已强制开启此项设置: "This option is force-enabled for the space",
   安全设置仅空间管理员可修改: "Only admin can modify",
   企业管理员已限制部分成员创建空间: "Your organization's admin restricts some members from creating spaces",
-  已设置仅管理员可添加成员: "Only admins can add members now",
+  已设置仅管理员可添加成员: "Only admins can add members",
   "团队内人员收到{x}": "Team members can access this {x}",
   团队管理员已限制部分成员创建空间: "The team admin restricts some members from creating spaces",
   "{x}等人已位于文件夹所在空间，不可重复授权":
@@ -60,7 +60,7 @@ export const members: Record<keyof typeof sameKeys, string> = {
   更改邀请名单: "Select Directory",
   已为你和同事们创建了共享空间: "A shared space has been created for you and your colleagues",
   "备份本地工作文件到Nimbra个人空间，手边有电子设备就能随时随地工作":
-    "Back up your working files to your personal space in Nimbra and work wherever you have a device at hand",
+    "Back up your working files to your personal space in Nimbra and work from any device",
   "组织架构同步中...": "Syncing the directory...",
   组织架构数据加载失败: "Failed to load the directory",
   刷新拉取组织架构: "Refresh to load the directory",
@@ -74,7 +74,7 @@ export const members: Record<keyof typeof sameKeys, string> = {
   "当前企业空间容量使用已达上限，联系企业管理员扩容后可继续操作":
     "Your organization has used up its storage. Contact your organization's admin for more, then continue.",
   "你上传的文件容量已达管理员分配上限，删除部分文件或联系企业管理员扩容后可继续操作":
-    "You have used up the storage that the admin gave you. Delete some files, or contact your organization's admin for more.",
+    "You have used up the storage that the admin assigned to you. Delete some files, or contact your organization's admin for more.",
   为你的项目或同事创建一个共享空间: "Create a shared space for your project or colleagues",
   创建空间: "Create Space",
   请输入空间名称: "Enter a space name",
@@ -115,7 +115,8 @@ export const members: Record<keyof typeof sameKeys, string> = {
   "查找空间失败，请稍后重试": "Failed to find the space. Try again later.",
   "将{x}添加到了其他共享空间": "added {x} to another shared space",
   企业管理员已限制创建共享空间: "Company admin restricts you from creating shared space",
-  "企业容量不足，请联系企业管理员扩容": "Your organization is short of storage. Contact your organization's admin for more.",
+  "企业容量不足，请联系企业管理员扩容":
+    "Your organization is running out of storage. Contact your organization's admin for more.",
   "开启后，企业内其他同事收到文件时可以下载该文件": "If enabled, colleagues who receive the file can download it",
   "修改失败，成员列表已发生变更": "Edit failed. Member list changed",
   "当前企业容量使•用已达上限，联系企业管理员（一般为公司IT或行政负责人）付费扩容后可继续操作":
@@ -124,6 +125,6 @@ export const members: Record<keyof typeof sameKeys, string> = {
   "加入空间「spaceName」 一起共享企业文件 - ": 'Join the space "spaceName" to share files of the organization - ',
   "加入共享空间，与空间成员实时共享文件": "Join the shared space and share files with space members in real time",
   已复制: "Copied",
-  请稍后再试: "Please try again later.",
+  请稍后再试: "Try again later.",
   debug复制空间信息: "debug: copy the space's record",
 };

@@ -69,27 +69,27 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
   "暂无权限创建 500 人以上空间，如有需要，请联系企业管理员":
     "You can't create spaces for more than 500 people. If you need one, contact your organization's admin.",
   "暂无权限创建 1000 人以上空间，如有需要，请联系企业管理员":
-    "You can't create spaces for more than 1000 people. If you need one, contact your organization's admin.",
+    "You can't create spaces for more than 1,000 people. If you need one, contact your organization's admin.",
   "暂无权限创建 5000 人以上空间，如有需要，请联系企业管理员":
-    "You can't create spaces for more than 5000 people. If you need one, contact your organization's admin.",
+    "You can't create spaces for more than 5,000 people. If you need one, contact your organization's admin.",
   "暂无权限创建 10000 人以上空间，如有需要，请联系企业管理员":
-    "You can't create spaces for more than 10000 people. If you need one, contact your organization's admin.",
+    "You can't create spaces for more than 10,000 people. If you need one, contact your organization's admin.",
   "添加后空间成员将达到 100 人以上。为减少打扰，仅可通过邀请链接添加成员":
-    "The space would have more than 100 members. To reduce interruption, members can only be added through the invitation link.",
+    "The space would have more than 100 members. To reduce interruption, members can only be added through the invitation URL.",
   "添加后空间成员将达到 500 人以上。为减少打扰，仅可通过邀请链接添加成员":
-    "The space would have more than 500 members. To reduce interruption, members can only be added through the invitation link.",
+    "The space would have more than 500 members. To reduce interruption, members can only be added through the invitation URL.",
   "添加后空间成员将达到 1000 人以上。为减少打扰，仅可通过邀请链接添加成员":
-    "The space would have more than 1000 members. To reduce interruption, members can only be added through the invitation link.",
+    "The space would have more than 1,000 members. To reduce interruption, members can only be added through the invitation URL.",
   "添加后空间成员将达到 5000 人以上。为减少打扰，仅可通过邀请链接添加成员":
-    "The space would have more than 5000 members. To reduce interruption, members can only be added through the invitation link.",
+    "The space would have more than 5,000 members. To reduce interruption, members can only be added through the invitation URL.",
   "企业管理员已禁止主动添加成员至 100 人以上。如有需要，可联系企业管理员，或通过邀请链接添加成员":
-    "Your organization's admin has forbidden adding members beyond 100 people. Contact the admin, or add members through the invitation link.",
+    "Your organization's admin has forbidden adding members beyond 100 people. Contact the admin, or add members through the invitation URL.",
   "企业管理员已禁止主动添加成员至 500 人以上。如有需要，可联系企业管理员，或通过邀请链接添加成员":
-    "Your organization's admin has forbidden adding members beyond 500 people. Contact the admin, or add members through the invitation link.",
+    "Your organization's admin has forbidden adding members beyond 500 people. Contact the admin, or add members through the invitation URL.",
   "企业管理员已禁止主动添加成员至 1000 人以上。如有需要，可联系企业管理员，或通过邀请链接添加成员":
-    "Your organization's admin has forbidden adding members beyond 1000 people. Contact the admin, or add members through the invitation link.",
+    "Your organization's admin has forbidden adding members beyond 1,000 people. Contact the admin, or add members through the invitation URL.",
   "企业管理员已禁止主动添加成员至 5000 人以上。如有需要，可联系企业管理员，或通过邀请链接添加成员":
-    "Your organization's admin has forbidden adding members beyond 5000 people. Contact the admin, or add members through the invitation link.",
+    "Your organization's admin has forbidden adding members beyond 5,000 people. Contact the admin, or add members through the invitation URL.",
   "删除后，如果文件已分享给其他人，其他人也将无法访问": "If deleted, the file cannot be accessed by users you shared to either",
   "删除后，如果文档已分享给其他人，其他人也将无法访问":
     "If deleted, the document cannot be accessed by users you shared it with either",
@@ -121,7 +121,7 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
   团队外收到文件夹链接可访问: "People outside the team who receive the folder's link can access it",
   团队内收到文件夹链接可访问: "Team members who receive the folder's link can access it",
   当前权限不可修改此选项: "Your access doesn't allow you to change this option",
-  "当前权限：": "Current permissions:",
+  "当前权限：": "Current permissions: ",
   所有人收到链接都可下载: "Allow Download by anyone with a link",
   所有人收到链接都可编辑: "Allow Edit by anyone with a link",
   非指定人收到链接仅可预览: "Preview Only by others with a link",
@@ -168,8 +168,8 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
   "仅指定人可访问这个{x}": "Only invited people can access this {x}",
   "空间“{x}”的成员均可访问": 'All members of the space "{x}" can access it',
   "空间“{x}”的部分成员可访问": 'Some members of the space "{x}" can access it',
-  "{a}“{x}”的成员均可访问此{y}": 'All members of the {a} "{x}" can access this {y}',
-  "已限制成员权限，与{a}“{x}”的设置不一致": 'Member access is restricted and differs from the settings of the {a} "{x}"',
+  "{a}“{x}”的成员均可访问此{y}": 'All members of {a} "{x}" can access this {y}',
+  "已限制成员权限，与{a}“{x}”的设置不一致": 'Member access is restricted and differs from {a} "{x}"',
   恢复权限: "Reset",
   "将文件夹权限恢复成默认状态，单独设置的成员权限将失效，确认恢复？":
     "Reset the folder permission, the designated access for space members will return to default state. Are you sure you want to reset?",
@@ -386,7 +386,7 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
   "企业外允许临时访问 {x} 天，可编辑文档，如需修改请联系可编辑成员":
     "People outside the organization can edit the document for {x} days. To change this, contact a member who can edit.",
   "添加后空间成员将达到 10000 人以上。为减少打扰，仅可通过邀请链接添加成员":
-    "The space would have more than 10000 members. To reduce interruption, members can only be added through the invitation link.",
+    "The space would have more than 10,000 members. To reduce interruption, members can only be added through the invitation URL.",
   "限制仅浏览权限复制、打印和导出": "Restrict copy, print and export for members with the View Only permission",
   "[{userName}] 分享了[{type}]「[{fileName}]」，仅企业成员可查看 -":
     '{userName} shared [{type}] "{fileName}", only members of the organization can view it - ',

@@ -23,7 +23,7 @@ export const settings: Record<keyof typeof sameKeys, string> = {
   "安全存储，专业管理": "Safe storage, professional management",
   风险实时监控: "Risks monitored in real time",
   立即重启: "Restart now",
-  设置语言需要重新启动应用: "The program has to restart to change its language",
+  设置语言需要重新启动应用: "Restart the app to change the language",
   消息中心: "Message Center",
   "{x} 条新消息": "{x} new messages",
   暂无消息: "No messages",

@@ -19,5 +19,5 @@ export const updates: Record<keyof typeof sameKeys, string> = {
     "Network unavailable and update failed. Download and run the installer.",
   "更新失败，请尝试直接下载安装程序手动更新": "Update failed. Download and run the installer.",
   "Nimbra遇到异常无法正常运行，请到官网下载最新版Halyx安装恢复使用":
-    "Nimbra has a problem and can't run properly. Install the latest Halyx from its website to mend it.",
+    "Nimbra has a problem and can't run properly. Install the latest Halyx from its website to repair it.",
 };

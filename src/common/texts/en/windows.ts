@@ -26,7 +26,7 @@ export const windows: Record<keyof typeof sameKeys, string> = {
   打开路由页面: "Open the routing page",
   强制进入独立版: "Always run without Halyx",
   上传日志: "Upload the log",
-  "上传日志文件失败，请重试": "The log could not be uploaded. Try again.",
+  "上传日志文件失败，请重试": "Failed to upload the log. Try again.",
   "请点击按钮复制以下内容并发给开发哥哥，谢谢": "Copy the following with the button and send it to the developers. Thank you.",
   复制并关闭: "Copy and close",
   打开强制进入独立版需要重启应用: "The program has to start again to run without Halyx.",
