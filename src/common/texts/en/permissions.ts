@@ -98,7 +98,7 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
   "【{x}】的空间协作者": 'Collaborators of the space "{x}"',
   文件水印: "File Preview Watermark",
   "开启后，协作者预览文件时将显示其名字作为水印":
-    "If enabled, collaborators see their own name as a watermark when they preview files",
+    "Collaborators see their own name as a watermark in previews",
   限制添加协作者: "Restrict adding collaborators",
   "开启后，只有管理员和创建者能添加协作者": "If enabled, only admins and the creator can add collaborators",
   "开启后，仅浏览权限的人不能复制、打印和导出文档":
