@@ -97,8 +97,7 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
     "If deleted, the sheet cannot be accessed by users you shared it with either",
   "【{x}】的空间协作者": 'Collaborators of the space "{x}"',
   文件水印: "File Preview Watermark",
-  "开启后，协作者预览文件时将显示其名字作为水印":
-    "Collaborators see their own name as a watermark in previews",
+  "开启后，协作者预览文件时将显示其名字作为水印": "Collaborators see their own name as a watermark in previews",
   限制添加协作者: "Restrict adding collaborators",
   "开启后，只有管理员和创建者能添加协作者": "If enabled, only admins and the creator can add collaborators",
   "开启后，仅浏览权限的人不能复制、打印和导出文档":
