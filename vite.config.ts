@@ -11,10 +11,10 @@ const pages = fileURLToPath(new URL("src/renderer/pages", import.meta.url));
 const pageFiles = readdirSync(pages)
   .map((name) => [name, `${pages}/${name}/${name}.html`] as const)
   .filter(([, file]) => existsSync(file));
-const { gallery, ...windows } = Object.fromEntries(pageFiles);
 
 export default defineConfig(({ mode }) => {
-  const input = mode === "gallery" ? { gallery } : windows; // the gallery is for developers, by `npm run gallery`
+  // The gallery is for developers, by `npm run gallery`, and stands alone.
+  const input = Object.fromEntries(pageFiles.filter(([name]) => (name === "gallery") === (mode === "gallery")));
   return {
     define: { __VUE_OPTIONS_API__: "false" }, // no component here is written that way
     root: "src/renderer",
