@@ -43,6 +43,21 @@ test("of 10,000 rows only those on view are built, and a row keeps its element w
   expect(element?.getAttribute("aria-rowindex")).toBe("5");
 });
 
+test("rows that are scrolled away hand their elements on to those that come, with nothing of their own", async () => {
+  const { root, list, row, press } = await openList(storedRows(1_000));
+  list.value = list.value.map((file, at) => (at === 3 ? { ...file, isOutSide: true } : file));
+  press("00003.txt", "click");
+  await nextTick();
+  const elements = [...root.querySelectorAll("[role=row]")];
+  const scroller = root.querySelector("#file_viewAllContent") as HTMLElement;
+  scroller.scrollTop = 20_000;
+  scroller.dispatchEvent(new Event("scroll"));
+  await nextTick();
+  expect(row("00500.txt").closest("[role=row]")?.getAttribute("aria-rowindex")).toBe("501");
+  expect(elements.every((element) => element.isConnected)).toBe(true);
+  expect(root.querySelectorAll("[aria-selected=true], .nb_outside")).toHaveLength(0);
+});
+
 test("who scrolls fast is given the next rows long before the end", async () => {
   let asked = 0;
   const { root } = await openList(storedRows(600), { hasMore: true, onNearEnd: () => asked++ });
