@@ -5,7 +5,7 @@ import { entryOf, memberKey, MemberType, type TreeEntry } from "@/renderer/membe
 import { usePlatform } from "@/renderer/platform/platform";
 import { useMemberPicker } from "@/renderer/spaces/useMemberPicker";
 import { useMemberSum } from "@/renderer/spaces/useMemberSum";
-import { isFromOutside, useSpaceLevels } from "@/renderer/spaces/useSpaceLevels";
+import { isOfOtherCompany, useSpaceLevels } from "@/renderer/spaces/useSpaceLevels";
 import { useStore } from "@/renderer/useStore";
 
 type Levels = ReadonlyMap<string, number>;
@@ -55,7 +55,7 @@ export function useChosenMembers() {
     const added = picked.filter(({ key }) => !known.has(key));
     if (added.length === 0) return;
     const levelOfNew = (entry: TreeEntry): number =>
-      !isPersonalCorp.value && isFromOutside(entry) ? AuthType.kDownload : AuthType.kEdit;
+      !isPersonalCorp.value && isOfOtherCompany(entry) ? AuthType.kDownload : AuthType.kEdit;
     const { zh2pinyin } = await import("@/renderer/utils/zh2pinyin");
     levels.value = new Map([...levels.value, ...added.map((entry) => [entry.key, levelOfNew(entry)] as const)]);
     const [creator, ...others] = memberList.value;

@@ -5,7 +5,7 @@ import { spaceLevelItems, type LevelItem } from "@/renderer/permissions/levelMen
 import { useStore } from "@/renderer/useStore";
 
 /** Whoever comes from another company is let in to read, not to change anything. */
-export const isFromOutside = (entry: TreeEntry): boolean => Boolean(entry.corpName) || belongsToLinkedCompany(entry);
+export const isOfOtherCompany = (entry: TreeEntry): boolean => Boolean(entry.corpName) || belongsToLinkedCompany(entry);
 
 export const removalItem = (isDepartment: boolean): LevelItem => ({
   key: AuthType.kNoAuth,

@@ -1,6 +1,9 @@
 import { buildInfo } from "@/common/packageFacts";
 import type { Preference } from "@/common/node/Preference";
 
+/** In the preferences. */
+export const standAloneKey = "debugIsStandalongLogin";
+
 /**
  * Whether the program signs in by itself instead of following Halyx. Halyx always counts as installed, so only a build or a
  * developer's preference turns this on.
@@ -9,11 +12,10 @@ export class ModeController {
   constructor(private readonly preference: Preference) {}
 
   async checkIsStandalongLogin(): Promise<boolean> {
-    const key = "debugIsStandalongLogin";
-    const stored = await this.preference.get<boolean>(key);
+    const stored = await this.preference.get<boolean>(standAloneKey);
     if (typeof stored === "boolean") return stored;
     const isForced = buildInfo.isForceStandalongLogin === "true";
-    await this.preference.set(key, isForced);
+    await this.preference.set(standAloneKey, isForced);
     return isForced;
   }
 }

@@ -1,4 +1,5 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { DriveResult } from "@/common/wire/results";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { FILE_CHANGE, FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
 import { useFileObserver, type FileChange } from "@/renderer/files/folder/FileObserver";
@@ -10,9 +11,6 @@ import type { PageContext } from "@/renderer/files/pageContext";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
-
-/** The server's word for a folder that holds something the member may not delete. */
-export const holdsForbiddenCode = -9073;
 
 /** Names, deletes and marks files, on the server and then in the rows on view. */
 export function useEditFiles(page: PageContext, changeRows: FolderView["changeRows"]) {
@@ -69,7 +67,7 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
       await Api.deleteDirectoryOrFile({ fileItemIds, corpId: Logic.getCorpInfo().corpid, sync });
     } catch (error) {
       logger.error("deleteMixinOperation err:", error);
-      if ((error as { readonly code?: number }).code !== holdsForbiddenCode) throw error;
+      if ((error as { readonly code?: number }).code !== DriveResult.holdsForbidden) throw error;
       await page.reloadFilelist(files[0]?.id); // what else lay in the folder may be gone
       await messages.alert({ message: "删除失败", desc: "所选文件夹下包含无权限操作的内容", confirmButtonText: "确认" });
       return false;

@@ -1,8 +1,9 @@
 import { relativeIdSeparator } from "@/common/constants/fileItem";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { DriveResult } from "@/common/wire/results";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
-import { holdsForbiddenCode, type useEditFiles } from "@/renderer/files/operations/useEditFiles";
+import type { useEditFiles } from "@/renderer/files/operations/useEditFiles";
 import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import type { PageContext, PasteRequest } from "@/renderer/files/pageContext";
@@ -69,7 +70,10 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
   }
 
   function tellForbidden(error: unknown, message: string): void {
-    tellFailure(error, (error as { readonly code?: number } | undefined)?.code === holdsForbiddenCode ? message : undefined);
+    tellFailure(
+      error,
+      (error as { readonly code?: number } | undefined)?.code === DriveResult.holdsForbidden ? message : undefined,
+    );
   }
 
   /** Answers whether anything has been copied. */

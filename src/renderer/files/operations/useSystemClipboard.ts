@@ -1,7 +1,6 @@
+import { noFilesMark } from "@/common/constants/noFilesMark";
 import { usePlatform } from "@/renderer/platform/platform";
 
-/** Lies on the clipboard in place of files, so that an earlier copy is not pasted. */
-const noFiles = "Nimbra:Empty";
 /** Halyx pastes cards of files that begin with it. */
 export const cardStart = "tknimbra://";
 
@@ -18,14 +17,16 @@ export function useSystemClipboard() {
     async writeFiles(paths: readonly string[], cards: readonly string[]): Promise<void> {
       if (!Logic.isWindows()) return writeOnMac([...paths, ...cards]);
       const windows = await Api.getWindowsPlatformApi();
-      if (paths.length + cards.length === 0) await windows.copyFileListToClipBoardMultiType([noFiles]);
+      if (paths.length + cards.length === 0) await windows.copyFileListToClipBoardMultiType([noFilesMark]);
       else await windows.copyFileListToClipBoardMultiType(paths, cards[0], "nimbraCardUrl");
     },
     async clearFiles(): Promise<void> {
-      if (Logic.isWindows()) await (await Api.getWindowsPlatformApi()).copyFileListToClipBoard([noFiles]);
+      if (Logic.isWindows()) await (await Api.getWindowsPlatformApi()).copyFileListToClipBoard([noFilesMark]);
       else await writeOnMac([]);
     },
     readFiles: async (): Promise<readonly string[]> =>
-      (await Logic.readFileListFromClipBoard()).filter((path) => path !== "" && path !== noFiles && !path.includes(cardStart)),
+      (await Logic.readFileListFromClipBoard()).filter(
+        (path) => path !== "" && path !== noFilesMark && !path.includes(cardStart),
+      ),
   };
 }

@@ -1,12 +1,10 @@
+import { noFilesMark } from "@/common/constants/noFilesMark";
 import type { MainSystemCalls } from "@/common/contract/mainService";
 import { Logger } from "@/common/logsink";
 import { openFileInSystem } from "@/main/common/controller/openFileInSystem";
 import type { Shell } from "@/main/shell";
 
 const log = new Logger("main/common/controller/mainService");
-
-/** Lies on the clipboard in place of files while files of the drive are cut. */
-const noFiles = "Nimbra:Empty";
 
 export const createSystemCalls = (shell: Shell): MainSystemCalls => {
   const { app, system, windowsApi } = shell.desktop;
@@ -19,7 +17,7 @@ export const createSystemCalls = (shell: Shell): MainSystemCalls => {
     "mainService.quickLookWithLocalPath": (path) => log.info(`no quick look here: ${path}`),
     "mainService.openSchemeUrl": (url) => system.openExternal(url),
     "mainService.readFileListFromClipBoard": () =>
-      windowsApi.readFileListFromClipBoard().filter((path) => path !== "" && path !== noFiles),
+      windowsApi.readFileListFromClipBoard().filter((path) => path !== "" && path !== noFilesMark),
     "mainService.deleteAllShotcutInDesktop": (face) => windowsApi.deleteAllShotcutInDesktop(face),
     "mainService.relaunchApp": () => {
       app.relaunch();

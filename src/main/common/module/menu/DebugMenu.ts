@@ -2,9 +2,8 @@ import { REQUEST_ORIGIN } from "@/common/constants/driveHost";
 import { DebugHost } from "@/common/DebugHost";
 import { Logger } from "@/common/logsink";
 import type { MenuItem } from "@/desktop/types";
+import { standAloneKey } from "@/main/common/controller/ModeController";
 import type { Shell } from "@/main/shell";
-
-const standAloneKey = "debugIsStandalongLogin";
 
 /** What developers and the maker's support add to every face's menu. */
 export class DebugMenu {

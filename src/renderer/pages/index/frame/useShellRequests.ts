@@ -4,7 +4,7 @@ import { useBus } from "@/renderer/bus/bus";
 import type { BoxOptions } from "@/renderer/components/overlay/messages";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useFileJump } from "@/renderer/pages/index/frame/useFileJump";
-import { navItemId } from "@/renderer/pages/index/leftBar/useNavItems";
+import { navItemId } from "@/renderer/DriveConstants";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 
 const noNetworkPauseMs = 10_000;

@@ -21,7 +21,6 @@ export function useCompany() {
   const logger = new Logger("renderer/pages/index/leftBar");
 
   const createSpaceButtonVisible = shallowRef(true);
-  const isAdmin = shallowRef(false);
 
   let isSending = false;
   /** The company asks for the logs for as long as it wants them; one copy a day is enough, however often the window opens. */
@@ -47,7 +46,6 @@ export function useCompany() {
   async function getUserAuth(): Promise<void> {
     const role = await ask("PartyManager.checkManagerAuth", { vid: Logic.getCorpInfo().vid });
     if (!role) return;
-    isAdmin.value = Boolean(role.is_manager);
     store.commit("contact_getIsAdmin", { admin: role.is_manager });
     store.commit("contact_getIsSubAdmin", { subAdmin: role.is_sub_admin ?? 0 });
     store.commit("contact_getIsDiskcorp", { isDiskcorp: Boolean(role.is_diskcorp) });
@@ -84,5 +82,5 @@ export function useCompany() {
   bus.on("leftbar_authFlagChange", () => inBackground(checkConfigFlagFromServer));
   bus.on("leftbar_getCorpSetting", () => inBackground(getCorpSetting));
 
-  return { createSpaceButtonVisible, isAdmin };
+  return { createSpaceButtonVisible };
 }

@@ -3,10 +3,8 @@ import type { SpaceItem } from "@/common/contract/spaceItem";
 import type { PageStore } from "@/common/store/PageStore";
 import { SpaceType } from "@/common/wire/spaces";
 import type { IconName } from "@/renderer/components/icons";
+import { navItemId } from "@/renderer/DriveConstants";
 import { translateSpaceName } from "@/renderer/utils/templateFilters";
-
-/** Ids of entries that are no spaces. */
-export const navItemId = { recent: "recent" } as const;
 
 export type NavItem = { readonly id: string; readonly elementId: string; readonly name: string; readonly icon: IconName };
 

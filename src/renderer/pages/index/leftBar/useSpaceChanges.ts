@@ -1,6 +1,7 @@
 import { shallowRef } from "vue";
 import type { SpaceInfo } from "@/common/contract/roomManager";
 import type { SpaceItem } from "@/common/contract/spaceItem";
+import { DriveResult } from "@/common/wire/results";
 import { AuthType } from "@/renderer/DriveConstants";
 import { useBus } from "@/renderer/bus/bus";
 import type { BusEvents } from "@/renderer/bus/busEvents";
@@ -12,9 +13,6 @@ import { usePlatform } from "@/renderer/platform/platform";
 import { formatSpace } from "@/renderer/spaces/formatSpace";
 import { sortAll } from "@/renderer/spaces/SpaceSortHelper";
 import { useStore } from "@/renderer/useStore";
-
-/** The company's administrators let nobody make spaces. */
-const bannedByAdmin = -9048;
 
 export type SpaceForm = { readonly name: string; readonly space_icon_index?: number };
 type SpaceChange = Parameters<BusEvents["leftbar_updateNoticeSpaceChange"]>[0];
@@ -54,7 +52,7 @@ export function useSpaceChanges({ redirect, onBanned }: Host) {
     } catch (error) {
       const { code } = error as { readonly code?: number };
       logger.error("createSpace err:", code, error);
-      if (code === bannedByAdmin) onBanned();
+      if (code === DriveResult.bannedByAdministrator) onBanned();
       throw error;
     } finally {
       createSpaceStep.value = 0;

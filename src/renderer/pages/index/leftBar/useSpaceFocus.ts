@@ -1,7 +1,8 @@
 import { shallowRef, watch } from "vue";
 import { useRouter } from "vue-router";
 import { useBus } from "@/renderer/bus/bus";
-import { findPersonalSpace, navItemId } from "@/renderer/pages/index/leftBar/useNavItems";
+import { navItemId } from "@/renderer/DriveConstants";
+import { findPersonalSpace } from "@/renderer/pages/index/leftBar/useNavItems";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
