@@ -61,6 +61,13 @@ const found: ReadonlyArray<{ readonly name: string; readonly steps: readonly Ste
     ],
   },
   {
+    name: "a member moves a file to another space before they hear of its newer version",
+    steps: [
+      { do: "put", at: "plans/x.txt", pauseMs: 0 },
+      { do: "moveInWindow", who: 1, at: "plans/x.txt", to: "docs/z", pauseMs: 0 },
+    ],
+  },
+  {
     name: "a drive folder is away twice, and another one begins meanwhile",
     steps: [
       { do: "save", who: 0, at: "docs/a/z", how: "write", pauseMs: 150 },

@@ -1,11 +1,13 @@
 import { basename, join } from "node:path";
-import { TransformState } from "@/common/constants/fileItem";
+import { TransformState, VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import { Vldiskfilecomm_ObjectStatus, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
 import { StringUtils } from "@/node/lib/StringUtils";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
+
+const { Synced_OutOfDate, Synced_UpToDate } = VersionState;
 
 /** More entries take the server so long that it does them as a task. */
 const mostAtOnce = 500;
@@ -156,17 +158,18 @@ export class FileMover {
       return false;
     }
     const { files } = this.tables;
-    to.versionState = from.versionState;
+    const isNewer = to.isFile() && to.baseStoreId !== to.store_id;
+    to.versionState = isNewer && from.versionState === Synced_UpToDate ? Synced_OutOfDate : from.versionState;
     if (from.isUploadingFile()) to.updateTransformStateAndTransformSubState(TransformState.Uploading, from.transformSubState);
     await files.forceUpdateFileItemState(to);
     await this.parts.uploads.restartUploadMission(to);
     return true;
   }
 
-  /** What was on its way down goes on in the new place. */
+  /** What was on its way down goes on in the new place, and a version that nobody has heard of comes. */
   private async downloadAgain(before: readonly FileItem[], after: readonly FileItem[]): Promise<void> {
     const { missions } = this.parts;
-    const wanted = after.filter((_row, at) => before[at]?.isDownloadingFile());
+    const wanted = after.filter((row, at) => row.versionState === Synced_OutOfDate || before[at]?.isDownloadingFile());
     if (wanted.length === 0) return;
     const ids = wanted.map(({ local_id = 0 }) => local_id);
     await missions.start(await missions.add(ids, { syncType: 0 }, "FileOperator"), "FileOperator");

@@ -1,13 +1,18 @@
 import { basename, join, relative } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
-import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { isKnownDigest, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { isEmptyFolder, type FileUtils } from "@/node/service/fs/FileUtils";
 import { identityOf, look } from "@/node/service/fs/Stats";
 
 /** Members go on working: a place that was free a moment ago may be taken. */
 const mostTries = 5;
+
+/** Whether the copy is what the server has moved. A colleague may have saved a newer version that nobody has heard of here. */
+const isSameVersion = ({ baseStoreId, store_id, baseMD5, baseSize }: FileItem, to: FileItem): boolean =>
+  baseStoreId === store_id &&
+  (to.store_id === store_id || (isKnownDigest(to.md5) && to.md5.toLowerCase() === baseMD5 && String(to.size) === baseSize));
 
 /** What is on the way of one change of places. */
 type Journey = {
@@ -83,7 +88,7 @@ export class DriveTree {
       const moved = await look(target);
       if (!moved || identityOf(moved) !== identityOf(copy)) return false;
       const { statIno, localBaseMTime, baseSize, baseMD5 } = from;
-      const baseStoreId = from.baseStoreId === from.store_id ? to.store_id : from.baseStoreId;
+      const baseStoreId = isSameVersion(from, to) ? to.store_id : from.baseStoreId;
       const diskPath = relative(this.spaceFolder(to), target);
       const base = { diskPath, statIno, localBaseMTime, baseSize, baseMD5, baseStoreId };
       await this.files.fastUpdateStatIno(Object.assign(to, base));
