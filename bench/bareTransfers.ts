@@ -30,7 +30,7 @@ export class BareTransfers {
   private async send(name: string, plain: Buffer): Promise<void> {
     const place = { space_id: this.spaceId, father_id: this.spaceId };
     const encry_key = randomBytes(16).toString("base64");
-    const stored = sealPiece(Buffer.concat([plain, Buffer.alloc(16)]), plain.length, { key: encry_key, cipher: "aes" });
+    const stored = sealPiece(plain, { key: encry_key, cipher: "aes" });
     const digests = { sha: digestOf("sha1", plain), md5: digestOf("md5", plain) };
     const file = { ...place, name, size: String(plain.length), encry_key };
     const { kNewCreateFile, kNewUploadResult } = Vorlix_FileCreateFunc;

@@ -1,4 +1,4 @@
-import { createCipheriv, createDecipheriv } from "node:crypto";
+import { type Cipher, createCipheriv, createDecipheriv, type Decipher } from "node:crypto";
 import { storedSizeOf } from "@/common/wire/storedFile";
 import { SM4 } from "@/node/vsm/sm4";
 
@@ -17,34 +17,35 @@ const smOf = (key: Buffer): SM4 => new SM4({ key, iv: key, mode: "cbc", cipherTy
 
 const sealings = { aes: "aes-128-cbc", sm4: "sm4-cbc" } as const;
 
-/**
- * Each piece is a message of its own, with the key as its vector. It lies at the start of `room`, which has place for its padding: the
- * cipher would give the end apart, and joining the two copies large pieces once more.
- */
-export function sealPiece(room: Buffer, plainBytes: number, { key, cipher }: Key): Buffer {
+/** A cipher copies what it gives out once more. Parts of this length do that within the processor's cache, in a fifth of the time. */
+const partBytes = 32 * 1024;
+
+/** Answers how many bytes lie in `target` then. */
+function convert(cipher: Cipher | Decipher, source: Uint8Array, target: Buffer): number {
+  let done = 0;
+  for (let at = 0; at < source.length; at += partBytes)
+    done += cipher.update(source.subarray(at, at + partBytes)).copy(target, done);
+  return done + cipher.final().copy(target, done);
+}
+
+/** Each piece is a message of its own, with the key as its vector. The result has its memory for itself, so that it can be handed over. */
+export function sealPiece(plain: Uint8Array, { key, cipher }: Key): Buffer {
   const bytes = readKey(key);
-  const storedBytes = storedSizeOf(plainBytes);
-  room.fill(storedBytes - plainBytes, plainBytes, storedBytes);
-  const sealing = createCipheriv(sealings[cipher], bytes, bytes).setAutoPadding(false);
-  const sealed = sealing.update(room.subarray(0, storedBytes));
-  sealing.final();
+  const sealed = Buffer.allocUnsafeSlow(storedSizeOf(plain.length));
+  convert(createCipheriv(sealings[cipher], bytes, bytes), plain, sealed);
   return sealed;
 }
 
-/** Nothing when it does not open to that length: another key, another cipher, or spoiled. */
-export function openPiece(stored: Uint8Array, plainBytes: number, { key, cipher }: Key): Buffer | undefined {
+/** In `room`, if it can be. Nothing when it does not open to that length: another key, another cipher, or spoiled. */
+export function openPiece(stored: Uint8Array, room: Buffer, plainBytes: number, { key, cipher }: Key): Buffer | undefined {
   const bytes = readKey(key);
   try {
-    const plain = cipher === "sm4" ? Buffer.from(smOf(bytes).decrypt(stored)) : openAes(stored, bytes);
+    const plain = cipher === "sm4" ? Buffer.from(smOf(bytes).decrypt(stored)) : openAes(stored, room, bytes);
     return plain.length === plainBytes ? plain : undefined;
   } catch {
     return undefined; // the padding is none
   }
 }
 
-function openAes(stored: Uint8Array, key: Buffer): Buffer {
-  const opening = createDecipheriv("aes-128-cbc", key, key);
-  const start = opening.update(stored);
-  const end = opening.final();
-  return end.length === 0 ? start : Buffer.concat([start, end]);
-}
+const openAes = (stored: Uint8Array, room: Buffer, key: Buffer): Buffer =>
+  room.subarray(0, convert(createDecipheriv("aes-128-cbc", key, key), stored, room));

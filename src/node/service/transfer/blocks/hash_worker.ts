@@ -24,10 +24,10 @@ function readBlock({ path, offset, size, seal }: BlockRequest): BlockResult {
   const file = openSync(path, "r");
   try {
     const isSealed = seal !== undefined && size > 0;
-    const plain = isSealed ? room : Buffer.allocUnsafeSlow(size); // of its own, so that it can be handed over
-    const length = fill(file, plain.subarray(0, size), offset);
+    const plain = isSealed ? room.subarray(0, size) : Buffer.allocUnsafeSlow(size); // of its own, so that it can be handed over
+    const length = fill(file, plain, offset);
     if (length < size) throw Object.assign(new Error(`the file ends at ${offset + length}`), { code: "EOF" });
-    const buffer = isSealed ? sealPiece(room, size, seal) : plain;
+    const buffer = isSealed ? sealPiece(plain, seal) : plain;
     return { md5: createHash("md5").update(buffer).digest("hex"), buffer };
   } finally {
     closeSync(file);

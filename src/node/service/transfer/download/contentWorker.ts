@@ -11,6 +11,9 @@ import { openPiece, type PieceCipher } from "@/node/service/transfer/pieceCipher
 const port = parentPort!;
 const writeThrough = promisify(fdatasync);
 
+/** For a plain piece: each is written and digested before the next one opens. */
+const room = Buffer.allocUnsafeSlow(storedPieceBytes);
+
 /** So much may wait to be written through. At the end nobody waits for the disk to take a whole large file. */
 const mostUnflushedBytes = 32 * 1024 ** 2;
 
@@ -50,7 +53,6 @@ class PartFile {
     const isComplete = size === sizeBytes;
     const kept = isComplete ? size : size > sizeBytes ? 0 : size - (size % this.pieceBytes);
     if (kept !== size) ftruncateSync(this.file, kept);
-    const room = Buffer.allocUnsafe(storedPieceBytes);
     while (this.length < kept) {
       const count = readSync(this.file, room, 0, Math.min(room.length, kept - this.length), this.length);
       if (count === 0) throw new Error("the file has become shorter");
@@ -116,7 +118,7 @@ class PartFile {
   private decipher(piece: Uint8Array): Buffer {
     const { key, sizeBytes } = this.task;
     const plainBytes = Math.min(plainPieceBytes, sizeBytes - this.length);
-    const open = (cipher: PieceCipher): Buffer | undefined => openPiece(piece, plainBytes, { key, cipher });
+    const open = (cipher: PieceCipher): Buffer | undefined => openPiece(piece, room, plainBytes, { key, cipher });
     const plain = this.length === 0 ? this.findCipher(open) : (open(this.cipher) ?? this.findCipher(open));
     if (!plain) throw new ContentError("cipher", "the content does not open with its key");
     return plain;
