@@ -35,6 +35,25 @@ test("what was copied here is copied by the server, and can be pasted again unti
   expect(bridge.sent).toContainEqual(["windowsPlatformApi.copyFileListToClipBoard", ["Nimbra:Empty"]]);
 });
 
+test("a deletion leaves alone what another program has copied, and one that fails also what was copied here", async () => {
+  const file = fileOf("1.txt", withCopy);
+  let isRefused = true;
+  const { page, bridge, store } = await openOperations([file], {
+    answer(method, args) {
+      if (isRefused && method === "FileOperationManager.delete") throw -1;
+      return drive(method, args);
+    },
+    pasted: ["/home/a.txt"],
+  });
+  await page.copyMixinOperation([file]);
+  await expect(page.deleteMixinOperation([file])).rejects.toThrow();
+  expect(store.state.folder.copyFileIdList).toEqual([file.id]);
+  isRefused = false;
+  await page.deleteMixinOperation([file]);
+  expect(store.state.folder.copyFileIdList).toEqual([]);
+  expect(bridge.sent.filter(([channel]) => channel.endsWith(".copyFileListToClipBoard"))).toEqual([]);
+});
+
 test("files that another program has copied go up", async () => {
   const { page, asked } = await openOperations([], { answer: drive, pasted: ["/home/a.txt"] });
   await page.pasteMixinOperation();

@@ -62,7 +62,9 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
   async function deleteMixinOperation(files: readonly UIFileItem[], sync = false): Promise<boolean> {
     if (files.length === 0 || (await checkFileLockedMixinOperation(files.flatMap(({ id }) => id || [])))) return false;
     const fileItemIds = files.flatMap(({ fileItemId }) => fileItemId ?? []);
-    await forgetCopied(new Set(files.map(({ id }) => id)));
+    const { copyFileIdList } = store.state.folder;
+    const copied = files.flatMap(({ id }) => (copyFileIdList.includes(id) ? id : []));
+    const copiedPaths = copied.length > 0 ? ((await Api.getLocalPaths(copied)) ?? []) : [];
     try {
       await Api.deleteDirectoryOrFile({ fileItemIds, corpId: Logic.getCorpInfo().corpid, sync });
     } catch (error) {
@@ -74,18 +76,18 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
     }
     reportOperation("delete");
     deleteViewData(new Set(fileItemIds));
+    if (copied.length > 0) await forgetCopied(new Set(copied), copiedPaths);
     return true;
   }
 
-  /** What is gone can't be pasted. */
-  async function forgetCopied(gone: ReadonlySet<string>): Promise<void> {
+  /** What is gone can't be pasted; what other programs have put on the clipboard since then stays there. */
+  async function forgetCopied(gone: ReadonlySet<string>, paths: readonly string[]): Promise<void> {
     const { copyFileIdList, copyFileList } = store.state.folder;
-    const isLeft = (id: string): boolean => !gone.has(id);
-    if (copyFileIdList.every(isLeft)) return;
     store.commit("folder_setCopyFileList", {
-      copyFileIdList: copyFileIdList.filter(isLeft),
-      copyFileList: copyFileList.filter(({ id }) => isLeft(id)),
+      copyFileIdList: copyFileIdList.filter((id) => !gone.has(id)),
+      copyFileList: copyFileList.filter(({ id }) => !gone.has(id)),
     });
+    if (!(await clipboard.readFiles()).some((path) => paths.includes(path))) return;
     logger.info("deleteMixinOperation copy path set Empty");
     await clipboard.clearFiles();
   }
