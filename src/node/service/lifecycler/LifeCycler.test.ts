@@ -16,7 +16,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 
 const noUsers = new PathDamon({ getOrMakeUser: async () => new User() });
 
-test("each sign-in starts what belongs to the account, in order, and nothing of that fails it", async () => {
+test("each sign-in starts what belongs to the account, in order, and whatever fails holds up nothing else", async () => {
   const preference = new Preference(folder, new Sealer(folder));
   const started: string[] = [];
   const lifeCycler = new LifeCycler(noUsers, preference);
@@ -26,14 +26,15 @@ test("each sign-in starts what belongs to the account, in order, and nothing of 
       started.push("second");
       throw new Error("does not start");
     },
-    () => started.push("never"),
+    () => Promise.reject(new Error("ends badly")),
+    () => started.push("third"),
   ];
   const waiting = lifeCycler.waitAppDidLoginPromise().then(() => started.push("seen by others"));
   expect(started).toEqual([]);
   await lifeCycler.onAppDidLogin(session, steps);
   await waiting;
   await lifeCycler.onAppDidLogin({ ...session, vid: "23" }, steps);
-  expect(started).toEqual(["first", "second", "seen by others", "first", "second"]);
+  expect(started).toEqual(["first", "second", "third", "seen by others", "first", "second", "third"]);
   expect(await preference.get("client_lastLoginInfoForLoginReport")).toBe('{"corpId":"12","vid":"23"}');
 });
 

@@ -37,12 +37,16 @@ export class LifeCycler implements ServiceOf<"LifeCycler"> {
   async onAppDidLogin({ vlUin, vid, corpId, nimbraUin }: Who, steps: readonly SignInStep[]): Promise<void> {
     this.log.info("onAppDidLogin", { vlUin, vid, corpId, nimbraUin }, detail);
     this.markLogin();
+    for (const step of steps) void this.begin(step);
+    await this.preference.set("client_lastLoginInfoForLoginReport", JSON.stringify({ corpId, vid }), true);
+  }
+
+  private async begin(step: SignInStep): Promise<void> {
     try {
-      for (const step of steps) void step();
+      await step();
     } catch (error) {
       this.log.error("onEnterMainWindow catched error ", error);
     }
-    await this.preference.set("client_lastLoginInfoForLoginReport", JSON.stringify({ corpId, vid }), true);
   }
 
   /** Done as soon as somebody has signed in for the first time. */
