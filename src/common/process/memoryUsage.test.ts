@@ -26,6 +26,14 @@ test("a process is reported at once and every ten minutes, once however often it
   expect(report.mock.lastCall?.[1].appRunTime).toBeGreaterThanOrEqual(600_000);
 });
 
+test("after a figure that could not be read come the next ones", async () => {
+  const readUse = vi.fn(readOwnUse).mockRejectedValueOnce(new Error("busy"));
+  await new MemoryUsage(8, readUse).startMonitor();
+  report.mockClear();
+  await vi.advanceTimersByTimeAsync(600_000);
+  await vi.waitFor(() => expect(report).toHaveBeenCalledTimes(6), 10_000);
+});
+
 test("figures are cut, not rounded", () => {
   expect(formatMemSize(1.999 * 1024 * 1024)).toBe(1.99);
   expect(getCpuUsage({ atMs: 1000, cpuMs: 50 }, { atMs: 1300, cpuMs: 650 })).toBe(200);

@@ -38,8 +38,9 @@ export class MemoryUsage {
       this.log.info(`cpu[${getCpuUsage(last, now)}]`);
       last = now;
     };
-    await report();
-    const timer: unknown = setInterval(() => void report(), intervalMs);
+    const tryReport = (): Promise<void> => report().catch((error: unknown) => this.log.warn("the use can't be read", error));
+    await tryReport();
+    const timer: unknown = setInterval(() => void tryReport(), intervalMs);
     (timer as { unref?(): void }).unref?.(); // it must not keep a process from ending
   }
 
