@@ -7,10 +7,8 @@ import { retryChannel } from "@/common/contract/crashedPage";
 import type { Target } from "@/desktop/chromium/devTools";
 import type { ChromiumPage } from "@/desktop/chromium/page";
 import { TestDesktop, testPage } from "@/desktop/chromium/testDesktop.fixture";
+import { eventually } from "@/desktop/testDisplay.fixture";
 import type { AppWindow } from "@/desktop/types";
-
-/** Other tests share the machine: what takes milliseconds alone may take a second here. */
-const eventually = (check: () => void | Promise<void>): Promise<void> => vi.waitFor(check, { timeout: 10_000, interval: 20 });
 
 const html = `<!doctype html><title>test</title>
   <script src="/test.js"></script>

@@ -40,16 +40,16 @@ const files = async () =>
 const stores = () => readdirSync(folder).filter((name) => !/-(wal|shm)$/.test(name));
 
 const firstTime = [
-  { name: "an account that was never seen", keys: [], file: "uin7.sqlite", has: ["x"] },
-  { name: "its only company", keys: ["7_2", "8_1"], file: "uin7.sqlite", has: ["x"] },
-  { name: "a second company, listed", keys: ["7_1", "7_2"], file: "uin7_corpId2.sqlite", has: ["x"] },
-  { name: "a second company, not listed yet", keys: ["7_1"], file: "uin7_corpId2.sqlite", has: ["x"] },
+  { name: "an account that was never seen", keys: [], file: "uin7.sqlite" },
+  { name: "its only company", keys: ["7_2", "8_1"], file: "uin7.sqlite" },
+  { name: "a second company, listed", keys: ["7_1", "7_2"], file: "uin7_corpId2.sqlite" },
+  { name: "a second company, not listed yet", keys: ["7_1"], file: "uin7_corpId2.sqlite" },
 ];
-test.each(firstTime)("the store of $name begins with the account's rows", async ({ keys, file, has }) => {
+test.each(firstTime)("the store of $name begins with the account's rows", async ({ keys, file }) => {
   await addFile("x");
   seen = keys;
   await enter("2");
-  expect(await files()).toEqual(has);
+  expect(await files()).toEqual(["x"]);
   await addFile("y");
   expect(stores()).toEqual(file === "uin7.sqlite" ? [file] : ["uin7.sqlite", file]);
 });
