@@ -29,6 +29,12 @@ const hidden = [
     text: `{uploadFileKey:'a',fileInfoEncryKey:'b'}`,
     want: "{uploadFileKey:***,fileInfoEncryKey:***}",
   },
+  {
+    name: "no more than the secret when it ends a part of a line",
+    text: "skey=k1\0next\0ticket:\0t1\0last",
+    want: "skey=***\0next\0ticket:\0***\0last",
+  },
+  { name: "a record in the next part", text: "cookies:\0{a:'b c'}\0last", want: "cookies:\0***\0last" },
   { name: "headers", text: "Authorization: Basic dTpw next", want: "Authorization: *** next" },
 ];
 test.each(hidden)("hides $name", ({ text, want }) => expect(hideSecrets(text)).toBe(want));

@@ -3,10 +3,11 @@ const names =
   "sid|skey|ukey|encry_?key|file_?key|content_?key|ticket|pwd|passw(?:or)?d|cookies?|cookie_?value|token|secret|vcode|share_?code|authorization|(?<!\\w)code";
 const mark = "\\\\*[\"'`]"; // as written in JSON text that lies in JSON text
 
-const separator = `(?:${mark})?\\s*(?:,\\s*(?:${mark})?value(?:${mark})?\\s*)?[:=]\\s*`;
+/** The parts of a line come with a zero byte between them: the secret may be the next one. */
+const separator = `(?:${mark})?\\s*(?:,\\s*(?:${mark})?value(?:${mark})?\\s*)?[:=]\\s*\\0?`;
 const quoted = `(?<mark>${mark})[\\s\\S]*?(?:(?<!\\\\)\\k<mark>|(?=\\[sub ?log)|$)`;
 const list = "[[{][^\\]}]*[\\]}]?";
-const bare = "(?:(?:basic|bearer)\\s+)?[^\\s,;&\"'`\\\\)}\\]]+";
+const bare = "(?:(?:basic|bearer)\\s+)?[^\\s\\0,;&\"'`\\\\)}\\]]+";
 
 const secret = new RegExp(`(?<name>${names})(?<separator>${separator})(?<value>${quoted}|${list}|${bare})`, "gi");
 const passwordInAddress = /(:\/\/[^\s/:@]*:)[^\s/@]+@/g;
