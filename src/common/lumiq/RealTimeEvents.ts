@@ -44,8 +44,11 @@ export class RealTimeEvents {
       this.mode.checkIsStandalongLogin(),
     ]);
     const { usageKey, usageHosts: hosts } = this.services;
-    const post: Post = async (address, body) =>
-      void (await this.road.open(address, { method: "POST", body, silenceMs })).body.resume();
+    const post: Post = async (address, body) => {
+      const { status, body: answer } = await this.road.open(address, { method: "POST", body, silenceMs });
+      answer.resume();
+      if (status >= 300) throw new Error(`the usage service has answered with status ${status}`);
+    };
     Lumiq.init(usageKey, { enableDebug: false, enableHttps: false, versionCode: version, mac, hosts, post });
     Lumiq.addInterceptor(this.describeSender(Number(isStandalone), Number(isABTestAUser(mac))));
     return Lumiq;
