@@ -160,6 +160,7 @@ test("keeps lasting cookies over a restart, and no others; tells of watched ones
   await cookies.set({ url, name: "passing", value: "1" });
   await expect(cookies.set({ url, name: "broken", value: "1;2" })).rejects.toThrow();
   await sessions.close();
+  await expect(cookies.get({ url })).rejects.toThrow("closed"); // and starts no browser again
   sessions = start();
   const again = sessions.named("cookies").cookies;
   expect((await again.get({ url })).map(({ name }) => name)).toEqual(["lasting"]);

@@ -55,6 +55,7 @@ export class ChromiumSessions implements Sessions {
   private readonly ownPages: OwnPages;
   private readonly ports: Promise<readonly [ownPages: number, relay: number]>;
   private plainUserAgent: string | undefined;
+  private isClosed = false;
   private readSignIn: () => Readonly<Record<string, string>> = () => ({});
 
   constructor(private readonly options: SessionsOptions) {
@@ -93,6 +94,7 @@ export class ChromiumSessions implements Sessions {
   process(partition: string = defaultPartition): Promise<BrowserProcess> {
     const running = this.partition(partition);
     if (running.process) return running.process;
+    if (this.isClosed) return Promise.reject(new Error("the sessions are closed")); // a late request starts no browser while the program ends
     const started = this.start(partition, running);
     const forget = (): void => {
       if (running.process === started) running.process = undefined;
@@ -102,6 +104,7 @@ export class ChromiumSessions implements Sessions {
   }
 
   async close(): Promise<void> {
+    this.isClosed = true;
     const processes = [...this.partitions.values()].map(({ process }) => process);
     await Promise.allSettled(processes.map(async (process) => (await process)?.close()));
     this.ownPages.close();
