@@ -102,10 +102,9 @@ export class ChromiumWindows {
     const { startScript, frame = false } = options;
     const partition = options.webViewPartition ?? options.partition;
     const [page, ownScript] = await Promise.all([opener.open(partition), startScript ? readFile(startScript, "utf8") : ""]);
-    if (options.background)
-      void page.target.send("Emulation.setDefaultBackgroundColorOverride", { color: rgba(options.background) });
     const start: PageStart = { facts: { ...facts, pageId: id }, ownOrigin, key, isFrameless: !frame };
     await Promise.all([
+      options.background && page.target.send("Emulation.setDefaultBackgroundColorOverride", { color: rgba(options.background) }),
       page.target.send("Page.addScriptToEvaluateOnNewDocument", { source: this.script(start, ownScript) }),
       page.process.prepared,
     ]);
