@@ -82,8 +82,10 @@ const badgeRule = ([name, badge]: readonly [string, (typeof badges)[string]]): s
   `.nb_file[class*="nb_file_${name}"]{width:16px;height:16px;background:var(${badge.colour});mask:${address("0 0 16 16", draw(badge, "#000"))} center/contain no-repeat}`;
 
 const sizes = Array.from({ length: 43 }, (_, at) => 12 + 2 * at);
+const families = [".nb_file", ".nb_preload", ".nb_lettrio", ".nb_other", ".nb_common"];
+/** Family by family: browsers find such rules by their class, and try one that begins with a choice on every element. */
 const sizeRule = (size: number): string =>
-  `:is(.nb_file,.nb_preload,.nb_lettrio,.nb_other,.nb_common):is([class$="${size}"],[class*="${size} "]){width:${size}px;height:${size}px}`;
+  `${families.map((family) => `${family}:is([class$="${size}"],[class*="${size} "])`).join()}{width:${size}px;height:${size}px}`;
 
 /** The style sheet behind the classes of `getFileIconClass`, `getDocIconClass` and their like, and of the badges of rows. */
 export const fileIconStyles = (): string =>
