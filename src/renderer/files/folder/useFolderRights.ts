@@ -1,6 +1,7 @@
 import { watch } from "vue";
 import type { Directory } from "@/renderer/files/folder/FolderView";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
+import { nextPicture } from "@/renderer/platform/nextPicture";
 import { useStore } from "@/renderer/useStore";
 
 /** Keeps in the store which folder is on view and what the member may do there: at once as it is known, then as the server has it. */
@@ -15,6 +16,8 @@ export function useFolderRights(directory: () => Directory): void {
       if (!id) return;
       let isOnView = true;
       onCleanup(() => (isOnView = false));
+      await nextPicture();
+      if (!isOnView) return;
       for (const isLocal of [true, false]) {
         const allowOperationsInCurDirectory = await mxAuth_getDirectoryAllowOperation({ directoryId: id, isLocal });
         if (!isOnView) return;

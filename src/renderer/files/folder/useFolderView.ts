@@ -10,6 +10,7 @@ import { inTurn } from "@/renderer/files/folder/inTurn";
 import { mergeRows } from "@/renderer/files/folder/mergeRows";
 import { useAliasNames } from "@/renderer/files/folder/useAliasNames";
 import { Logger } from "@/renderer/platform/Logger";
+import { nextPicture } from "@/renderer/platform/nextPicture";
 import { usePlatform, type Platform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
 
@@ -33,7 +34,7 @@ function getSpaceFetchedSet(platform: Platform): Set<string> {
 }
 
 const refreshMs = 1000;
-const longestStep = 8;
+const longestStep = 4;
 const unknownFailure = -1;
 const nowhere: Directory = { id: "", topId: "" };
 
@@ -280,6 +281,7 @@ export function useFolderView(host: FolderViewHost): FolderView {
         if (isTargetMissing() && (await countDownTo(target)) > children.value.length) await wish({ all: true });
       }
       await chooseTarget();
+      if (isLocal && answer.fileList.length > 0) await nextPicture(); // only then is the server asked
     });
     return hasAnswer;
   }
