@@ -26,6 +26,8 @@ import States from "@/renderer/pages/gallery/widgets/States.vue";
 import ToolTips from "@/renderer/pages/gallery/widgets/ToolTips.vue";
 import { fileMenu, longName } from "@/renderer/pages/gallery/sampleTexts";
 import Guide from "@/renderer/guides/Guide.vue";
+import Crashed from "@/renderer/pages/crashed/Crashed.vue";
+import LoginUnOpenHalyx from "@/renderer/pages/login/LoginUnOpenHalyx.vue";
 import Unreachable from "@/renderer/pages/index/space/Unreachable.vue";
 import SystemDialog from "@/renderer/pages/systemDialog/SystemDialog.vue";
 import FileOperationCard from "@/renderer/transfers/FileOperationCard.vue";
@@ -58,6 +60,8 @@ export const windows: Readonly<Record<string, Component>> = {
   "notice-dialog": () => h(NoticeSample, { kind: "dialog" }),
   "notice-slides": () => h(NoticeSample, { kind: "sDialog" }),
   guide: () => h(Guide, { isShowGuide: true }),
+  login: LoginUnOpenHalyx,
+  crashed: Crashed,
   unreachable: () => h("main", { style: "height: 100%; background: var(--nb_surface)" }, [h(Unreachable)]),
   update: () => h(WindowFrame, { headerName: "更新版本" }, { windowFrame_content: () => h(Update, { forceUpdate: true }) }),
   "system-message": () => h(SystemDialog, { question: systemMessage, shell: systemShell }),
