@@ -41,7 +41,7 @@ export type IndexerParts = {
   readonly lists: Pick<DriveLists, "ensureListed">;
   readonly conflicts: ConflictCopies;
   readonly boxes: DriveBoxes;
-  readonly manager: Pick<FileManager, "stopSyncFileItem">;
+  readonly manager: Pick<FileManager, "noteGone">;
   readonly operator: Pick<FileOperator, "takeDirectory" | "rename" | "moveInSameSpace">;
   readonly rights: Pick<FileAuthManager, "isUploadableFolder">;
   readonly missions: Pick<MissionManager, "add" | "start">;
@@ -300,7 +300,7 @@ export class DriveIndexer {
     for (const row of coming) await this.parts.conflicts.resetFileItemAndDownloadItAgain(row);
     const left = rows.filter((row) => !coming.includes(row));
     if (left.length === 0) return;
-    await this.parts.manager.stopSyncFileItem(left.map(({ local_id = 0 }) => local_id));
+    await this.parts.manager.noteGone(left.map(({ local_id = 0 }) => local_id));
     const folders = left.filter((row) => row.isDirectory());
     for (const folder of folders) await this.forgetFolders(folder);
     const other = movedTo === null ? undefined : await this.findCopy(movedTo);

@@ -149,6 +149,23 @@ test("a drive folder that the member deletes is made anew, and nothing is delete
   expect(await servedIn(member, spaceId)).toEqual({ ...before, "a/c.txt": 1, "d.txt": 1 });
 });
 
+test("a file that the member saves again while its deletion is dealt with stays, and is a new version", async () => {
+  const { drive, MissionManager: missions } = member;
+  write("plan.txt", "old");
+  await drive.start();
+  await settle(member);
+  const end = missions.del.bind(missions);
+  const ending = vi.spyOn(missions, "del").mockImplementationOnce(async (...args) => {
+    write("plan.txt", "newer");
+    return end(...args);
+  });
+  rmSync(join(folder, "plan.txt"));
+  await settle(member);
+  expect(ending).toHaveBeenCalled();
+  expect(read("plan.txt")).toBe("newer");
+  expect(await servedIn(member, spaceId)).toEqual({ "plan.txt": 5 });
+});
+
 test("folders of company and space that the member renames get their names back, with all that is in them", async () => {
   const { drive, boxes } = member;
   write("a.txt", "a");

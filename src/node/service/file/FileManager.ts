@@ -30,7 +30,7 @@ export type FileManagerParts = {
   readonly signIn: SignIn;
   readonly saver: FileInfoSaver;
   readonly disk: FileUtils;
-  readonly copies: Pick<LocalCopies, "drop">;
+  readonly copies: Pick<LocalCopies, "drop" | "forget">;
   readonly paths: Pick<PathBuilder, "buildForFileItemFromRoot">;
   readonly shell: Pick<ShellManager, "openFile">;
   readonly missions: Pick<MissionManager, "del">;
@@ -60,9 +60,18 @@ export class FileManager implements ServiceOf<"FileManager"> {
 
   // Copies on this machine
 
-  async stopSyncFileItem(ids: OneOrMore<number>): Promise<void> {
+  stopSyncFileItem(ids: OneOrMore<number>): Promise<void> {
+    return this.endSync(ids, (row) => (row.isUploadingFileItem() ? this.removeNewFile(row) : this.parts.copies.drop(row)));
+  }
+
+  /** The member has taken the copies away. What has come to their places since is new, and stays. */
+  noteGone(ids: OneOrMore<number>): Promise<void> {
+    return this.endSync(ids, (row) => this.parts.copies.forget(row));
+  }
+
+  private async endSync(ids: OneOrMore<number>, clear: (row: FileItem) => Promise<void>): Promise<void> {
     const { files } = this.tables;
-    const { missions, copies, peers, broadcast } = this.parts;
+    const { missions, peers, broadcast } = this.parts;
     const chosen = await files.getFileItemByLocalIds(toList(ids));
     if (chosen.length === 0) return;
     const reported = chosen.flatMap(({ file_id: id }) => id || []);
@@ -79,11 +88,11 @@ export class FileManager implements ServiceOf<"FileManager"> {
     const uploads = [...rows.values()].filter((row) => row.isUploadingFileItem());
     const others = [...rows.values()].filter((row) => !row.isUploadingFileItem());
     for (const row of others) {
-      await copies.drop(row);
+      await clear(row);
       row.resetUnSync();
     }
     await files.fastUpdateFileItemState(others);
-    for (const row of uploads) await this.removeNewFile(row);
+    for (const row of uploads) await clear(row);
     await files.deleteFileItem(uploads);
 
     if (others.length > 0) broadcast({ type: MSG_FILE.FILE_UPDATE, data: others });

@@ -104,6 +104,14 @@ export class LocalCopies {
     });
   }
 
+  /** The copy is gone already. */
+  async forget(row: FileItem): Promise<void> {
+    await this.disk.inTurn(async () => {
+      row.forgetCopy();
+      await this.files.fastUpdateStatIno(row);
+    });
+  }
+
   /** The member has deleted the entry: what lies here goes into the private trash, a folder with everything in it. */
   async remove(row: FileItem): Promise<void> {
     // An upload from the drive folder would begin anew if its file stayed.
