@@ -33,7 +33,7 @@ export class Contents {
     if (known) known.isGivenUp = true;
   }
 
-  hide(text: string): void {
+  hide(text: string | Uint8Array): void {
     this.made.get(digestOf(text))!.mayBeHidden = true;
   }
 

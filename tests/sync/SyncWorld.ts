@@ -4,7 +4,6 @@ import {
   futimesSync,
   readSync,
   utimesSync,
-  copyFileSync,
   constants,
   existsSync,
   ftruncateSync,
@@ -61,6 +60,9 @@ export class SyncWorld {
   private outside = 0;
   /** Which of them has taken something out of the folder: it is no longer kept there. */
   private readonly removers = new Set<Who>();
+  /** A client has changed a file in the very moment in which its member did: nobody can say what should be left. */
+  private isUnclear = false;
+  private isClosed = false;
 
   private constructor(
     private readonly folder: string,
@@ -88,6 +90,7 @@ export class SyncWorld {
   }
 
   async close(): Promise<void> {
+    this.isClosed = true;
     for (const { process } of this.clients) await process.end();
     await this.standins.close();
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 3 });
@@ -99,8 +102,8 @@ export class SyncWorld {
     this.isSound = false;
     for (const { process } of this.clients) await process.ask("log");
     const faults = await this.work(steps);
-    this.isSound = faults.length === 0;
-    return faults;
+    this.isSound = faults.length === 0 && !this.isUnclear;
+    return this.isUnclear ? [] : faults;
   }
 
   private async work(steps: readonly Step[]): Promise<readonly string[]> {
@@ -114,6 +117,7 @@ export class SyncWorld {
     // On a busy machine something may still be on its way though all seems quiet.
     for (let tries = 0; tries < mostLooks; tries++) {
       const tree = await this.settle();
+      await this.giveUpDeleted();
       faults = tree ? this.check(tree) : ["restless: one more round always changes something"];
       if (tree && faults.length === 0) return this.roundCount % 8 === 0 ? this.checkRestart(tree) : []; // a start takes its time
       await delay(1000);
@@ -134,6 +138,7 @@ export class SyncWorld {
     this.roundCount++;
     this.contents = new Contents(`round ${this.roundCount}`);
     this.removers.clear();
+    this.isUnclear = false;
     const folderIds: string[] = [];
     for (const folder of keptFolders) {
       const name = `${folder} ${this.roundCount}`;
@@ -180,6 +185,7 @@ export class SyncWorld {
   private async start(client: Client): Promise<void> {
     if (client.process.hasDied) client.isOpen = false;
     for (let tries = 0; !client.isOpen; tries++) {
+      if (this.isClosed) throw new Error("the world is closed");
       if (client.process.hasDied) client.process = new MemberProcess(this.entry);
       try {
         await client.process.ask("open", client.profile, client.seat.file);
@@ -237,9 +243,9 @@ export class SyncWorld {
       this.removers.add(client.who);
       for (const file of filesBelow(gone)) this.contents.giveUp(readFileSync(file));
     } else if (step.do === "copy") {
-      const to = this.pathOf(client, step.to);
-      copyFileSync(path, to, constants.COPYFILE_EXCL);
-      this.contents.copy(readFileSync(to));
+      const bytes = readFileSync(path);
+      writeFileSync(this.pathOf(client, step.to), bytes, { flag: "wx" });
+      this.contents.copy(bytes);
     } else this.move(client, path, this.pathOf(client, step.to), topOf(step.at) !== topOf(step.to));
   }
 
@@ -259,14 +265,29 @@ export class SyncWorld {
 
   private move(client: Client, from: string, to: string, isToOtherSpace: boolean): void {
     if (from === to) return;
-    const replaced = existsSync(to) ? readFileSync(to) : undefined;
-    if (!replaced) mkdirSync(dirname(to), { recursive: true });
-    renameSync(from, to);
-    if (!replaced && !isToOtherSpace) return;
+    const isReplaced = existsSync(to);
+    if (!isReplaced) mkdirSync(dirname(to), { recursive: true });
+    const moved = filesBelow(from).map((file) => readFileSync(file));
+    this.rename(from, to);
+    if (!isSame(moved, to)) this.isUnclear = true;
+    if (!isReplaced && !isToOtherSpace) return;
     // The server keeps it in its old place, too: nothing that a member does in the folder deletes there.
-    if (replaced) this.contents.giveUp(replaced);
-    for (const file of filesBelow(to)) this.contents.copy(readFileSync(file));
+    for (const bytes of moved) this.contents.copy(bytes);
     this.removers.add(client.who);
+  }
+
+  /** The client may be just as quick. */
+  private rename(from: string, to: string): void {
+    if (!existsSync(to)) return renameSync(from, to);
+    const file = openSync(to, "r"); // fails for a folder as the renaming would
+    try {
+      const replaced = readFileSync(file);
+      renameSync(from, to);
+      if (fstatSync(file).nlink === 0) this.contents.giveUp(replaced);
+      else this.isUnclear = true; // it was another one
+    } finally {
+      closeSync(file);
+    }
   }
 
   private async actInWindow(client: Client, step: Extract<Act, { do: `${string}InWindow` }>): Promise<void> {
@@ -281,7 +302,6 @@ export class SyncWorld {
       if (folder && !found) task = client.process.ask("makeFolderInWindow", basename(target), spaceId, folder.id);
     } else if (step.do === "removeInWindow") {
       if (!found) return;
-      await this.giveUpServed(entries, step.at);
       for (const path of filesBelow(this.pathOf(client, step.at))) this.contents.giveUp(readFileSync(path));
       task = client.process.ask("removeInWindow", found.id);
     } else if (found && folder && !entries.has(target) && !`${target}/`.startsWith(`${step.at}/`)) {
@@ -311,18 +331,16 @@ export class SyncWorld {
       const draft = `${path}.part`;
       writeFileSync(draft, bytes);
       if (clockMs !== 0) utimesSync(draft, savedAt, savedAt);
-      const replaced = existsSync(path) ? readFileSync(path) : undefined;
-      renameSync(draft, path);
-      if (replaced) this.contents.giveUp(replaced);
-      return;
+      return this.rename(draft, path);
     }
     const file = openSync(path, constants.O_RDWR | constants.O_CREAT);
     try {
       const replaced = readFileSync(file);
       ftruncateSync(file, 0);
-      if (how === "write") writeSync(file, bytes, 0, bytes.length, 0);
-      else {
-        writeSync(file, bytes, 0, 20, 0);
+      writeSync(file, bytes, 0, how === "write" ? bytes.length : 20, 0);
+      const { ino } = fstatSync(file);
+      if (statSync(path, { throwIfNoEntry: false })?.ino !== ino) this.contents.hide(bytes); // the client was just as quick
+      if (how === "slowly") {
         await delay(150);
         writeSync(file, bytes, 20, bytes.length - 20, 20);
       }
@@ -344,13 +362,12 @@ export class SyncWorld {
       if (found?.isFolder || !folderId) return;
       const bytes = Buffer.from(this.contents.make("c"));
       if (found) {
-        this.contents.giveUp(await control.contentOf(found.id));
-        await control.putVersion(colleague, found.id, bytes);
+        // Both begin with the version of this moment.
+        const [replaced] = await Promise.all([control.contentOf(found.id), control.putVersion(colleague, found.id, bytes)]);
+        this.contents.giveUp(replaced);
       } else await control.putFile(colleague, spaceId, basename(step.at), bytes, { folderId });
     } else if (step.do === "removeServed") {
-      if (!found) return;
-      await this.giveUpServed(entries, step.at);
-      await control.removeFile(colleague, found.id);
+      if (found) await control.removeFile(colleague, found.id);
     } else {
       if (!found || !folderId || entries.has(target) || `${target}/`.startsWith(`${step.at}/`)) return;
       const isMoved = dirname(step.at) !== dirname(target);
@@ -359,9 +376,11 @@ export class SyncWorld {
     }
   }
 
-  private async giveUpServed(entries: ReadonlyMap<string, Entry>, at: string): Promise<void> {
-    for (const [path, { id, isFolder }] of entries)
-      if (!isFolder && (path === at || path.startsWith(`${at}/`))) this.contents.giveUp(await this.control.contentOf(id));
+  /** Nobody deletes on the server but by a step. What has come into a folder meanwhile goes with it. */
+  private async giveUpDeleted(): Promise<void> {
+    for (const { id } of this.spaces.values())
+      for (const { id: fileId, isFolder, deletion } of this.standins.company.space(id)!.entries.values())
+        if (!isFolder && deletion && !deletion.isFinal) this.contents.giveUp(await this.control.contentOf(fileId));
   }
 
   // The end
@@ -481,6 +500,15 @@ export class SyncWorld {
           lines.push(...(await client.process.ask(name, id).catch((error: unknown) => [String(error)])));
     }
     return ["server:", ...lines].join("\n");
+  }
+}
+
+function isSame(contents: readonly Buffer[], path: string): boolean {
+  try {
+    const now = filesBelow(path).map((file) => readFileSync(file));
+    return now.length === contents.length && now.every((bytes, at) => bytes.equals(contents[at]!));
+  } catch {
+    return false; // something is on its way elsewhere
   }
 }
 

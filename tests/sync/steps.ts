@@ -76,6 +76,7 @@ export function chooseSteps(random: Random): Step[] {
     [1, () => ({ do: "kill", who: who(), calls: random.between(1, 60) })],
     [1, () => ({ do: "fillDisk", who: who(), leftBytes: random.pick([30_000, 300_000]) })],
     [1, () => ({ do: "jumpClock", who: who(), byMs: random.pick([-86_400_000, -3_600_000, 3_600_000]) })],
+    [1, () => ({ do: "unplug", who: who(), forMs: random.pick([20, 300, 1500]) })],
     [1, () => ({ do: "fail", fault: { ...random.pick(faults), nth: random.between(1, 5) } })],
     [1, () => ({ do: "settle" })],
   ];
