@@ -120,14 +120,16 @@ export class NodeFsWatcher {
         .finally(() => {
           this.running = undefined;
           if (this.wantsAll) this.wake(0);
-          else if (this.notices.size > 0) this.wake(this.hasSettled() ? 0 : this.shortestQuietMs);
+          else if (this.notices.size > 0) this.wake(this.nextQuietMs());
         });
     }, delayMs);
   }
 
-  private hasSettled(): boolean {
-    for (const { lastAt } of this.notices.values()) if (lastAt === -Infinity) return true;
-    return false;
+  /** After how long the first of the noticed places may be quiet. */
+  private nextQuietMs(): number {
+    let nextAt = Infinity;
+    for (const { lastAt } of this.notices.values()) nextAt = Math.min(nextAt, lastAt + this.shortestQuietMs);
+    return Math.max(0, Math.ceil(nextAt - performance.now()));
   }
 
   /** Never fails. */
@@ -148,6 +150,8 @@ export class NodeFsWatcher {
       if (events.length > 0) this.compareSoon(found.again);
     } catch (error) {
       this.log.error("the drive folder could not be compared", error);
+      const lastAt = performance.now(); // not again at once
+      for (const [path, notice] of quiet) if (this.notices.get(path) === notice) this.notices.set(path, { ...notice, lastAt });
     }
   }
 
