@@ -8,7 +8,7 @@ import { measureShell } from "./shell";
 import { measureStart } from "./start";
 import { measureStores } from "./stores";
 import { measureCallsMeanwhile, measureLargeTransfers, measureSmallTransfers } from "./transfer";
-import { measureSyncListing, measureSyncSaving, measureSyncStart } from "./sync";
+import { measureSyncListing, measureSyncSaving, measureSyncStart, measureSyncUnpacking } from "./sync";
 
 /** Each group starts and ends what it measures. */
 const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
@@ -25,6 +25,7 @@ const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
   "sync-listing": measureSyncListing,
   "sync-start": measureSyncStart,
   "sync-saving": measureSyncSaving,
+  "sync-unpacking": measureSyncUnpacking,
 };
 
 const chosen = process.argv.slice(2);

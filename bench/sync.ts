@@ -32,6 +32,7 @@ type Measure = (bench: Bench) => AsyncGenerator<Figure>;
 export const measureSyncListing = (): AsyncGenerator<Figure> => withMember(measureListing);
 export const measureSyncStart = (): AsyncGenerator<Figure> => withMember(measureStart);
 export const measureSyncSaving = (): AsyncGenerator<Figure> => withMember(measureSaving);
+export const measureSyncUnpacking = (): AsyncGenerator<Figure> => withMember(measureUnpacking);
 
 /** The services of one member in this process. The servers have one of their own, so their work is not counted as the client's. */
 async function* withMember(measure: Measure): AsyncGenerator<Figure> {
@@ -185,6 +186,37 @@ async function* measureSaving({ member, drive }: Bench): AsyncGenerator<Figure> 
   }
   yield { name: "a saved file is on the server, beyond the time to settle", value: median(ours), unit: "ms" };
   yield { name: "  against its bare requests", value: median(ratios), unit: "times" };
+}
+
+const unpackedProjects = 20;
+const foldersEach = 29;
+const filesInFolder = 5;
+
+/** An archive of small files in many folders, from its first file until the server has them all. */
+async function* measureUnpacking({ member, drive }: Bench): AsyncGenerator<Figure> {
+  const { control, vid } = member;
+  const spaceId = await addSpace(member);
+  await member.lists.request.fetchSpace(spaceId, spaceId);
+  await member.drive.start();
+  const folders: string[] = [];
+  for (let project = 0; project < unpackedProjects; project++) {
+    const top = join(member.folder, "bench", "archive", `project ${project}`);
+    folders.push(top, ...Array.from({ length: foldersEach }, (_, at) => join(top, `part ${at % 5}`, `folder ${at}`)));
+  }
+  const contents = folders.flatMap(() => Array.from({ length: filesInFolder }, () => randomBytes(smallBytes)));
+  const bareMs = await timeOf(() => new BareTransfers(drive, spaceId).sendAll("bare", contents));
+  const earlier = (await control.filesOf(vid, spaceId)).length;
+  const unpackedMs = await timeOf(async () => {
+    for (const [at, content] of contents.entries()) {
+      const folder = folders[Math.floor(at / filesInFolder)]!;
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(join(folder, `${at}.txt`), content);
+    }
+    const isFile = ({ kind }: { readonly kind: number }): boolean => kind !== 1;
+    while ((await control.filesOf(vid, spaceId)).filter(isFile).length < earlier + contents.length) await delay(200);
+  });
+  yield { name: `unpacking ${contents.length} files in ${folders.length} folders`, value: unpackedMs, unit: "ms" };
+  yield { name: "  against the bare requests of its files", value: unpackedMs / bareMs, unit: "times" };
 }
 
 async function fetchBare(drive: DriveClient, spaceId: string): Promise<void> {

@@ -38,7 +38,7 @@ export type IndexerParts = {
   readonly signIn: SignIn;
   readonly local: LocalFiles;
   readonly parser: PathParser;
-  readonly lists: Pick<DriveLists, "ensureListed">;
+  readonly lists: Pick<DriveLists, "ensureListed" | "noteNew">;
   readonly conflicts: ConflictCopies;
   readonly boxes: DriveBoxes;
   readonly manager: Pick<FileManager, "noteGone">;
@@ -67,6 +67,8 @@ export class DriveIndexer {
   private readonly refused = new Map<string, string>();
   /** How often entries, as they are, have gone to the server. */
   private readonly sent = new Map<string, number>();
+  /** Folders that the server has just made, by their ids: the member may put there what they may put above. */
+  private readonly made = new Set<string>();
   /** What a start finds shows no message. */
   isSilent = false;
 
@@ -152,12 +154,15 @@ export class DriveIndexer {
       await local.paths.mkdirForFileItem(known);
       return;
     }
-    await operator.takeDirectory(path, signIn.corpId, spaceId, id);
+    const { file_id: madeId } = await operator.takeDirectory(path, signIn.corpId, spaceId, id);
+    this.made.add(madeId);
+    this.parts.lists.noteNew(madeId);
     await this.noteSent(path);
   }
 
   private async takesUploads({ room, folder, id }: Pick<Folder, "room" | "folder" | "id">): Promise<boolean> {
-    return room ? !room.isReadOnly() : folder !== null && this.parts.rights.isUploadableFolder(id);
+    if (room) return !room.isReadOnly();
+    return folder !== null && (this.made.delete(id) || this.parts.rights.isUploadableFolder(id));
   }
 
   /** They stay where they are, for this member alone. */

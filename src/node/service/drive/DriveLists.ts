@@ -36,6 +36,11 @@ export class DriveLists {
     await listing;
   }
 
+  /** The server has just made the folder: there is nothing in it to know of. */
+  noteNew(folderId: string): void {
+    this.listings.set(folderId, Promise.resolve());
+  }
+
   /** The folders that hold files of the space on this machine. */
   async listKept(spaceId: string): Promise<void> {
     const folders = await this.tables.files.getKeptFolderIds(spaceId);

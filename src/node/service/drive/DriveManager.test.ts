@@ -104,6 +104,20 @@ test("what both sides did while the program was closed is all there afterwards",
   expect(names).toHaveLength(4);
 });
 
+test("many new folders go up once, also around a file that was moved into them", async () => {
+  write("moved.txt", "moved");
+  await settle(member);
+  const { "moved.txt": _moved, ...before } = await served();
+  const unpacked: Record<string, number> = { unpacked: -1, "unpacked/a0/b/moved.txt": 5 };
+  for (let n = 0; n < 12; n++) {
+    write(`unpacked/a${n}/b/${n}.txt`, "new");
+    Object.assign(unpacked, { [`unpacked/a${n}`]: -1, [`unpacked/a${n}/b`]: -1, [`unpacked/a${n}/b/${n}.txt`]: 3 });
+  }
+  renameSync(at("moved.txt"), at("unpacked/a0/b/moved.txt"));
+  await settle(member);
+  expect(await served()).toEqual({ ...before, ...unpacked });
+});
+
 test("a program that saves by a new file in the old one's place makes no second file", async () => {
   write("saved.txt", "one");
   await settle(member);

@@ -1,4 +1,5 @@
 import { dirname, join } from "node:path";
+import PQueue from "p-queue";
 import { VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { Logger } from "@/common/logsink";
@@ -27,6 +28,8 @@ import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import type { WaitingTimes } from "@/node/service/waitingTimes";
 
 const longestPause = 60;
+/** An unpacked archive may have thousands of folders, and each costs ways to the server. */
+const groupsAtOnce = 8;
 
 export type DriveParts = {
   readonly signIn: SignIn;
@@ -246,19 +249,34 @@ export class DriveManager {
       // One may have arrived meanwhile: then its file was renamed, and is not a new one.
       return this.compareSoon([...orphans.map((row) => row.uploadFilePath), ...events.flatMap(pathsOf)]);
     }
-    const groups = groupEvents(events);
-    for (const [at, group] of groups.entries()) {
-      if (!this.isWanted || !(await this.parts.local.disk.root.isThere())) return; // what follows would be done to another folder's files
-      try {
-        await this.carryOut(group);
-      } catch (error) {
-        if (error instanceof PermissionError) await this.parts.indexer.showDialogForPermission();
-        else if (error instanceof HttpError && error.ret === undefined) return this.postpone(groups.slice(at).flat());
-        else this.log.error("a change in the drive folder is not taken over", group[0]?.kind, group[0]?.path, error);
-      }
+    const steps = planSteps(groupEvents(events));
+    for (const [at, step] of steps.entries()) {
+      const left: FsEvent[] = [];
+      const turns = new PQueue({ concurrency: groupsAtOnce });
+      await turns.addAll(
+        step.map((group) => async () => {
+          if (left.length > 0) left.push(...group);
+          else if (!(await this.tryToCarryOut(group))) left.push(...group);
+        }),
+      );
+      if (left.length > 0) return this.postpone([...left, ...steps.slice(at + 1).flat(2)]);
     }
     this.pauses = 0;
     this.parts.indexer.isSilent = false;
+  }
+
+  /** Whether the server could be reached. */
+  private async tryToCarryOut(group: readonly FsEvent[]): Promise<boolean> {
+    // What is done while another drive folder is there would be done to its files.
+    if (!this.isWanted || !(await this.parts.local.disk.root.isThere())) return true;
+    try {
+      await this.carryOut(group);
+    } catch (error) {
+      if (error instanceof PermissionError) await this.parts.indexer.showDialogForPermission();
+      else if (error instanceof HttpError && error.ret === undefined) return false;
+      else this.log.error("a change in the drive folder is not taken over", group[0]?.kind, group[0]?.path, error);
+    }
+    return true;
   }
 
   private async carryOut(group: readonly FsEvent[]): Promise<void> {
@@ -360,16 +378,39 @@ async function identify(path: string): Promise<string> {
 
 const pathsOf = ({ path, oldPath }: FsEvent): readonly string[] => (oldPath === "" ? [path] : [path, oldPath]);
 
+type Group = readonly FsEvent[];
+
+const isCreation = ({ kind, level }: FsEvent): boolean =>
+  (kind === "Create" || kind === "CreateDir") && level === FsWatchEventLevel.Item;
+
 /** What can be done together: neighbours of one kind, new entries by their folder. */
-function groupEvents(events: readonly FsEvent[]): ReadonlyArray<readonly FsEvent[]> {
+function groupEvents(events: readonly FsEvent[]): readonly Group[] {
   const groups = new Map<string, FsEvent[]>();
+  let places = 0; // a name may be free only after a rename
   for (const [at, event] of events.entries()) {
     const { kind, level, path, movedTo } = event;
     const isSingle = kind === "Rename" || kind === "Move" || level !== FsWatchEventLevel.Item || movedTo !== undefined;
-    const key = isSingle ? String(at) : kind === "Create" || kind === "CreateDir" ? kind + dirname(path) : kind;
+    if (isSingle) places = at;
+    const key = isSingle ? String(at) : isCreation(event) ? `${places} ${dirname(path)}` : kind;
     const group = groups.get(key);
     if (group) group.push(event);
     else groups.set(key, [event]);
   }
   return [...groups.values()];
+}
+
+/** The groups of a step can be done side by side: new entries of several folders, when none of these is new itself. */
+function planSteps(groups: readonly Group[]): ReadonlyArray<readonly Group[]> {
+  const steps: Group[][] = [];
+  let added = new Set<string>();
+  for (const group of groups) {
+    const canJoin = isCreation(group[0]!) && added.size > 0 && !added.has(dirname(group[0]!.path));
+    if (canJoin) steps.at(-1)!.push(group);
+    else {
+      steps.push([group]);
+      added = new Set();
+    }
+    if (isCreation(group[0]!)) for (const { path } of group) added.add(path);
+  }
+  return steps;
 }
