@@ -267,7 +267,6 @@ export function useFolderView(host: FolderViewHost): FolderView {
           shownOrder = order;
           hasMore.value = answer.fileList.length >= pageSize;
         }
-        getAliasNameMapData(answer.fileList);
         if (!isInOrder(order)) readInBackground({ again: true });
         // The service stores a long list part by part: until there is a full page, the member sees it come.
         refreshTimer = setInterval(() => !hasMore.value && readInBackground({ again: true }), refreshMs);
@@ -281,7 +280,9 @@ export function useFolderView(host: FolderViewHost): FolderView {
         if (isTargetMissing() && (await countDownTo(target)) > children.value.length) await wish({ all: true });
       }
       await chooseTarget();
-      if (isLocal && answer.fileList.length > 0) await nextPicture(); // only then is the server asked
+      if (!isLocal || answer.fileList.length === 0) return;
+      await nextPicture(); // only then are the server and the directory asked
+      getAliasNameMapData(answer.fileList);
     });
     return hasAnswer;
   }
