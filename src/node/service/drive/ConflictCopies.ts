@@ -51,6 +51,7 @@ export class ConflictCopies {
       const known = await files.getFileItemById(row.local_id!);
       if (known?.diskPath !== row.diskPath || !(await look(path)) || (await this.bases.isUnchanged(known, path)))
         return undefined;
+      if (known.isUploadingFile()) return undefined; // the server finds the conflict, and makes a file of it
       const wanted = await this.conflictFilepath(path, source);
       // First the row: should the program end now, the file is a new one, and never a renamed one.
       row.forgetCopy();
