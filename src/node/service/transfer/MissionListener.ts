@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import { MSG_FILE, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { MSG_FILE, SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import type { SseMessage } from "@/common/contract/sseMessages";
@@ -234,7 +234,9 @@ export class MissionListener {
       mission.follow(own);
       void this.tellComplete(mission);
       await mission.unStoppablePromise;
-      if (wasKept) await this.manager.start(await this.manager.add(row.local_id!, {}, "MissionListener"), "MissionListener");
+      // The drive folder may have been away when the upload ended.
+      const isWanted = wasKept || row.syncFlag === SyncFlag.Sync;
+      if (isWanted) await this.manager.start(await this.manager.add(row.local_id!, {}, "MissionListener"), "MissionListener");
     } catch (error) {
       this.takeFailure(mission, error as NodeJS.ErrnoException);
     }

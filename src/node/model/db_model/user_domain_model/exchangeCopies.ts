@@ -3,7 +3,7 @@ import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { baseColumns } from "@/node/model/db_model/user_domain_model/FileItem";
 import { awayCopyTable } from "@/node/model/db_model/user_domain_model/tables";
 
-const { DownloadFail, DownloadSuccess } = TransformSubState;
+const { DownloadFail, DownloadSuccess, Idle, UploadSuccess } = TransformSubState;
 const { Not_Synced_Download, Synced_OutOfDate, Synced_UpToDate } = VersionState;
 
 /** More are not remembered. */
@@ -28,7 +28,8 @@ const putBy = [
     (select driveMark from AwayCopy where corpId=:corpId group by driveMark order by max(id) desc limit ${mostDrives})`,
   // Those that the member keeps come again: as downloads that have failed do.
   `update File set transformSubState=${DownloadFail}
-    where corpId=:corpId and diskPath<>'' and file_type=2 and syncFlag=1 and transformSubState=${DownloadSuccess}`,
+    where corpId=:corpId and diskPath<>'' and file_type=2 and syncFlag=1
+      and transformSubState in (${Idle},${DownloadSuccess},${UploadSuccess})`,
   `update File set versionState=${Not_Synced_Download} where corpId=:corpId and diskPath<>'' and file_type=2`,
   `update File set ${noBase} where ${isKnown}`,
 ];
