@@ -81,6 +81,10 @@ export class TransferRetries {
     // The private trash holds what the server has, too.
     const isDiskFull = error.errorCode === DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL;
     if (isDiskFull && (await this.parts.disk.trash.makeRoom().catch(() => false))) return this.retry(id);
+    this.wait(id, failure);
+  }
+
+  private wait(id: number, failure: Failure): void {
     const pause = Math.min(2 ** failure.count++, longestPause) * this.parts.times.retryMs;
     failure.timer = setTimeout(() => void this.retry(id), pause).unref();
   }
@@ -93,9 +97,12 @@ export class TransferRetries {
     try {
       const row = await this.parts.files.getFileItemById(id);
       if (!row || !this.isOurs(row, failure.mission)) return this.forget(id);
+      if (!(await this.parts.disk.root.isThere())) return this.wait(id, failure); // the drive folder is away for a moment
       const isElsewhere = !failure.mission.isDownload() && !(await look(row.uploadFilePath));
-      if (isElsewhere) await this.parts.restarter.restartUploadMission(row);
-      else await this.parts.missions.start(id, "DriveManager");
+      if (isElsewhere) {
+        this.forget(id); // where it is gone, the comparison sees to it
+        await this.parts.restarter.restartUploadMission(row);
+      } else await this.parts.missions.start(id, "DriveManager");
     } catch (error) {
       this.log.warn("a transfer does not go on", id, error);
       this.forget(id);
