@@ -145,10 +145,11 @@ export class DriveManager {
     this.parts.refreshFinderSync();
     this.parts.downStream.open();
     this.parts.indexer.isSilent = true;
-    // First the watches, then the lists, then the comparison: nothing falls in between.
-    await this.watch(path);
+    // Watches and lists come before the comparison: nothing falls in between.
+    const ready = Promise.allSettled([this.watch(path), this.listKept()]);
     this.listen();
-    await this.listKept();
+    const [watching] = await ready;
+    if (watching.status === "rejected") throw watching.reason;
     await copies.finishTaken();
     await this.followServer();
     this.watcher.compareAll();
@@ -156,8 +157,8 @@ export class DriveManager {
   }
 
   private async watch(path: string): Promise<void> {
-    await this.watcher.watch(path);
     this.watched = { path, statIno: await identify(path) };
+    await this.watcher.watch(path);
   }
 
   private listen(): void {

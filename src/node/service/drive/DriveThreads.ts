@@ -4,7 +4,7 @@ import { entryFile } from "@/common/entryFile";
 import { Logger } from "@/common/logsink";
 import type { DriveReply, DriveTask } from "@/node/service/drive/driveWorker";
 import type { Notice } from "@/node/service/drive/FolderWatches";
-import type { FolderMatches, FoldersToMatch } from "@/node/service/drive/matchFolders";
+import { chooseHalf, type FolderMatches, type FoldersToRead, type KnownCopies } from "@/node/service/drive/matchFolders";
 
 export type DriveNews = {
   readonly noticed: (notices: readonly Notice[]) => void;
@@ -13,6 +13,12 @@ export type DriveNews = {
   readonly lost: () => void;
 };
 
+export type FoldersToMatch = Omit<FoldersToRead, "except"> &
+  Omit<KnownCopies, "known"> & {
+    /** Asked while the folders are read. */
+    readonly getKnown: () => Promise<KnownCopies["known"]>;
+  };
+
 type Waiting = { readonly done: (matches: FolderMatches) => void; readonly fail: (error: Error) => void };
 
 /** The threads that watch and read the drive folder. */
@@ -20,7 +26,7 @@ export class DriveThreads {
   private readonly log = new Logger("NodeFsWatcher");
   private readonly waiting = new Map<number, Waiting>();
   private watcher?: Worker;
-  private reader?: Worker;
+  private readonly readers: Array<Worker | undefined> = [];
   private count = 0;
 
   /** Completes when all of the tree is watched. */
@@ -28,6 +34,8 @@ export class DriveThreads {
     await this.unwatch();
     const thread = this.begin();
     this.watcher = thread;
+    this.openReader(0); // a thread takes a while to begin
+    this.openReader(1);
     await new Promise<void>((done, fail) => {
       thread.on("message", (reply: DriveReply) => {
         if (this.watcher !== thread) return;
@@ -52,18 +60,36 @@ export class DriveThreads {
     for (const folder of folders) this.watcher?.postMessage({ watch: folder } satisfies DriveTask);
   }
 
-  match(folders: FoldersToMatch): Promise<FolderMatches> {
-    this.reader ??= this.beginReader();
+  /** One after the other. Two threads share what is below the space's folder. */
+  async match({ top, folders, isDeep, getKnown, suspects }: FoldersToMatch): Promise<FolderMatches> {
+    const half = isDeep && folders.includes(top) ? await chooseHalf(top) : [];
+    const parts: FoldersToRead[] = [{ folders, isDeep, except: half }];
+    if (half.length > 0) parts.push({ folders: half, isDeep });
+    const readers = parts.map((part, at) => {
+      const reader = this.openReader(at);
+      reader.postMessage({ read: part } satisfies DriveTask);
+      return reader;
+    });
+    const copies = { top, known: await getKnown(), suspects };
+    const matches = await Promise.all(readers.map((reader) => this.ask(reader, copies)));
+    return {
+      fresh: matches.flatMap(({ fresh }) => fresh),
+      changed: matches.flatMap(({ changed }) => changed),
+      gone: matches.flatMap(({ gone }) => gone),
+    };
+  }
+
+  private ask(reader: Worker, match: KnownCopies): Promise<FolderMatches> {
     const id = ++this.count;
-    const { reader } = this;
     return new Promise((done, fail) => {
+      if (!this.readers.includes(reader)) return fail(new Error("the drive folder can't be read"));
       this.waiting.set(id, { done, fail });
-      reader.postMessage({ match: folders, id } satisfies DriveTask);
+      reader.postMessage({ match, id } satisfies DriveTask);
     });
   }
 
   async stop(): Promise<void> {
-    await Promise.all([this.unwatch(), this.reader?.terminate()]);
+    await Promise.all([this.unwatch(), ...this.readers.map((reader) => reader?.terminate())]);
   }
 
   private async unwatch(): Promise<void> {
@@ -72,7 +98,11 @@ export class DriveThreads {
     await watcher?.terminate();
   }
 
-  private beginReader(): Worker {
+  private openReader(at: number): Worker {
+    return (this.readers[at] ??= this.beginReader(at));
+  }
+
+  private beginReader(at: number): Worker {
     const thread = this.begin();
     thread.on("message", (reply: DriveReply) => {
       if (!("matches" in reply)) return;
@@ -80,7 +110,7 @@ export class DriveThreads {
       this.waiting.delete(reply.id);
     });
     thread.on("exit", () => {
-      if (this.reader === thread) this.reader = undefined;
+      if (this.readers[at] === thread) this.readers[at] = undefined;
       for (const { fail } of this.waiting.values()) fail(new Error("the drive folder can't be read"));
       this.waiting.clear();
     });

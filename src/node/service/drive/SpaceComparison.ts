@@ -118,8 +118,8 @@ export class SpaceComparison {
     const { threads } = this.parts;
     const scope = await this.findScope();
     const folders = scope ? Array.from(scope, (folder) => join(top, folder)) : [top];
-    const known = await this.readCopies(scope);
-    const matches = await threads.match({ top, folders, isDeep: !scope, known, suspects });
+    const getKnown = () => this.readCopies(scope);
+    const matches = await threads.match({ top, folders, isDeep: !scope, getKnown, suspects });
     for (const row of matches.gone) this.gone.set(join(top, row.diskPath), row);
     for (const { row, entry } of matches.changed) {
       if (entry.isFolder) await this.noteIdentity(row, entry);
@@ -134,7 +134,7 @@ export class SpaceComparison {
     const fresh = [...matches.fresh];
     const inside = scope ? fresh.filter(({ isFolder }) => isFolder).map(({ path }) => path) : [];
     if (inside.length > 0) {
-      const below = await threads.match({ top, folders: inside, isDeep: true, known: [], suspects: new Set() });
+      const below = await threads.match({ top, folders: inside, isDeep: true, getKnown: async () => [], suspects: new Set() });
       for (const entry of below.fresh) fresh.push(entry);
     }
     for (const entry of fresh) {

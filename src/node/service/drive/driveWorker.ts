@@ -1,9 +1,20 @@
-/** The thread that watches the drive folder, and the one that reads it. A busy one would miss notices, so each does one thing. */
+/** The thread that watches the drive folder, and those that read it. A busy one would miss notices, so each does one thing. */
 import { parentPort } from "node:worker_threads";
 import { FolderWatches, type Notice } from "@/node/service/drive/FolderWatches";
-import { matchFolders, type FolderMatches, type FoldersToMatch } from "@/node/service/drive/matchFolders";
+import {
+  matchFolders,
+  readFolders,
+  type FolderMatches,
+  type FoldersToRead,
+  type KnownCopies,
+  type ReadFolders,
+} from "@/node/service/drive/matchFolders";
 
-export type DriveTask = { readonly watch: string } | { readonly match: FoldersToMatch; readonly id: number };
+export type DriveTask =
+  | { readonly watch: string }
+  /** Folders are read while the store is asked what is known of them. */
+  | { readonly read: FoldersToRead }
+  | { readonly match: KnownCopies; readonly id: number };
 export type DriveReply =
   | { readonly watched: string }
   | { readonly notices: readonly Notice[]; readonly unwatched: readonly string[] }
@@ -37,8 +48,16 @@ const watches = new FolderWatches({
   },
 });
 
+const nothing: ReadFolders = { folders: [], isDeep: false, found: [] };
+let read = nothing;
+
 parentPort?.on("message", (task: DriveTask) => {
-  if ("match" in task) return reply({ matches: matchFolders(task.match), id: task.id });
+  if ("read" in task) return void (read = readFolders(task.read));
+  if ("match" in task) {
+    reply({ matches: matchFolders(read, task.match), id: task.id });
+    read = nothing; // of 100,000 files it is a lot
+    return;
+  }
   watches.add(task.watch);
   reply({ watched: task.watch });
 });

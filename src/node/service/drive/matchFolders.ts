@@ -1,22 +1,28 @@
-import { lstatSync, readdirSync } from "node:fs";
+import { lstatSync, readdirSync, type Stats } from "node:fs";
+import { readdir } from "node:fs/promises";
 import { dirname, sep } from "node:path";
 import { markerName } from "@/common/node/encodeFileName";
 import { unpackCopies, type KnownCopy } from "@/node/model/db_model/user_domain_model/knownCopy";
 import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
-import { identityOf, type FileState } from "@/node/service/fs/Stats";
+import { hasIdentity, identityOf, type FileState } from "@/node/service/fs/Stats";
 
 export type FoundEntry = Pick<FileState, "size" | "mtimeMs" | "statIno"> & {
   readonly path: string;
   readonly isFolder: boolean;
 };
 
-export type FoldersToMatch = {
-  /** The space's folder. */
-  readonly top: string;
+export type FoldersToRead = {
   readonly folders: readonly string[];
   /** With all that is below them. */
   readonly isDeep: boolean;
-  /** What is known of the entries, packed. */
+  /** What is below these is somebody else's. */
+  readonly except?: readonly string[];
+};
+
+export type KnownCopies = {
+  /** The space's folder. */
+  readonly top: string;
+  /** What is known of the entries, and perhaps of others, packed. */
   readonly known: readonly string[];
   /** Files that are told of even if they are as they were. */
   readonly suspects: ReadonlySet<string>;
@@ -32,43 +38,93 @@ export type FolderMatches = {
 const folderType = 1;
 export const isFolderRow = ({ file_type }: Pick<KnownCopy, "file_type">): boolean => file_type === folderType;
 
+type ReadFolder = {
+  readonly path: string;
+  readonly names: readonly string[];
+  readonly entries: ReadonlyArray<{ readonly name: string; readonly stats: Stats }>;
+};
+export type ReadFolders = FoldersToRead & { readonly found: readonly ReadFolder[] };
+
 /**
- * Holds what lies in folders against what is known of it, by the places alone: a new file under an old name is still the same entry.
- * Links and the like count as absent. The calls wait for the disk, which takes a fraction of the time: a thread of its own makes them.
+ * What lies in folders, each before those in it. Links and the like count as absent. The calls wait for the disk, which takes a fraction
+ * of the time: a thread of its own makes them.
  */
-export function matchFolders({ top, folders, isDeep, known, suspects }: FoldersToMatch): FolderMatches {
+export function readFolders(asked: FoldersToRead): ReadFolders {
+  const found: ReadFolder[] = [];
+  const except = new Set(asked.except);
+  const waiting = [...asked.folders];
+  for (let path = waiting.pop(); path !== undefined; path = waiting.pop()) {
+    const names = readNames(path);
+    const entries: Array<ReadFolder["entries"][number]> = [];
+    for (const name of names) {
+      if (name === markerName) continue;
+      const place = path + sep + name;
+      const stats = lstatSync(place, { throwIfNoEntry: false });
+      const isFolder = stats?.isDirectory() ?? false;
+      if (!stats || (!isFolder && !stats.isFile())) continue;
+      entries.push({ name, stats });
+      if (asked.isDeep && isFolder && !except.has(place)) waiting.push(place);
+    }
+    found.push({ path, names, entries });
+  }
+  return { ...asked, found };
+}
+
+/** Holds it against what is known, by the places alone: a new file under an old name is still the same entry. */
+export function matchFolders(read: ReadFolders, { top, known, suspects }: KnownCopies): FolderMatches {
   const rows = new Map<string, KnownCopy>();
-  const asked = new Set(folders);
+  const isAsked = createScope(read);
   for (const row of known.flatMap(unpackCopies)) {
     const path = top + sep + row.diskPath;
-    if (isDeep || asked.has(dirname(path))) rows.set(path, row);
+    if (isAsked(path)) rows.set(path, row);
   }
   const fresh: FoundEntry[] = [];
   const changed: Array<FolderMatches["changed"][number]> = [];
-  const waiting = [...folders];
-  for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
-    const siblings = readNames(folder);
-    for (const name of siblings) {
-      if (name === markerName) continue;
+  const open = new Set(read.folders); // what is in a folder that is not synced is none of ours either
+  for (const { path: folder, names, entries } of read.found) {
+    if (!open.has(folder)) continue;
+    for (const { name, stats } of entries) {
       const path = folder + sep + name;
-      const stats = lstatSync(path, { throwIfNoEntry: false });
-      const isFolder = stats?.isDirectory() ?? false;
-      if (!stats || (!isFolder && !stats.isFile())) continue;
-      const entry = { path, isFolder, size: stats.size, mtimeMs: stats.mtimeMs, statIno: identityOf(stats) };
+      const isFolder = stats.isDirectory();
       const row = rows.get(path);
       if (row && isFolderRow(row) === isFolder) {
         rows.delete(path);
-        if (suspects.has(path) || !isAsNoted(row, entry)) changed.push({ row, entry });
-      } else if (DriveFileFilter.filterAmong({ name, isFolder, siblings })) fresh.push(entry);
+        if (suspects.has(path) || !isAsNoted(row, stats)) changed.push({ row, entry: describe(path, stats) });
+      } else if (DriveFileFilter.filterAmong({ name, isFolder, siblings: names })) fresh.push(describe(path, stats));
       else continue;
-      if (isDeep && isFolder) waiting.push(path);
+      if (isFolder) open.add(path);
     }
   }
   return { fresh, changed, gone: [...rows.values()] };
 }
 
-const isAsNoted = (row: KnownCopy, { isFolder, size, mtimeMs, statIno }: FoundEntry): boolean =>
-  row.statIno === statIno && (isFolder || (row.baseSize === String(size) && row.localBaseMTime === String(mtimeMs)));
+/** Whether a place is looked at, be there something or not. */
+function createScope({ folders, isDeep, except = [] }: FoldersToRead): (path: string) => boolean {
+  const [asked, others] = [new Set(folders), new Set(except)];
+  if (!isDeep) return (path) => asked.has(dirname(path));
+  return (path) => {
+    for (let end = path.lastIndexOf(sep); end > 0; end = path.lastIndexOf(sep, end - 1)) {
+      const folder = path.slice(0, end);
+      if (others.has(folder)) return false;
+      if (asked.has(folder)) return true;
+    }
+    return false;
+  };
+}
+
+const describe = (path: string, stats: Stats): FoundEntry => ({
+  path,
+  isFolder: stats.isDirectory(),
+  size: stats.size,
+  mtimeMs: stats.mtimeMs,
+  statIno: identityOf(stats),
+});
+
+function isAsNoted({ statIno, baseSize, localBaseMTime }: KnownCopy, stats: Stats): boolean {
+  if (!hasIdentity(stats, statIno)) return false;
+  if (stats.isDirectory()) return true;
+  return baseSize !== "" && Number(baseSize) === stats.size && Number(localBaseMTime) === stats.mtimeMs;
+}
 
 function readNames(folder: string): readonly string[] {
   try {
@@ -76,4 +132,26 @@ function readNames(folder: string): readonly string[] {
   } catch {
     return []; // gone meanwhile, or closed to the member
   }
+}
+
+const enoughFolders = 16;
+const mostLevels = 4;
+
+/** Folders that hold about half of what is below one, for a second thread. */
+export async function chooseHalf(top: string): Promise<readonly string[]> {
+  let folders: readonly string[] = [top];
+  for (let level = 0; level < mostLevels && folders.length < enoughFolders; level++) {
+    const below = (await Promise.all(folders.map(listFolders))).flat();
+    if (below.length < folders.length) break;
+    folders = below;
+  }
+  return folders.filter((folder, at) => folder !== top && at % 2 === 1);
+}
+
+async function listFolders(folder: string): Promise<readonly string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const siblings = entries.map(({ name }) => name);
+  return entries
+    .filter((entry) => entry.isDirectory() && DriveFileFilter.filterAmong({ name: entry.name, isFolder: true, siblings }))
+    .map(({ name }) => folder + sep + name);
 }

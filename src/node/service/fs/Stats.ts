@@ -14,6 +14,13 @@ export type FileState = {
 export const identityOf = ({ ino, birthtimeMs }: Pick<StatsRecord, "ino" | "birthtimeMs">): string =>
   birthtimeMs > 0 ? `${ino}-${birthtimeMs}` : String(ino);
 
+/** As above, without writing the numbers out: for 100,000 files that takes longer than reading them. */
+export function hasIdentity({ ino, birthtimeMs }: Pick<StatsRecord, "ino" | "birthtimeMs">, statIno: string): boolean {
+  const end = statIno.indexOf("-");
+  if (end < 0 || !(birthtimeMs > 0)) return statIno === identityOf({ ino, birthtimeMs });
+  return Number(statIno.slice(0, end)) === ino && Number(statIno.slice(end + 1)) === birthtimeMs;
+}
+
 export const stateOf = (stats: StatsRecord): FileState => ({
   size: stats.size,
   mtimeMs: stats.mtimeMs,
