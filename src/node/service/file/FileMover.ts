@@ -107,10 +107,13 @@ export class FileMover {
         before.map(({ local_id = 0 }) => local_id),
         false,
       );
+      // A download may have ended meanwhile: its file goes along.
+      const present = new Map((await this.parts.local.disk.inTurn(() => this.read(fileIds))).map((row) => [row.file_id, row]));
+      const left = before.map((row) => present.get(row.file_id) ?? row);
       const brought: FileItem[] = [];
-      for (const [at, row] of before.entries()) if (isPaired && (await this.bring(row, after[at]!))) brought.push(row);
+      for (const [at, row] of left.entries()) if (isPaired && (await this.bring(row, after[at]!))) brought.push(row);
       await this.tables.files.deleteFileItem(brought);
-      await this.retire(before.filter((row) => !brought.includes(row)));
+      await this.retire(left.filter((row) => !brought.includes(row)));
       if (isPaired) await this.downloadAgain(before, after);
       news.gone(before);
       news.added(await this.read(after.map(({ file_id }) => file_id)));
@@ -169,7 +172,9 @@ export class FileMover {
   /** What was on its way down goes on in the new place, and a version that nobody has heard of comes. */
   private async downloadAgain(before: readonly FileItem[], after: readonly FileItem[]): Promise<void> {
     const { missions } = this.parts;
-    const wanted = after.filter((row, at) => row.versionState === Synced_OutOfDate || before[at]?.isDownloadingFile());
+    const isWanted = (row: FileItem, at: number): boolean =>
+      row.versionState === Synced_OutOfDate || (row.diskPath === "" && before[at]!.isDownloadingFile());
+    const wanted = after.filter(isWanted);
     if (wanted.length === 0) return;
     const ids = wanted.map(({ local_id = 0 }) => local_id);
     await missions.start(await missions.add(ids, { syncType: 0 }, "FileOperator"), "FileOperator");

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { VersionState } from "@/common/constants/fileItem";
 import { Vldiskfilecomm_EntryType, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
@@ -35,13 +35,17 @@ const fileIn = (path: string): string[] =>
 
 /** A file of the server's with a copy in the drive folder. */
 async function keep(name: string, folderId?: string): Promise<string> {
-  const { control, vid, local } = member;
-  const id = await control.addFile(vid, spaceId, name, folderId ? { folderId } : {});
+  const id = await member.control.addFile(member.vid, spaceId, name, folderId ? { folderId } : {});
   await list(folderId);
-  const path = join(await local.disk.ensureDownloadTempDir(), id);
-  writeFileSync(path, name);
-  await local.copies.place(await row(id), path);
+  await place(id, name);
   return id;
+}
+
+async function place(id: string, content: string): Promise<void> {
+  const { disk, copies } = member.local;
+  const path = join(await disk.ensureDownloadTempDir(), id);
+  writeFileSync(path, content);
+  await copies.place(await row(id), path);
 }
 
 test("a new folder appears everywhere at once, and takes what is moved into it; renamed, it takes that along", async () => {
@@ -85,6 +89,19 @@ test("what goes to another space takes its copy along", async () => {
   expect([await row(inside), await row(file)]).toEqual([null, null]);
   const moved = (await list(otherId, otherId))?.fileList.find(({ name }) => name === "mover.txt");
   expect(await row(moved!.file_id)).toMatchObject({ diskPath: "mover.txt", versionState: VersionState.Synced_UpToDate });
+});
+
+test("a file that comes down while it goes to another space goes along", async () => {
+  const { FileOperator, MissionManager: missions, control, vid, corpId } = member;
+  const file = await control.addFile(vid, spaceId, "late.txt");
+  await list();
+  const end = missions.del.bind(missions);
+  vi.spyOn(missions, "del").mockImplementationOnce(async (...args) => {
+    await place(file, "late");
+    return end(...args);
+  });
+  await FileOperator.move([file], corpId, otherId, otherId);
+  expect([existsSync(at("共享/late.txt")), existsSync(at("资料/late.txt"))]).toEqual([false, true]);
 });
 
 test("the server moves as a task what may take long", async () => {
