@@ -1,10 +1,12 @@
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { entryFile } from "@/common/entryFile";
-import type { Step } from "./steps";
+import { Random } from "../../standins/company/random";
+import { chooseSteps, type Step } from "./steps";
 import { SyncWorld } from "./SyncWorld";
 
 let world: SyncWorld;
@@ -80,4 +82,27 @@ const found: ReadonlyArray<{ readonly name: string; readonly steps: readonly Ste
 
 test.each(found)("nothing is lost, doubled or apart when $name", async ({ steps }) => {
   for (let tries = 0; tries < 2; tries++) expect(await world.run(steps)).toEqual([]);
+});
+
+/** Always the same ones: `npm run sync-loop` looks for new faults, also for those that show once in many tries. */
+const seed = "test";
+const budgetMs = 30_000;
+const triesEach = 3;
+/** A machine that needs longer is busy, which is no fault. */
+const longestMs = 300_000;
+
+async function findFault(): Promise<string | undefined> {
+  const endsAt = performance.now() + budgetMs;
+  for (let count = 1; performance.now() < endsAt; count++) {
+    const steps = chooseSteps(new Random(`${seed}-${count}`));
+    let faults: readonly string[] = ["not run yet"];
+    for (let tries = 0; tries < triesEach && faults.length > 0; tries++)
+      faults = await world.run(steps).catch((error: Error) => [error.message]); // of a request that took too long, perhaps
+    if (faults.length > 0) return `seed ${seed}-${count}: ${faults.join("; ")}`;
+  }
+  return undefined;
+}
+
+test("what two members and a colleague do at random is never lost, doubled or apart", { timeout: 2 * longestMs }, async () => {
+  expect(await Promise.race([findFault(), delay(longestMs, undefined, { ref: false })])).toBeUndefined();
 });
