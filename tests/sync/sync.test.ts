@@ -87,7 +87,7 @@ test.each(found)("nothing is lost, doubled or apart when $name", async ({ steps 
 /** Always the same ones: `npm run sync-loop` looks for new faults, also for those that show once in many tries. */
 const seed = "test";
 const budgetMs = 30_000;
-const triesEach = 3;
+const triesEach = 5;
 /** A machine that needs longer is busy, which is no fault. */
 const longestMs = 300_000;
 
