@@ -4,7 +4,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { ProxySetting } from "@/common/contract/mainService";
 import type { DesktopWindow } from "@/desktop/desktopWindow";
-import { session, startScriptedShell, storedSession as stored, type ShellOptions } from "@/main/scriptedShell";
+import { session, startScriptedShell, storedSession as stored, type ShellOptions } from "@/main/scriptedShell.fixture";
 
 let stop: (() => Promise<void>) | undefined;
 afterEach(() => stop?.());

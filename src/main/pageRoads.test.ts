@@ -5,7 +5,7 @@ import { driveFolderKey } from "@/common/constants/driveFolderKey";
 import { pageChannels } from "@/common/constants/pageChannels";
 import type { ShellGlobals } from "@/common/contract/shellModules";
 import { getLogFolder } from "@/common/node/logFolder";
-import { openMainWindow } from "@/main/scriptedShell";
+import { openMainWindow } from "@/main/scriptedShell.fixture";
 
 async function openPage() {
   const shell = await openMainWindow();

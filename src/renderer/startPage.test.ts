@@ -1,7 +1,7 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test } from "vitest";
 import { overlaysOf } from "@/renderer/components/overlay/overlays";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 test("a question takes the keys from the area that had them, and gives them back", async () => {
   const { app, store } = await openTestPage({ render: () => "" }, {});

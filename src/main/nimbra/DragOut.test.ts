@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { pageChannels } from "@/common/constants/pageChannels";
 import { decryptText } from "@/main/base/appConnect/ConnectionCrypto";
-import { openMainWindow } from "@/main/scriptedShell";
+import { openMainWindow } from "@/main/scriptedShell.fixture";
 
 test("a drag takes the file along, tells Halyx of it by the clipboard, and leaves there what the member had copied", async () => {
   const shell = await openMainWindow({

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { openMainWindow, startScriptedShell, storedSession, type ShellOptions } from "@/main/scriptedShell";
+import { openMainWindow, startScriptedShell, storedSession, type ShellOptions } from "@/main/scriptedShell.fixture";
 
 const space = "nimbra://public.action/openspace?corpid=11&spaceid=5&folderid=6&fileid=7";
 const isValid = { isValid: true, message: "", showMessage: false };

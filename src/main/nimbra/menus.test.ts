@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { clickMenuItem, findMenuItem } from "@/desktop/system/menus";
 import type { MenuItem } from "@/desktop/types";
-import { openMainWindow, storedSession } from "@/main/scriptedShell";
+import { openMainWindow, storedSession } from "@/main/scriptedShell.fixture";
 
 const labels = (menu: readonly MenuItem[] | null | undefined) => menu?.map(({ label }) => label);
 const toggleDebug = { key: "F5", ctrl: true, alt: true, shift: true, meta: false };

@@ -1,7 +1,7 @@
 import { h, nextTick } from "vue";
 import { expect, test } from "vitest";
 import CloseMinMax from "@/renderer/components/CloseMinMax.vue";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 const commandsOf = (sent: ReadonlyArray<readonly unknown[]>): readonly unknown[] =>
   sent.filter(([name]) => name === "CommonWindowController.invoke").map(([, command]) => command);

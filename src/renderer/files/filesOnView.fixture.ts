@@ -10,7 +10,7 @@ import { mergeRows } from "@/renderer/files/folder/mergeRows";
 import { providePageContext, type PageContext } from "@/renderer/files/pageContext";
 import { useFilesOnView } from "@/renderer/files/useFilesOnView";
 import type { FakeService } from "@/renderer/platform/fakeService";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 const everything = Object.values(OperationCodes);
 export const folderType = { file_type: 1 };

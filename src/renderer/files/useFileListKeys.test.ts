@@ -2,7 +2,7 @@ import { h, shallowRef } from "vue";
 import { expect, test, vi } from "vitest";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useFileListKeys, type FileListActions } from "@/renderer/files/useFileListKeys";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 const file = { id: "f", type: 2 } as UIFileItem;
 

@@ -4,7 +4,7 @@ import { h } from "vue";
 import { createI18n, i18nKey, type I18n } from "@/renderer/i18n/i18n";
 import { withProductNames } from "@/renderer/i18n/productNames";
 import TranslatedText from "@/renderer/i18n/TranslatedText.vue";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 const cases = [
   { language: "en-GB", want: "Recent" },

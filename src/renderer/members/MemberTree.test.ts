@@ -6,7 +6,7 @@ import { AuthText } from "@/renderer/DriveConstants";
 import type { ListedEntry } from "@/renderer/members/authMemberTree";
 import MemberTree from "@/renderer/members/MemberTree.vue";
 import { spaceLevelItems } from "@/renderer/permissions/levelMenu";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 /** Member 7 and department 7 share their id; member 8 is nobody whom Halyx knows, member 9 has left. */
 const names: Readonly<Record<string, string>> = { "1 7": "Ann", "1 5": "Bob", "1 9": "Gone", "2 7": "Sales", "2 3": "Team" };

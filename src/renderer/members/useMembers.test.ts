@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { DepartmentMap } from "@/common/contract/partyManager";
 import { leadsThrough, routeOf, withDescendants } from "@/renderer/members/departmentTree";
 import { useMembers, type ListedMember } from "@/renderer/members/useMembers";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 /** 1 is the company, below it 2 and 12; 3 lies in 2. 7 and 8 contain one another, as they should not. */
 const parentOf: Readonly<Record<string, string>> = { 1: "0", 2: "1", 12: "1", 3: "2", 7: "8", 8: "7" };

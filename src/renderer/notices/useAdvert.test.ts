@@ -2,7 +2,7 @@ import { flushPromises } from "@vue/test-utils";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import NBGlobalAdSlideDialog from "@/renderer/notices/NBGlobalAdSlideDialog.vue";
 import type { Advert } from "@/renderer/notices/useAdvert";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
 afterEach(() => void vi.useRealTimers());

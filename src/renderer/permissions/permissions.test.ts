@@ -4,7 +4,7 @@ import { OperationCodes } from "@/renderer/DriveConstants";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { useSpaceAuth } from "@/renderer/permissions/useSpaceAuth";
 import type { FakeService } from "@/renderer/platform/fakeService";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 const { kOperation_SpaceObjRename: rename, kOperation_SpaceObjCopy: copy } = OperationCodes;
 const roleOf = (file_id: string, ...allow_operations: number[]) => ({ file_id, role_info_simple_json: { allow_operations } });

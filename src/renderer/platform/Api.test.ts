@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { createPreloadAdapter } from "@/renderer/platform/PreloadAdapter";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 const page = (service: (method: string, args: readonly unknown[]) => unknown) =>
   openTestPage({ render: () => null }, { service });

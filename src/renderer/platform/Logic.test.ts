@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 test("a file is opened where it lies, and one that is not here opens nothing", async () => {
   const opened: string[] = [];

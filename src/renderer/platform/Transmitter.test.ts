@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { VersionState } from "@/common/constants/fileItem";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 const file = (fileItemId: number, versionState: number = VersionState.Not_Synced_Download, type = 2) => ({
   id: `f${fileItemId}`,

@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest";
 import { h } from "vue";
 import { pageChannels } from "@/common/constants/pageChannels";
 import CreateSpaceDialog from "@/renderer/spaces/CreateSpaceDialog.vue";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 type Sent = { readonly members: ReadonlyArray<Record<string, unknown>>; readonly name: string };
 

@@ -11,7 +11,7 @@ import { formatSpace } from "@/renderer/spaces/formatSpace";
 import { getDropMenu, type Standing } from "@/renderer/spaces/spaceMemberMenu";
 import { describeInvitation } from "@/renderer/spaces/useInvitation";
 import { useSpaceMembers, type SpaceMembers } from "@/renderer/spaces/useSpaceMembers";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 const firstSetting: SecureSetting = {
   enable_watermark: false,

@@ -5,7 +5,7 @@ import { MSG_OPERATION, OPERATE_TYPE, OPERATION_STATUS } from "@/common/constant
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
 import type { MissionRecord } from "@/common/contract/missionManager";
 import { createTranslator } from "@/common/texts/translator";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 import FileOperationCard from "@/renderer/transfers/FileOperationCard.vue";
 import { formatRemainTime, sortMissions } from "@/renderer/transfers/missionTexts";
 import TransmissionAssistant from "@/renderer/transfers/TransmissionAssistant.vue";

@@ -1,7 +1,7 @@
 import { flushPromises } from "@vue/test-utils";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { h } from "vue";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 import Update from "@/renderer/update/Update.vue";
 import type { UpdateProps } from "@/renderer/update/useUpdate";
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { defineComponent, h } from "vue";
 import { createI18n } from "@/renderer/i18n/i18n";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 import { createTimeTexts, type TimeTexts } from "@/renderer/utils/timeTexts";
 
 const thursday = "2026-05-14T12:00:00";

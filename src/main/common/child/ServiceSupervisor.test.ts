@@ -6,7 +6,7 @@ import { ServiceSupervisor, type SupervisorOptions } from "@/main/common/child/S
 import { BaseController } from "@/main/lib/BaseController";
 import { claimPorts } from "@/main/lib/claimPorts.fixture";
 import { createEventCenter } from "@/main/lib/shellEvents";
-import { ScriptedService } from "@/main/scriptedShell";
+import { ScriptedService } from "@/main/scriptedShell.fixture";
 
 let firstPort: number;
 beforeAll(async () => {

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { openMainWindow } from "@/main/scriptedShell";
+import { openMainWindow } from "@/main/scriptedShell.fixture";
 
 const cases = [
   { name: "a document is opened", file: "report.pdf", isShown: false },

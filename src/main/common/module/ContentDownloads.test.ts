@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { ShellGlobals } from "@/common/contract/shellModules";
 import { storageOrigin } from "@/common/packageFacts";
-import { openMainWindow } from "@/main/scriptedShell";
+import { openMainWindow } from "@/main/scriptedShell.fixture";
 
 const server = "https://drive.company.example:8443";
 

@@ -6,7 +6,7 @@ import FileHubDialog from "@/renderer/files/dialogs/FileHubDialog.vue";
 import { fileVersions } from "@/renderer/files/dialogs/fileVersions";
 import { createI18n } from "@/renderer/i18n/i18n";
 import type { FakeService } from "@/renderer/platform/fakeService";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 const record = (fields: Partial<FileHistoryRecord>): FileHistoryRecord =>
   ({ store_id: "", file_name: "new", content: "", param_json: "", ver: 1, ...fields }) as FileHistoryRecord;

@@ -5,7 +5,7 @@ import { useBus } from "@/renderer/bus/bus";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { useFolderView } from "@/renderer/files/folder/useFolderView";
 import type { FakeService } from "@/renderer/platform/fakeService";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 /** A stored row; its `local_id` is the number in its name. */
 export const storedRow = (name: string, fields: Partial<FileRow> = {}): FileRow =>

@@ -7,7 +7,7 @@ import { storedRow, storedRows } from "@/renderer/files/folder/folders.fixture";
 import { useFileSearch } from "@/renderer/files/gathered/useFileSearch";
 import { useRecentFiles } from "@/renderer/files/gathered/useRecentFiles";
 import type { FakeService } from "@/renderer/platform/fakeService";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 async function openWith<Value>(use: () => Value, service: FakeService) {
   let value!: Value;

@@ -9,7 +9,7 @@ import { shortenName } from "@/renderer/files/list/shortenName";
 import { ThumbnailLoader } from "@/renderer/files/list/ThumbnailLoader";
 import { providePageContext } from "@/renderer/files/pageContext";
 import { useSelection } from "@/renderer/files/selection/useSelection";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 async function openList(rows = storedRows(10_000), props = {}) {
   const list = shallowRef<readonly UIFileItem[]>([]);

@@ -8,7 +8,7 @@ import FileContextMenu from "@/renderer/files/operations/FileContextMenu.vue";
 import { fileOf } from "@/renderer/files/operations/operations.fixture";
 import { providePageContext } from "@/renderer/files/pageContext";
 import type { FileContextMenuHandle } from "@/renderer/pages/index/files/useContextMenu";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 type Rights = readonly number[] | undefined;
 const { kOperation_SpaceObjDelete: remove, kOperation_SpaceFileDownload: download } = OperationCodes;

@@ -9,7 +9,7 @@ import { useFileOperations } from "@/renderer/files/operations/useFileOperations
 import { providePageContext, type PageContext } from "@/renderer/files/pageContext";
 import { useSelection } from "@/renderer/files/selection/useSelection";
 import type { FakeService } from "@/renderer/platform/fakeService";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 export const fileOf = (name: string, fields?: Partial<FileRow>): UIFileItem =>
   mergeRows([], [storedRow(name, { space_id: "s", father_id: "s_d1", ...fields })], {})[0] as UIFileItem;

@@ -11,7 +11,7 @@ import type { PageContext, PasteRequest } from "@/renderer/files/pageContext";
 import FileMoveOrCopyDialog from "@/renderer/files/picker/FileMoveOrCopyDialog.vue";
 import SaveFileToNimbraDialog from "@/renderer/files/picker/SaveFileToNimbraDialog.vue";
 import type { FakeService } from "@/renderer/platform/fakeService";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 const { kOperation_SpaceCreateObj: create, kOperation_SpaceObjMove: move, kOperation_SpaceObjShare: share } = OperationCodes;
 const folder = (id: string): FileRow => storedRow(id, { file_id: id, file_type: 1, space_id: "s" });

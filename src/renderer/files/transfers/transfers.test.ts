@@ -8,7 +8,7 @@ import { mergeRows } from "@/renderer/files/folder/mergeRows";
 import { providePageContext } from "@/renderer/files/pageContext";
 import { useTransferAlerts } from "@/renderer/files/transfers/useTransferAlerts";
 import { useTransferRows } from "@/renderer/files/transfers/useTransferRows";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 const mission = (fileItemId: number, fields: Partial<MissionRecord> = {}) => ({
   fileItemId,

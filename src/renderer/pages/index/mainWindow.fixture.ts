@@ -6,7 +6,7 @@ import App from "@/renderer/pages/index/App.vue";
 import { createIndexRouter } from "@/renderer/pages/index/router";
 import type { FakeShell } from "@/renderer/platform/fakeBridge";
 import type { FakeService } from "@/renderer/platform/fakeService";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 const corp = { corpid: "8", name: "云岭科技", vid: "5", logo: "", acct_type: 0, is_personal_corp: false };
 export const corps: CorpList = { targetUser: null, targetCorpList: [{ corpid: "8", corpInfo: corp }], currentCorpId: "8" };

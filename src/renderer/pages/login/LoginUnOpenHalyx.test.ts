@@ -2,7 +2,7 @@ import { flushPromises } from "@vue/test-utils";
 import { beforeEach, expect, test, vi } from "vitest";
 import LoginUnOpenHalyx from "@/renderer/pages/login/LoginUnOpenHalyx.vue";
 import { addressForReload } from "@/renderer/pages/login/scenes";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 beforeEach(() => history.replaceState(null, "", "/login.html"));
 

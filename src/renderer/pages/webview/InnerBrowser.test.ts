@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import type { WebView, WebViewEvents } from "@/common/contract/pageBridge";
 import { Events } from "@/common/events";
 import InnerBrowser from "@/renderer/pages/webview/InnerBrowser.vue";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 type TestWindow = { readonly happyDOM: { readonly settings: { enableIframePageLoading: boolean } } };
 

@@ -7,7 +7,7 @@ import { memberMenuOf } from "@/renderer/permissions/fileAuth/fileAuthLevels";
 import { changeMembers, changeParentMembers, setFields } from "@/renderer/permissions/fileAuth/settingChanges";
 import { useAddMembers } from "@/renderer/permissions/fileAuth/useAddMembers";
 import { useFileAuthSetting, type FileAuthControl } from "@/renderer/permissions/fileAuth/useFileAuthSetting";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 const shared: ShareAuth = {
   mtime: 10,

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { PageWindowOptions, ShellGlobals } from "@/common/contract/shellModules";
-import { openMainWindow } from "@/main/scriptedShell";
+import { openMainWindow } from "@/main/scriptedShell.fixture";
 
 async function openPage() {
   const shell = await openMainWindow({

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { openMainWindow, startScriptedShell, type ShellOptions } from "@/main/scriptedShell";
+import { openMainWindow, startScriptedShell, type ShellOptions } from "@/main/scriptedShell.fixture";
 
 async function open(options: ShellOptions = {}) {
   const shell = await openMainWindow(options);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { pageChannels } from "@/common/constants/pageChannels";
-import { openMainWindow } from "@/main/scriptedShell";
+import { openMainWindow } from "@/main/scriptedShell.fixture";
 
 test("a page has a new version downloaded and installed, and every window hears each step once", async () => {
   const feedUrl = "https://updates.example/full";

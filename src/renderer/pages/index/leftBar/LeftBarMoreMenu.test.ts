@@ -2,7 +2,7 @@ import { flushPromises } from "@vue/test-utils";
 import { expect, test } from "vitest";
 import { h } from "vue";
 import LeftBarMoreMenu from "@/renderer/pages/index/leftBar/LeftBarMoreMenu.vue";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 const server = "https://drive.test:8443";
 

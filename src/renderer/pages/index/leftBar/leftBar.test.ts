@@ -6,7 +6,7 @@ import { useCompany } from "@/renderer/pages/index/leftBar/useCompany";
 import { useSpaceChanges } from "@/renderer/pages/index/leftBar/useSpaceChanges";
 import type { FakeService } from "@/renderer/platform/fakeService";
 import { formatSpace } from "@/renderer/spaces/formatSpace";
-import { openTestPage } from "@/renderer/testPage";
+import { openTestPage } from "@/renderer/testPage.fixture";
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] }));
 afterEach(() => void vi.useRealTimers());
