@@ -162,6 +162,32 @@ test("an upload from the drive folder stays where it is; later edits count as su
   expect(await copies.place(fileItem("o2.txt"), source, sent)).toMatchObject({ hasCopy: false });
 });
 
+test("a copy that is made while its file goes up is taken only for just that version, and none is left over", async () => {
+  const rows = [fileItem("one.bin"), fileItem("two.bin")] as const;
+  await save(...rows);
+  const source = join(tables.folder, "large.bin");
+  const write = async (letter: string) => {
+    writeFileSync(source, letter.repeat(2 * 1024 ** 2));
+    return Stats.state(source);
+  };
+  const temp = await disk.ensureDownloadTempDir();
+  const copiesLeft = (): string[] => readdirSync(temp).filter((name) => name.endsWith(".bin"));
+  const first = await write("a");
+  copies.copyEarly(source, first);
+  await vi.waitUntil(() => copiesLeft().length === 1);
+  await copies.place(rows[0], source, first);
+  expect([read("one.bin")[0], copiesLeft()]).toEqual(["a", []]);
+
+  copies.copyEarly(source, first);
+  await copies.place(rows[1], source, await write("b"));
+  expect(read("two.bin")).toBe("b".repeat(2 * 1024 ** 2));
+  await vi.waitUntil(() => copiesLeft().length === 0);
+  copies.copyEarly(source, await write("c"));
+  await vi.waitUntil(() => copiesLeft().length === 1);
+  copies.dropEarly(source);
+  await vi.waitUntil(() => copiesLeft().length === 0);
+});
+
 test("the disk follows renamed, moved and exchanged rows, and unknown files make way", async () => {
   const [folder, a, b, deep] = [fileItem("f/"), fileItem("a"), fileItem("b"), fileItem("f/deep")];
   await save(folder, a, b, deep);

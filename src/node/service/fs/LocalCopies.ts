@@ -1,4 +1,3 @@
-import { open } from "node:fs/promises";
 import { relative } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -6,9 +5,11 @@ import type { FileItemController } from "@/node/model/db_model/user_domain_model
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { CopyBases, isSame } from "@/node/service/fs/CopyBases";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
+import { EarlyCopies } from "@/node/service/fs/EarlyCopies";
 import { pathBelow, type FileUtils } from "@/node/service/fs/FileUtils";
 import { Placements } from "@/node/service/fs/Placements";
 import { identityOf, look, stateOf, Stats, type FileState } from "@/node/service/fs/Stats";
+import { writeThrough } from "@/node/service/fs/writeThrough";
 
 export type Placed = {
   /** False when the file that went up has changed since: then the row has no copy here. */
@@ -21,6 +22,7 @@ export type Placed = {
 export class LocalCopies {
   private readonly log = new Logger("node/service/LocalCopies");
   private readonly bases: CopyBases;
+  private readonly early: EarlyCopies;
   private readonly placements: Placements;
 
   constructor(
@@ -30,6 +32,7 @@ export class LocalCopies {
     member: Pick<Member, "nickname">,
   ) {
     this.bases = new CopyBases(disk);
+    this.early = new EarlyCopies(disk);
     this.placements = new Placements(disk, files, tree, this.bases, member.nickname);
   }
 
@@ -44,16 +47,26 @@ export class LocalCopies {
     if (await this.isOwn(row, file)) return this.noteOwn(row, file, travelled ?? (await Stats.state(file)));
     let source = file;
     if (!this.disk.isTemporary(file)) {
-      source = await this.disk.copyToTemp(file);
+      source = (travelled && (await this.early.take(file, travelled))) || (await this.disk.copyToTemp(file));
       if (travelled && !isSame(travelled, await Stats.state(file))) {
         this.log.warn("the file has changed since it went up:", file);
         await this.disk.remove(source);
         return { hasCopy: false, conflictPath: "" };
       }
     }
-    await sync(source);
+    await writeThrough(source);
     const base = await this.bases.describe(row, source, await Stats.state(source));
     return { hasCopy: true, conflictPath: await this.placements.add({ row, file: source, base }) };
+  }
+
+  /** A file from elsewhere begins to go up. Its copy is ready by the time when `place` needs it. */
+  copyEarly(file: string, state: FileState): void {
+    if (pathBelow(this.disk.getDriveRoot(), file) === undefined) this.early.begin(file, state);
+  }
+
+  /** It does not go up after all. */
+  dropEarly(file: string): void {
+    this.early.drop(file);
   }
 
   /** Whether the member has changed the copy since it was last equal to the server's file. */
@@ -186,10 +199,4 @@ export class LocalCopies {
     if (row.relativePath !== ownPlace) await this.tree.follow([row]); // the server has numbered its name
     return { hasCopy: true, conflictPath: "" };
   }
-}
-
-/** Without this a power cut leaves an empty file under the new name. */
-async function sync(path: string): Promise<void> {
-  const file = await open(path, process.platform === "win32" ? "r+" : "r");
-  await file.sync().finally(() => file.close());
 }

@@ -1,22 +1,9 @@
 import type { Stats } from "node:fs";
-import {
-  constants,
-  copyFile,
-  link,
-  lstat,
-  mkdir,
-  open,
-  readdir,
-  readlink,
-  rename,
-  rm,
-  rmdir,
-  symlink,
-  utimes,
-} from "node:fs/promises";
+import { constants, copyFile, link, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink, utimes } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
+import { writeThrough } from "@/node/service/fs/writeThrough";
 
 const filesAtOnce = 16;
 const mostPasses = 10;
@@ -149,8 +136,7 @@ async function copyContent(original: string, copy: string, { atime, mtime }: Sta
   // Never over another file: the new volume may take two names for one.
   await copyFile(original, copy, constants.COPYFILE_EXCL);
   await utimes(copy, atime, mtime);
-  const file = await open(copy, process.platform === "win32" ? "r+" : "r");
-  await file.sync().finally(() => file.close()); // the original goes next
+  await writeThrough(copy); // the original goes next
 }
 
 /** They say which file of the drive it is. Some volumes keep none, and do without. */

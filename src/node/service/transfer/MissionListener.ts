@@ -14,6 +14,7 @@ import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { LocalCopies } from "@/node/service/fs/LocalCopies";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
+import { readNoted } from "@/node/service/transfer/blocks/sourceState";
 import type { SourceState } from "@/node/service/transfer/engines";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -25,7 +26,7 @@ const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, FILE_MOVED, PEND, START,
 export type ListenerParts = {
   readonly tables: Pick<UserTables, "files" | "rooms">;
   readonly rows: MissionRows;
-  readonly copies: Pick<LocalCopies, "place">;
+  readonly copies: Pick<LocalCopies, "place" | "copyEarly" | "dropEarly">;
   readonly disk: SaveAsParts["disk"];
   readonly paths: Pick<PathBuilder, "buildPathForFileItems">;
   readonly builder: Pick<FileItemBuilder, "fillRedundantFieldsWithRoomInfo">;
@@ -50,11 +51,23 @@ export class MissionListener {
     const { rows } = this.parts;
     for (const name of [ADD, PEND, STOP, CANCEL] as const) manager.on(name, (missions) => rows.save(missions));
     for (const name of [START, ERROR] as const) manager.on(name, (mission: MissionItem) => rows.save([mission]));
+    manager.on(START, (mission) => this.prepareCopy(mission));
+    for (const name of [STOP, CANCEL, DELETE] as const) manager.on(name, (missions) => missions.forEach(this.forgetCopy));
+    manager.on(ERROR, this.forgetCopy);
     manager.on(DELETE, (missions) => this.handleMissionDelete(missions));
     manager.on(SYNCING, (missions) => void rows.saveProgress(missions));
     manager.on(SYNCED, (mission) => void this.handleMissionComplete(mission));
     manager.on(CONFLICT, (_other, _own, mission) => void (mission && this.handleMissionConflict(mission)));
   }
+
+  private prepareCopy(mission: MissionItem): void {
+    const source = readNoted(mission.uploadSource);
+    if (!mission.isDownload() && source) this.parts.copies.copyEarly(mission.uploadFilePath, source);
+  }
+
+  private readonly forgetCopy = (mission: MissionItem): void => {
+    if (!mission.isDownload()) this.parts.copies.dropEarly(mission.uploadFilePath);
+  };
 
   /** What the server has never had, and copies for the member, have no row of their own without their transfer. */
   private handleMissionDelete(missions: readonly MissionItem[]): void {

@@ -85,7 +85,11 @@ export async function openTestManager() {
       rows,
       disk,
       tellPages,
-      copies: { place: async (row) => ({ hasCopy: placed.push(row.name) > 0, conflictPath: "" }) },
+      copies: {
+        place: async (row) => ({ hasCopy: placed.push(row.name) > 0, conflictPath: "" }),
+        copyEarly: () => {},
+        dropEarly: () => {},
+      },
       paths: { buildPathForFileItems: async () => {} },
       builder: { fillRedundantFieldsWithRoomInfo: async () => {} },
       open: async () => {},

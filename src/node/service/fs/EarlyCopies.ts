@@ -1,0 +1,56 @@
+import { Logger } from "@/common/logsink";
+import { isSame } from "@/node/service/fs/CopyBases";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
+import type { FileState } from "@/node/service/fs/Stats";
+import { writeThrough } from "@/node/service/fs/writeThrough";
+
+/** Smaller files are copied in a moment. */
+const leastBytes = 1024 ** 2;
+
+type EarlyCopy = { readonly state: FileState; readonly copy: Promise<string> };
+
+/** Copies for the drive folder that are made while their files go up, by the paths of those. */
+export class EarlyCopies {
+  private readonly log = new Logger("node/service/LocalCopies");
+  private readonly copies = new Map<string, EarlyCopy>();
+  /** One at a time: each takes a thread that others need for their files. */
+  private last: Promise<unknown> = Promise.resolve();
+
+  constructor(private readonly disk: Pick<FileUtils, "copyToTemp" | "remove">) {}
+
+  /** `state` was read before the copy begins. */
+  begin(file: string, state: FileState): void {
+    this.drop(file);
+    if (state.size < leastBytes) return;
+    const copy = this.last.then(() => this.make(file));
+    this.last = copy.catch((error: unknown) => this.log.warn("no copy while it goes up:", file, error));
+    this.copies.set(file, { state, copy });
+  }
+
+  /** Empty when there is none of the file in that state. Whoever takes it looks whether the file still is as it was. */
+  async take(file: string, state: FileState): Promise<string> {
+    const early = this.copies.get(file);
+    const isOfState = early && isSame(early.state, state) && early.state.ctimeMs === state.ctimeMs;
+    if (!isOfState) this.drop(file);
+    this.copies.delete(file);
+    return isOfState ? early.copy.catch(() => "") : "";
+  }
+
+  /** The file does not go up after all. */
+  drop(file: string): void {
+    const early = this.copies.get(file);
+    this.copies.delete(file);
+    early?.copy.then((copy) => this.disk.remove(copy)).catch(() => {}); // the next start removes what is left
+  }
+
+  private async make(file: string): Promise<string> {
+    const copy = await this.disk.copyToTemp(file);
+    try {
+      await writeThrough(copy);
+      return copy;
+    } catch (error) {
+      await this.disk.remove(copy); // the system tells only once that it has lost something
+      throw error;
+    }
+  }
+}
