@@ -24,8 +24,8 @@ export class FolderPreload {
   /** A page has got a list. From the first one on, folders are listed ahead. */
   noteListing(): void {
     this.lastListingAt = performance.now();
-    if (!this.parts.signIn.signal.aborted)
-      this.timer ??= setInterval(() => void this.checkAndPreLoadRoomDirs(), this.parts.times.preloadEveryMs);
+    if (this.parts.signIn.signal.aborted) return;
+    this.timer ??= setInterval(() => void this.checkAndPreLoadRoomDirs(), this.parts.times.preloadEveryMs).unref();
   }
 
   private async checkAndPreLoadRoomDirs(): Promise<void> {
