@@ -1,7 +1,9 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { Agent, createServer } from "node:http";
+import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { exchange, readWhole } from "@/common/node/exchange";
 import { P2PAnswers, type AnswerParts } from "@/node/service/peers/P2PAnswers";
@@ -113,6 +115,22 @@ test("five chunks go out at once; the sixth has to wait, and gets its turn when 
   await vi.waitFor(async () => expect((await fetchChunk(colleague)).bytes).toHaveLength(plain.length));
   for (const go of letGo) go();
   await Promise.all(open);
+});
+
+test("who asks for many chunks on one connection and leaves takes nobody's place for good", async () => {
+  await check(colleague, createChallenge());
+  const findAtOnce = find;
+  find = () => new Promise(() => {});
+  const ask = (Action: string): string => {
+    const body = JSON.stringify({ Action, FileId: "f", StoreId: "s", Index: 0 });
+    return `POST / HTTP/1.1\r\nHost: f\r\nContent-Length: ${body.length}\r\n\r\n${body}`;
+  };
+  const socket = connect({ host: "127.0.0.2", port: 8967, localAddress: colleague });
+  socket.write(ask("CheckFile") + ask("Download").repeat(5));
+  await delay(100);
+  socket.resetAndDestroy();
+  find = findAtOnce;
+  await vi.waitFor(async () => expect((await fetchChunk(colleague)).bytes).toHaveLength(plain.length));
 });
 
 test("news of a chunk goes to all others who fetch the file, and only when it is the sender's own", async () => {

@@ -14,6 +14,8 @@ export type PeerAnswers = {
 
 /** Who reads nothing for so long gets nothing more. */
 const longestSilenceMs = 60_000;
+/** Strangers may open as many as they like, and the program needs files and connections of its own. */
+const mostConnections = 200;
 const takenPort = new Set(["EADDRINUSE", "EACCES"]);
 
 /** Hears colleagues' machines. Whoever is signed in answers them. */
@@ -39,7 +41,9 @@ export class P2PServer {
 
   /** Never fails: without it, files come from the company's storage alone. */
   async start(): Promise<void> {
-    this.server.on("error", (error) => this.log.warn("P2PServer error: ", error.message)); // also one connection too many
+    this.server.on("error", (error) => this.log.warn("P2PServer error: ", error.message));
+    this.server.maxConnections = mostConnections;
+    this.server.maxRequestsPerSocket = 1; // answers that wait behind another never hear that the connection has ended
     try {
       this.server.setTimeout(longestSilenceMs);
       await this.listen(countServerPort(await this.getMacAddress()));
