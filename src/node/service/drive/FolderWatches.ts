@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync, watch, type FSWatcher } from "node:fs";
+import { lstatSync, readdirSync, watch, type FSWatcher, type Stats } from "node:fs";
 import { join, sep } from "node:path";
 
 export type Notice = { readonly path: string; readonly isChange: boolean };
@@ -23,7 +23,7 @@ export class FolderWatches {
   add(root: string, isNew = false): void {
     const waiting = [root];
     for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
-      const stats = lstatSync(folder, { throwIfNoEntry: false });
+      const stats = this.look(folder);
       if (!stats?.isDirectory()) continue;
       const known = this.watches.get(folder);
       if (known?.ino === stats.ino) continue;
@@ -60,8 +60,17 @@ export class FolderWatches {
     const path = name === null ? folder : join(folder, name);
     this.news.noticed({ path, isChange: kind === "change" });
     if (kind === "change" || isRecursive || name === null) return;
-    if (lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) this.add(path, true);
+    if (this.look(path)?.isDirectory()) this.add(path, true);
     else if (this.watches.has(path)) this.drop(path);
+  }
+
+  private look(path: string): Stats | undefined {
+    try {
+      return lstatSync(path, { throwIfNoEntry: false });
+    } catch {
+      this.news.unwatched(path);
+      return undefined;
+    }
   }
 
   /** With those below it: they would go on under names that are no longer theirs. */

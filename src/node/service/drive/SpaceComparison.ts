@@ -6,7 +6,7 @@ import type { KnownCopy } from "@/node/model/db_model/user_domain_model/knownCop
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { DriveThreads } from "@/node/service/drive/DriveThreads";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
-import { isFolderRow, type FoundEntry } from "@/node/service/drive/matchFolders";
+import { isFolderRow, isInside, type FoundEntry } from "@/node/service/drive/matchFolders";
 import type { WatchEventStore } from "@/node/service/drive/WatchEventStore";
 import { look } from "@/node/service/fs/Stats";
 
@@ -45,14 +45,6 @@ type Move = { readonly row: KnownCopy; readonly from: string; readonly entry: Fo
 const isLive = ({ file_status }: KnownCopy): boolean => file_status === Vldiskfilecomm_ObjectStatus.kObjectLive;
 const isUnderWay = ({ transformSubState: step }: Pick<FileItem, "transformSubState">): boolean => step >= 8 && step <= 10;
 const depthOf = (path: string): number => path.split(sep).length;
-
-/** Whether one of the folders above the path is in the set. */
-function isInside(path: string, folders: ReadonlySet<string>): boolean {
-  if (folders.size === 0) return false;
-  for (let end = path.lastIndexOf(sep); end > 0; end = path.lastIndexOf(sep, end - 1))
-    if (folders.has(path.slice(0, end))) return true;
-  return false;
-}
 
 /** What has become of one space's files on this machine, by what the rows know of them and what is there now. */
 export class SpaceComparison {

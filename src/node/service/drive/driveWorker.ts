@@ -7,7 +7,6 @@ import {
   type FolderMatches,
   type FoldersToRead,
   type KnownCopies,
-  type ReadFolders,
 } from "@/node/service/drive/matchFolders";
 
 export type DriveTask =
@@ -48,7 +47,7 @@ const watches = new FolderWatches({
   },
 });
 
-const nothing: ReadFolders = { folders: [], isDeep: false, found: [] };
+const nothing = readFolders({ folders: [], isDeep: false });
 let read = nothing;
 
 parentPort?.on("message", (task: DriveTask) => {

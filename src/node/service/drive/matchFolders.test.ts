@@ -1,8 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { copyColumns, type KnownCopy } from "@/node/model/db_model/user_domain_model/knownCopy";
+import { FolderWatches } from "@/node/service/drive/FolderWatches";
 import { chooseHalf, matchFolders, readFolders, type FoldersToRead } from "@/node/service/drive/matchFolders";
 
 test("two threads together find each difference once, also below folders that are gone or not synced", async () => {
@@ -48,4 +49,29 @@ test("two threads together find each difference once, also below folders that ar
   ]);
   const gone = ["folder 3", "folder 4"].flatMap((folder) => [folder, `${folder}/inner`, `${folder}/inner/file.txt`]);
   expect(matches.flatMap((found) => found.gone.map(({ diskPath }) => diskPath)).toSorted()).toEqual(gone);
+});
+
+test("what can't be read ends nobody's work, and counts neither as new nor as gone", () => {
+  const top = mkdtempSync(join(tmpdir(), "nb-match-"));
+  const nest = join(...Array<string>(10).fill("d".repeat(240)));
+  const [upper, lower] = [join(top, "upper", nest), join(top, "lower")];
+  mkdirSync(upper, { recursive: true });
+  mkdirSync(join(lower, nest), { recursive: true });
+  renameSync(lower, join(upper, "lower")); // its path is longer now than the system takes
+  onTestFinished(() => {
+    renameSync(join(upper, "lower"), lower);
+    rmSync(top, { recursive: true });
+  });
+  const diskPath = join("upper", nest, "lower", nest);
+  const row = [1, "f1", 1, 1, diskPath, "1-1", "", ""];
+  const known = { top, known: [JSON.stringify([row, [2, "f2", 2, 1, "gone", "1-2", "1", "1"]])], suspects: new Set<string>() };
+  const { fresh, gone } = matchFolders(readFolders({ folders: [top], isDeep: true }), known);
+  expect(gone.map((one) => one.diskPath)).toEqual(["gone"]);
+  expect(fresh.length).toBeGreaterThan(10);
+
+  const unwatched: string[] = [];
+  const watches = new FolderWatches({ noticed: () => {}, unwatched: (folder) => unwatched.push(folder) });
+  onTestFinished(() => watches.close());
+  watches.add(top);
+  expect(unwatched).toHaveLength(1);
 });

@@ -43,7 +43,11 @@ type ReadFolder = {
   readonly names: readonly string[];
   readonly entries: ReadonlyArray<{ readonly name: string; readonly stats: Stats }>;
 };
-export type ReadFolders = FoldersToRead & { readonly found: readonly ReadFolder[] };
+export type ReadFolders = FoldersToRead & {
+  readonly found: readonly ReadFolder[];
+  /** They are there and can't be read: nobody knows what has become of what was in them. */
+  readonly closed: ReadonlySet<string>;
+};
 
 /**
  * What lies in folders, each before those in it. Links and the like count as absent. The calls wait for the disk, which takes a fraction
@@ -51,15 +55,16 @@ export type ReadFolders = FoldersToRead & { readonly found: readonly ReadFolder[
  */
 export function readFolders(asked: FoldersToRead): ReadFolders {
   const found: ReadFolder[] = [];
+  const closed = new Set<string>();
   const except = new Set(asked.except);
   const waiting = [...asked.folders];
   for (let path = waiting.pop(); path !== undefined; path = waiting.pop()) {
-    const names = readNames(path);
+    const names = tryToRead(path, (folder) => readdirSync(folder), closed) ?? [];
     const entries: Array<ReadFolder["entries"][number]> = [];
     for (const name of names) {
       if (name === markerName) continue;
       const place = path + sep + name;
-      const stats = lstatSync(place, { throwIfNoEntry: false });
+      const stats = tryToRead(place, (entry) => lstatSync(entry), closed);
       const isFolder = stats?.isDirectory() ?? false;
       if (!stats || (!isFolder && !stats.isFile())) continue;
       entries.push({ name, stats });
@@ -67,7 +72,7 @@ export function readFolders(asked: FoldersToRead): ReadFolders {
     }
     found.push({ path, names, entries });
   }
-  return { ...asked, found };
+  return { ...asked, found, closed };
 }
 
 /** Holds it against what is known, by the places alone: a new file under an old name is still the same entry. */
@@ -95,7 +100,16 @@ export function matchFolders(read: ReadFolders, { top, known, suspects }: KnownC
       if (isFolder) open.add(path);
     }
   }
+  for (const path of rows.keys()) if (read.closed.has(path) || isInside(path, read.closed)) rows.delete(path);
   return { fresh, changed, gone: [...rows.values()] };
+}
+
+/** Whether one of the folders above the path is in the set. */
+export function isInside(path: string, folders: ReadonlySet<string>): boolean {
+  if (folders.size === 0) return false;
+  for (let end = path.lastIndexOf(sep); end > 0; end = path.lastIndexOf(sep, end - 1))
+    if (folders.has(path.slice(0, end))) return true;
+  return false;
 }
 
 /** Whether a place is looked at, be there something or not. */
@@ -126,11 +140,13 @@ function isAsNoted({ statIno, baseSize, localBaseMTime }: KnownCopy, stats: Stat
   return baseSize !== "" && Number(baseSize) === stats.size && Number(localBaseMTime) === stats.mtimeMs;
 }
 
-function readNames(folder: string): readonly string[] {
+/** Undefined when there is nothing, or when it is closed to the member. */
+function tryToRead<Found>(path: string, read: (path: string) => Found, closed: Set<string>): Found | undefined {
   try {
-    return readdirSync(folder);
-  } catch {
-    return []; // gone meanwhile, or closed to the member
+    return read(path);
+  } catch (error) {
+    if (!["ENOENT", "ENOTDIR"].includes((error as NodeJS.ErrnoException).code ?? "")) closed.add(path);
+    return undefined;
   }
 }
 
