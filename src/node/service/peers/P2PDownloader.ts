@@ -106,7 +106,10 @@ export class P2PDownloader {
   /** Somebody else who fetches the file has this chunk now. */
   downloadSpecifyIndexFromAddress(index: number, address: string, storeId: string): void {
     if (this.stop.signal.aborted || storeId !== this.mission.storeId || address === this.parts.ownAddress) return;
-    if (!this.downloadSource.has(address)) this.tmpDownloadSource.add(address);
+    if (!this.sources.has(address)) {
+      if (this.tmpDownloadSource.size >= P2PReachableSetCount) return; // who names more could keep all chunks from the others
+      this.tmpDownloadSource.add(address);
+    }
     const at = this.freeIndexArray.indexOf(index);
     if (at < 0 || this.downloadingAddress.has(address)) return;
     this.freeIndexArray.splice(at, 1);
@@ -130,7 +133,7 @@ export class P2PDownloader {
     const { signal } = this.stop;
     let progress: NodeJS.Timeout | undefined;
     try {
-      await this.initTask();
+      await Promise.race([this.initTask(), this.stopped]); // nobody who stops it waits for servers
       signal.throwIfAborted();
       onStart();
       report("file_operate_download_p");
