@@ -1,3 +1,5 @@
+import { isIPv4 } from "node:net";
+
 // What clients on one network say to each other about a file that several of them want. All versions of the program speak it.
 
 export const P2PAction = {
@@ -87,7 +89,7 @@ export class P2PRequest {
 
 /** Of "192.168.1.5:8967". Names and all else are none: they would be looked up, or lead elsewhere. */
 export function parsePeerAddress(address: string): { readonly host: string; readonly port: number } | undefined {
-  const [, host, digits] = /^((?:\d{1,3}\.){3}\d{1,3}):(\d{4,5})$/.exec(address) ?? [];
+  const [, host = "", digits] = /^([\d.]+):(\d{4,5})$/.exec(address) ?? [];
   const port = Number(digits);
-  return host !== undefined && port >= 1024 && port <= 65_535 ? { host, port } : undefined;
+  return isIPv4(host) && port >= 1024 && port <= 65_535 ? { host, port } : undefined;
 }
