@@ -7,6 +7,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { exchange, readWhole } from "@/common/node/exchange";
 import { P2PAnswers, type AnswerParts } from "@/node/service/peers/P2PAnswers";
+import { P2PClient } from "@/node/service/peers/P2PClient";
 import { createChallenge, createDecryptPipeWithToken, encryptKeyWithToken } from "@/node/service/peers/P2PCrypto";
 import { P2PServer } from "@/node/service/peers/P2PServer";
 import { countServerPort } from "@/node/service/peers/peerPort";
@@ -94,6 +95,18 @@ test.each([
   { name: "another version", message: { Action: "CheckFile", FileId: "f", StoreId: "old" }, text: '{"ErrMsg":"FileNotFound"}' },
 ])("refused: $name", async ({ message, method, text }) => {
   expect(await ask(colleague, message, method)).toMatchObject({ status: 404, text });
+});
+
+test("a member who signs out while the folder is still being made does not answer in place of the next one", async () => {
+  const signOut = new AbortController();
+  const client = new P2PClient({
+    manager: { server, reportAddr: async () => {} },
+    getConfig: async () => ({ p2p: true }),
+    disk: { ensureDownloadTempDir: async () => (signOut.abort(), folder) },
+    signal: signOut.signal,
+  } as never);
+  await client.begin().catch(() => {});
+  expect((await check(colleague, createChallenge())).status).toBe(200);
 });
 
 test("an endless question is cut off, and the next one answered", async () => {

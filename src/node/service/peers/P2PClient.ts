@@ -85,9 +85,10 @@ export class P2PClient extends Events<DownloadEvents & { Prepare: (mission: Miss
   private async askCompany(): Promise<void> {
     const { manager, disk, getConfig, signal } = this.parts;
     await manager.server.started;
-    if (!(await getConfig()).p2p || signal.aborted) return;
+    if (!(await getConfig()).p2p) return;
     const folder = await disk.ensureDownloadTempDir();
     this.isSupportSparseFile = OSUtils.isWindows() || (await SparseFileHelper.ensureSupportSparseFile(folder));
+    signal.throwIfAborted(); // the next member answers by now
     manager.isOn = true;
     signal.addEventListener("abort", manager.server.answerWith(this.answers));
     await manager.reportAddr({ func: Vorlix_ReportAddrFunc.kReportAddr });

@@ -27,7 +27,7 @@ export class P2PServer {
       response.destroy();
     });
   });
-  private readonly answers: PeerAnswers[] = [];
+  private answers: PeerAnswers | undefined;
   private macAddr: Promise<string> | undefined;
   private markStarted = (): void => {};
   /** Whether it listens or not. */
@@ -71,8 +71,10 @@ export class P2PServer {
   }
 
   answerWith(answers: PeerAnswers): Undo {
-    this.answers.push(answers);
-    return () => void this.answers.splice(this.answers.indexOf(answers), 1);
+    this.answers = answers;
+    return () => {
+      if (this.answers === answers) this.answers = undefined;
+    };
   }
 
   private async listen(firstPort: number): Promise<void> {
@@ -94,8 +96,8 @@ export class P2PServer {
     const text = (await readWhole({ status: 0, headers: {}, body: request }, mostMessageBytes)).toString();
     const asked = P2PRequest.parse(text, request.socket.remoteAddress ?? "");
     if (!asked) return handleError(response, P2PErrMsg.UnknownAction);
-    const [answers] = this.answers.slice(-1);
-    return answers ? await answers.handleGeneralRequest(asked, response) : handleError(response, P2PErrMsg.FileNotFound);
+    if (!this.answers) return handleError(response, P2PErrMsg.FileNotFound);
+    return await this.answers.handleGeneralRequest(asked, response);
   }
 }
 
