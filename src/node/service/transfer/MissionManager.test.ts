@@ -1,9 +1,9 @@
 import { readdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TransformState, TransformSubState as SubState, VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
-import { uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/FileItem";
+import { type FileItem, uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/FileItem";
 import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -123,6 +123,32 @@ test("a pause waits for the end of an upload that the server has taken", async (
   await stopped;
   expect(await statesOf()).toEqual({ a: SubState.UploadSuccess });
   expect(rig.placed).toEqual(["a"]);
+});
+
+const follower = (signal: AbortSignal) => ({ signal, counted: () => {}, copied: () => {}, added: () => {} });
+
+test("a copy that is cancelled while it is prepared does not come", async () => {
+  const [id = 0] = await rig.addFiles("a");
+  const stopping = new AbortController();
+  manager.on(MSG_MISSION.ADD, () => stopping.abort());
+  await manager.saveAs(id, rig.temp, follower(stopping.signal));
+  await new Promise(setImmediate);
+  expect([rig.downloader.calls, await manager.getMissions()]).toEqual([[], []]);
+});
+
+test("a file that can't be copied keeps none of its folder from the member, and is told of", async () => {
+  const [folder = 0] = await rig.addFiles("f/", "f/away");
+  const here = ["lost", "here"].map((name) =>
+    fileItem(`f/${name}`, { store_id: "1", versionState: VersionState.Synced_UpToDate }),
+  );
+  await rig.tables.files.save(here, "test");
+  writeFileSync(join(rig.temp, "here"), "");
+  vi.spyOn(rig.disk, "copyPath").mockImplementation((row) => join(rig.temp, (row as FileItem).name));
+  vi.spyOn(rig.disk, "exists").mockResolvedValue(true);
+  const give = vi.spyOn(rig.disk.taken, "give");
+  await expect(manager.saveAs(folder, rig.temp)).rejects.toMatchObject({ code: "ENOENT" });
+  expect(give.mock.calls.map(([, target]) => basename(target))).toEqual(["here"]);
+  await vi.waitFor(() => expect(rig.downloader.calls).toEqual(["add away"]));
 });
 
 test("large files come from colleagues, and from the server when those fail", async () => {

@@ -24,6 +24,7 @@ export type SaveAsParts = {
 type Transfers = {
   add(ids: readonly number[], options?: MissionOptions, label?: string): Promise<readonly number[]>;
   start(ids: readonly number[], label?: string): Promise<void>;
+  del(ids: readonly number[]): Promise<void>;
 };
 
 /** Hears how one copy of a file or folder goes on. */
@@ -92,18 +93,30 @@ export class SaveAs {
     }
   }
 
+  /** One that can't be copied keeps no others from it. */
   private async saveFiles(files: ReadonlyArray<readonly [FileItem, string]>, follower?: SaveAsFollower): Promise<void> {
     const rows: FileItem[] = [];
+    const failures: unknown[] = [];
     for (const [file, folder] of files) {
       follower?.signal.throwIfAborted();
       const target = join(folder, localNameOf(file));
-      if (await this.copy(file, target)) follower?.copied();
-      else rows.push(saveAsRow(file, target));
+      try {
+        if (await this.copy(file, target)) follower?.copied();
+        else rows.push(saveAsRow(file, target));
+      } catch (error) {
+        this.log.error("a file is not copied", target, error);
+        failures.push(error);
+      }
     }
-    if (rows.length === 0) return;
+    if (rows.length > 0) await this.download(rows, follower);
+    if (failures.length > 0) throw failures[0];
+  }
+
+  private async download(rows: readonly FileItem[], follower?: SaveAsFollower): Promise<void> {
     await this.parts.tables.files.save(rows, "SaveAs");
     const ids = rows.map(({ local_id }) => local_id!);
     const added = await this.transfers.add(ids, { syncType: 0, isSaveAs: true }, "SaveAs");
+    if (follower?.signal.aborted) return this.transfers.del(added);
     follower?.added(added);
     this.transfers.start(added, "SaveAs").catch((error: unknown) => this.log.error("copies do not begin", error));
   }

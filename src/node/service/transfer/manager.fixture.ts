@@ -100,6 +100,7 @@ export async function openTestManager() {
   return {
     tables,
     temp,
+    disk,
     downloader,
     uploader,
     peers,
