@@ -252,6 +252,7 @@ export class FileUtils {
   async mkdir(path: string): Promise<void> {
     if (await this.exists(path)) return this.log.info("the folder exists already", path);
     if (await this.leadsOutside(path)) return;
+    await this.checkRoot();
     await mkdir(path, { recursive: true });
     await this.createFolderHidedFile(path);
   }
@@ -304,18 +305,29 @@ export class FileUtils {
   /** A folder never replaces one that holds something. */
   private async changePlace(from: string, to: string): Promise<void> {
     if (!(await look(from))?.isFile() || (await this.sameFile(from, to))) return rename(from, to);
-    const file = await this.taken.take(from);
-    if (await this.taken.give(file, to)) return;
-    const back = (await this.taken.give(file, from)) ? from : await this.giveFreely(file, from);
-    this.log.error(`quit rename operation! caused by nextLocalPath exist ${to}, the file is at ${back}`);
+    await this.whileTaken(from, async (file) => {
+      if (await this.taken.give(file, to)) return;
+      const back = await this.giveFreely(file, from);
+      this.log.error(`quit rename operation! caused by nextLocalPath exist ${to}, the file is at ${back}`);
+    });
   }
 
-  /** Under the first free name like that one. */
-  async giveFreely(file: string, path: string): Promise<string> {
-    for (;;) {
-      const free = await this.findFreePath(path);
-      if (await this.taken.give(file, free)) return free;
+  /** Has a file out of its place while `act` sees to it. When that fails it goes back: else it would count as deleted. */
+  async whileTaken<Result>(path: string, act: (file: string) => Promise<Result>): Promise<Result> {
+    const file = await this.taken.take(path);
+    try {
+      return await act(file);
+    } catch (error) {
+      if (await look(file)) await this.giveFreely(file, path);
+      throw error;
+    } finally {
+      await this.taken.leave(file);
     }
+  }
+
+  /** Under that name, or where it is taken under the first free one like it. Answers the path. */
+  async giveFreely(file: string, path: string): Promise<string> {
+    for (let free = path; ; free = await this.findFreePath(path)) if (await this.taken.give(file, free)) return free;
   }
 
   private async change(name: "rename" | "move" | "copy", from: string, to: string, act: () => Promise<void>): Promise<void> {

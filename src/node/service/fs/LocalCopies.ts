@@ -107,10 +107,10 @@ export class LocalCopies {
       const path = this.disk.copyPath(row);
       if (path !== "" && (await look(path))?.isFile()) {
         this.disk.whiteList.addFileToWhiteList(path);
-        const file = await this.disk.taken.take(path);
-        if (await this.bases.isUnchanged(row, file)) await this.disk.remove(file);
-        else await this.disk.trash.remove(file, undefined, path);
-        await this.disk.taken.leave(file);
+        await this.disk.whileTaken(path, async (file) => {
+          if (await this.bases.isUnchanged(row, file)) await this.disk.remove(file);
+          else await this.disk.trash.remove(file, undefined, path);
+        });
       }
       row.forgetCopy();
       await this.files.fastUpdateStatIno(row);
@@ -144,13 +144,15 @@ export class LocalCopies {
       const path = this.disk.copyPath(row);
       if (path === "" || !(await look(path))?.isFile()) return true;
       this.disk.whiteList.addFileToWhiteList(path);
-      const file = await this.disk.taken.take(path);
-      const isUnchanged = await this.bases.isUnchanged(row, file);
-      if (isUnchanged) await this.disk.trash.remove(file, await Stats.state(file), path);
-      else if (!(await this.disk.taken.give(file, path))) await this.disk.giveFreely(file, path);
-      await this.disk.taken.leave(file);
-      if (!isUnchanged) this.disk.whiteList.deleteWhiteList(path);
-      return isUnchanged;
+      return this.disk.whileTaken(path, async (file) => {
+        if (await this.bases.isUnchanged(row, file)) {
+          await this.disk.trash.remove(file, await Stats.state(file), path);
+          return true;
+        }
+        await this.disk.giveFreely(file, path);
+        this.disk.whiteList.deleteWhiteList(path);
+        return false;
+      });
     });
   }
 
@@ -166,7 +168,7 @@ export class LocalCopies {
           const there = await look(place);
           this.log.info(`${path} goes back to ${place}`);
           if (there && stateOf(there).statIno === statIno) await this.disk.remove(path);
-          else if (!(await taken.give(path, place))) await this.disk.giveFreely(path, place);
+          else await this.disk.giveFreely(path, place);
           await taken.leave(path);
         } catch (error) {
           this.log.error("left for the next start:", path, error);

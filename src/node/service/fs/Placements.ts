@@ -137,18 +137,17 @@ export class Placements {
 
   /** Answers the conflict copy's path if the old file becomes one. */
   private async putAside(known: FileItem, path: string, next: Base): Promise<string> {
-    const { taken, trash } = this.disk;
     if (!(await look(path))) return "";
-    const file = await taken.take(path);
-    if ((await this.bases.isUnchanged(known, file)) || (await this.bases.hasContent(file, next))) {
-      await trash.remove(file, await Stats.state(file), path);
-      await taken.leave(file);
-      return "";
-    }
-    const wanted = join(dirname(path), conflictName(basename(path), this.nickname, new Date()));
-    const conflictPath = (await taken.give(file, wanted)) ? wanted : await this.disk.giveFreely(file, wanted);
-    this.log.info(`${path} was changed here and on the server, the member's version is ${conflictPath}`);
-    return conflictPath;
+    return this.disk.whileTaken(path, async (file) => {
+      if ((await this.bases.isUnchanged(known, file)) || (await this.bases.hasContent(file, next))) {
+        await this.disk.trash.remove(file, await Stats.state(file), path);
+        return "";
+      }
+      const wanted = join(dirname(path), conflictName(basename(path), this.nickname, new Date()));
+      const conflictPath = await this.disk.giveFreely(file, wanted);
+      this.log.info(`${path} was changed here and on the server, the member's version is ${conflictPath}`);
+      return conflictPath;
+    });
   }
 }
 

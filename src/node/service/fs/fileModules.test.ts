@@ -70,6 +70,11 @@ test("renames without overwriting, copies whole folders, marks the folders it ma
   expect(readFileSync(at("deep/folder/.Nimbra"), "utf8")).toBe(at("deep/folder"));
 });
 
+test("a file that can't get its new name keeps the old one", async () => {
+  await expect(files.rename(at("space/a.txt"), at("gone/a.txt"))).rejects.toThrow("ENOENT");
+  expect(readFileSync(at("space/a.txt"), "utf8")).toBe("a");
+});
+
 test("a copy that can't be made fails its caller", async () => {
   await expect(files.copy(at("space"), at("space/a.txt/below"))).rejects.toThrow();
 });

@@ -170,8 +170,7 @@ export class MissionListener {
   private async saveCopy(mission: MissionItem, row: FileItem): Promise<void> {
     const { disk, tables } = this.parts;
     const { finishedPath, saveAsPath } = mission;
-    const isFree = await disk.taken.give(finishedPath, saveAsPath);
-    mission.saveAsPath = isFree ? saveAsPath : await disk.giveFreely(finishedPath, saveAsPath);
+    mission.saveAsPath = await disk.giveFreely(finishedPath, saveAsPath);
     Object.assign(row, { saveAsPath: mission.saveAsPath, versionState: VersionState.Synced_UpToDate });
     await tables.files.updateColumns(row, ["saveAsPath", "versionState"]);
   }

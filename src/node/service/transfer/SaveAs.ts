@@ -9,14 +9,11 @@ import { encodeFileName } from "@/common/node/encodeFileName";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
-import type { TakenFiles } from "@/node/service/fs/TakenFiles";
 import type { FolderLists } from "@/node/service/transfer/FolderDownload";
 import { saveAsMark } from "@/node/service/transfer/MissionRepair";
 
 export type SaveAsParts = {
-  readonly disk: Pick<FileUtils, "copyPath" | "exists" | "findFreePath" | "giveFreely"> & {
-    readonly taken: Pick<TakenFiles, "give">;
-  };
+  readonly disk: Pick<FileUtils, "copyPath" | "exists" | "findFreePath" | "giveFreely">;
   readonly tables: Pick<UserTables, "files">;
   readonly lists: Pick<FolderLists, "fetchDirRecursively">;
 };
@@ -129,7 +126,7 @@ export class SaveAs {
     const draft = join(target, "..", `.~${randomUUID()}`);
     try {
       await copyFile(source, draft, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-      if (!(await disk.taken.give(draft, target))) await disk.giveFreely(draft, target);
+      await disk.giveFreely(draft, target);
       return true;
     } finally {
       await rm(draft, { force: true });

@@ -58,7 +58,6 @@ export async function openTestManager() {
     exists: async () => false,
     findFreePath: async (path) => path,
     giveFreely: async (_file, path) => path,
-    taken: { give: async () => true },
   };
   const lists = { fetch: async () => {}, fetchDir: async () => {}, fetchDirRecursively: async () => {} };
   const tellPages = (): void => {};
