@@ -107,8 +107,9 @@ export class FileMover {
         before.map(({ local_id = 0 }) => local_id),
         false,
       );
-      // A download may have ended meanwhile: its file goes along.
-      const present = new Map((await this.parts.local.disk.inTurn(() => this.read(fileIds))).map((row) => [row.file_id, row]));
+      // A download may have ended meanwhile: its file goes along. While the drive folder is away none does.
+      const read = () => this.read(fileIds);
+      const present = new Map((await this.parts.local.disk.inTurn(read).catch(read)).map((row) => [row.file_id, row]));
       const left = before.map((row) => present.get(row.file_id) ?? row);
       const brought: FileItem[] = [];
       for (const [at, row] of left.entries()) if (isPaired && (await this.bring(row, after[at]!))) brought.push(row);

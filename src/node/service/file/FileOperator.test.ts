@@ -104,6 +104,28 @@ test("a file that comes down while it goes to another space goes along", async (
   expect([existsSync(at("共享/late.txt")), existsSync(at("资料/late.txt"))]).toEqual([false, true]);
 });
 
+test("while the drive folder's disk is away files are renamed, moved and copied all the same", async () => {
+  const { FileOperator, control, vid, corpId, local } = member;
+  const [file, mover, folder] = [
+    await keep("plan.txt"),
+    await keep("box.txt"),
+    await control.addFile(vid, spaceId, "box", { kind }),
+  ];
+  await list();
+  const root = dirname(member.folder);
+  await local.disk.root.hold();
+  renameSync(root, `${root}-away`);
+  await FileOperator.rename(file, corpId, "plan 2.txt");
+  await FileOperator.move([file], corpId, folder, spaceId);
+  await FileOperator.move([mover], corpId, otherId, otherId);
+  await FileOperator.copy([folder], corpId, otherId, otherId);
+  expect(existsSync(root)).toBe(false);
+  renameSync(`${root}-away`, root);
+  await local.tree.follow({ spaceId });
+  expect(fileIn("共享/box")).toEqual(["plan 2.txt"]);
+  expect(await namesOnServer(otherId)).toEqual(expect.arrayContaining(["box", "box.txt", "plan 2.txt"]));
+});
+
 test("the server moves as a task what may take long", async () => {
   const { FileOperator, corpId, control, vid, tables } = member;
   const [folder, file] = [await control.addFile(vid, spaceId, "深", { kind }), await control.addFile(vid, spaceId, "flat.txt")];

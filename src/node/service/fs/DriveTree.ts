@@ -40,13 +40,17 @@ export class DriveTree {
     private readonly isElsewhere: (spaceId: string) => Promise<boolean> = async () => false,
   ) {}
 
-  /** The given rows, or all of a space that are elsewhere. Those without a copy here have nothing to follow. */
-  follow(rows: readonly FileItem[] | { readonly spaceId: string }): Promise<void> {
-    return this.disk.inTurn(async () => {
+  /**
+   * The given rows, or all of a space that are elsewhere. Those without a copy here have nothing to follow. Never fails: while the drive
+   * folder is away they wait for it.
+   */
+  async follow(rows: readonly FileItem[] | { readonly spaceId: string }): Promise<void> {
+    const settle = async (): Promise<void> => {
       const all = "spaceId" in rows ? await this.files.getMisplacedFileItems(rows.spaceId) : rows;
       const depth = ({ relativePath }: FileItem): number => relativePath.split(/[/\\]/).length;
       await this.settleAll([...all].sort((one, other) => depth(one) - depth(other)));
-    });
+    };
+    await this.disk.inTurn(settle).catch((error: unknown) => this.log.warn("the drive folder follows later:", error));
   }
 
   /** The member has put the copy elsewhere, and the server agrees. What has come to `path` meanwhile is another file. */
