@@ -145,7 +145,7 @@ test("a file that can't be copied keeps none of its folder from the member, and 
   writeFileSync(join(rig.temp, "here"), "");
   vi.spyOn(rig.disk, "copyPath").mockImplementation((row) => join(rig.temp, (row as FileItem).name));
   vi.spyOn(rig.disk, "exists").mockResolvedValue(true);
-  const give = vi.spyOn(rig.disk.taken, "give");
+  const give = vi.spyOn(rig.disk, "giveFreely");
   await expect(manager.saveAs(folder, rig.temp)).rejects.toMatchObject({ code: "ENOENT" });
   expect(give.mock.calls.map(([, target]) => basename(target))).toEqual(["here"]);
   await vi.waitFor(() => expect(rig.downloader.calls).toEqual(["add away"]));
