@@ -55,7 +55,7 @@ export class MissionListener {
     for (const name of [STOP, CANCEL, DELETE] as const) manager.on(name, (missions) => missions.forEach(this.forgetCopy));
     manager.on(ERROR, this.forgetCopy);
     manager.on(DELETE, (missions) => this.handleMissionDelete(missions));
-    manager.on(SYNCING, (missions) => void rows.saveProgress(missions));
+    manager.on(SYNCING, (missions) => rows.saveProgress(missions));
     manager.on(SYNCED, (mission) => void this.handleMissionComplete(mission));
     manager.on(CONFLICT, (_other, _own, mission) => void (mission && this.handleMissionConflict(mission)));
   }

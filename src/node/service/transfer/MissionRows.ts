@@ -58,9 +58,11 @@ export class MissionRows {
   }
 
   /** Of missions on their way. Their states stay, so that no folder's mark has to be worked out. */
-  async saveProgress(missions: readonly MissionItem[]): Promise<void> {
+  saveProgress(missions: readonly MissionItem[]): void {
     const counts = missions.map(({ fileItemId: local_id, syncByteCount }) => ({ local_id, syncByteCount }));
-    await this.files.updateColumns(counts, ["syncByteCount"]);
+    this.files
+      .updateColumns(counts, ["syncByteCount"])
+      .catch((error: unknown) => this.log.warn("how far transfers are is not stored", error));
   }
 
   /** Before the server hears that an upload is complete. Then a later run finds out whether it has made the file. */
