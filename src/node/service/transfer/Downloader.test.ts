@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { limitFileSize } from "@/common/node/fullDisk.fixture";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import { ContentThread } from "@/node/service/transfer/download/ContentThread";
 import { openTestDownloader } from "@/node/service/transfer/engines.fixture";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { Misdeed } from "../../../../standins/faults";
@@ -114,6 +115,16 @@ test("paused and started again at once, a download keeps what it has, and the fi
   undo();
   expect(hasArrived(mission, plain)).toBe(true);
   expect(counts.filter((count) => count === 0).length).toBeLessThan(2);
+});
+
+test("when the thread that writes has ended, a download does not go on into nothing", async () => {
+  const thread = new ContentThread();
+  const path = join(temp, "lost");
+  const task = { path, finishedPath: `${path}.plain`, sizeBytes: 5, storedBytes: 5, md5: "", key: "", cipher: "aes" } as const;
+  const file = await thread.open(task, new AbortController().signal);
+  await thread.close();
+  await expect(file.append(new Uint8Array(new SharedArrayBuffer(5)))).rejects.toThrow("ended");
+  await thread.close();
 });
 
 test("on a full disk what fits is kept, and counts when there is room again", async () => {

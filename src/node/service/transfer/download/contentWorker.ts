@@ -150,12 +150,11 @@ async function answer({ file: id, ...call }: ContentCall): Promise<number> {
     return opened.begin();
   }
   const file = files.get(id);
-  if (call.name === "append") await file?.append(call.stored);
-  if (call.name === "finish") await file?.finish();
   if (call.name === "close") {
     files.delete(id);
     await file?.close(call.isSpoiled);
-  }
+  } else if (!file) throw new Error("the file was open in a thread that has ended");
+  else await (call.name === "append" ? file.append(call.stored) : file.finish());
   return 0;
 }
 
