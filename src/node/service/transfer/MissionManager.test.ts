@@ -60,6 +60,14 @@ test("after a restart missions are as their rows say, and what ran has failed", 
   expect(new Set(readdirSync(rig.temp))).toEqual(new Set([...own, parts[2], "picture"]));
 });
 
+test("a download that had its place when the program ended counts as done, in the list of files, too", async () => {
+  const states = { transformState: TransformState.Downloading, transformSubState: SubState.Downloading };
+  const here = fileItem("here", { store_id: "1", baseStoreId: "1", versionState: VersionState.Synced_UpToDate, ...states });
+  await rig.tables.files.save([here], "test");
+  expect(await statesOf()).toEqual({ here: SubState.DownloadSuccess });
+  await vi.waitFor(async () => expect((await rowOf(here.local_id!))?.transformSubState).toBe(SubState.DownloadSuccess));
+});
+
 test("a reset ends everything before the store closes, and what engines still say is ignored", async () => {
   const ids = await rig.addFiles("a");
   await manager.start(await manager.add(ids));

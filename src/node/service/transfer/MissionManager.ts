@@ -271,7 +271,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   }
 
   private async setup(): Promise<void> {
-    const { signIn, repair, tempFiles } = this.parts;
+    const { signIn, repair, tempFiles, rows } = this.parts;
     await this.resetting?.catch(() => {});
     // Nothing runs yet: what rows call running ended with an earlier run of the program.
     await this.files.fastResetAllFileItemTransiformSubState("MissionManager:setupMissions");
@@ -287,7 +287,9 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       if (mission.isUploadingMission()) lost.push(mission);
       // It was in its place, and the program ended before the row said so.
       const isHere = row.versionState === Synced_UpToDate && row.baseStoreId === row.store_id;
-      if (isHere && mission.isDownloadFail()) mission.transformSubState = TransformSubState.DownloadSuccess;
+      if (!isHere || !mission.isDownloadFail()) continue;
+      mission.transformSubState = TransformSubState.DownloadSuccess;
+      rows.save([mission]);
     }
     await tempFiles.removeUnlessWanted((id) => this.missionItems.get(id));
     if (lost.length > 0) void this.startLost(lost);
