@@ -29,6 +29,8 @@ const lowest: Readonly<Record<LayerKind, number>> = { dialog: 1000, mask: 1000, 
 const pile: Layer[] = [];
 const hasDialog = (): boolean => pile.some(({ kind }) => kind === "dialog");
 let giveShortcutsBack: Undo | undefined;
+/** Whether a key has gone down since the last layer came: the one that has opened it still sends its character after that. */
+let isNewPress = true;
 
 /**
  * For a component that exists only while it is on view: puts it on top of all others, and answers its `z-index`.
@@ -40,7 +42,11 @@ export function useLayer(
 ): ShallowRef<number> {
   const { holdShortcuts } = useWidgetHost();
   const layer: Layer = { zIndex: shallowRef(0), element, kind, keys, before: document.activeElement };
-  if (pile.length === 0) window.addEventListener("keydown", hearKey, true);
+  if (pile.length === 0) {
+    window.addEventListener("keydown", hearKey, true);
+    window.addEventListener("keypress", dropOldCharacter, true);
+  }
+  isNewPress = false;
   if (kind === "dialog" && !hasDialog()) giveShortcutsBack = holdShortcuts();
   pile.push(layer);
 
@@ -68,7 +74,10 @@ function remove(layer: Layer): void {
   // A menu that has opened a dialog is gone before that closes.
   for (const other of pile) if (element?.contains(other.before)) other.before = layer.before;
 
-  if (pile.length === 0) window.removeEventListener("keydown", hearKey, true);
+  if (pile.length === 0) {
+    window.removeEventListener("keydown", hearKey, true);
+    window.removeEventListener("keypress", dropOldCharacter, true);
+  }
   if (!hasDialog()) {
     giveShortcutsBack?.();
     giveShortcutsBack = undefined;
@@ -78,6 +87,7 @@ function remove(layer: Layer): void {
 
 /** Before anything in the page: its own shortcuts must not act on what the member does up here. */
 function hearKey(event: KeyboardEvent): void {
+  isNewPress ||= !event.repeat;
   const top = pile.at(-1);
   if (!top || event.isComposing) return; // keys of an input method never count
   const act = top.keys[event.key];
@@ -92,4 +102,9 @@ function hearKey(event: KeyboardEvent): void {
     event.preventDefault();
     next.focus();
   }
+}
+
+/** Enter in a name box opens a question, whose button has the focus when the browser goes on with that press. */
+function dropOldCharacter(event: KeyboardEvent): void {
+  if (!isNewPress) event.preventDefault();
 }

@@ -93,9 +93,14 @@ test("Enter on a focused button presses that button, and the press that has open
   const held = new KeyboardEvent("keydown", { key: "Enter", repeat: true, bubbles: true, cancelable: true });
   document.activeElement?.dispatchEvent(held);
   expect(held.defaultPrevented).toBe(true); // the browser would press the focused button
+  const isCharacterHeard = (): boolean =>
+    document.activeElement?.dispatchEvent(new KeyboardEvent("keypress", { key: "Enter", bubbles: true, cancelable: true })) ??
+    false;
+  expect(isCharacterHeard()).toBe(false); // of a key that went down before
 
   buttonOf("取消")?.focus();
   await press("Enter");
+  expect(isCharacterHeard()).toBe(true);
   expect(boxes()).toHaveLength(1); // left to the button itself
   buttonOf("取消")?.click();
   expect(await answer).toBe("cancel");
