@@ -56,6 +56,16 @@ test("while another area has the keyboard, only copying and pasting are left", a
   expect(called).toEqual(["copyByKeyBoard", "pasteByKeyBoard", "pasteByKeyBoard"]);
 });
 
+test("a key that is held down walks through the list, and does everything else once", async () => {
+  const { called, press } = await openList();
+  for (const repeat of [false, true, true]) {
+    press("ArrowDown", "row", { repeat });
+    press("Enter", "row", { repeat });
+    press("v", "row", { ctrlKey: true, repeat });
+  }
+  expect(called).toEqual(["selectNext", "downloadAndOpen", "pasteByKeyBoard", "selectNext", "selectNext"]);
+});
+
 test("the space key opens the preview, and closes the one that is open", async () => {
   const { called, press, store } = await openList();
   vi.spyOn(performance, "now").mockReturnValue(1_000);

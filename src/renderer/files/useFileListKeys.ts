@@ -50,6 +50,8 @@ export type FileListOnView<Folder> = {
 const logger = new Logger("renderer/files/useFileListKeys");
 const ownKeys = "a, button, input, select, textarea, summary, [contenteditable], [role=button], [role=checkbox], [role=switch]";
 const farKeys = ["home", "end", "pageup", "pagedown"].flatMap((key) => [key, `shift+${key}`]);
+/** Whoever holds one of these down walks on; all else happens once, however long the key is held. */
+const walkingKeys = /^(shift\+)?(up|down|left|right|pageup|pagedown)$/;
 /** Presses that come closer together start one preview. */
 const quickLookPauseMs = 200;
 
@@ -155,7 +157,7 @@ export function useFileListKeys<Folder extends { readonly id: string }>(
         fileKeyBoard.bind(combination, (event) => {
           if (!isMeant(event, combination)) return;
           event.preventDefault(); // not before: a focused button needs its space key
-          void act(event, combination);
+          if (!event.repeat || walkingKeys.test(combination)) void act(event, combination);
         });
   });
   onScopeDispose(() => fileKeyBoard.reset());
