@@ -55,6 +55,7 @@ export function useFileChooser(
     for (let path = question.folder; ; path = path.slice(0, path.lastIndexOf("/")) || "/") {
       await open(path);
       if (failure.value === "" || !path.includes("/") || path === "/") return;
+      failure.value = ""; // the member has not asked for that folder
     }
   }
 
