@@ -58,6 +58,9 @@ test.each(proxies)("all servers are reached through a proxy: $name", async ({ ty
   network.proxied.length = 0;
   for (let n = 0; n < 2; n++) expect(await post(road, `https://${host}/`)).toBe("echo"); // the system's roots count by now
   expect(network.proxied).toEqual([expect.stringContaining(`${host}:443`)]); // the connection was used again
+  road.closeIdle();
+  expect(await post(road, `https://${host}/`)).toBe("echo");
+  expect(network.proxied).toHaveLength(2);
   network.proxied.length = 0;
   for (let n = 0; n < 2; n++) expect(await post(road, `http://${host}/`)).toBe("echo");
   expect(network.proxied).toEqual(plain);

@@ -25,6 +25,7 @@ export class HttpRoad {
   /** Stays as the last certificate error has set it. */
   private trustMode: TrustMode = "";
   private isTrustInDoubt = false;
+  private readonly used = new Set<Agent>();
 
   constructor(private readonly proxy: Pick<Proxy, "getProxyConfig">) {}
 
@@ -51,6 +52,18 @@ export class HttpRoad {
 
   /** For web sockets, whose owner tells `learnFrom` why one has failed. */
   async findAgent(address: string | URL, authorityFile = ""): Promise<Agent> {
+    const agent = await this.chooseAgent(address, authorityFile);
+    this.used.add(agent);
+    return agent;
+  }
+
+  /** When the network has changed, kept connections lead nowhere, and a request on one would wait until its time is over. */
+  closeIdle(): void {
+    for (const agent of this.used)
+      for (const sockets of Object.values(agent.freeSockets)) for (const socket of sockets ?? []) socket.destroy();
+  }
+
+  private async chooseAgent(address: string | URL, authorityFile: string): Promise<Agent> {
     const { protocol, hostname } = new URL(address);
     const isSecure = protocol === "https:" || protocol === "wss:";
     if (isSecure && authorityFile) return await this.findCompanyAgent(authorityFile);

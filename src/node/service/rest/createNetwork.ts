@@ -13,12 +13,14 @@ export type Network = ReturnType<typeof createNetwork>;
 export function createNetwork({ invokeShell, cleanup }: ServiceHost, { proxySettings }: Pick<Stores, "proxySettings">) {
   const events = createEventCenter();
   const proxy = new Proxy(async () => (await proxySettings.getOne()) ?? {});
+  const road = new HttpRoad(proxy);
+  events.on("ONLINE_CHANGE", () => road.closeIdle());
   return {
     events,
     sseManager: new SseManager(cleanup),
     statusManager: new StatusManager(invokeShell, events),
     standAlone: new StandAlone(() => invokeShell("mainService.checkIsStandalongLogin", [], true)),
     proxy,
-    road: new HttpRoad(proxy),
+    road,
   };
 }
