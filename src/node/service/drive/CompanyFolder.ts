@@ -20,20 +20,29 @@ export class CompanyFolder {
 
   /** Answers its path; undefined while the company is not known. Fails while the drive folder's disk is away. */
   async open(): Promise<string | undefined> {
-    const { corps } = this.tables;
-    const root = this.disk.getDriveRoot();
-    const corp = await corps.getCorpByCorpId(this.corpId);
-    const driveMark = await PathDamon.openDriveRoot(root, corp?.driveVolume).catch((error: unknown) => {
+    const { driveVolume } = (await this.tables.corps.getCorpByCorpId(this.corpId)) ?? {};
+    const driveMark = await PathDamon.openDriveRoot(this.disk.getDriveRoot(), driveVolume).catch((error: unknown) => {
       this.disk.root.lose();
       throw error;
     });
-    if (!corp || corp.encodedCorpName === "") return undefined;
-    const driveVolume = await findVolume(root);
-    if (corp.driveMark !== driveMark || corp.driveVolume !== driveVolume) await this.noteDrive(corp, driveMark, driveVolume);
-    await this.disk.root.hold();
+    // Alone: what others have read of one drive folder must not be noted of the next.
+    const corp = await this.disk.alone(() => this.hold(driveMark));
+    if (!corp) return undefined;
     const path = await this.disk.inTurn(() => this.followName(corp));
     if (!(await look(path))) await this.disk.mkdir(path);
     return path;
+  }
+
+  private async hold(driveMark: string): Promise<CorpItem | undefined> {
+    const root = this.disk.getDriveRoot();
+    const corp = await this.tables.corps.getCorpByCorpId(this.corpId);
+    if (!corp || corp.encodedCorpName === "") return undefined;
+    const identity = await this.disk.root.identify();
+    const driveVolume = await findVolume(root);
+    if ((await PathDamon.readMark(root)) !== driveMark) throw new Error("another drive folder comes at this moment");
+    if (corp.driveMark !== driveMark || corp.driveVolume !== driveVolume) await this.noteDrive(corp, driveMark, driveVolume);
+    this.disk.root.hold(identity);
+    return corp;
   }
 
   private async noteDrive(corp: CorpItem, driveMark: string, driveVolume: string): Promise<void> {

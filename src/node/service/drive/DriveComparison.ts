@@ -63,6 +63,10 @@ export class DriveComparison {
       };
       const orphans = await findOrphans(found, paths, isAway);
       if (!(await root.isThere())) return undefined; // its disk may have gone meanwhile: then nothing in it is gone
+      await files.updateColumns(
+        spaces.flatMap(({ identities }) => identities),
+        ["statIno"],
+      );
       return {
         events: [...events, ...spaces.flatMap((space) => space.events)],
         resting: new Set(spaces.flatMap(({ resting }) => resting)),

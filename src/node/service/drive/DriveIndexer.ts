@@ -301,9 +301,10 @@ export class DriveIndexer {
       if (pathType === PathType.FilePath) rows.push(entity);
       else if (pathType !== PathType.None) await this.bringBack(path, pathType === PathType.DriveRoot);
     }
-    const coming = rows.filter((row) => row.isFile() && row.versionState === Synced_OutOfDate);
+    const copies = rows.filter((row) => row.diskPath !== "" || row.versionState === Synced_OutOfDate);
+    const coming = copies.filter((row) => row.isFile() && !row.hasWholeCopy());
     for (const row of coming) await this.parts.conflicts.resetFileItemAndDownloadItAgain(row);
-    const left = rows.filter((row) => !coming.includes(row));
+    const left = copies.filter((row) => !coming.includes(row));
     if (left.length === 0) return;
     await this.parts.manager.noteGone(left.map(({ local_id = 0 }) => local_id));
     const folders = left.filter((row) => row.isDirectory());

@@ -38,6 +38,8 @@ export type SpaceDifferences = {
   readonly resting: readonly string[];
   /** What has to be looked at once more after the events, because something above it changes its place. */
   readonly again: readonly string[];
+  /** Folders that are other ones than they were, by the keys of their rows. */
+  readonly identities: ReadonlyArray<Pick<KnownCopy, "local_id" | "statIno">>;
 };
 
 type Move = { readonly row: KnownCopy; readonly from: string; readonly entry: FoundEntry };
@@ -53,6 +55,7 @@ export class SpaceComparison {
   /** Of the changed files, by their present identities. */
   private readonly replaced = new Map<string, string>();
   private readonly resting: string[] = [];
+  private readonly identities: Array<SpaceDifferences["identities"][number]> = [];
   /** Nothing is known of them. */
   private readonly fresh: FoundEntry[] = [];
 
@@ -98,6 +101,7 @@ export class SpaceComparison {
       ],
       resting: this.resting,
       again: [...folders, ...targets, ...inMoved],
+      identities: this.identities,
     };
   }
 
@@ -114,8 +118,10 @@ export class SpaceComparison {
     const matches = await threads.match({ top, folders, isDeep: !scope, getKnown, suspects });
     for (const row of matches.gone) this.gone.set(join(top, row.diskPath), row);
     for (const { row, entry } of matches.changed) {
-      if (entry.isFolder) await this.noteIdentity(row, entry);
-      else if (isLive(row)) {
+      const { local_id, statIno } = row;
+      if (entry.isFolder) {
+        if (entry.statIno !== statIno) this.identities.push({ local_id, statIno: entry.statIno });
+      } else if (isLive(row)) {
         const upload = uploads.get(entry.path);
         if (entry.statIno !== row.statIno) this.replaced.set(entry.statIno, entry.path);
         if (upload && isUnderWay(upload)) continue;
@@ -168,10 +174,6 @@ export class SpaceComparison {
     const { space_id: spaceId } = this.asked.room;
     if (!scope || scope.size > mostSingleFolders) return [await files.packCopies(spaceId)];
     return Promise.all(Array.from(scope, (folder) => files.packCopies(spaceId, folder)));
-  }
-
-  private async noteIdentity(row: KnownCopy, { statIno }: FoundEntry): Promise<void> {
-    if (row.statIno !== statIno) await this.parts.tables.files.updateColumns({ local_id: row.local_id, statIno }, ["statIno"]);
   }
 
   /** New entries that are known from another place, which is empty now. What is in a moved folder comes along. */

@@ -31,7 +31,10 @@ export class SpaceFolderCheck {
     const corpFolder = await this.folders.find(corpPath, corp.statIno);
     if (corpFolder.path !== corpPath)
       return { rooms: [], events: [describe(corpFolder.path, corpPath, FsWatchEventLevel.Corp, 0)] };
-    if (corpFolder.statIno !== corp.statIno) await corps.updateColumnsByCorpId(corpId, { statIno: corpFolder.statIno });
+    // What was seen while the drive folder is exchanged may be another one's.
+    const isOurs = (): Promise<boolean> => this.disk.root.isThere();
+    if (corpFolder.statIno !== corp.statIno && (await isOurs()))
+      await corps.updateColumnsByCorpId(corpId, { statIno: corpFolder.statIno });
 
     const rooms: RoomItem[] = [];
     const events: FsEvent[] = [];
@@ -44,7 +47,7 @@ export class SpaceFolderCheck {
         if (room.statIno !== "") events.push(describe(folder.path, path, FsWatchEventLevel.Room, room.type));
         continue;
       }
-      if (folder.statIno !== room.statIno) await table.updateStatIno(room.space_id, folder.statIno);
+      if (folder.statIno !== room.statIno && (await isOurs())) await table.updateStatIno(room.space_id, folder.statIno);
       rooms.push(room);
     }
     return { rooms, events };

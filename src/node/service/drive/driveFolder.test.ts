@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, w
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { VersionState } from "@/common/constants/fileItem";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { unpackCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
 import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
@@ -70,6 +71,49 @@ test("a drive folder that is away and comes back has lost nothing, here or on th
   expect(await servedIn(member, spaceId)).toEqual(names);
   expect(readdirSync(folder, { recursive: true }).filter((name) => !String(name).endsWith(".Nimbra"))).toHaveLength(5);
   expect([read("stale.txt"), read("edited.txt"), read("renamed/inner.txt")]).toEqual(["theirs", "mine!", "folder/inner"]);
+});
+
+test("a drive folder that comes back in the middle of a comparison is not taken for the one that stood there meanwhile", async () => {
+  const { control, colleague, corpId, drive, tables, MissionManager: missions } = member;
+  const root = dirname(member.folder);
+  const hear = () => member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  const folderId = await control.addFile(colleague, spaceId, "plans", { kind: 1 });
+  await control.putFile(colleague, spaceId, "early.txt", Buffer.from("early"), { folderId });
+  await hear();
+  await drive.start();
+  await missions.downloadDir((await tables.files.getFileItemByRemoteFileId(folderId))!.local_id!);
+  await settle(member);
+  renameSync(root, `${root}-away`);
+  await expect.poll(() => existsSync(join(folder, "plans", "early.txt")), patience).toBe(true);
+  await control.putFile(colleague, spaceId, "late.txt", Buffer.from("late"), { folderId });
+  await hear();
+  await settle(member);
+
+  const read = tables.corps.getCorpByCorpId.bind(tables.corps);
+  const reading = vi.spyOn(tables.corps, "getCorpByCorpId").mockImplementationOnce(async (id) => {
+    const corp = await read(id);
+    renameSync(root, `${root}-between`);
+    renameSync(`${root}-away`, root);
+    return corp;
+  });
+  drive.compareAll();
+  await expect.poll(() => reading.mock.calls.length, patience).toBeGreaterThan(0);
+  await expect.poll(() => namesIn(join(folder, "plans")), patience).toEqual(["early.txt", "late.txt"]);
+});
+
+test("a kept file that never got whole to its place comes again, and does not count as removed", async () => {
+  const { drive, tables } = member;
+  write("plan.txt", "plan");
+  await drive.start();
+  await settle(member);
+  await drive.stop();
+  // As if the program had ended right before it gave the file its name.
+  rmSync(join(folder, "plan.txt"));
+  const row = (await tables.files.getFileItemByRemoteFileId(await idOf("plan.txt")))!;
+  await tables.files.updateColumns(Object.assign(row, { versionState: VersionState.Not_Synced_Download }), ["versionState"]);
+  await drive.start();
+  await settle(member);
+  expect(read("plan.txt")).toBe("plan");
 });
 
 /** It was mounted above the drive folder, and now there is no mount point. */

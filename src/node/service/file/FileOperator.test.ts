@@ -113,7 +113,7 @@ test("while the drive folder's disk is away files are renamed, moved and copied 
   ];
   await list();
   const root = dirname(member.folder);
-  await local.disk.root.hold();
+  local.disk.root.hold(await local.disk.root.identify());
   renameSync(root, `${root}-away`);
   await FileOperator.rename(file, corpId, "plan 2.txt");
   await FileOperator.move([file], corpId, folder, spaceId);

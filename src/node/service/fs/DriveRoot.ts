@@ -9,9 +9,14 @@ export class DriveRoot {
 
   constructor(readonly getPath: () => string) {}
 
-  /** From now on it is the one that is there, and no other. */
-  async hold(): Promise<void> {
-    this.held = { path: this.getPath(), identity: await this.identify() };
+  /** Empty as long as nobody has said which it is, and while it is away. */
+  get identity(): string {
+    return this.held?.identity ?? "";
+  }
+
+  /** From now on it is that one, and no other. */
+  hold(identity: string): void {
+    this.held = { path: this.getPath(), identity };
   }
 
   /** Nothing in its place is touched before somebody holds it again. */
@@ -24,7 +29,8 @@ export class DriveRoot {
     return this.held.identity !== "" && (await this.identify()) === this.held.identity;
   }
 
-  private async identify(): Promise<string> {
+  /** Of the folder that is there now; empty when there is none. */
+  async identify(): Promise<string> {
     const found = await look(this.getPath());
     return found?.isDirectory() ? `${found.dev}-${identityOf(found)}` : "";
   }

@@ -58,19 +58,26 @@ export class FileUtils {
   }
 
   /**
-   * Runs when nobody else changes places in the drive folder, and fails while that is away. Never from within another turn: it would
-   * wait for ever.
+   * Runs when nobody else changes places in the drive folder, and fails while that is away, or when another one has taken its place
+   * since the call. Never from within another turn: it would wait for ever.
    */
   inTurn<Result>(task: () => Promise<Result>): Promise<Result> {
-    const run = async (): Promise<Result> => {
+    const { identity } = this.root;
+    return this.alone(async () => {
+      if (identity !== "" && this.root.identity !== identity) throw new Error("the drive folder is another one by now");
       await this.checkRoot();
       return task();
-    };
-    // Bound, or it would run in the transaction of the one before it.
-    return this.folderTurns.add(AsyncResource.bind(run)) as Promise<Result>;
+    });
   }
 
-  private async checkRoot(): Promise<void> {
+  /** The same for whoever says which the drive folder is. */
+  alone<Result>(task: () => Promise<Result>): Promise<Result> {
+    // Bound, or it would run in the transaction of the one before it.
+    return this.folderTurns.add(AsyncResource.bind(task)) as Promise<Result>;
+  }
+
+  /** Fails while the drive folder is away: then nothing that seems to be missing is gone. */
+  async checkRoot(): Promise<void> {
     if (!(await this.root.isThere())) throw new Error("the drive folder is away");
   }
 

@@ -112,6 +112,37 @@ test.each(rivals)("a new version replaces a copy that is $name, and loses nothin
   else expect(trashed()).toHaveLength(1);
 });
 
+test("a copy that has made way for one that did not get there is still to come", async () => {
+  const row = fileItem("x.txt");
+  await download(row, "one");
+  const next = await stored(row);
+  const write = tables.files.updateColumns.bind(tables.files);
+  vi.spyOn(tables.files, "updateColumns").mockImplementation(async (rows, columns) => {
+    if (columns.includes("baseMD5")) throw new Error("the disk is full");
+    return write(rows, columns);
+  });
+  await expect(download(next, "two")).rejects.toThrow("full");
+  vi.restoreAllMocks();
+  expect(list()).toEqual([]);
+  expect((await stored(row)).hasWholeCopy()).toBe(false);
+});
+
+test("a place that was looked at while the drive folder was away tells nothing of the copy there", async () => {
+  const { driveRoot } = tables.member;
+  const row = fileItem("x.txt");
+  await download(row, "one");
+  disk.root.hold(await disk.root.identify());
+  const open = tree.openPlace.bind(tree);
+  vi.spyOn(tree, "openPlace").mockImplementationOnce(async (known) => {
+    const place = await open(known);
+    renameSync(driveRoot, `${driveRoot}-away`);
+    return place;
+  });
+  await expect(download(await stored(row), "two")).rejects.toThrow("away");
+  renameSync(`${driveRoot}-away`, driveRoot);
+  expect([read("x.txt"), (await stored(row)).baseStoreId]).toEqual(["one", "one"]);
+});
+
 test("a download that ends twice, because it was started twice, is there once", async () => {
   const row = fileItem("x.txt");
   await save(row);

@@ -25,15 +25,19 @@ export class PathDamon {
    * somebody has deleted it has another. Fails while its disk is away: `volume` tells where that was mounted.
    */
   static async openDriveRoot(root: string, volume = ""): Promise<string> {
-    const marker = join(root, markerName);
-    const known = await readFile(marker, "utf8").catch(() => "");
+    const known = await PathDamon.readMark(root);
     if (known) return known;
     // What is made in the mount point would be hidden when the disk comes back, or be in its way.
     if (!isCommon(root) && (await isUnmounted(volume, root))) throw new Error(`the disk of ${volume} is away`);
     if (!(await isFolder(root))) await mkdir(root, { recursive: isCommon(root) });
     const mark = randomUUID();
-    await writeFile(marker, mark);
+    await writeFile(join(root, markerName), mark);
     return mark;
+  }
+
+  /** Empty when there is none. */
+  static readMark(root: string): Promise<string> {
+    return readFile(join(root, markerName), "utf8").catch(() => "");
   }
 
   /**

@@ -1,4 +1,5 @@
 import { basename, dirname, join } from "node:path";
+import { VersionState } from "@/common/constants/fileItem";
 import { foldName } from "@/common/foldName";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
@@ -83,6 +84,7 @@ export class Placements {
     await Promise.all(others.map(take));
     const aims = [...aimed.values()];
     try {
+      await this.disk.checkRoot(); // what was seen there meanwhile may be another one's
       await this.files.updateColumns(
         aims.map(({ placement: { row, base }, place }) => Object.assign(row, base, { diskPath: place })),
         baseColumns,
@@ -138,6 +140,9 @@ export class Placements {
   /** Answers the conflict copy's path if the old file becomes one. */
   private async putAside(known: FileItem, path: string, next: Base): Promise<string> {
     if (!(await look(path))) return "";
+    // First the row: should the new version not get there, nobody takes the old one for removed by the member.
+    if (known.hasWholeCopy())
+      await this.files.updateColumns({ local_id: known.local_id, versionState: VersionState.Synced_OutOfDate }, ["versionState"]);
     return this.disk.whileTaken(path, async (file) => {
       if ((await this.bases.isUnchanged(known, file)) || (await this.bases.hasContent(file, next))) {
         await this.disk.trash.remove(file, await Stats.state(file), path);

@@ -1,3 +1,5 @@
+import { VersionState } from "@/common/constants/fileItem";
+
 /**
  * What was known of a copy in a drive folder that is not there at the moment: its disk is away, or another one is in its place. When it
  * comes back, the member's edits and those of colleagues are told apart by this. A space's own folder has a row, too, by the space's id.
@@ -26,4 +28,5 @@ export class AwayCopy {
   baseSize = "";
   baseMD5 = "";
   baseStoreId = "";
+  versionState: number = VersionState.Synced_UpToDate;
 }

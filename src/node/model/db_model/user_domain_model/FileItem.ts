@@ -377,6 +377,12 @@ export class FileItem extends FileItemLocalFields {
     this.forgetCopy();
   }
 
+  /** Whether its copy was whole and in its place. Only such a one can the member have taken away: any other has not got there yet. */
+  hasWholeCopy(): boolean {
+    const { Synced_UpToDate, Synced_LocalChanged } = VersionState;
+    return this.diskPath !== "" && (this.versionState === Synced_UpToDate || this.versionState === Synced_LocalChanged);
+  }
+
   /** `baseStoreId` stays: it tells from which version a file was made that turns up here. */
   forgetCopy(): void {
     Object.assign(this, { diskPath: "", statIno: "", localBaseMTime: "", baseSize: "", baseMD5: "" });

@@ -4,7 +4,7 @@ import { baseColumns } from "@/node/model/db_model/user_domain_model/FileItem";
 import { awayCopyTable } from "@/node/model/db_model/user_domain_model/tables";
 
 const { DownloadFail, DownloadSuccess, Idle, UploadSuccess } = TransformSubState;
-const { Not_Synced_Download, Synced_OutOfDate, Synced_UpToDate } = VersionState;
+const { Not_Synced_Download, Synced_LocalChanged, Synced_OutOfDate, Synced_UpToDate } = VersionState;
 
 /** More are not remembered. */
 const mostDrives = 3;
@@ -17,7 +17,10 @@ const isKnown = "corpId=:corpId and (diskPath<>'' or statIno<>'' or baseStoreId<
 const isBack = "corpId=:corpId and driveMark=:to";
 const known = `select file_id from AwayCopy where ${isBack}`;
 const kept = (columns: string, id: string): string => `(select ${columns} from AwayCopy where file_id=${id} and driveMark=:to)`;
-const state = `case when file_type<>2 then versionState when store_id=baseStoreId then ${Synced_UpToDate} else ${Synced_OutOfDate} end`;
+/** One that had not got to its place yet still has to come. */
+const wasWhole = `${kept("versionState", "File.file_id")} in (${Synced_UpToDate},${Synced_LocalChanged})`;
+const state = `case when file_type<>2 then versionState when store_id=baseStoreId and ${wasWhole} then ${Synced_UpToDate}
+  else ${Synced_OutOfDate} end`;
 
 const putBy = [
   `insert into AwayCopy(driveMark,${copied}) select :from,${copied} from File where ${isKnown} and file_id<>'' and isSaveAs=0`,
