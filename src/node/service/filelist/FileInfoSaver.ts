@@ -124,15 +124,17 @@ export class FileInfoSaver {
     const rows = new Map(known.map((row) => [row.file_id, row]));
     const changes = new Changes();
     for (const record of records) {
-      const row = rows.get(record.file_id);
+      const { file_id: id } = record;
+      const stored = rows.get(id);
+      const known = stored ?? changes.added.get(id); // one list may name it twice
+      if (known && isOutdated(record, known, spaceId)) continue;
       try {
-        if (row) {
-          if (!isOutdated(record, row, spaceId)) await this.update(row, record, room, changes);
-        } else if (record.file_status !== kObjectDeleted) {
+        if (stored) await this.update(stored, record, room, changes);
+        else if (record.file_status === kObjectDeleted) changes.added.delete(id);
+        else {
           const added = Object.assign(new FileItem(), { corpId: this.signIn.corpId });
           await this.fill(added, record, room);
-          rows.set(added.file_id, added);
-          changes.added.set(added.file_id, added);
+          changes.added.set(id, added);
         }
       } catch (error) {
         this.log.error("a record can't be used and is left out", record.file_id, error);

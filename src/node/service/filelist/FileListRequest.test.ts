@@ -97,6 +97,15 @@ test("what can't be used of a list is left out, and hostile names get a place of
   for (const place of places) expect(place).toMatch(/^(?!\.{1,2}$|\.Nimbra$)[^/\n]+$/);
 });
 
+test("what a list names twice is there once, as it was last", async () => {
+  const [twice, gone] = [await add("twice.txt"), await add("gone")];
+  const ids = [twice, gone, twice, gone];
+  const records = await Promise.all(ids.map(async (id) => (await member.lists.request.fetchFileInfo(id))!));
+  Object.assign(records[3]!, { file_status: 2 });
+  await member.lists.saver.saveUpdateFileInfoListInQueue(records, spaceId);
+  expect(await paths()).toEqual(["twice.txt"]);
+});
+
 test("a refetch finds new versions, new places and deletions of kept files, and leaves transfers alone", async () => {
   const [a, b] = [await addFolder("a"), await addFolder("b")];
   const [edited, moved, gone, loading] = [await add("e", a), await add("m", a), await add("g", a), await add("l", a)];
