@@ -26,15 +26,14 @@ export class ListedFiles {
       const known = await files.getFileItemByRemoteFileIds(records.map(({ file_id }) => file_id));
       const spaces = await rooms.getRoomByRoomIds([...new Set(records.map(({ space_id }) => space_id))]);
       const rows = new Map(known.map((row) => [row.file_id, row]));
-      const added: FileItem[] = [];
       for (const record of records) {
         const row = rows.get(record.file_id);
         if (row) for (const mark of marks) Object.assign(row, { [mark]: record[mark] });
-        else added.push(await this.newRow(record, spaces, corpId));
+        else rows.set(record.file_id, await this.newRow(record, spaces, corpId));
       }
       await files.updateColumns(known, marks);
+      const added = [...rows.values()].filter(({ local_id }) => local_id === undefined);
       if (added.length > 0) await files.save(added, "ListedFiles");
-      for (const row of added) rows.set(row.file_id, row);
       return records.flatMap(({ file_id }) => rows.get(file_id) ?? []);
     });
   }

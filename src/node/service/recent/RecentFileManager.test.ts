@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Vldiskfilecomm_OpType as OpType, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
+import { ListedFiles } from "@/node/service/recent/ListedFiles";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
 let member: TestMember;
@@ -40,6 +41,14 @@ test("what the member has used last comes first, also without the server, and ea
 
   await recent.deleteRecentFileItem([a]);
   for (const isLocal of [true, false]) expect(namesOf(await recent.getRecentFiles(corpId, isLocal))).not.toContain("a.txt");
+});
+
+test("a file that a list names twice is one file here", async () => {
+  const { control, colleague, corpId, tables, lists } = member;
+  const id = await control.addFile(colleague, spaceId, "twice.txt");
+  const record = (await lists.request.fetchFileInfo(id))!;
+  await new ListedFiles(tables, lists.builder).keep([record, record], corpId);
+  expect(await tables.files.getFileItemByRemoteFileIds([id])).toHaveLength(1);
 });
 
 test("starred files follow the server, in the page's order", async () => {
