@@ -48,7 +48,9 @@ test("a folder that is no longer kept loses its copies and its uploads; what onl
   upload.updateTransformStateAndTransformSubState(3, TransformSubState.UploadFail);
   await tables.files.save(upload, "test");
 
+  await member.control.misbehave({ peer: "drive", name: "disk/newfilemgr", misdeed: { kind: "ret", ret: -1 } });
   await manager.stopSyncFileItem(kept.local_id!);
+  await member.control.behave();
   expect(signIn.told.findLast(isUpdate)).toMatchObject({ data: [{ name: "edited" }, { name: "same" }] });
   expect((await list())?.fileList.map(({ name, versionState }) => [name, versionState])).toEqual([
     ["edited", VersionState.Not_Synced_Download],

@@ -98,7 +98,8 @@ export class FileManager implements ServiceOf<"FileManager"> {
     if (others.length > 0) broadcast({ type: MSG_FILE.FILE_UPDATE, data: others });
     const gone = uploads.flatMap(({ file_id: id }) => id || []);
     if (gone.length > 0) broadcast({ type: MSG_FILE.FILE_DELETE, data: gone });
-    await this.reportFileMarkNotSync(others.map(({ file_id }) => file_id));
+    const ended = others.map(({ file_id }) => file_id);
+    await this.reportFileMarkNotSync(ended).catch(this.logged("reportFileMarkNotSync")); // it has ended all the same
   }
 
   async reportFileMarkNotSync(fileIds: readonly string[]): Promise<void> {
