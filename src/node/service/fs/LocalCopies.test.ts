@@ -155,6 +155,15 @@ test("a download that ends twice, because it was started twice, is there once", 
   expect([list(), read("x.txt"), trashed()]).toEqual([["x.txt"], "one", []]);
 });
 
+test("a file whose name the disk does not take keeps no other from its place", async () => {
+  const rows = ["x".repeat(300), "fine.txt"].map((name) => fileItem(name));
+  const turn = disk.inTurn(() => delay(1000)); // until both have come so far
+  const placed = Promise.allSettled(rows.map((row) => download(row, "one")));
+  await turn;
+  expect((await placed).map(({ status }) => status)).toEqual(["rejected", "fulfilled"]);
+  expect(list()).toEqual(["fine.txt"]);
+});
+
 test("whenever a member saves while new versions come, what they have saved is there afterwards", async () => {
   const digest = (text: string): string => createHash("md5").update(text).digest("hex");
   vi.spyOn(disk.checksum, "md5").mockImplementation(async (filePath) => {

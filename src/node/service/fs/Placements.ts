@@ -92,8 +92,12 @@ export class Placements {
       const placed: Placement[] = [];
       await Promise.all(
         aims.map(async (aim) => {
-          if (await this.give(aim)) placed.push(aim.placement);
-          else left.push(aim.placement);
+          try {
+            if (await this.give(aim)) placed.push(aim.placement);
+            else left.push(aim.placement);
+          } catch (error) {
+            aim.placement.failed(error); // the disk takes no such name, say: others come all the same
+          }
         }),
       );
       await this.files.noteCopies(placed.map(({ row }) => row));
