@@ -68,6 +68,12 @@ test("kept files follow what colleagues do", async () => {
   await hear();
   await settle(member);
   expect(readdirSync(at("another"))).toEqual(["plan.txt"]);
+
+  write("another/Thumbs.db", "what the system leaves behind");
+  await control.removeFile(colleague, other);
+  await hear();
+  await settle(member);
+  expect([existsSync(at("another")), Object.keys(await served())]).toEqual([false, expect.not.arrayContaining(["another"])]);
   const before = await served();
   member.drive.compareAll();
   await settle(member);

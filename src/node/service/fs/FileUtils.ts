@@ -10,6 +10,7 @@ import { liesBelow } from "@/common/node/liesBelow";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { markerName, markFileName } from "@/common/node/encodeFileName";
+import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
 import type { DriveWhiteList } from "@/node/service/drive/DriveWhiteListManager";
 import { EA_KEY_INODE, ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import { DriveRoot } from "@/node/service/fs/DriveRoot";
@@ -376,11 +377,15 @@ export function pathBelow(folder: string, path: string): string | undefined {
   return folder !== "" && path.startsWith(folder + sep) ? relative(folder, path) : undefined;
 }
 
-/** But for the program's marks, also in folders below. */
+/** But for what never goes to the server, such as leftovers of programs; also in folders below. */
 export async function isEmptyFolder(folder: string): Promise<boolean> {
-  for (const entry of await readdir(folder, { withFileTypes: true })) {
-    if (entry.name === markerName) continue;
-    if (!entry.isDirectory() || !(await isEmptyFolder(join(folder, entry.name)))) return false;
+  const entries = await readdir(folder, { withFileTypes: true });
+  const siblings = entries.map(({ name }) => name);
+  for (const entry of entries) {
+    const isFolder = entry.isDirectory();
+    if (!isFolder && !entry.isFile()) continue;
+    if (!DriveFileFilter.filterAmong({ name: entry.name, isFolder, siblings })) continue;
+    if (!isFolder || !(await isEmptyFolder(join(folder, entry.name)))) return false;
   }
   return true;
 }

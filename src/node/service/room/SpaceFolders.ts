@@ -1,9 +1,8 @@
-import { opendir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
-import { markerName, type FileUtils } from "@/node/service/fs/FileUtils";
+import { isEmptyFolder, type FileUtils } from "@/node/service/fs/FileUtils";
 import { isFolder } from "@/node/service/fs/isFolder";
 import { OwnFolders } from "@/node/service/fs/OwnFolders";
 import { computeRoomNameWithIndex } from "@/node/service/room/computeRoomNameWithIndex";
@@ -46,7 +45,7 @@ export class SpaceFolders {
     return this.inTurn(async () => {
       const localPath = this.disk.localPath(room);
       if (localPath === "" || !(await this.disk.exists(localPath))) return;
-      if (await isEmpty(localPath)) {
+      if (await isEmptyFolder(localPath)) {
         this.disk.whiteList.addFileToWhiteList(localPath);
         return this.disk.remove(localPath);
       }
@@ -105,12 +104,4 @@ export class SpaceFolders {
     });
     return to;
   }
-}
-
-/** But for the marks that the program itself leaves in every folder. */
-async function isEmpty(folder: string): Promise<boolean> {
-  for await (const entry of await opendir(folder, { recursive: true })) {
-    if (!entry.isDirectory() && entry.name !== markerName) return false;
-  }
-  return true;
 }
