@@ -42,6 +42,11 @@ export class Contents {
     if (known) known.copies++;
   }
 
+  /** Not those of earlier rounds. */
+  has(digest: string): boolean {
+    return this.made.has(digest);
+  }
+
   nameOf(digest: string): string {
     return this.made.get(digest)?.text.slice(0, 9).trim() ?? `unknown ${digest}`;
   }

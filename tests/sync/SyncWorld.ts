@@ -25,7 +25,7 @@ import { startStandins, type Standins } from "../../standins";
 import { SpaceType } from "@/common/wire/spaces";
 import type { Seat } from "../../standins/seats";
 import { Contents, digestOf } from "./Contents";
-import { Died, MemberProcess } from "./memberProcess";
+import { Died, MemberProcess, timeOfDay } from "./memberProcess";
 import { keptFolders, type Act, type Step, type Who } from "./steps";
 
 const firstFiles = ["docs/x.txt", "docs/y.txt", "plans/x.txt"];
@@ -38,6 +38,8 @@ type Client = {
   readonly profile: string;
   readonly seat: Seat;
   process: MemberProcess;
+  /** What it has told of its work in this round, with the steps. */
+  readonly log: string[];
   isOpen: boolean;
   /** How far the machine's clock is off. */
   clockMs: number;
@@ -79,7 +81,8 @@ export class SyncWorld {
       const profile = join(folder, String(who));
       mkdirSync(profile, { recursive: true });
       const seat = who === 0 ? standins : await standins.join(profile);
-      return { who, profile, seat, process: new MemberProcess(entry), isOpen: false, clockMs: 0 };
+      const log: string[] = [];
+      return { who, profile, seat, log, process: new MemberProcess(entry, log), isOpen: false, clockMs: 0 };
     };
     const clients = [await openClient(0), await openClient(1)] as const;
     const own = await Promise.all(clients.map(async ({ seat }) => (await seat.control.halyx()).vid));
@@ -100,14 +103,15 @@ export class SyncWorld {
   async run(steps: readonly Step[]): Promise<readonly string[]> {
     await this.begin();
     this.isSound = false;
-    for (const { process } of this.clients) await process.ask("log");
     const faults = await this.work(steps);
     this.isSound = faults.length === 0 && !this.isUnclear;
     return this.isUnclear ? [] : faults;
   }
 
   private async work(steps: readonly Step[]): Promise<readonly string[]> {
+    for (const { log } of this.clients) log.length = 0;
     for (const step of steps) {
+      for (const { log } of this.clients) log.push(`${timeOfDay()} === ${JSON.stringify(step)}`);
       await this.act(step);
       await delay(step.pauseMs);
     }
@@ -186,7 +190,7 @@ export class SyncWorld {
     if (client.process.hasDied) client.isOpen = false;
     for (let tries = 0; !client.isOpen; tries++) {
       if (this.isClosed) throw new Error("the world is closed");
-      if (client.process.hasDied) client.process = new MemberProcess(this.entry);
+      if (client.process.hasDied) client.process = new MemberProcess(this.entry, client.log);
       try {
         await client.process.ask("open", client.profile, client.seat.file);
         client.isOpen = true;
@@ -493,11 +497,13 @@ export class SyncWorld {
     for (const client of this.clients) {
       const drive = join(client.profile, "drive");
       lines.push(`${"ab"[client.who]}:`);
-      for (const path of filesBelow(drive))
-        lines.push(`  ${relative(drive, path)} ${this.contents.nameOf(digestOf(readFileSync(path)))}`);
-      for (const name of ["rows", "log"] as const)
-        for (const { id } of this.spaces.values())
-          lines.push(...(await client.process.ask(name, id).catch((error: unknown) => [String(error)])));
+      for (const path of filesBelow(drive)) {
+        const digest = digestOf(readFileSync(path));
+        if (this.contents.has(digest)) lines.push(`  ${relative(drive, path)} ${this.contents.nameOf(digest)}`);
+      }
+      for (const { id } of this.spaces.values())
+        lines.push(...(await client.process.ask("rows", id).catch((error: unknown) => [String(error)])));
+      lines.push(...client.log);
     }
     return ["server:", ...lines].join("\n");
   }

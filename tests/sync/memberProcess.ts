@@ -1,8 +1,10 @@
 import { fork, type ChildProcess } from "node:child_process";
 import { once } from "node:events";
+import { writeSync } from "node:fs";
 import fs from "node:fs/promises";
 import https from "node:https";
 import { syncBuiltinESMExports } from "node:module";
+import { createInterface } from "node:readline";
 import { setTimeout as delay } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
 import { setLogSink } from "@/common/logsink";
@@ -15,15 +17,17 @@ let member: TestMember | undefined;
 let callsLeft = Infinity;
 /** How far the member's clock is off. */
 let clockMs = 0;
-const lines: string[] = [];
+const stdout = 1;
 const longestWorkMs = 30_000;
 const quietMs = 100;
-const mostLines = 5000;
 
 const opened = (): TestMember => {
   if (!member) throw new Error("the member's client is closed");
   return member;
 };
+
+/** For logs. */
+export const timeOfDay = (): string => new Date().toISOString().slice(14, 23);
 
 /** What a client does when it is told to, in its own process. */
 const commands = {
@@ -80,10 +84,6 @@ const commands = {
   async dieAfter(calls: number): Promise<void> {
     callsLeft = calls;
   },
-  /** For whoever looks into a failure: what the client has logged since the last time. */
-  async log(_spaceId?: string): Promise<readonly string[]> {
-    return lines.splice(0);
-  },
   async rows(spaceId: string): Promise<readonly string[]> {
     const store = await opened().tables.files.getSqliteHelper();
     const columns =
@@ -129,9 +129,9 @@ function letClockJump(): void {
 export function serveMember(): void {
   countCalls();
   letClockJump();
+  // At once, so that a killed one has told all: neither a full disk nor a busy reader loses a line.
   setLogSink(({ msg }) => {
-    lines.push(`${new Date().toISOString().slice(14, 23)} ${msg.slice(1).join(" ")}`);
-    if (lines.length > mostLines) lines.splice(0, mostLines / 2);
+    if (!msg[1]?.includes("TimingLogger")) writeSync(stdout, `${timeOfDay()} ${msg.slice(1).join(" ").replaceAll("\n", " ")}\n`);
   }, process.pid);
   process.on("disconnect", () => process.exit());
   process.on("message", ({ id, name, args }: Question) => {
@@ -158,9 +158,11 @@ export class MemberProcess {
     return this.child.pid!;
   }
 
-  constructor(entry: string) {
-    const stdio = ["ignore", "ignore", "ignore", "ipc"] as const;
+  /** `log` is what the client has told of its work. */
+  constructor(entry: string, log: string[]) {
+    const stdio = ["ignore", "pipe", "ignore", "ipc"] as const;
     this.child = fork(entry, ["member"], { execArgv: [], stdio: [...stdio] });
+    createInterface(this.child.stdout!).on("line", (line) => log.push(line));
     this.child.on("message", (answer: Answer) => this.waiting.get(answer.id)?.(answer));
     this.child.once("exit", () => {
       this.hasDied = true;

@@ -2,6 +2,7 @@ import { dirname, join } from "node:path";
 import PQueue from "p-queue";
 import { VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
+import type { MissionOptions } from "@/common/contract/missionManager";
 import { Logger } from "@/common/logsink";
 import { FileLock } from "@/common/node/FileLock";
 import type { EventCenter } from "@/node/lib/serviceEvents";
@@ -217,21 +218,22 @@ export class DriveManager {
   private async followServer(): Promise<void> {
     const { downStream, missions, signIn } = this.parts;
     await missions.setupMissions(); // what was under way when the program ended counts as failed from now on
+    await this.startAgain(await signIn.tables.files.getArrivedUploads(), { syncType: 1 });
     for (const { space_id } of await this.listRooms()) {
       const outdated = await signIn.tables.files.getOutOfDateFiles(space_id);
       await downStream.syncRoom(
         space_id,
         outdated.map(({ file_id }) => file_id),
       );
-      const failed = await signIn.tables.files.getFailedKeptDownloads(space_id);
-      if (failed.length === 0) continue;
-      const ids = await missions.add(
-        failed.map(({ local_id = 0 }) => local_id),
-        { syncType: 0 },
-        "DriveManager",
-      );
-      if (ids.length > 0) await missions.start(ids, "DriveManager");
+      await this.startAgain(await signIn.tables.files.getFailedKeptDownloads(space_id), { syncType: 0 });
     }
+  }
+
+  private async startAgain(rows: readonly FileItem[], options: MissionOptions): Promise<void> {
+    const { missions } = this.parts;
+    const all = rows.map(({ local_id = 0 }) => local_id);
+    const ids = await missions.add(all, options, "DriveManager");
+    if (ids.length > 0) await missions.start(ids, "DriveManager");
   }
 
   private async followConnection(isOnline: boolean): Promise<void> {
@@ -350,8 +352,16 @@ export class DriveManager {
       if (await this.parts.local.disk.root.isThere()) return this.watcher.compareAll();
       this.log.warn("the drive folder is not the one that it was");
       await this.end();
+      await this.endUploads();
       await this.begin();
     });
+  }
+
+  /** What has gone up was read in the folder that was there: so it has to be noted before another one counts. */
+  private async endUploads(): Promise<void> {
+    const { signIn, local, missions } = this.parts;
+    const uploads = await signIn.tables.files.getUploadsFrom(local.disk.getDriveRoot());
+    await missions.stop(uploads.filter((row) => row.isUploadingFile()).map(({ local_id = 0 }) => local_id));
   }
 
   /** A folder that was replaced, or whose disk was away, goes silent without a word. */

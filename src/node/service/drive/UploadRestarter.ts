@@ -20,6 +20,7 @@ export class UploadRestarter {
     try {
       const moved: FileItem[] = [];
       for (const upload of await this.listUploads(row)) {
+        if (upload.hasArrived() && upload.isUploadingFile()) continue; // it is about to end
         if (upload.uploadFilePath !== "" && (await this.disk.exists(upload.uploadFilePath))) continue;
         const path = this.disk.copyPath(upload) || this.disk.localPath(upload);
         if (!(await this.disk.exists(path))) continue;

@@ -8,8 +8,10 @@ import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { DownStreamSynchronizer } from "@/node/service/drive/DownStreamSynchronizer";
 import type { FileItemTaskQueue } from "@/node/service/filelist/FileItemTaskQueue";
 import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
+import type { LocalCopies } from "@/node/service/fs/LocalCopies";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
+import { readNoted } from "@/node/service/transfer/blocks/sourceState";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;
@@ -33,7 +35,8 @@ export type FileInfoSaverParts = {
   readonly builder: FileItemBuilder;
   readonly queues: FileItemTaskQueue;
   readonly paths: Pick<PathBuilder, "buildPathForFileItems">;
-  readonly missions: Pick<MissionManager, "updateMissionName">;
+  readonly missions: Pick<MissionManager, "updateMissionName" | "noteFile">;
+  readonly copies: Pick<LocalCopies, "noteSent">;
   readonly downStream: Pick<DownStreamSynchronizer, "syncRoom">;
 };
 
@@ -45,6 +48,8 @@ class Changes {
   /** Their place has to be worked out. */
   readonly moved = new Set<FileItem>();
   readonly deleted = new Set<FileItem>();
+  /** Their contents have come from this machine. */
+  readonly sent = new Set<FileItem>();
 }
 
 /**
@@ -90,8 +95,9 @@ export class FileInfoSaver {
         while (parts.length > 0 && !store.isWriteAwaited);
         return changes;
       });
-      for (const { changed, renamed, deleted } of saved) {
+      for (const { changed, renamed, deleted, sent } of saved) {
         for (const { local_id = 0, name } of renamed) this.parts.missions.updateMissionName(local_id, name);
+        for (const { local_id = 0, file_id } of sent) this.parts.missions.noteFile(local_id, file_id);
         for (const { file_id } of changed) changedIds.push(file_id);
         for (const row of deleted) if (row.isDirectory()) deletedFolders.push(row);
       }
@@ -111,6 +117,7 @@ export class FileInfoSaver {
       if (added.length > 0) await files.save(added, "FileInfoSaver", isRolledUp);
       await files.updatePlaces(moved);
     });
+    for (const row of changes.sent) await this.parts.copies.noteSent(row, row.uploadFilePath, readNoted(row.uploadSource));
     await files.passOnSyncFlag(new Set(added.map(({ father_id }) => father_id)));
     // Last: what has moved out of a deleted folder lies below it until then.
     await files.forgetDeleted([...changes.deleted]);
@@ -122,6 +129,8 @@ export class FileInfoSaver {
     const room = await rooms.getRoomByRoomId(spaceId);
     const known = await files.getFileItemByRemoteFileIds(records.map(({ file_id }) => file_id));
     const rows = new Map(known.map((row) => [row.file_id, row]));
+    const added = records.filter(({ file_id, file_status }) => !rows.has(file_id) && file_status !== kObjectDeleted);
+    for (const [id, upload] of await this.findUploads(added, spaceId)) rows.set(id, upload);
     const changes = new Changes();
     for (const record of records) {
       const { file_id: id } = record;
@@ -143,12 +152,24 @@ export class FileInfoSaver {
     return changes;
   }
 
+  /**
+   * A list may be quicker than the answer to an upload, and after a sudden end of the program there is none. The file is the upload's all
+   * the same: with a row of its own it would come down beside the one that was sent, and that would go up again. By the ids of the files.
+   */
+  private async findUploads(added: readonly Vorlix_FileInfo[], spaceId: string): Promise<ReadonlyMap<string, FileItem>> {
+    const found = await this.signIn.tables.files.getNewUploads(added.map(({ store_id }) => store_id));
+    const records = new Map(added.map((record) => [record.store_id, record]));
+    const own = found.filter(({ space_id }) => space_id === spaceId);
+    return new Map(own.map((row) => [records.get(row.uploadFileId)!.file_id, row]));
+  }
+
   private async update(row: FileItem, record: Vorlix_FileInfo, room: RoomItem | null, changes: Changes): Promise<void> {
     const before = listedColumns.map((column) => row[column]);
     const isRenamed = row.hasRemoteRename(record);
     const isMoved = isRenamed || row.hasRemoteMove(record) || row.file_status === kObjectDeleted || row.relativePath === "";
     const hasNewContent = row.diskPath !== "" && row.isFile() && row.hasRemoteContentChange(record);
     await this.fill(row, record, room);
+    if (row.hasArrived()) changes.sent.add(row);
     if (isRenamed) changes.renamed.add(row);
     if (row.file_status === kObjectDeleted) changes.deleted.add(row);
     else if (isMoved) changes.moved.add(row);

@@ -10,6 +10,7 @@ import { FolderPreload } from "@/node/service/filelist/FolderPreload";
 import { ListedFolders } from "@/node/service/filelist/ListedFolders";
 import { SharedFetches } from "@/node/service/filelist/SharedFetches";
 import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
+import type { LocalCopies } from "@/node/service/fs/LocalCopies";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -17,7 +18,8 @@ import { waitingTimes, type WaitingTimes } from "@/node/service/waitingTimes";
 
 export type FileListParts = {
   readonly paths: PathBuilder;
-  readonly missions: Pick<MissionManager, "updateMissionName" | "add" | "start" | "getMissions" | "del">;
+  readonly copies: LocalCopies;
+  readonly missions: Pick<MissionManager, "updateMissionName" | "noteFile" | "add" | "start" | "getMissions" | "del">;
   readonly downStream: Pick<DownStreamSynchronizer, "syncRoom" | "syncByRoomIdAndDirId">;
 };
 

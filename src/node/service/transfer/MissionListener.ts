@@ -189,11 +189,15 @@ export class MissionListener {
     const store = await files.getSqliteHelper();
     await store.runTogether(async () => {
       const known = await files.getFileItemByRemoteFileIds(uploads.map(({ file }) => file.file_id));
+      const current = new Map(
+        (await files.getFileItemById(uploads.map(({ row }) => row.local_id!))).map((row) => [row.local_id, row]),
+      );
       const listed = new Map(known.filter(isThere).map((row) => [row.file_id, row]));
       const rooms = new Map<string, RoomItem | null>();
       for (const id of new Set(uploads.map(({ file }) => file.space_id))) rooms.set(id, await tables.rooms.getRoomByRoomId(id));
       const others: FileItem[] = [];
       for (const { row, file } of uploads) {
+        for (const column of baseColumns) row[column] = current.get(row.local_id)?.[column] ?? "";
         const other = listed.get(file.file_id);
         if (other && other.local_id !== row.local_id) {
           others.push(other);

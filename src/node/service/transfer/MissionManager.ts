@@ -243,6 +243,12 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     if (mission) mission.name = name;
   }
 
+  /** The server has made the file of a new upload, whether or not it has said so to the upload. */
+  noteFile(id: number, fileId: string): void {
+    const mission = this.missionItems.get(id);
+    if (mission) mission.fileItemRemoteId = fileId;
+  }
+
   /** Once, until the next reset. After a failure the next call tries again. */
   setupMissions(): Promise<void> {
     if (this.setupMissionPromise) return this.setupMissionPromise;

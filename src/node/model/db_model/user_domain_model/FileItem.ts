@@ -316,6 +316,11 @@ export class FileItem extends FileItemLocalFields {
     return this.isSyncing && this.transformSubState < TransformSubState.UploadPending;
   }
 
+  /** Its present version was sent from here, and the end of that upload is not noted yet. */
+  hasArrived(): boolean {
+    return this.uploadFileId !== "" && this.uploadFileId === this.store_id;
+  }
+
   isNeverSync(): boolean {
     return this.versionState === VersionState.Not_Synced_Download || this.versionState === VersionState.Not_Synced_Upload;
   }

@@ -235,6 +235,17 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(condition, [this.member.corpId, ...range]);
   }
 
+  /** New files of this machine that the server may have made by now, by the ids under which their contents were to be stored. */
+  getNewUploads(storeIds: readonly string[]): Promise<FileItem[]> {
+    return this.findIn("uploadFileId", storeIds, "uploadFileId<>'' and file_id='' and isSaveAs=0");
+  }
+
+  /** The server has them, and nobody has noted here that they are done. */
+  getArrivedUploads(): Promise<FileItem[]> {
+    const condition = `corpId=? and ${hasTransfer} and transformSubState=${UploadFail} and uploadFileId<>'' and uploadFileId=store_id`;
+    return this.find(condition, [this.member.corpId]);
+  }
+
   /** Whether a new file is on its way up from there, or about to be; also when the server has it, until it is noted as the copy here. */
   async isBeingSent(path: string): Promise<boolean> {
     const hasEnded = [UploadPause, UploadFail, UploadCancel].join();

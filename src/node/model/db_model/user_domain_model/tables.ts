@@ -70,6 +70,7 @@ const indexTexts = [
   `File_search on File(${searchColumns.join(", ")}) where ${isLive}`,
   "File_sent on File(uploadFilePath) where file_type=-100",
   "File_uploadFilePath on File(uploadFilePath) where uploadFilePath<>''",
+  "File_uploadFileId on File(uploadFileId) where uploadFileId<>''",
   `File_deleted on File(space_id) where ${isDeleted}`,
   `File_outOfStep on File(relativeIds) where ${isOutOfStep}`,
   `File_outOfStep_space on File(space_id) where ${isOutOfStep}`,

@@ -1,0 +1,106 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { Vorlix_FileCreateFunc } from "@/common/wire/files";
+import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
+import { openMemberAt, type TestMember } from "@/node/service/room/member.fixture";
+import { startStandins, type Standins } from "../../../../standins";
+
+const { kNewCreateFile, kNewUploadResult } = Vorlix_FileCreateFunc;
+vi.setConfig({ testTimeout: 60_000 });
+
+const profile = mkdtempSync(join(tmpdir(), "nb-sent-"));
+let standins: Standins;
+let member: TestMember;
+beforeAll(async () => {
+  standins = await startStandins({ profile });
+  member = await openMemberAt(profile, standins, shortTimes);
+});
+afterAll(async () => {
+  await member.close();
+  await standins.close();
+  rmSync(profile, { recursive: true });
+});
+
+const hear = (spaceId: string): Promise<unknown> =>
+  member.FileListFetcher.listFilesInDir(member.corpId, spaceId, spaceId, false, true, 0, 0, false);
+
+function takeDriveAway(forMs: number): void {
+  const root = dirname(member.folder);
+  renameSync(root, `${root}-away`);
+  setTimeout(() => {
+    if (existsSync(root)) renameSync(root, mkdtempSync(`${root}-between-`)); // the program has begun another one
+    renameSync(`${root}-away`, root);
+  }, forMs);
+}
+
+/** Each comes when the server has made the file, and before anybody here knows. */
+const mishaps: ReadonlyArray<{ readonly name: string; readonly happen: (spaceId: string) => Promise<void> }> = [
+  {
+    name: "the program ends",
+    async happen(spaceId) {
+      await hear(spaceId);
+      await delay(500);
+      void member.signIn.leave();
+      throw new Error("nobody hears the answer any more");
+    },
+  },
+  {
+    name: "the disk is full",
+    async happen(spaceId) {
+      const noting = vi.spyOn(member.tables.files, "fastUpdateFileInfo").mockRejectedValue(new Error("no room"));
+      setTimeout(() => void hear(spaceId), 100);
+      setTimeout(() => noting.mockRestore(), 700);
+    },
+  },
+  { name: "the drive folder is away for a moment", happen: async () => takeDriveAway(300) },
+  {
+    name: "another drive folder takes the place of this one for a while",
+    happen: async () => takeDriveAway(4 * shortTimes.watchCheckMs),
+  },
+];
+
+test.each(mishaps)("a new file that the server numbers is there once when $name", async ({ name, happen }) => {
+  const { control, colleague } = member;
+  const spaceId = await control.addSpace(colleague, name);
+  const folderId = await control.addFile(colleague, spaceId, "docs", { kind: 1 });
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  await hear(spaceId);
+  await member.drive.start();
+  await member.MissionManager.downloadDir((await member.tables.files.getFileItemByRemoteFileId(folderId))!.local_id!);
+  await settle(member);
+  const folder = join(member.folder, name, "docs");
+  const happened = new Promise<void>((done) => {
+    member.beforeAnswer = async ({ func, store_id: storeId }) => {
+      if (func === kNewCreateFile) {
+        await control.putFile(colleague, spaceId, "plan.txt", Buffer.from("theirs"), { folderId });
+        await hear(spaceId);
+        await vi.waitFor(() => readFileSync(join(folder, "plan(1).txt")), 10_000); // until the member's has its name
+      }
+      if (func !== kNewUploadResult || !storeId) return;
+      member.beforeAnswer = async () => {};
+      done();
+      await happen(spaceId);
+    };
+  });
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, "plan.txt"), "mine");
+  await happened;
+  await delay(3000);
+  if (member.signIn.signal.aborted) {
+    await member.close();
+    member = await openMemberAt(profile, standins, shortTimes);
+    await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+    await member.drive.start();
+  }
+  await hear(spaceId);
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6, "docs/plan (2).txt": 4 });
+  const texts = readdirSync(folder).filter((entry) => entry !== ".Nimbra");
+  expect(Object.fromEntries(texts.map((entry) => [entry, readFileSync(join(folder, entry), "utf8")]))).toEqual({
+    "plan.txt": "theirs",
+    "plan (2).txt": "mine",
+  });
+});
