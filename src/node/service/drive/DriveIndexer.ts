@@ -398,6 +398,15 @@ export class DriveIndexer {
 
   // Folders that the program owns, and refusals
 
+  /** A file or link that the member has put in the place of such a folder makes way. */
+  async clearPlace(path: string): Promise<void> {
+    const { disk } = this.parts.local;
+    await disk.inTurn(async () => {
+      const there = await look(path);
+      if (there && !there.isDirectory()) await disk.rename(path, await disk.findFreePath(path));
+    });
+  }
+
   async deleteImportantDirectory(from: string, to: string, level: FsWatchEventLevel): Promise<void> {
     await this.putBack(from, to);
     this.parts.refreshFinderSync();

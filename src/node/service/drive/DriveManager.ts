@@ -286,6 +286,7 @@ export class DriveManager {
     const { indexer } = this.parts;
     const { kind, path, oldPath, level, movedTo } = group[0]!;
     const paths = group.map((event) => event.path);
+    if (level !== FsWatchEventLevel.Item) await indexer.clearPlace(oldPath || path);
     if (level !== FsWatchEventLevel.Item && kind !== "Delete") {
       await indexer.deleteImportantDirectory(oldPath, path, level);
       return this.watcher.compareAll();

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
@@ -231,6 +231,20 @@ test("folders of company and space that the member renames get their names back,
   expect(await copies()).toBe(2);
   expect(await servedIn(member, spaceId)).toEqual({ "a.txt": 1, "b.txt": 1 });
   expect(boxes).toHaveLength(1);
+});
+
+test("a link that the member puts in the place of a space's folder makes way for a new one", async () => {
+  write("a.txt", "a");
+  await member.drive.start();
+  await settle(member);
+  const elsewhere = join(dirname(dirname(member.folder)), "elsewhere");
+  renameSync(folder, elsewhere);
+  symlinkSync(elsewhere, folder);
+  await settle(member);
+  write("b.txt", "b");
+  await settle(member);
+  expect([namesIn(folder), namesIn(`${folder}(1)`)]).toEqual([["b.txt"], ["a.txt"]]);
+  expect(await servedIn(member, spaceId)).toEqual({ "a.txt": 1, "b.txt": 1 });
 });
 
 test("a second profile on the same folder syncs it only when the first one has ended", async () => {
