@@ -63,6 +63,14 @@ test("what is saved in the old tree after it was copied stays there", async () =
   expect(readFileSync(join(folder, "drive/a/one.txt"), "utf8")).toBe("one, changed");
 });
 
+test("what is deleted while the tree is copied ends nothing", async () => {
+  const to = join(other, "drive-2");
+  const deleted = ["link", "a/b"].map((path) => join(folder, "drive", path));
+  const whileCopying = { throwIfAborted: () => rmSync(deleted.shift() ?? to, { recursive: true, force: true }) };
+  await new MovingTree(join(folder, "drive"), to, whileCopying as AbortSignal).copy();
+  expect((readdirSync(to, { recursive: true }) as string[]).sort()).toEqual(["a", "a/one.txt"]);
+});
+
 test("a place that can't hold the tree is left as it was", async () => {
   const to = join(other, "drive-3");
   mkdirSync(join(to, "somebody's"), { recursive: true });

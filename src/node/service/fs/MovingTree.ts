@@ -3,6 +3,7 @@ import { constants, copyFile, link, lstat, mkdir, readdir, readlink, rename, rm,
 import { dirname, join } from "node:path";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
+import { look } from "@/node/service/fs/Stats";
 import { writeThrough } from "@/node/service/fs/writeThrough";
 
 const filesAtOnce = 16;
@@ -76,6 +77,17 @@ export class MovingTree {
     const gone = new Set(this.copied.keys());
     let isChanged = false;
 
+    /** What goes while it is looked at is seen to by the next pass. */
+    const orGone = async <Result>(path: string, act: () => Promise<Result>, instead: Result): Promise<Result> => {
+      try {
+        return await act();
+      } catch (error) {
+        if (path === "" || (await look(join(this.from, path)))) throw error;
+        isChanged = true;
+        await rm(join(this.draft, path), { recursive: true, force: true });
+        return instead;
+      }
+    };
     const compare = async (path: string): Promise<boolean> => {
       const now = await lstat(join(this.from, path));
       if (!canMove(now)) return false;
@@ -91,10 +103,12 @@ export class MovingTree {
       return now.isDirectory();
     };
     const walk = async (folder: string): Promise<void> => {
-      const paths = (await readdir(join(this.from, folder))).map((name) => join(folder, name));
+      const names = await orGone(folder, () => readdir(join(this.from, folder)), []);
+      const paths = names.map((name) => join(folder, name));
       for (const chunk of inChunks(paths, filesAtOnce)) {
         this.signal?.throwIfAborted();
-        const areFolders = await Promise.all(chunk.map(compare));
+        const running = chunk.map((path) => orGone(path, () => compare(path), false));
+        const areFolders = await Promise.all(running).finally(() => Promise.allSettled(running)); // nobody writes on after a failure
         for (const path of chunk.filter((_path, at) => areFolders[at])) await walk(path);
       }
     };
