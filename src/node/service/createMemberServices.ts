@@ -123,7 +123,6 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     () => reports.followSignIn(signIn),
     () => repair.updateCorpNameInException(),
     () => repair.fixReqSequence(),
-    () => disk.trash.autoClean(),
     () => services.PreviewManager.removeLocalImage(),
   ]);
   return services;

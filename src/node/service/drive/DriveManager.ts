@@ -143,6 +143,7 @@ export class DriveManager {
       return claimRetryMs;
     }
     this.lock = lock;
+    disk.trash.autoClean().catch((error: unknown) => this.log.warn("the private trash is cleaned another time", error));
     this.parts.refreshFinderSync();
     this.parts.downStream.open();
     this.parts.indexer.isSilent = true;
