@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
@@ -108,6 +109,20 @@ test("what both sides did while the program was closed is all there afterwards",
       .toSorted(),
   );
   expect(names).toHaveLength(4);
+});
+
+test("a file that is moved where nobody looks for now is not taken for a removed one and a new one", async () => {
+  write("looked/at.txt", "moved");
+  write("unseen/other.txt", "other");
+  await settle(member);
+  const { "looked/at.txt": _moved, ...others } = await served();
+  const hiding = setInterval(() => member.local.disk.whiteList.addFileToWhiteList(at("unseen/at.txt"), at("unseen")), 20);
+  await delay(50);
+  renameSync(at("looked/at.txt"), at("unseen/at.txt"));
+  await delay(1000);
+  clearInterval(hiding);
+  await settle(member);
+  expect(await served()).toEqual({ ...others, "unseen/at.txt": 5 });
 });
 
 test("many new folders go up once, also around a file that was moved into them", async () => {

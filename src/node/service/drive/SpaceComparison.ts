@@ -83,6 +83,8 @@ export class SpaceComparison {
         !isInside(path, goneFolders) &&
         !this.parts.watchEvents.hasMoveOrRenameEven(row.file_id),
     );
+    // It may be in a folder that nobody has asked about: one that the program has just renamed, say.
+    if (gone.length > 0 && this.asked.paths) return new SpaceComparison(this.parts, { ...this.asked, paths: undefined }).run();
     const added = this.fresh.filter(
       ({ path }) => !targets.has(path) && !neededPaths.has(path) && !isInside(path, targets) && !isInside(path, freshFolders),
     );
