@@ -1,11 +1,13 @@
 import { readdirSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TransformState, TransformSubState as SubState, VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { type FileItem, uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/FileItem";
 import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import { openTestManager } from "@/node/service/transfer/manager.fixture";
 
@@ -76,9 +78,27 @@ test("a reset ends everything before the store closes, and what engines still sa
   expect(rig.downloader.held).toEqual([]);
   expect((await rowOf(ids[0]!))?.transformSubState).toBe(SubState.DownloadFail);
   rig.downloader.emit("Complete", mission!);
-  await new Promise(setImmediate);
+  await nextTurn();
   expect(rig.placed).toEqual([]);
   expect(await statesOf()).toEqual({ a: SubState.DownloadFail });
+});
+
+test("a start that waits for its turn during a reset begins nothing", async () => {
+  const missions: MissionItem[] = [];
+  manager.on(MSG_MISSION.ADD, (added) => missions.push(...added));
+  const ids = await manager.add(await rig.addFiles("a", "b"));
+  const [a, b] = missions as [MissionItem, MissionItem];
+  a.beginUnstoppable();
+  const started = manager.start(ids);
+  await nextTurn();
+  b.beginUnstoppable();
+  const reset = manager.tryToStopAllMissionsAndReset();
+  await nextTurn();
+  a.unStoppablePromiseResolve();
+  await nextTurn();
+  b.unStoppablePromiseResolve();
+  await Promise.all([started, reset]);
+  expect(rig.downloader.held).toEqual([]);
 });
 
 test("who asks while transfers are being reset is answered afterwards", async () => {
@@ -140,7 +160,7 @@ test("a copy that is cancelled while it is prepared does not come", async () => 
   const stopping = new AbortController();
   manager.on(MSG_MISSION.ADD, () => stopping.abort());
   await manager.saveAs(id, rig.temp, follower(stopping.signal));
-  await new Promise(setImmediate);
+  await nextTurn();
   expect([rig.downloader.calls, await manager.getMissions()]).toEqual([[], []]);
 });
 

@@ -286,7 +286,8 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     const lost: MissionItem[] = [];
     for (const row of await this.files.getSyncingFileItems(signIn.corpId)) {
       const isFinishedCopy = row.isSaveAs === 1 && row.versionState === Synced_UpToDate; // being removed
-      if (isFinishedCopy || isOfReports(row.space_id)) continue;
+      const hasBegun = this.missionItems.has(row.local_id!); // by somebody who was at it during the last reset
+      if (isFinishedCopy || isOfReports(row.space_id) || hasBegun) continue;
       if (this.missionItems.size % missionsPerTurn === missionsPerTurn - 1) await setImmediate();
       const mission = new MissionItem(row);
       this.missionItems.set(mission.fileItemId, mission);
@@ -316,10 +317,13 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
 
   private async reset(): Promise<void> {
     const { DownloadFail: download, UploadFail: upload } = TransformSubState;
-    await this.inHand([...this.missionItems.keys()], { download, upload }, () => {});
+    // Again for what somebody was just adding. Whoever waits to begin one finds it gone.
+    while (this.missionItems.size > 0)
+      await this.inHand([...this.missionItems.keys()], { download, upload }, (missions) => {
+        for (const { fileItemId } of missions) this.missionItems.delete(fileItemId);
+      });
     await this.parts.rows.settle();
     await this.files.fastResetAllFileItemTransiformSubState("MissionManager:tryToStopAllMissionsAndReset");
-    this.missionItems.clear();
   }
 
   private find(ids: readonly number[]): MissionItem[] {
