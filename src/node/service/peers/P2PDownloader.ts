@@ -14,6 +14,7 @@ import {
 } from "@/node/service/peers/P2PRequest";
 import { PeerBusyError, type PeerCalls } from "@/node/service/peers/PeerCalls";
 import type { StoredChunks } from "@/node/service/peers/StoredChunks";
+import { hasRoomFor } from "@/node/service/transfer/download/hasRoomFor";
 import { DownloaderError } from "@/node/service/transfer/DownloaderError";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 
@@ -173,6 +174,7 @@ export class P2PDownloader {
     const [fromServer, finished] = await Promise.all([downloadTmpPath, finishedPath].map(look));
     if ((fromServer?.size ?? 0) > finishedBytes || finished?.size === size)
       throw new Error("the way from the server is shorter: more of it lies here");
+    if (!(await hasRoomFor(downloadTmpPath, size - finishedBytes))) throw new Error("the disk has no room for it");
     this.token = await getToken();
     await this.fetchReachableList(shuffle(await getOwnerList()));
     if (this.downloadSource.size === 0 && finishedBytes === 0) throw new Error("no colleague has it");

@@ -139,6 +139,13 @@ test("on a full disk what fits is kept, and counts when there is room again", as
   expect(hasArrived(mission, plain)).toBe(true);
 });
 
+test("what can't fit is not begun", async () => {
+  const mission = await downloads.missionOf(await put(randomBytes(100)));
+  const before = await countRequests();
+  await expect(downloads.run(Object.assign(mission, { size: 2 ** 50 }))).rejects.toMatchObject({ errorCode: -50017 });
+  expect([await countRequests(), filesOf(mission)]).toEqual([before, []]);
+});
+
 test("a complete file that was not put in its place is taken as it is; a damaged one is not, and comes again", async () => {
   const plain = randomBytes(2_000_000);
   const mission = await downloads.missionOf(await put(plain));

@@ -9,6 +9,7 @@ import type { CompanyCipher } from "@/node/service/transfer/CompanyCipher";
 import type { AddressRequest } from "@/node/service/transfer/download/AddressRequest";
 import { BlockStream } from "@/node/service/transfer/download/BlockStream";
 import { type ContentTask, ContentThread } from "@/node/service/transfer/download/ContentThread";
+import { hasRoomFor } from "@/node/service/transfer/download/hasRoomFor";
 import { Rooms } from "@/node/service/transfer/download/Rooms";
 import { StoredContent } from "@/node/service/transfer/download/StoredContent";
 import { DownloaderError } from "@/node/service/transfer/DownloaderError";
@@ -26,6 +27,8 @@ export type DownloaderParts = {
 
 const maxCurrentDownloadCount = 5;
 const progressMs = 500;
+/** Whether smaller ones fit shows by itself. */
+const largeBytes = 10_485_760;
 const cancelled = new Error("Cancel by user");
 
 /** One attempt at a download. */
@@ -123,6 +126,7 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
     await parts.ensureDownloadTempDir().catch((error: Error) => {
       throw new DownloaderError(error.message, DownloadError.DOWNLOAD_TEMP_PATH_ENSURE_ERROR);
     });
+    if (mission.size >= largeBytes) await this.ensureRoom(mission);
     // Nobody who stops it waits for servers, or for lists that a refusal has outdated.
     const askAddress = () => unlessStopped(parts.addresses.send(mission, stop.signal), stop.signal);
     const content = new StoredContent(parts.road, await askAddress(), askAddress, stop.signal);
@@ -141,6 +145,14 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
     await file.close();
   }
 
+  /** Beside those that run already. */
+  private async ensureRoom({ downloadTmpPath }: MissionItem): Promise<void> {
+    const missing = await Promise.all([...this.runs.values()].map(({ mission }) => countMissingBytes(mission)));
+    const moreBytes = missing.reduce((sum, bytes) => sum + bytes, 0);
+    if (!(await hasRoomFor(downloadTmpPath, moreBytes)))
+      throw new DownloaderError(`no room for ${moreBytes} bytes`, DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL);
+  }
+
   private reportProgress(): void {
     for (const run of this.runs.values()) {
       if (!run.stream) continue;
@@ -152,6 +164,11 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
       this.emit("Download", mission, bytes);
     }
   }
+}
+
+async function countMissingBytes({ downloadTmpPath, finishedPath, size }: MissionItem): Promise<number> {
+  const here = await Promise.all([downloadTmpPath, finishedPath].map((path) => stat(path).catch(() => ({ size: 0 }))));
+  return Math.max(0, size - Math.max(...here.map((file) => file.size)));
 }
 
 /** Old records of enciphered files don't have it. */
