@@ -11,6 +11,9 @@ export type FolderPreloadParts = {
   readonly times: Pick<WaitingTimes, "preloadEveryMs" | "preloadAfterMs">;
 };
 
+/** Without a network each try fails at once, and would fill the log. Whoever opens a folder ends the pause. */
+const pausesAfterFailure = 30;
+
 /** Lists folders of the space on view that nobody has opened yet, one at a time, while nothing else is listed. */
 export class FolderPreload {
   private readonly log = new Logger("node/service/FolderPreload");
@@ -38,6 +41,7 @@ export class FolderPreload {
       if (spaceId !== "" && (await signIn.tables.rooms.getPageRequestByRoomId(spaceId))) await this.preLoadDir(spaceId);
     } catch (error) {
       this.log.error("preLoadDir error ", error);
+      this.lastListingAt = performance.now() + pausesAfterFailure * times.preloadAfterMs;
     }
   }
 
