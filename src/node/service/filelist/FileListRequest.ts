@@ -1,5 +1,6 @@
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
+import { inChunks } from "@/common/utils/inChunks";
 import { TimingLogger } from "@/common/TimingLogger";
 import { Vldiskfilecomm_ObjectStatus, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
@@ -20,6 +21,9 @@ const spacePageLimit = 3000;
 
 /** Folders below one another are listed in groups of this size. */
 const foldersAtOnce = 10;
+
+/** The member waits for the list, and thousands of files may have been kept from a deleted folder. */
+const requestsAtOnce = 8;
 
 const isGone = (error: unknown): boolean => (error as HttpError).ret === DriveResult.noSuchFile;
 
@@ -213,19 +217,21 @@ export class FileListRequest {
    * with the folder or lies elsewhere now.
    */
   private async settleDeleted(folders: readonly FileItem[], spaceId: string): Promise<void> {
-    const records: Vorlix_FileInfo[] = [];
-    for (const folder of folders) {
-      for (const row of await this.tables.files.getAllChildrenUnderCertainFolder(folder)) {
-        if (row.file_id === "") continue; // an upload that finds out by itself
-        try {
-          const record = await this.fetchFileInfo(row.file_id);
-          if (record) records.push(record);
-        } catch (error) {
-          if (!isGone(error)) throw error;
-          records.push(deletedRecord(row));
-        }
+    const left = new Map<string, FileItem>();
+    for (const folder of folders)
+      for (const row of await this.tables.files.getAllChildrenUnderCertainFolder(folder)) left.set(row.file_id, row);
+    left.delete(""); // uploads find out by themselves
+    const ask = async (row: FileItem): Promise<Vorlix_FileInfo | undefined> => {
+      try {
+        return await this.fetchFileInfo(row.file_id);
+      } catch (error) {
+        if (!isGone(error)) throw error;
+        return deletedRecord(row);
       }
-    }
+    };
+    const records: Vorlix_FileInfo[] = [];
+    for (const part of inChunks([...left.values()], requestsAtOnce))
+      records.push(...(await Promise.all(part.map(ask))).filter((record) => record !== undefined));
     await this.save(records, spaceId);
     await this.tables.files.forgetDeleted(folders);
   }
