@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -142,6 +142,7 @@ test("namesakes are those of the folder that is asked for, whatever the case of 
 test("a pasted address becomes a shortcut, and nothing else in it", async () => {
   const path = await member.FileManager.writeFileByContent("https://a.example/\r\nIconFile=\\\\b\\c");
   expect(readFileSync(path, "utf8")).toBe("[InternetShortcut]\r\nURL=https://a.example/IconFile=\\\\b\\c");
+  expect(statSync(path).mode & 0o077).toBe(0); // an address may open the door to what it leads to
   rmSync(path);
 });
 

@@ -1,14 +1,7 @@
-import { stat } from "node:fs/promises";
+import { isFolder } from "@/node/service/fs/isFolder";
 
 /** What can't be read is none. */
 export async function getFolderPaths(paths: readonly string[]): Promise<readonly string[]> {
-  const areFolders = await Promise.all(
-    paths.map((path) =>
-      stat(path).then(
-        (entry) => entry.isDirectory(),
-        () => false,
-      ),
-    ),
-  );
+  const areFolders = await Promise.all(paths.map(isFolder));
   return paths.filter((_path, index) => areFolders[index]);
 }

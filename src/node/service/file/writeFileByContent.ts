@@ -9,7 +9,7 @@ export async function writeFileByContent(url: string): Promise<string> {
   for (let ms = Date.now(); ; ms++) {
     const path = join(tmpdir(), `com.temp.nimbra_${ms}.url`);
     try {
-      await writeFile(path, content, { flag: "wx" }); // others may write there too
+      await writeFile(path, content, { flag: "wx", mode: 0o600 }); // others may read and write there, too
       return path;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
