@@ -270,8 +270,7 @@ export class DriveIndexer {
     const found = await look(path);
     if (!found?.isFile()) return false;
     if (!(await this.bases.hasContent(path, row))) return !(await this.isServed(row, path, stateOf(found)));
-    const { mtimeMs, statIno } = stateOf(found);
-    await this.files.fastUpdateStatIno(Object.assign(row, { localBaseMTime: String(mtimeMs), statIno }));
+    await this.parts.local.copies.noteTouched(row, stateOf(found));
     if (row.versionState !== Synced_LocalChanged) return false;
     row.performVersionAction(VersionAction.LocalChange_trigger_UpToDate); // the edit was taken back
     await this.files.forceUpdateFileItemState(row);

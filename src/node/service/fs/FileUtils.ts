@@ -5,6 +5,7 @@ import { randomUUID } from "node:crypto";
 import { basename, dirname, extname, join, relative, sep } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import PQueue from "p-queue";
+import { foldName } from "@/common/foldName";
 import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { liesBelow } from "@/common/node/liesBelow";
 import { Logger } from "@/common/logsink";
@@ -141,7 +142,7 @@ export class FileUtils {
 
   /** Two spellings of one name, on a disk that takes them for the same. */
   async sameFile(one: string, other: string): Promise<boolean> {
-    if (one.length !== other.length) return false;
+    if (foldName(one) !== foldName(other)) return false; // a file may have two names
     const [first, second] = await Promise.all([look(one), look(other)]);
     return first !== undefined && second !== undefined && first.ino === second.ino && first.dev === second.dev;
   }

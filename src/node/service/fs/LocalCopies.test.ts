@@ -8,6 +8,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
@@ -200,6 +201,19 @@ test("an upload from the drive folder stays where it is; later edits count as su
   const sent = await Stats.state(source);
   writeFileSync(source, "changed since");
   expect(await copies.place(fileItem("o2.txt"), source, sent)).toMatchObject({ hasCopy: false });
+});
+
+test("a copy that was only touched keeps a base that is noted while it is read", async () => {
+  const row = fileItem("x.txt");
+  await download(row, "one");
+  utimesSync(at("x.txt"), 1, 1);
+  const { md5 } = disk.checksum;
+  vi.spyOn(disk.checksum, "md5").mockImplementationOnce(async (path) => {
+    await tables.files.updateColumns({ local_id: row.local_id!, baseStoreId: "two" }, ["baseStoreId"]);
+    return md5.call(disk.checksum, path);
+  });
+  expect(await copies.hasLocalChange(await stored(row))).toBe(false);
+  expect(await stored(row)).toMatchObject({ baseStoreId: "two", localBaseMTime: "1000" });
 });
 
 test("a copy that is made while its file goes up is taken only for just that version, and none is left over", async () => {

@@ -105,11 +105,15 @@ export class LocalCopies {
       this.log.info(`hasLocalChange ${path}`);
       return true;
     }
-    const { mtimeMs, statIno } = stateOf(found);
-    const known = { localBaseMTime: String(mtimeMs), statIno };
-    if (known.localBaseMTime === row.localBaseMTime && statIno === row.statIno) return false;
-    await this.files.fastUpdateStatIno(Object.assign(row, known)); // so that nobody reads it again
+    const state = stateOf(found);
+    if (String(state.mtimeMs) !== row.localBaseMTime || state.statIno !== row.statIno) await this.noteTouched(row, state);
     return false;
+  }
+
+  /** Only time or identity differ from the base. So that nobody reads it again; the rest of the base may be a newer one by now. */
+  async noteTouched(row: FileItem, { mtimeMs, statIno }: FileState): Promise<void> {
+    Object.assign(row, { localBaseMTime: String(mtimeMs), statIno });
+    await this.files.updateColumns(row, ["localBaseMTime", "statIno"]);
   }
 
   /** A file that lies where one without a copy belongs becomes its copy if it has the same content. */

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, linkSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -68,6 +68,12 @@ test("renames without overwriting, copies whole folders, marks the folders it ma
   expect(readFileSync(at("copy/a.txt"), "utf8")).toBe("a");
   expect(existsSync(at("copy/b.txt"))).toBe(true);
   expect(readFileSync(at("deep/folder/.Nimbra"), "utf8")).toBe(at("deep/folder"));
+});
+
+test("two names of a file are not two spellings of one", async () => {
+  linkSync(at("space/a.txt"), at("space/b.txt"));
+  expect(await files.sameFile(at("space/a.txt"), at("space/b.txt"))).toBe(false);
+  expect(await files.sameFile(at("space/a.txt"), at("space/a.txt"))).toBe(true);
 });
 
 test("a file that can't get its new name keeps the old one", async () => {
