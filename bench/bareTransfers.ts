@@ -2,6 +2,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { HttpRoad } from "@/common/node/HttpRoad";
 import { CargonConverter } from "@/common/wire/cargonConverter";
 import { Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc, Vorlix_ReportAddrFunc } from "@/common/wire/files";
+import { storedSizeOf } from "@/common/wire/storedFile";
 import { sealPiece } from "@/node/service/transfer/pieceCipher";
 import { formOf, type DriveClient } from "../standins/clients.fixture";
 import type { FileRecord, Registration } from "../standins/storage/storageClient.fixture";
@@ -30,7 +31,7 @@ export class BareTransfers {
   private async send(name: string, plain: Buffer): Promise<void> {
     const place = { space_id: this.spaceId, father_id: this.spaceId };
     const encry_key = randomBytes(16).toString("base64");
-    const stored = sealPiece(plain, { key: encry_key, cipher: "aes" });
+    const stored = sealPiece(plain, Buffer.alloc(storedSizeOf(plain.length)), { key: encry_key, cipher: "aes" });
     const digests = { sha: digestOf("sha1", plain), md5: digestOf("md5", plain) };
     const file = { ...place, name, size: String(plain.length), encry_key };
     const { kNewCreateFile, kNewUploadResult } = Vorlix_FileCreateFunc;

@@ -4,9 +4,9 @@ import type { HttpRoad } from "@/common/node/HttpRoad";
 import { plainPieceBytes, storedPieceBytes, storedSizeOf } from "@/common/wire/storedFile";
 import type { CompanyCipher } from "@/node/service/transfer/CompanyCipher";
 import type { AddressRequest } from "@/node/service/transfer/download/AddressRequest";
-import { BlockStream } from "@/node/service/transfer/download/BlockStream";
+import { blockBytes, BlockStream } from "@/node/service/transfer/download/BlockStream";
 import type { ContentThread } from "@/node/service/transfer/download/ContentThread";
-import { Rooms } from "@/node/service/transfer/download/Rooms";
+import { Rooms } from "@/node/service/transfer/Rooms";
 import { type ContentAddress, StoredContent } from "@/node/service/transfer/download/StoredContent";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 
@@ -19,7 +19,7 @@ export type StorageParts = {
 
 /** Reads plain parts of one file from the company's storage, where it lies in enciphered pieces that don't begin where parts do. */
 export class StoredChunks {
-  private readonly rooms = new Rooms();
+  private readonly rooms = new Rooms(blockBytes);
   private address: ContentAddress | undefined;
   private stream: BlockStream | undefined;
 

@@ -7,10 +7,10 @@ import type { HttpRoad } from "@/common/node/HttpRoad";
 import { plainSizeOf, storedSizeOf } from "@/common/wire/storedFile";
 import type { CompanyCipher } from "@/node/service/transfer/CompanyCipher";
 import type { AddressRequest } from "@/node/service/transfer/download/AddressRequest";
-import { BlockStream } from "@/node/service/transfer/download/BlockStream";
+import { blockBytes, BlockStream } from "@/node/service/transfer/download/BlockStream";
 import { type ContentTask, ContentThread } from "@/node/service/transfer/download/ContentThread";
 import { hasRoomFor } from "@/node/service/transfer/download/hasRoomFor";
-import { Rooms } from "@/node/service/transfer/download/Rooms";
+import { Rooms } from "@/node/service/transfer/Rooms";
 import { StoredContent } from "@/node/service/transfer/download/StoredContent";
 import { DownloaderError } from "@/node/service/transfer/DownloaderError";
 import type { DownloadEngine, DownloadEvents } from "@/node/service/transfer/engines";
@@ -46,7 +46,7 @@ class Run {
 export class Downloader extends Events<DownloadEvents> implements DownloadEngine {
   private readonly log = new Logger("node/service/Downloader");
   private readonly thread = new ContentThread();
-  private readonly rooms = new Rooms();
+  private readonly rooms = new Rooms(blockBytes);
   /** Both by the key of the file's row; those that wait in the order they came. */
   private readonly waiting = new Map<number, MissionItem>();
   private readonly runs = new Map<number, Run>();

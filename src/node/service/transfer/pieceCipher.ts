@@ -1,5 +1,5 @@
 import { type Cipher, createCipheriv, createDecipheriv, type Decipher } from "node:crypto";
-import { storedSizeOf } from "@/common/wire/storedFile";
+import { MessageChannel } from "node:worker_threads";
 import { SM4 } from "@/node/vsm/sm4";
 
 /** How a company's clients encipher the pieces of their files. */
@@ -17,23 +17,25 @@ const smOf = (key: Buffer): SM4 => new SM4({ key, iv: key, mode: "cbc", cipherTy
 
 const sealings = { aes: "aes-128-cbc", sm4: "sm4-cbc" } as const;
 
-/** A cipher copies what it gives out once more. Parts of this length do that within the processor's cache, in a fifth of the time. */
-const partBytes = 32 * 1024;
+/** Leads nowhere: memory that is handed over here is free at once. Collectors would let 32 MB of it pile up in every thread. */
+const { port1: nowhere } = new MessageChannel();
+nowhere.close();
 
-/** Answers how many bytes lie in `target` then. */
-function convert(cipher: Cipher | Decipher, source: Uint8Array, target: Buffer): number {
-  let done = 0;
-  for (let at = 0; at < source.length; at += partBytes)
-    done += cipher.update(source.subarray(at, at + partBytes)).copy(target, done);
-  return done + cipher.final().copy(target, done);
+function convert(cipher: Cipher | Decipher, source: Uint8Array, room: Buffer): Buffer {
+  let length = 0;
+  for (const part of [cipher.update(source), cipher.final()]) {
+    if (part.length === 0) continue;
+    room.fill(part, length, length + part.length); // a plain copy: `copy` goes byte by byte into shared memory
+    length += part.length;
+    nowhere.postMessage(undefined, [part.buffer as ArrayBuffer]);
+  }
+  return room.subarray(0, length);
 }
 
-/** Each piece is a message of its own, with the key as its vector. The result has its memory for itself, so that it can be handed over. */
-export function sealPiece(plain: Uint8Array, { key, cipher }: Key): Buffer {
+/** Each piece is a message of its own, with the key as its vector. It may lie at the beginning of `room`, where the result will be. */
+export function sealPiece(plain: Uint8Array, room: Buffer, { key, cipher }: Key): Buffer {
   const bytes = readKey(key);
-  const sealed = Buffer.allocUnsafeSlow(storedSizeOf(plain.length));
-  convert(createCipheriv(sealings[cipher], bytes, bytes), plain, sealed);
-  return sealed;
+  return convert(createCipheriv(sealings[cipher], bytes, bytes), plain, room);
 }
 
 /** In `room`, if it can be. Nothing when it does not open to that length: another key, another cipher, or spoiled. */
@@ -48,4 +50,4 @@ export function openPiece(stored: Uint8Array, room: Buffer, plainBytes: number, 
 }
 
 const openAes = (stored: Uint8Array, room: Buffer, key: Buffer): Buffer =>
-  room.subarray(0, convert(createDecipheriv("aes-128-cbc", key, key), stored, room));
+  convert(createDecipheriv("aes-128-cbc", key, key), stored, room);

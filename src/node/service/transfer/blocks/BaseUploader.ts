@@ -3,12 +3,14 @@ import { UploaderFileMayChangeErrors, UploaderFileNotExistErrors, UploadError } 
 import { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
 import type { CARGONResponse } from "@/common/wire/cargonConverter";
+import { storedPieceBytes } from "@/common/wire/storedFile";
 import { BaseUploaderError } from "@/node/service/transfer/blocks/BaseUploaderError";
 import { CargonFile } from "@/node/service/transfer/blocks/CargonFile";
 import { Fetcher } from "@/node/service/transfer/blocks/Fetcher";
 import { compareSources, readNoted, readSource } from "@/node/service/transfer/blocks/sourceState";
 import type { FileDigests, WorkerTaskError } from "@/node/service/transfer/blocks/worker_task";
 import type { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
+import { Rooms } from "@/node/service/transfer/Rooms";
 import type {
   BlockUploadEvents,
   EarlierUpload,
@@ -59,6 +61,7 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
   private readonly running = new Set<CargonFile<Raw>>();
   /** Of files that were read since the program began. */
   private readonly ownSources = new Set<string>();
+  private readonly rooms = new Rooms(storedPieceBytes);
 
   constructor(
     private readonly workers: WorkerQueue,
@@ -141,6 +144,7 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
       this.running.add(file);
       void this.carryOut(file);
     }
+    if (this.running.size === 0) this.rooms.rest();
   }
 
   private async carryOut(file: CargonFile<Raw>): Promise<void> {
@@ -252,7 +256,7 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
 
   private fetcherOf(file: CargonFile<Raw>): Fetcher {
     const { uploadFileBlockSize, cacheThresholdLimitNum } = this.options;
-    return new Fetcher(this.workers, file, uploadFileBlockSize, cacheThresholdLimitNum);
+    return new Fetcher(this.workers, file, uploadFileBlockSize, cacheThresholdLimitNum, this.rooms);
   }
 
   /** Sends what the storage service asks for, until it has all. */
@@ -282,11 +286,13 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
     const { signal } = file.stop;
     for (let retries = 0; ; retries++) {
       try {
-        const { md5, buffer } = await fetcher.fetch(offset).catch((error: WorkerTaskError) => {
+        const block = await fetcher.fetch(offset).catch((error: WorkerTaskError) => {
           throw blockError(error);
         });
         signal.throwIfAborted();
-        return await this.sendData(file, offset, md5, buffer);
+        const reply = await this.sendData(file, offset, block.md5, block.buffer);
+        fetcher.giveBack(block); // not after a failure: it may still be on its way
+        return reply;
       } catch (error) {
         signal.throwIfAborted();
         const { errorCode } = error as BaseUploaderError;

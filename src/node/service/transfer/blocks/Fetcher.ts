@@ -1,4 +1,5 @@
 import type { BlockResult, FileDigests, Seal, WorkerTask } from "@/node/service/transfer/blocks/worker_task";
+import type { Rooms } from "@/node/service/transfer/Rooms";
 import type { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 
 type BlockTask = WorkerTask<BlockResult>;
@@ -14,13 +15,15 @@ export class Fetcher {
     private readonly chunkSize: number,
     /** Reads no further ahead when more blocks than that are there. */
     private readonly threshold: number,
+    /** Each holds a block. */
+    private readonly rooms: Rooms,
   ) {}
 
   /** Nothing runs yet. */
   addCache(offset: number, length: number, isAhead = false): BlockTask {
     const { path, size: fileSize, seal } = this.file;
     const size = Math.min(length, fileSize - offset);
-    const message = { type: "chunkMD5", path, offset, size, fileSize, seal } as const;
+    const message = { type: "chunkMD5", path, offset, size, fileSize, seal, room: this.rooms.take() } as const;
     const task = this.pool.task<BlockResult>(message, isAhead ? "PreBlockHash" : "BlockHash");
     this.tasks.set(offset, task);
     return task;
@@ -34,6 +37,11 @@ export class Fetcher {
     void this.readAhead(offset + this.chunkSize);
     await queued;
     return task.result();
+  }
+
+  /** It has arrived: its memory is for the next one. */
+  giveBack({ buffer }: BlockResult): void {
+    this.rooms.giveBack([buffer.buffer]);
   }
 
   async fetchWholeFile(onProgress: (readBytes: number) => void, signal: AbortSignal): Promise<FileDigests> {

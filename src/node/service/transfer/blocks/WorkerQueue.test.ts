@@ -3,8 +3,10 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { storedPieceBytes } from "@/common/wire/storedFile";
 import { Fetcher } from "@/node/service/transfer/blocks/Fetcher";
 import type { BlockResult, FileDigests, Priority } from "@/node/service/transfer/blocks/worker_task";
+import { Rooms } from "@/node/service/transfer/Rooms";
 import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 
 const folder = mkdtempSync(join(tmpdir(), "nb-workers-"));
@@ -12,6 +14,7 @@ const path = join(folder, "large");
 const plain = randomBytes(40_000_000);
 const size = plain.length;
 const md5Of = (bytes: Buffer): string => createHash("md5").update(bytes).digest("hex");
+const rooms = new Rooms(storedPieceBytes);
 let pool: WorkerQueue;
 
 beforeAll(() => writeFileSync(path, plain));
@@ -19,7 +22,7 @@ afterEach(() => pool.clear());
 afterAll(() => rmSync(folder, { recursive: true }));
 
 const blockAt = (offset: number, priority: Priority = "BlockHash") =>
-  pool.task<BlockResult>({ type: "chunkMD5", path, offset, size: 1000, fileSize: size }, priority);
+  pool.task<BlockResult>({ type: "chunkMD5", path, offset, size: 1000, fileSize: size, room: rooms.take() }, priority);
 const wholeFile = (onProgress?: (readBytes: number) => void) =>
   pool.task<FileDigests>({ type: "hash", path, offset: 0 }, "FileSHA1", onProgress);
 
@@ -68,16 +71,18 @@ test("a worker that is lost fails its task and is replaced; one that never start
 
 test("a file is read in blocks from wherever the server wants to go on", async () => {
   pool = new WorkerQueue(2);
-  const blocks = new Fetcher(pool, { path, size }, 1_000_000, 1);
-  blocks.addCache(0, 1_500_000);
+  const blocks = new Fetcher(pool, { path, size }, 700_000, 1, rooms);
+  blocks.addCache(0, 1_000_000);
   for (const [offset, end] of [
-    [0, 1_500_000],
-    [1_500_000, 2_500_000],
-    [700, 1_000_700],
+    [0, 1_000_000],
+    [1_000_000, 1_700_000],
+    [700, 700_700],
     [39_500_000, size],
   ] as const) {
-    const { md5, buffer } = await blocks.fetch(offset);
-    expect([buffer.length, md5]).toEqual([end - offset, md5Of(plain.subarray(offset, end))]);
+    const block = await blocks.fetch(offset);
+    const digest = md5Of(plain.subarray(offset, end));
+    expect([block.md5, md5Of(Buffer.from(block.buffer))]).toEqual([digest, digest]);
+    blocks.giveBack(block);
   }
   blocks.resetCache();
 });

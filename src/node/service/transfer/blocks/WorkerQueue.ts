@@ -40,7 +40,8 @@ export class WorkerQueue {
    */
   async run<Result>(given: WorkerTask<Result>, priority = given.priority): Promise<void> {
     const task = given as WorkerTask;
-    if (this.workers.length < this.workerLimit)
+    const isOneFree = this.workers.some(({ state }) => state === WorkerState.Ready);
+    if (!isOneFree && this.workers.length < this.workerLimit)
       await this.forkWorker().catch((error: Error) => {
         if (this.workers.length === 0) throw new WorkerTaskError(`ForkWorkerError: ${error.message}`, "Inner");
       });

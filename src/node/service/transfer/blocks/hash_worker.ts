@@ -15,20 +15,19 @@ import type {
 import { sealPiece } from "@/node/service/transfer/pieceCipher";
 
 const port = parentPort!;
-/** For what is read here and does not leave. Nothing waits while it is in use. */
+/** For files that are only digested. Nothing waits while it is in use. */
 const room = Buffer.allocUnsafeSlow(storedPieceBytes);
 /** The one that "cancel" ends. */
 let hashing: { isCancelled: boolean } | undefined;
 
-function readBlock({ path, offset, size, seal }: BlockRequest): BlockResult {
+function readBlock({ path, offset, size, seal, room: shared }: BlockRequest): BlockResult {
   const file = openSync(path, "r");
   try {
-    const isSealed = seal !== undefined && size > 0;
-    const plain = isSealed ? room.subarray(0, size) : Buffer.allocUnsafeSlow(size); // of its own, so that it can be handed over
+    const plain = Buffer.from(shared, 0, size);
     const length = fill(file, plain, offset);
     if (length < size) throw Object.assign(new Error(`the file ends at ${offset + length}`), { code: "EOF" });
-    const buffer = isSealed ? sealPiece(plain, seal) : plain;
-    return { md5: createHash("md5").update(buffer).digest("hex"), buffer };
+    const block = seal && size > 0 ? sealPiece(plain, Buffer.from(shared), seal) : plain;
+    return { md5: createHash("md5").update(block).digest("hex"), buffer: new Uint8Array(shared, 0, block.length) };
   } finally {
     closeSync(file);
   }
@@ -68,13 +67,10 @@ function fill(file: number, target: Buffer, position: number): number {
   return done;
 }
 
-const reply = (message: HashReply, moved: ArrayBuffer[] = []): void => port.postMessage(message, moved);
+const reply = (message: HashReply): void => port.postMessage(message);
 
 async function answer(request: WorkerRequest): Promise<void> {
-  if (request.type === "chunkMD5") {
-    const block = readBlock(request);
-    return reply({ type: "done", data: block }, [block.buffer.buffer as ArrayBuffer]);
-  }
+  if (request.type === "chunkMD5") return reply({ type: "done", data: readBlock(request) });
   if (request.type === "hash") {
     const digests = await digestFile(request);
     return digests && reply({ type: "done", data: digests });

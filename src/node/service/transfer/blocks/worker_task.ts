@@ -11,13 +11,15 @@ export type BlockRequest = {
   readonly size: number;
   readonly fileSize: number;
   readonly seal?: Seal;
+  /** Where the result goes. */
+  readonly room: SharedArrayBuffer;
 };
 /** To the end of the file without a `size`. */
 export type HashRequest = { readonly type: "hash"; readonly path: string; readonly offset: number; readonly size?: number };
 export type WorkerRequest = BlockRequest | HashRequest | { readonly type: "cancel" };
 
 /** Digests are small hexadecimal letters. */
-export type BlockResult = { readonly md5: string; readonly buffer: Uint8Array };
+export type BlockResult = { readonly md5: string; readonly buffer: Uint8Array<SharedArrayBuffer> };
 export type FileDigests = { readonly md5: string; readonly sha: string };
 
 export type HashReply =

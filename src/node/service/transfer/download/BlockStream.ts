@@ -2,9 +2,11 @@ import { setTimeout as delay } from "node:timers/promises";
 import { Logger } from "@/common/logsink";
 import { storedPieceBytes } from "@/common/wire/storedFile";
 import type { ContentFile } from "@/node/service/transfer/download/ContentThread";
-import type { Rooms } from "@/node/service/transfer/download/Rooms";
+import type { Rooms } from "@/node/service/transfer/Rooms";
 import type { StoredContent } from "@/node/service/transfer/download/StoredContent";
 
+/** Of the rooms that it needs. */
+export const blockBytes = 4 * 1024 ** 2;
 const sideBySide = 4;
 const attempts = 3;
 const pauseMs = 1000;

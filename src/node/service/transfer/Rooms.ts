@@ -1,16 +1,17 @@
-/** No more stay when nothing is downloaded. */
+/** No more stay when nothing is under way. */
 const mostIdle = 4;
 
 /**
- * Memory that blocks arrive in, shared with the thread that makes files of them. It is used again and again: left to the garbage
+ * Memory for blocks on their way, shared with the threads that read files or make them. It is used again and again: left to the garbage
  * collectors of two threads it would grow to gigabytes.
  */
 export class Rooms {
-  static readonly bytes = 4 * 1024 ** 2;
   private readonly free: SharedArrayBuffer[] = [];
 
+  constructor(private readonly bytes: number) {}
+
   take(): SharedArrayBuffer {
-    return this.free.pop() ?? new SharedArrayBuffer(Rooms.bytes);
+    return this.free.pop() ?? new SharedArrayBuffer(this.bytes);
   }
 
   /** Nobody reads or writes them any more. */
