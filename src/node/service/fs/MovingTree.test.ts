@@ -30,6 +30,7 @@ beforeEach(() => {
   utimesSync(join(folder, "drive/a/one.txt"), 1_000, 2_000);
   writeFileSync(join(folder, "drive/a/b/two.txt"), "two");
   symlinkSync("a/one.txt", join(folder, "drive/link"));
+  writeFileSync(Buffer.concat([Buffer.from(join(folder, "drive/a/")), Buffer.from([0xc4, 0xe3])]), "named by an old archive");
 });
 afterEach(() => {
   for (const made of [folder, other]) rmSync(made, { recursive: true, force: true });
@@ -46,7 +47,14 @@ test.each(places)("a tree arrives as it was on $name, and is gone from where it 
   expect(readFileSync(join(folder, "drive/a/one.txt"), "utf8")).toBe("one");
   await tree.removeOriginal();
   expect(existsSync(join(folder, "drive"))).toBe(false);
-  expect((readdirSync(to(), { recursive: true }) as string[]).sort()).toEqual(["a", "a/b", "a/b/two.txt", "a/one.txt", "link"]);
+  expect((readdirSync(to(), { recursive: true }) as string[]).sort()).toEqual([
+    "a",
+    "a/b",
+    "a/b/two.txt",
+    "a/one.txt",
+    "a/\ufffd\ufffd",
+    "link",
+  ]);
   const { mode, mtimeMs } = statSync(join(to(), "a/one.txt"));
   expect([mode & 0o777, mtimeMs]).toEqual([0o600, 2_000_000]);
   expect(readlinkSync(join(to(), "link"))).toBe("a/one.txt");
@@ -68,7 +76,7 @@ test("what is deleted while the tree is copied ends nothing", async () => {
   const deleted = ["link", "a/b"].map((path) => join(folder, "drive", path));
   const whileCopying = { throwIfAborted: () => rmSync(deleted.shift() ?? to, { recursive: true, force: true }) };
   await new MovingTree(join(folder, "drive"), to, whileCopying as AbortSignal).copy();
-  expect((readdirSync(to, { recursive: true }) as string[]).sort()).toEqual(["a", "a/one.txt"]);
+  expect((readdirSync(to, { recursive: true }) as string[]).sort()).toEqual(["a", "a/one.txt", "a/\ufffd\ufffd"]);
 });
 
 test("a place that can't hold the tree is left as it was", async () => {

@@ -1,6 +1,6 @@
 import type { Stats } from "node:fs";
 import { constants, copyFile, link, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink, utimes } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { dirname, sep } from "node:path";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
 import { look } from "@/node/service/fs/Stats";
@@ -13,6 +13,9 @@ const mostPasses = 10;
 const linkRefusals = new Set(["EXDEV", "EPERM", "ENOSYS", "EOPNOTSUPP", "ENOTSUP", "EMLINK"]);
 
 const canMove = (entry: Stats): boolean => entry.isDirectory() || entry.isFile() || entry.isSymbolicLink();
+/** Names are kept byte for byte, as "latin1" holds them: those from old archives are no text in UTF-8. */
+const pathIn = (folder: string, path: string): Buffer => Buffer.concat([Buffer.from(folder + sep), Buffer.from(path, "latin1")]);
+
 const isSame = (one: Stats, other: Stats): boolean =>
   one.isDirectory()
     ? other.isDirectory()
@@ -61,12 +64,12 @@ export class MovingTree {
   /** What has come or changed since it was copied stays, and so do the folders that hold it. Never fails. */
   async removeOriginal(): Promise<void> {
     for (const [path, known] of [...this.copied].reverse()) {
-      const original = join(this.from, path);
+      const original = pathIn(this.from, path);
       try {
         if (known.isDirectory()) await rmdir(original);
         else if (isSame(known, await lstat(original))) await rm(original);
       } catch (error) {
-        this.log.warn("left where it was:", original, error);
+        this.log.warn("left where it was:", String(original), error);
       }
     }
     await rmdir(this.from).catch((error: unknown) => this.log.warn("the old folder stays:", error));
@@ -82,29 +85,29 @@ export class MovingTree {
       try {
         return await act();
       } catch (error) {
-        if (path === "" || (await look(join(this.from, path)))) throw error;
+        if (path === "" || (await look(pathIn(this.from, path)))) throw error;
         isChanged = true;
-        await rm(join(this.draft, path), { recursive: true, force: true });
+        await rm(pathIn(this.draft, path), { recursive: true, force: true });
         return instead;
       }
     };
     const compare = async (path: string): Promise<boolean> => {
-      const now = await lstat(join(this.from, path));
+      const now = await lstat(pathIn(this.from, path));
       if (!canMove(now)) return false;
       const known = this.copied.get(path);
       gone.delete(path);
       if (known && isSame(known, now)) await this.check(path, now);
       else {
         isChanged = true;
-        if (known) await rm(join(this.draft, path), { recursive: true });
-        await copyEntry(join(this.from, path), join(this.draft, path), now);
+        if (known) await rm(pathIn(this.draft, path), { recursive: true });
+        await copyEntry(pathIn(this.from, path), pathIn(this.draft, path), now);
         this.copied.set(path, now);
       }
       return now.isDirectory();
     };
     const walk = async (folder: string): Promise<void> => {
-      const names = await orGone(folder, () => readdir(join(this.from, folder)), []);
-      const paths = names.map((name) => join(folder, name));
+      const names = await orGone(folder, () => readdir(pathIn(this.from, folder), "latin1"), []);
+      const paths = names.map((name) => (folder === "" ? name : folder + sep + name));
       for (const chunk of inChunks(paths, filesAtOnce)) {
         this.signal?.throwIfAborted();
         const running = chunk.map((path) => orGone(path, () => compare(path), false));
@@ -115,28 +118,28 @@ export class MovingTree {
     await walk("");
 
     for (const path of gone) {
-      await rm(join(this.draft, path), { recursive: true, force: true });
+      await rm(pathIn(this.draft, path), { recursive: true, force: true });
       this.copied.delete(path);
     }
     return isChanged || gone.size > 0;
   }
 
   private async check(path: string, { size }: Stats): Promise<void> {
-    const copy = await lstat(join(this.draft, path));
+    const copy = await lstat(pathIn(this.draft, path));
     if (!copy.isDirectory() && copy.size !== size) throw new Error(`the copy of ${path} is not whole`);
   }
 }
 
-async function copyEntry(original: string, copy: string, entry: Stats): Promise<void> {
-  if (entry.isSymbolicLink()) return symlink(await readlink(original), copy);
+async function copyEntry(original: Buffer, copy: Buffer, entry: Stats): Promise<void> {
+  if (entry.isSymbolicLink()) return symlink(await readlink(original, "buffer"), copy);
   if (entry.isDirectory()) await mkdir(copy, { mode: entry.mode | 0o700 });
   else if (await canLink(original, copy)) return;
   else await copyContent(original, copy, entry);
-  await copyAttributes(original, copy);
+  await copyAttributes(String(original), String(copy));
 }
 
 /** On the same volume a second name is enough. It takes neither time nor room, and the file stays the one that is known. */
-async function canLink(original: string, copy: string): Promise<boolean> {
+async function canLink(original: Buffer, copy: Buffer): Promise<boolean> {
   try {
     await link(original, copy);
     return true;
@@ -146,7 +149,7 @@ async function canLink(original: string, copy: string): Promise<boolean> {
   }
 }
 
-async function copyContent(original: string, copy: string, { atime, mtime }: Stats): Promise<void> {
+async function copyContent(original: Buffer, copy: Buffer, { atime, mtime }: Stats): Promise<void> {
   // Never over another file: the new volume may take two names for one.
   await copyFile(original, copy, constants.COPYFILE_EXCL);
   await utimes(copy, atime, mtime);

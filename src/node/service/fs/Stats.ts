@@ -1,4 +1,4 @@
-import type { Stats as StatsRecord } from "node:fs";
+import type { PathLike, Stats as StatsRecord } from "node:fs";
 import { lstat, stat } from "node:fs/promises";
 
 /** What tells whether a file is still the one that was looked at. It is kept as JSON text, too. */
@@ -39,4 +39,4 @@ export const Stats = {
 };
 
 /** Undefined when there is nothing. Links are not followed. */
-export const look = (path: string): Promise<StatsRecord | undefined> => lstat(path).catch(() => undefined);
+export const look = (path: PathLike): Promise<StatsRecord | undefined> => lstat(path).catch(() => undefined);
