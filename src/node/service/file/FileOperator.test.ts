@@ -145,6 +145,7 @@ test("a copy made by the server is here as rows and folders", async () => {
   const folder = await control.addFile(vid, spaceId, "原件", { kind });
   await control.addFile(vid, spaceId, "x", { folderId: folder });
   await list();
+  await control.misbehave({ peer: "drive", name: "disk/querytaskresult", times: 4, misdeed: { kind: "cut" } }); // no network for a while
   const { copy_fail_files } = await FileOperator.copy([folder], corpId, otherId, otherId);
   expect(copy_fail_files).toEqual([]);
   expect(existsSync(at("资料/原件"))).toBe(true);

@@ -18,6 +18,8 @@ import { HttpError } from "@/node/service/rest/HttpError";
 import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
 
 const askAgainMs = 500;
+/** The task goes on while the network is away: only after a minute of that nobody knows what has become of it. */
+const mostLostQuestions = 120;
 
 type Request = { readonly corp_id: string } & Partial<Vorlix_NewFileMgrReq>;
 type Target = Required<Pick<Vorlix_NewFileMgrReq, "file_ids" | "father_id" | "space_id">> & { readonly corp_id: string };
@@ -69,8 +71,7 @@ export class ServerFiles {
     const { vid, rest, signal } = this.signIn;
     const request = new Vorlix_QueryTaskResultReq({ vid, corp_id: corpId, task_id: taskId });
     for (;;) {
-      // The task goes on when one question is lost.
-      const reply = await retryHttpRequest(() => disk.querytaskresult(rest, request), 3, 300);
+      const reply = await retryHttpRequest(() => disk.querytaskresult(rest, request), mostLostQuestions, askAgainMs);
       const { finish, err_code: ret } = reply;
       if (finish && ret === 0) return reply;
       if (finish) {
