@@ -17,8 +17,8 @@ import { EA_KEY_INODE, ExtendedAttributeHelper } from "@/node/service/fs/Extende
 import { DriveRoot } from "@/node/service/fs/DriveRoot";
 import { FsChecksum } from "@/node/service/fs/FsChecksum";
 import { FsRetrySet } from "@/node/service/fs/FsRetrySet";
-import { PrivateTrash } from "@/node/service/fs/PrivateTrash";
-import { identityOf, look, type FileState } from "@/node/service/fs/Stats";
+import { PrivateTrash, type ServedFiles } from "@/node/service/fs/PrivateTrash";
+import { identityOf, look } from "@/node/service/fs/Stats";
 import { TakenFiles } from "@/node/service/fs/TakenFiles";
 import { isKnownDigest } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
@@ -240,9 +240,9 @@ export class FileUtils {
 
   /**
    * A file or a whole folder, but nothing outside the drive folder, and not that folder itself. It goes into the private trash;
-   * what the program keeps for itself below ".Temp" is gone at once. `served`: what a file was when the server had the same.
+   * what the program keeps for itself below ".Temp" is gone at once.
    */
-  async remove(path: string, served?: Pick<FileState, "size" | "mtimeMs">): Promise<void> {
+  async remove(path: string, served?: ServedFiles): Promise<void> {
     if (!(await look(path))) return this.log.warn("remove file is not exist", path);
     if (!(await liesBelow(this.getDriveRoot(), path)))
       return this.log.error(`Dangerous action!!!! you try to delete a illegal folder ${path}`);

@@ -58,7 +58,7 @@ const trashed = (): string[] =>
       isFile(): boolean;
     }[]
   )
-    .filter((entry) => entry.isFile() && entry.parentPath.includes("/Acme/"))
+    .filter((entry) => entry.isFile() && entry.name !== ".Nimbra" && entry.parentPath.includes("/Acme/"))
     .map((entry) => readFileSync(join(entry.parentPath, entry.name), "utf8"));
 
 async function download(row: FileItem, content: string) {
@@ -306,6 +306,17 @@ test("who stops keeping a file loses nothing that is only here; a file deleted o
   expect((await stored(same!)).diskPath).toBe("");
 });
 
+test("a folder that the member deletes is no burden for a full disk", async () => {
+  const [folder, file] = [fileItem("f/"), fileItem("f/served")];
+  await save(folder, file);
+  await download(file, "served");
+  writeFileSync(at("f/mine"), "mine");
+  await copies.remove(await stored(folder));
+  expect([existsSync(at("f")), trashed().sort()]).toEqual([false, ["mine", "served"]]);
+  await disk.trash.makeRoom();
+  expect(trashed()).toEqual(["mine"]);
+});
+
 test("the private trash keeps what nobody else has for thirty days of use, and makes room of the rest", async () => {
   const day = (n: number): string => join(disk.getDownloadTempdDir(), ".trash", String(n));
   for (let n = 1; n <= 40; n++) mkdirSync(join(day(n), "x"), { recursive: true });
@@ -314,8 +325,8 @@ test("the private trash keeps what nobody else has for thirty days of use, and m
   writeFileSync(at("written on"), "served");
   const { size, mtimeMs } = statSync(at("served"));
   await disk.trash.remove(at("mine"));
-  await disk.trash.remove(at("served"), { size, mtimeMs });
-  await disk.trash.remove(at("written on"), { size: 1, mtimeMs });
+  await disk.trash.remove(at("served"), new Map([[at("served"), { size, mtimeMs }]]));
+  await disk.trash.remove(at("written on"), new Map([[at("written on"), { size: 1, mtimeMs }]]));
   await disk.trash.autoClean();
   expect([existsSync(day(11)), existsSync(day(12)), trashed().length]).toEqual([false, true, 3]);
   writeFileSync(join(day(41), "date"), "another day");

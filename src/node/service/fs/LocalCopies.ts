@@ -8,6 +8,7 @@ import type { DriveTree } from "@/node/service/fs/DriveTree";
 import { EarlyCopies } from "@/node/service/fs/EarlyCopies";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import { pathBelow, type FileUtils } from "@/node/service/fs/FileUtils";
+import { servedAmong } from "@/node/service/fs/PrivateTrash";
 import { Placements } from "@/node/service/fs/Placements";
 import { identityOf, look, stateOf, Stats, type FileState } from "@/node/service/fs/Stats";
 import { writeThrough } from "@/node/service/fs/writeThrough";
@@ -158,7 +159,8 @@ export class LocalCopies {
     const isOwnUpload = row.isUploadingFileItem() && (await this.isOwn(row, row.uploadFilePath));
     const path = isOwnUpload ? row.uploadFilePath : this.disk.copyPath(row);
     if (path === "") return;
-    const served = row.baseSize === "" ? undefined : { size: Number(row.baseSize), mtimeMs: Number(row.localBaseMTime) };
+    const copies = row.isDirectory() ? await this.files.getFilesInsideCertainFolderRecursively(row) : [row];
+    const served = servedAmong(copies, this.tree.spaceFolder(row));
     await this.disk.inTurn(async () => {
       this.disk.whiteList.addFileToWhiteList(path);
       await this.disk.remove(path, served);
@@ -173,7 +175,7 @@ export class LocalCopies {
       this.disk.whiteList.addFileToWhiteList(path);
       return this.disk.whileTaken(path, async (file) => {
         if (await this.bases.isUnchanged(row, file)) {
-          await this.disk.trash.remove(file, await Stats.state(file), path);
+          await this.disk.trash.remove(file, new Map([[path, await Stats.state(file)]]), path);
           return true;
         }
         await this.disk.giveFreely(file, path);

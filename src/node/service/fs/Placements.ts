@@ -149,7 +149,7 @@ export class Placements {
       await this.files.updateColumns({ local_id: known.local_id, versionState: VersionState.Synced_OutOfDate }, ["versionState"]);
     return this.disk.whileTaken(path, async (file) => {
       if ((await this.bases.isUnchanged(known, file)) || (await this.bases.hasContent(file, next))) {
-        await this.disk.trash.remove(file, await Stats.state(file), path);
+        await this.disk.trash.remove(file, new Map([[path, await Stats.state(file)]]), path);
         return "";
       }
       const wanted = join(dirname(path), conflictName(basename(path), this.nickname, new Date()));

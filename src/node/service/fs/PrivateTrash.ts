@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { appendFile, mkdir, readdir, readFile, rename, rm, rmdir, writeFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { Logger } from "@/common/logsink";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { look, type FileState } from "@/node/service/fs/Stats";
 
 /** As long as the program is used so many days more, a member can get back what was removed. */
@@ -11,7 +12,25 @@ const dateFile = "date";
 /** Holds a line for each file of the day that the server has, too. */
 const servedFile = "served";
 
-type Served = Pick<FileState, "size" | "mtimeMs"> & { readonly path: string };
+type Version = Pick<FileState, "size" | "mtimeMs">;
+type Note = Version & { readonly path: string };
+
+/** What files were when the server had the same, by their paths. They go for good sooner than others. */
+export type ServedFiles = ReadonlyMap<string, Version>;
+const none: ServedFiles = new Map();
+
+export const servedAmong = (
+  copies: ReadonlyArray<Pick<FileItem, "diskPath" | "baseSize" | "localBaseMTime">>,
+  spaceFolder: string,
+): ServedFiles => {
+  const served = copies.filter(({ diskPath, baseSize }) => diskPath !== "" && baseSize !== "");
+  return new Map(
+    served.map(({ diskPath, baseSize, localBaseMTime }) => [
+      join(spaceFolder, diskPath),
+      { size: Number(baseSize), mtimeMs: Number(localBaseMTime) },
+    ]),
+  );
+};
 
 /** Where files go that the program removes from the drive folder: nobody else may have what is in them. */
 export class PrivateTrash {
@@ -24,8 +43,8 @@ export class PrivateTrash {
     return join(this.getDriveRoot(), ".Temp", ".trash");
   }
 
-  /** A file or a whole folder, in one step. `served`: what it was when the server had the same; such a file goes for good sooner. */
-  async remove(path: string, served?: Pick<FileState, "size" | "mtimeMs">, origin = path): Promise<void> {
+  /** A file or a whole folder, in one step. `served` holds files by the paths that they had below `origin`. */
+  async remove(path: string, served = none, origin = path): Promise<void> {
     try {
       await this.move(path, served, origin);
     } catch (error) {
@@ -35,14 +54,14 @@ export class PrivateTrash {
     }
   }
 
-  private async move(path: string, served: Pick<FileState, "size" | "mtimeMs"> | undefined, origin: string): Promise<void> {
+  private async move(path: string, served: ServedFiles, origin: string): Promise<void> {
     const day = await this.openDay();
-    const place = join(day, randomUUID(), relative(this.getDriveRoot(), origin));
+    const folder = randomUUID();
+    const placeOf = (from: string): string => join(folder, relative(this.getDriveRoot(), from));
+    const place = join(day, placeOf(origin));
     await mkdir(dirname(place), { recursive: true });
-    if (served) {
-      const { size, mtimeMs } = served;
-      await appendFile(join(day, servedFile), `${JSON.stringify({ path: relative(day, place), size, mtimeMs })}\n`);
-    }
+    const notes = Array.from(served, ([from, { size, mtimeMs }]): Note => ({ path: placeOf(from), size, mtimeMs }));
+    if (notes.length > 0) await appendFile(join(day, servedFile), notes.map((note) => `${JSON.stringify(note)}\n`).join(""));
     await rename(path, place);
   }
 
@@ -115,9 +134,9 @@ export class PrivateTrash {
 }
 
 /** The last line is cut short when the program ended in it. */
-function readServed(line: string): Served | undefined {
+function readServed(line: string): Note | undefined {
   try {
-    return JSON.parse(line) as Served;
+    return JSON.parse(line) as Note;
   } catch {
     return undefined;
   }

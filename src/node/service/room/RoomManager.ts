@@ -6,6 +6,7 @@ import { Vorlix_ConfigFunc } from "@/common/wire/fileServices";
 import { DriveResult } from "@/common/wire/results";
 import { Vldiskfilecomm_AuthType, Vorlix_SpaceMgrFunc as Func } from "@/common/wire/spaces";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { unpackCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
 import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import {
   disk,
@@ -28,7 +29,7 @@ const invalid = (message: string): SpaceValidity => ({ isValid: false, message, 
 export class RoomManager implements ServiceOf<"RoomManager"> {
   private readonly log = new Logger("node/service/RoomManager");
 
-  private readonly tables: Pick<UserTables, "rooms" | "corps">;
+  private readonly tables: Pick<UserTables, "rooms" | "corps" | "files">;
 
   constructor(
     private readonly signIn: SignIn,
@@ -128,12 +129,13 @@ export class RoomManager implements ServiceOf<"RoomManager"> {
 
   async deleteRoom(kind: string, spaceId: string): Promise<true> {
     const room = await this.tables.rooms.getRoomByRoomId(spaceId);
+    const copies = unpackCopies(await this.tables.files.packCopies(spaceId));
     const func = kind === "exit" ? Func.kExitSpace : Func.kDeleteSpace;
     await this.logged("deleteRoom fail ", async () => {
       await this.mirror.ask({ func, space_id: spaceId });
       await this.mirror.deleteRows(spaceId);
     });
-    if (room) void this.mirror.folders.remove(room);
+    if (room) void this.mirror.folders.remove(room, copies);
     return true;
   }
 

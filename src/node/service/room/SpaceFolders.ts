@@ -1,9 +1,11 @@
 import { dirname, join } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import type { KnownCopy } from "@/node/model/db_model/user_domain_model/knownCopy";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { isEmptyFolder, type FileUtils } from "@/node/service/fs/FileUtils";
 import { isFolder } from "@/node/service/fs/isFolder";
+import { servedAmong } from "@/node/service/fs/PrivateTrash";
 import { OwnFolders } from "@/node/service/fs/OwnFolders";
 import { computeRoomNameWithIndex } from "@/node/service/room/computeRoomNameWithIndex";
 
@@ -27,13 +29,13 @@ export class SpaceFolders {
     return this.inTurn(() => this.ensureFolders(corpId));
   }
 
-  /** After the space's rows are gone, or the folder would be made anew. */
-  remove(room: RoomItem): Promise<void> {
+  /** After the space's rows are gone, or the folder would be made anew. `copies` are those that were known. */
+  remove(room: RoomItem, copies: readonly KnownCopy[]): Promise<void> {
     return this.inTurn(async () => {
       const localPath = this.disk.localPath(room);
       if (localPath === "") return;
       this.disk.whiteList.addFileToWhiteList(localPath);
-      await this.disk.remove(localPath);
+      await this.disk.remove(localPath, servedAmong(copies, localPath));
     });
   }
 
