@@ -166,7 +166,7 @@ export class Space {
   }
 
   get changeCount(): number {
-    return this.changes.length === 0 ? 0 : this.changes.length + 1;
+    return this.changes.length + 1;
   }
 
   add(id: string, place: Place, facts: EntryFacts): Entry {

@@ -20,6 +20,7 @@ import {
 } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { identityOf } from "@/node/service/fs/Stats";
 import { limitFileSize } from "@/common/node/fullDisk.fixture";
 import { startStandins, type Standins } from "../../standins";
 import { SpaceType } from "@/common/wire/spaces";
@@ -62,6 +63,8 @@ export class SyncWorld {
   private outside = 0;
   /** Which of them has taken something out of the folder: it is no longer kept there. */
   private readonly removers = new Set<Who>();
+  /** The identities of files that members have moved. */
+  private readonly moved = new Set<string>();
   /** A client has changed a file in the very moment in which its member did: nobody can say what should be left. */
   private isUnclear = false;
   private isClosed = false;
@@ -142,6 +145,7 @@ export class SyncWorld {
     this.roundCount++;
     this.contents = new Contents(`round ${this.roundCount}`);
     this.removers.clear();
+    this.moved.clear();
     this.isUnclear = false;
     const folderIds: string[] = [];
     for (const folder of keptFolders) {
@@ -272,7 +276,8 @@ export class SyncWorld {
     const isReplaced = existsSync(to);
     if (!isReplaced) mkdirSync(dirname(to), { recursive: true });
     const moved = filesBelow(from).map((file) => readFileSync(file));
-    this.rename(from, to);
+    for (const file of filesBelow(from)) this.moved.add(identityOf(statSync(file)));
+    this.rename(client, from, to);
     if (!isSame(moved, to)) this.isUnclear = true;
     if (!isReplaced && !isToOtherSpace) return;
     // The server keeps it in its old place, too: nothing that a member does in the folder deletes there.
@@ -281,14 +286,17 @@ export class SyncWorld {
   }
 
   /** The client may be just as quick. */
-  private rename(from: string, to: string): void {
+  private rename({ who }: Client, from: string, to: string): void {
     if (!existsSync(to)) return renameSync(from, to);
     const file = openSync(to, "r"); // fails for a folder as the renaming would
     try {
       const replaced = readFileSync(file);
       renameSync(from, to);
-      if (fstatSync(file).nlink === 0) this.contents.giveUp(replaced);
+      const old = fstatSync(file);
+      if (old.nlink === 0) this.contents.giveUp(replaced);
       else this.isUnclear = true; // it was another one
+      // Where its client has not looked meanwhile, the file is gone from its old place, and a new one is here.
+      if (this.moved.has(identityOf(old))) this.removers.add(who);
     } finally {
       closeSync(file);
     }
@@ -327,7 +335,8 @@ export class SyncWorld {
     if (size > 0) this.contents.giveUp(replaced);
   }
 
-  private async save({ who, clockMs }: Client, path: string, how: "write" | "replace" | "slowly"): Promise<void> {
+  private async save(client: Client, path: string, how: "write" | "replace" | "slowly"): Promise<void> {
+    const { who, clockMs } = client;
     const bytes = Buffer.from(this.contents.make("ab"[who]!));
     const savedAt = (Date.now() + clockMs) / 1000;
     mkdirSync(dirname(path), { recursive: true });
@@ -335,7 +344,7 @@ export class SyncWorld {
       const draft = `${path}.part`;
       writeFileSync(draft, bytes);
       if (clockMs !== 0) utimesSync(draft, savedAt, savedAt);
-      return this.rename(draft, path);
+      return this.rename(client, draft, path);
     }
     const file = openSync(path, constants.O_RDWR | constants.O_CREAT);
     try {

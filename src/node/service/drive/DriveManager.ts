@@ -219,6 +219,7 @@ export class DriveManager {
   private async followServer(): Promise<void> {
     const { downStream, missions, signIn } = this.parts;
     await missions.setupMissions(); // what was under way when the program ended counts as failed from now on
+    await missions.storeEnded();
     await this.startAgain(await signIn.tables.files.getArrivedUploads(), { syncType: 1 });
     for (const { space_id } of await this.listRooms()) {
       const outdated = await signIn.tables.files.getOutOfDateFiles(space_id);

@@ -2,12 +2,13 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, s
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { VersionState } from "@/common/constants/fileItem";
+import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { unpackCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
 import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { openMemberAt, openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
+const { UploadFail, Uploading } = TransformSubState;
 const patience = { timeout: 50_000 };
 vi.setConfig({ testTimeout: 200_000 }); // each waits for a drive several times
 
@@ -99,6 +100,22 @@ test("a drive folder that comes back in the middle of a comparison is not taken 
   drive.compareAll();
   await expect.poll(() => reading.mock.calls.length, patience).toBeGreaterThan(0);
   await expect.poll(() => namesIn(join(folder, "plans")), patience).toEqual(["early.txt", "late.txt"]);
+});
+
+test("an upload goes on with the sync drive though the store had no room for its failure", async () => {
+  const { control, drive, tables } = member;
+  await drive.start();
+  await control.misbehave({ peer: "storage", misdeed: { kind: "cut" } });
+  write("new.txt", "new");
+  const uploads = () => tables.files.getUploadsFrom(folder);
+  await expect.poll(uploads, patience).toMatchObject([{ transformSubState: UploadFail }]);
+  await drive.stop();
+  const [row] = await uploads();
+  await tables.files.updateColumns(Object.assign(row!, { transformSubState: Uploading }), ["transformSubState"]);
+  await control.behave();
+  await drive.start();
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ "new.txt": 3 });
 });
 
 test("a kept file that never got whole to its place comes again, and does not count as removed", async () => {

@@ -158,6 +158,11 @@ export class MissionItem {
     return this.isDownloadingMission() || this.isUploadingMission();
   }
 
+  /** It failed, or was stopped. */
+  hasEndedEarly(): boolean {
+    return !this.isUnderWay() && !this.isDownloadSuccess() && !this.isUploadSuccess();
+  }
+
   isDownloadFail(): boolean {
     return this.transformSubState === DownloadFail;
   }

@@ -261,6 +261,12 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     return setup;
   }
 
+  /** On a full disk the rows of some have not heard that they ended, and nobody would begin these again. */
+  async storeEnded(): Promise<void> {
+    this.parts.rows.save([...this.missionItems.values()].filter((mission) => mission.hasEndedEarly()));
+    await this.parts.rows.settle();
+  }
+
   /** Completes when no transfer touches the drive folder or the store any more. Their rows show them as failed. */
   tryToStopAllMissionsAndReset(): Promise<void> {
     // At once: a set-up that begins from now on waits for this, and must not be waited for.
