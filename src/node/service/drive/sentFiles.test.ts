@@ -37,7 +37,11 @@ function takeDriveAway(forMs: number): void {
 }
 
 /** Each comes when the server has made the file, and before anybody here knows. */
-const mishaps: ReadonlyArray<{ readonly name: string; readonly happen: (spaceId: string) => Promise<void> }> = [
+const mishaps: ReadonlyArray<{
+  readonly name: string;
+  readonly isLong?: boolean;
+  readonly happen: (spaceId: string) => Promise<void>;
+}> = [
   {
     name: "the program ends",
     async happen(spaceId) {
@@ -58,49 +62,59 @@ const mishaps: ReadonlyArray<{ readonly name: string; readonly happen: (spaceId:
   { name: "the drive folder is away for a moment", happen: async () => takeDriveAway(300) },
   {
     name: "another drive folder takes the place of this one for a while",
+    isLong: true,
     happen: async () => takeDriveAway(4 * shortTimes.watchCheckMs),
   },
 ];
 
-test.each(mishaps)("a new file that the server numbers is there once when $name", async ({ name, happen }) => {
-  const { control, colleague } = member;
-  const spaceId = await control.addSpace(colleague, name);
-  const folderId = await control.addFile(colleague, spaceId, "docs", { kind: 1 });
-  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
-  await hear(spaceId);
-  await member.drive.start();
-  await member.MissionManager.downloadDir((await member.tables.files.getFileItemByRemoteFileId(folderId))!.local_id!);
-  await settle(member);
-  const folder = join(member.folder, name, "docs");
-  const happened = new Promise<void>((done) => {
-    member.beforeAnswer = async ({ func, store_id: storeId }) => {
-      if (func === kNewCreateFile) {
-        await control.putFile(colleague, spaceId, "plan.txt", Buffer.from("theirs"), { folderId });
-        await hear(spaceId);
-        await vi.waitFor(() => readFileSync(join(folder, "plan(1).txt")), 10_000); // until the member's has its name
-      }
-      if (func !== kNewUploadResult || !storeId) return;
-      member.beforeAnswer = async () => {};
-      done();
-      await happen(spaceId);
-    };
-  });
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, "plan.txt"), "mine");
-  await happened;
-  await delay(3000);
-  if (member.signIn.signal.aborted) {
-    await member.close();
-    member = await openMemberAt(profile, standins, shortTimes);
+const sent = ["new file", "edit"].flatMap((kind) => mishaps.map((mishap) => ({ ...mishap, kind })));
+
+test.each(sent)(
+  "a colleague was quicker than a member's $kind, and both are there once when $name",
+  async ({ kind, name, isLong, happen }) => {
+    const { control, colleague } = member;
+    const space = `${kind} ${name}`;
+    const spaceId = await control.addSpace(colleague, space);
+    const folderId = await control.addFile(colleague, spaceId, "docs", { kind: 1 });
+    const put = (text: string) => control.putFile(colleague, spaceId, "plan.txt", Buffer.from(text), { folderId });
+    const earlierId = kind === "edit" ? await put("first") : "";
     await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+    await hear(spaceId);
     await member.drive.start();
-  }
-  await hear(spaceId);
-  await settle(member);
-  expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6, "docs/plan (2).txt": 4 });
-  const texts = readdirSync(folder).filter((entry) => entry !== ".Nimbra");
-  expect(Object.fromEntries(texts.map((entry) => [entry, readFileSync(join(folder, entry), "utf8")]))).toEqual({
-    "plan.txt": "theirs",
-    "plan (2).txt": "mine",
-  });
-});
+    await member.MissionManager.downloadDir((await member.tables.files.getFileItemByRemoteFileId(folderId))!.local_id!);
+    await settle(member);
+    const folder = join(member.folder, space, "docs");
+    const happened = new Promise<void>((done) => {
+      member.beforeAnswer = async ({ func, store_id: storeId }) => {
+        if (func === kNewCreateFile) {
+          if (earlierId !== "") return control.putVersion(colleague, earlierId, Buffer.from("theirs"));
+          await put("theirs");
+          await hear(spaceId);
+          await vi.waitFor(() => readFileSync(join(folder, "plan(1).txt")), 10_000); // until the member's has its name
+        }
+        if (func !== kNewUploadResult || !storeId) return;
+        member.beforeAnswer = async () => {};
+        done();
+        await happen(spaceId);
+      };
+    });
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, "plan.txt"), "mine");
+    await happened;
+    await delay(isLong ? 2500 : 1000);
+    if (member.signIn.signal.aborted) {
+      await member.close();
+      member = await openMemberAt(profile, standins, shortTimes);
+      await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+      await member.drive.start();
+    }
+    await hear(spaceId);
+    await settle(member);
+    expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6, "docs/plan (2).txt": 4 });
+    const texts = readdirSync(folder).filter((entry) => entry !== ".Nimbra");
+    expect(Object.fromEntries(texts.map((entry) => [entry, readFileSync(join(folder, entry), "utf8")]))).toEqual({
+      "plan.txt": "theirs",
+      "plan (2).txt": "mine",
+    });
+  },
+);

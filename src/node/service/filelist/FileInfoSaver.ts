@@ -8,10 +8,9 @@ import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { DownStreamSynchronizer } from "@/node/service/drive/DownStreamSynchronizer";
 import type { FileItemTaskQueue } from "@/node/service/filelist/FileItemTaskQueue";
 import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
-import type { LocalCopies } from "@/node/service/fs/LocalCopies";
+import type { SentFiles } from "@/node/service/fs/SentFiles";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
-import { readNoted } from "@/node/service/transfer/blocks/sourceState";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;
@@ -36,7 +35,7 @@ export type FileInfoSaverParts = {
   readonly queues: FileItemTaskQueue;
   readonly paths: Pick<PathBuilder, "buildPathForFileItems">;
   readonly missions: Pick<MissionManager, "updateMissionName" | "noteFile">;
-  readonly copies: Pick<LocalCopies, "noteSent">;
+  readonly sentFiles: Pick<SentFiles, "noteListed">;
   readonly downStream: Pick<DownStreamSynchronizer, "syncRoom">;
 };
 
@@ -48,8 +47,8 @@ class Changes {
   /** Their place has to be worked out. */
   readonly moved = new Set<FileItem>();
   readonly deleted = new Set<FileItem>();
-  /** Their contents have come from this machine. */
-  readonly sent = new Set<FileItem>();
+  /** By the ids of the files that have come of them. */
+  readonly uploads = new Map<string, FileItem>();
 }
 
 /**
@@ -95,9 +94,9 @@ export class FileInfoSaver {
         while (parts.length > 0 && !store.isWriteAwaited);
         return changes;
       });
-      for (const { changed, renamed, deleted, sent } of saved) {
+      for (const { changed, renamed, deleted, uploads } of saved) {
         for (const { local_id = 0, name } of renamed) this.parts.missions.updateMissionName(local_id, name);
-        for (const { local_id = 0, file_id } of sent) this.parts.missions.noteFile(local_id, file_id);
+        for (const [id, { local_id = 0, file_id }] of uploads) if (id === file_id) this.parts.missions.noteFile(local_id, id);
         for (const { file_id } of changed) changedIds.push(file_id);
         for (const row of deleted) if (row.isDirectory()) deletedFolders.push(row);
       }
@@ -117,7 +116,7 @@ export class FileInfoSaver {
       if (added.length > 0) await files.save(added, "FileInfoSaver", isRolledUp);
       await files.updatePlaces(moved);
     });
-    for (const row of changes.sent) await this.parts.copies.noteSent(row, row.uploadFilePath, readNoted(row.uploadSource));
+    for (const [id, upload] of changes.uploads) await this.parts.sentFiles.noteListed(upload, id);
     await files.passOnSyncFlag(new Set(added.map(({ father_id }) => father_id)));
     // Last: what has moved out of a deleted folder lies below it until then.
     await files.forgetDeleted([...changes.deleted]);
@@ -129,9 +128,11 @@ export class FileInfoSaver {
     const room = await rooms.getRoomByRoomId(spaceId);
     const known = await files.getFileItemByRemoteFileIds(records.map(({ file_id }) => file_id));
     const rows = new Map(known.map((row) => [row.file_id, row]));
-    const added = records.filter(({ file_id, file_status }) => !rows.has(file_id) && file_status !== kObjectDeleted);
-    for (const [id, upload] of await this.findUploads(added, spaceId)) rows.set(id, upload);
     const changes = new Changes();
+    for (const [id, upload] of await this.findUploads(records, rows, spaceId)) {
+      changes.uploads.set(id, upload);
+      if (upload.file_id === "") rows.set(id, upload);
+    }
     for (const record of records) {
       const { file_id: id } = record;
       const stored = rows.get(id);
@@ -153,14 +154,21 @@ export class FileInfoSaver {
   }
 
   /**
-   * A list may be quicker than the answer to an upload, and after a sudden end of the program there is none. The file is the upload's all
-   * the same: with a row of its own it would come down beside the one that was sent, and that would go up again. By the ids of the files.
+   * A list may be quicker than the answer to an upload, and after a sudden end of the program there is none. What the server has made of
+   * it is the upload's all the same: else it would come down beside the file that was sent, and that would go up again. An edit may have
+   * become a file of its own, beside a colleague's version. By the ids of the new files.
    */
-  private async findUploads(added: readonly Vorlix_FileInfo[], spaceId: string): Promise<ReadonlyMap<string, FileItem>> {
-    const found = await this.signIn.tables.files.getNewUploads(added.map(({ store_id }) => store_id));
-    const records = new Map(added.map((record) => [record.store_id, record]));
-    const own = found.filter(({ space_id }) => space_id === spaceId);
-    return new Map(own.map((row) => [records.get(row.uploadFileId)!.file_id, row]));
+  private async findUploads(
+    records: readonly Vorlix_FileInfo[],
+    known: ReadonlyMap<string, FileItem>,
+    spaceId: string,
+  ): Promise<ReadonlyMap<string, FileItem>> {
+    const added = new Map<string, string>();
+    for (const { file_id, store_id, file_status } of records)
+      if (!known.has(file_id) && store_id !== "" && file_status !== kObjectDeleted) added.set(store_id, file_id);
+    const found = await this.signIn.tables.files.getUploadsByStoreId([...added.keys()]);
+    const own = found.filter((row) => row.space_id === spaceId && !row.hasArrived());
+    return new Map(own.map((row) => [added.get(row.uploadFileId)!, row]));
   }
 
   private async update(row: FileItem, record: Vorlix_FileInfo, room: RoomItem | null, changes: Changes): Promise<void> {
@@ -169,7 +177,7 @@ export class FileInfoSaver {
     const isMoved = isRenamed || row.hasRemoteMove(record) || row.file_status === kObjectDeleted || row.relativePath === "";
     const hasNewContent = row.diskPath !== "" && row.isFile() && row.hasRemoteContentChange(record);
     await this.fill(row, record, room);
-    if (row.hasArrived()) changes.sent.add(row);
+    if (row.hasArrived()) changes.uploads.set(row.file_id, row);
     if (isRenamed) changes.renamed.add(row);
     if (row.file_status === kObjectDeleted) changes.deleted.add(row);
     else if (isMoved) changes.moved.add(row);

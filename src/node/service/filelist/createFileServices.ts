@@ -10,7 +10,7 @@ import { FolderPreload } from "@/node/service/filelist/FolderPreload";
 import { ListedFolders } from "@/node/service/filelist/ListedFolders";
 import { SharedFetches } from "@/node/service/filelist/SharedFetches";
 import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
-import type { LocalCopies } from "@/node/service/fs/LocalCopies";
+import type { SentFiles } from "@/node/service/fs/SentFiles";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -18,7 +18,7 @@ import { waitingTimes, type WaitingTimes } from "@/node/service/waitingTimes";
 
 export type FileListParts = {
   readonly paths: PathBuilder;
-  readonly copies: LocalCopies;
+  readonly sentFiles: SentFiles;
   readonly missions: Pick<MissionManager, "updateMissionName" | "noteFile" | "add" | "start" | "getMissions" | "del">;
   readonly downStream: Pick<DownStreamSynchronizer, "syncRoom" | "syncByRoomIdAndDirId">;
 };

@@ -1,6 +1,6 @@
 import { relative } from "node:path";
 import { Logger } from "@/common/logsink";
-import { baseColumns, isKnownDigest, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { CopyBases, isSame } from "@/node/service/fs/CopyBases";
@@ -10,6 +10,7 @@ import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelp
 import { pathBelow, type FileUtils } from "@/node/service/fs/FileUtils";
 import { servedAmong } from "@/node/service/fs/PrivateTrash";
 import { Placements } from "@/node/service/fs/Placements";
+import { SentFiles } from "@/node/service/fs/SentFiles";
 import { identityOf, look, stateOf, Stats, type FileState } from "@/node/service/fs/Stats";
 import { writeThrough } from "@/node/service/fs/writeThrough";
 
@@ -26,6 +27,7 @@ export class LocalCopies {
   private readonly bases: CopyBases;
   private readonly early: EarlyCopies;
   private readonly placements: Placements;
+  readonly sent: SentFiles;
 
   constructor(
     private readonly disk: FileUtils,
@@ -34,6 +36,7 @@ export class LocalCopies {
     member: Pick<Member, "nickname">,
   ) {
     this.bases = new CopyBases(disk);
+    this.sent = new SentFiles(files, tree);
     this.early = new EarlyCopies(disk);
     this.placements = new Placements(disk, files, tree, this.bases, member.nickname);
   }
@@ -44,9 +47,9 @@ export class LocalCopies {
    * `travelled` is what an uploaded file was before its first byte was read. Whatever the member has changed meanwhile stays.
    */
   async place(row: FileItem, file: string, travelled?: FileState): Promise<Placed> {
-    if (travelled && (await this.isNoted(row))) return this.mark(row);
+    if (travelled && (await this.sent.isNoted(row))) return this.mark(row);
     const isAway = !(await this.disk.root.isThere());
-    if (isAway && travelled) return { hasCopy: await this.noteSent(row, file, travelled), conflictPath: "" };
+    if (isAway && travelled) return { hasCopy: await this.sent.note(row, file, travelled), conflictPath: "" };
     if (await this.isOwn(row, file)) return this.noteOwn(row, file, travelled ?? (await Stats.state(file)));
     let source = file;
     if (!this.disk.isTemporary(file)) {
@@ -60,27 +63,6 @@ export class LocalCopies {
     await writeThrough(source);
     const base = await this.bases.describe(row, source, await Stats.state(source));
     return { hasCopy: true, conflictPath: await this.placements.add({ row, file: source, base }) };
-  }
-
-  /**
-   * The server has made the row's present version of a file: where that lies in the folder of the space it is the copy, wherever the
-   * member puts it meanwhile. By the rows alone: the drive folder may be away. False for a file from elsewhere.
-   */
-  async noteSent(row: FileItem, file: string, travelled: FileState | undefined): Promise<boolean> {
-    const sentFrom = pathBelow(this.tree.spaceFolder(row), file);
-    const known = await this.files.getFileItemById(row.local_id!);
-    if (!travelled || !known || sentFrom === undefined) return false;
-    const hasMoved = known.diskPath !== "" && known.statIno === travelled.statIno;
-    const place = hasMoved ? known.diskPath : sentFrom;
-    if (known.diskPath !== "" && known.diskPath !== place) return false; // the content of another file was sent
-    const owner = await this.files.getFileItemByDiskPath(row.space_id, place);
-    if (owner && owner.local_id !== row.local_id) return false;
-    const { size, mtimeMs, statIno } = travelled;
-    const baseMD5 = (isKnownDigest(row.md5) ? row.md5 : row.uploadMD5).toLowerCase();
-    const base = { statIno, localBaseMTime: String(mtimeMs), baseSize: String(size), baseMD5, baseStoreId: row.store_id };
-    await this.files.fastUpdateStatIno(Object.assign(row, base, { diskPath: place }));
-    await this.files.noteCopies([row]);
-    return true;
   }
 
   /** A file from elsewhere begins to go up. Its copy is ready by the time when `place` needs it. */
@@ -212,15 +194,6 @@ export class LocalCopies {
     if (place === undefined) return false;
     const owner = await this.files.getFileItemByDiskPath(row.space_id, place);
     return owner === null || owner.local_id === row.local_id;
-  }
-
-  /** A listing was quicker than the end of the upload. */
-  private async isNoted(row: FileItem): Promise<boolean> {
-    const known = await this.files.getFileItemById(row.local_id!);
-    if (!known || known.diskPath === "" || known.baseStoreId !== row.store_id) return false;
-    for (const column of baseColumns) row[column] = known[column];
-    row.versionState = known.versionState;
-    return true;
   }
 
   private async mark(row: FileItem): Promise<Placed> {

@@ -28,6 +28,7 @@ export function createLocalFiles(
     disk,
     tree,
     copies,
+    sentFiles: copies.sent,
     watchEvents,
     moveCompat: new MoveCompat(disk, files),
     paths: new PathBuilder({ files, disk, tree, copies, watchEvents, broadcast }),

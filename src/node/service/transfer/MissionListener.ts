@@ -233,7 +233,8 @@ export class MissionListener {
       const row = await files.getFileItemById(mission.fileItemId);
       if (!row) throw new Error("its row is gone");
       const own = Object.assign(new FileItem(), { corpId: row.corpId, versionState: VersionState.Not_Synced_Upload });
-      const wasKept = disk.copyPath(row) === mission.uploadFilePath;
+      // A list may have been quicker, and the copy is that of the member's own file already.
+      const wasKept = disk.copyPath(row) === mission.uploadFilePath || row.versionState === VersionState.Synced_OutOfDate;
       const store = await files.getSqliteHelper();
       await store.runTogether(async () => {
         await files.save(own, "MissionListener");

@@ -101,8 +101,8 @@ export class Uploader extends Events<UploaderEvents> {
   }
 
   private async goOn(mission: MissionItem, isCurrent: () => boolean): Promise<void> {
-    const { uploadFileId: fileId, size } = mission;
-    if (mission.syncByteCount >= size) {
+    const { uploadFileId: fileId, uploadSize } = mission; // its size may be that of a colleague's version
+    if (mission.syncByteCount >= Number(uploadSize)) {
       const outcome = await this.parts.requests.find(mission, fileId);
       if (!isCurrent()) return;
       if (outcome) return this.finish(mission, outcome);

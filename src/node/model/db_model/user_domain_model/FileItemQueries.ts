@@ -235,9 +235,9 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(condition, [this.member.corpId, ...range]);
   }
 
-  /** New files of this machine that the server may have made by now, by the ids under which their contents were to be stored. */
-  getNewUploads(storeIds: readonly string[]): Promise<FileItem[]> {
-    return this.findIn("uploadFileId", storeIds, "uploadFileId<>'' and file_id='' and isSaveAs=0");
+  /** What has gone up from here, by the ids under which the contents are stored, as long as the ends of the uploads are not noted. */
+  getUploadsByStoreId(storeIds: readonly string[]): Promise<FileItem[]> {
+    return this.findIn("uploadFileId", storeIds, "uploadFileId<>'' and isSaveAs=0");
   }
 
   /** The server has them, and nobody has noted here that they are done. */
