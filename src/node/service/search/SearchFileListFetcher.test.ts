@@ -23,6 +23,7 @@ const entries = [
   fileItem("f1/a_b/c", { name: "a_b/c" }),
   fileItem("f1/a1b"),
   fileItem("plan of another space", { space_id: "t" }),
+  fileItem("Ko\u0308ln", { space_id: "t" }),
   fileItem("plan deleted", { file_status: 2 }),
   fileItem("plan thrown away", { space_id: "bin" }),
   fileItem("plan of another company", { corpId: "other" }),
@@ -57,6 +58,7 @@ test("the company can't be searched before its recycle bin is known", async () =
 
 const byName = [
   { name: "letter case", query: { text: "pLAN" }, found: ["Plan 50%", "plan 500", "plan of another space"] },
+  { name: "accents in another form", query: { text: "k\u00f6l" }, found: ["Ko\u0308ln"] },
   { name: "signs of patterns as they are", query: { text: "0%" }, found: ["Plan 50%"] },
   { name: "all of them", query: { text: "_b/" }, found: ["c"] },
   { name: "a space", query: { text: "plan", roomId: "t" }, found: ["plan of another space"] },

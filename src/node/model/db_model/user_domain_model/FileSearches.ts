@@ -17,7 +17,12 @@ const { kEntryDir, kEntryFile } = Vldiskfilecomm_EntryType;
 /** As "/" escapes it for LIKE. */
 export const escapePattern = (text: string): string => text.replace(/[/%_]/g, "/$&");
 
-export const hasInName = (text: string): Condition => ["name like ? escape '/'", `%${escapePattern(text)}%`];
+/** Some systems write "é" as one sign, others as a letter with an accent. */
+export const hasInName = (text: string): Condition => {
+  const forms = [...new Set([text, text.normalize("NFC"), text.normalize("NFD")])];
+  const condition = forms.map(() => "name like ? escape '/'").join(" or ");
+  return [`(${condition})`, ...forms.map((form) => `%${escapePattern(form)}%`)];
+};
 export const isCreatedBy = (vid: string): Condition => ["creater_vid=?", vid];
 export const isOfCompany = (corpId: string): Condition => ["corpId=?", corpId];
 export const isInSpace = (spaceId: string): Condition => ["+space_id=?", spaceId];
