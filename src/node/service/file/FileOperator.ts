@@ -138,8 +138,7 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
       const { reply, task } = await server.copy(target);
       await saveRecords(task.files, spaceId);
       const copies = await this.tables.files.getFileItemByRemoteFileIds(task.files.map(({ file_id }) => file_id));
-      for (const copy of copies)
-        await local.paths.mkdirForFileItem(copy).catch((error: unknown) => this.log.error("a new folder is not here yet", error));
+      for (const copy of copies) await local.paths.mkdirForFileItem(copy);
       news.added(copies);
       return Object.assign(reply, { copy_fail_files: task.copy_fail_files });
     } catch (error) {

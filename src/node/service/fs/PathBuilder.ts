@@ -143,7 +143,7 @@ export class PathBuilder {
 
   // Folders on the disk
 
-  /** Whether the folder is another one than before. The row is written. */
+  /** Whether the folder is another one than before. The row is written. What can't be made yet is made with the first thing in it. */
   async mkdirForFileItem(item: FileItem): Promise<boolean> {
     const { disk, tree, watchEvents } = this.needs;
     if (!item.isDirectory() || item.relativePath === "") return false;
@@ -157,7 +157,9 @@ export class PathBuilder {
     if (path === "" || !(item.isRootItem() || (await disk.exists(dirname(path))))) return false;
     const known = await this.needs.files.getFileItemById(item.local_id!);
     if (!known) return false;
-    await disk.inTurn(() => tree.openFolder(known));
+    await disk
+      .inTurn(() => tree.openFolder(known))
+      .catch((error: unknown) => this.log.error("a folder is not here yet", item.file_id, error));
     const isOther = known.statIno !== item.statIno;
     Object.assign(item, { diskPath: known.diskPath, statIno: known.statIno });
     return isOther;

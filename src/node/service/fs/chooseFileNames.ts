@@ -1,4 +1,5 @@
 import { basename } from "node:path";
+import { foldName } from "@/common/foldName";
 import { encodeFileName, markFileName } from "@/common/node/encodeFileName";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 
@@ -7,7 +8,7 @@ export type Named = Pick<FileItem, "local_id" | "name" | "relativePath" | "diskP
 export type FindOwners = (name: string) => Promise<readonly number[]> | readonly number[];
 
 /** Some disks take "A" for "a" and hold accents in another form than the server. */
-export const nameKey = (name: string, foldsNames: boolean): string => (foldsNames ? name.normalize("NFC").toLowerCase() : name);
+export const nameKey = (name: string, foldsNames: boolean): string => (foldsNames ? foldName(name) : name);
 
 /**
  * The names of entries of one folder on this machine's disk, in their order. Two never get the same, and who has one that fits

@@ -149,8 +149,7 @@ export class MissionInitiator {
     const added = records.flatMap(({ file_id }) => rows.get(file_id) ?? []);
     for (const row of added) row.versionState = VersionState.Synced_UpToDate; // nothing is in them yet
     await files.forceUpdateFileItemState(added);
-    for (const row of added)
-      await paths.mkdirForFileItem(row).catch((error: unknown) => this.log.error("a new folder is not here yet", error));
+    for (const row of added) await paths.mkdirForFileItem(row);
     broadcast({ type: MSG_FILE.DIRECTORY_ADD, data: { fileItems: added, isCreateByUpload: true } });
   }
 
