@@ -118,6 +118,7 @@ export class DownStreamSynchronizer {
   private async follow(spaceId: string, ids: ReadonlySet<string>): Promise<void> {
     const room = await this.parts.signIn.tables.rooms.getRoomByRoomId(spaceId);
     if (!room || !(await this.parts.local.disk.root.isThere())) return;
+    await this.parts.local.paths.dropNumbers(spaceId);
     const misplaced = await this.files.getMisplacedFileItems(spaceId);
     if (misplaced.length > 0) {
       await this.parts.local.tree.follow({ spaceId });

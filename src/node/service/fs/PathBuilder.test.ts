@@ -39,24 +39,37 @@ test("entries of one listing find their places, whatever their order, and what l
   expect(await place("x", "early")).toEqual(["b2/x", "b2/early"]);
 });
 
-test("names that the disk takes for the same are numbered, and keep their number", async () => {
+test("names that the disk takes for the same are numbered, and keep their number unless the server's own name is free", async () => {
   const names = ["a/b.txt", "a_b.txt", "a\nb.txt"];
   const rows = names.map((name, n) => listed(`f${n}`, { name }));
   for (const row of rows) {
     await tables.files.save(row, "test");
     await local.paths.buildPathForFileItems([row]);
   }
-  const numbered = ["a_b.txt", "a_b(1).txt", "a_b(2).txt"];
-  expect(await place("f0", "f1", "f2")).toEqual(numbered);
+  expect(await place("f0", "f1", "f2")).toEqual(["a_b.txt", "a_b(1).txt", "a_b(2).txt"]);
   await tables.files.deleteFileItem(rows[0]!);
   await local.paths.buildForDir("s");
-  expect(await place("f1", "f2")).toEqual(numbered.slice(1));
+  expect(await place("f1", "f2")).toEqual(["a_b.txt", "a_b(2).txt"]);
 
   vi.spyOn(local.disk, "foldsNames").mockResolvedValue(true);
   const spellings = ["É.txt", "e\u0301.txt"].map((name, n) => listed(`g${n}`, { name }));
   await tables.files.save(spellings, "test");
   await local.paths.buildPathForFileItems(spellings);
   expect(await place("g0", "g1")).toEqual(["É.txt", "e\u0301(1).txt"]);
+});
+
+test("an entry gets the server's name once the one that had it has left, whatever the lists tell first", async () => {
+  const [old, next] = [listed("old", { name: "y.txt" }), listed("next", { name: "y.txt" })];
+  for (const row of [old, next]) {
+    await tables.files.save(row, "test");
+    await local.paths.buildPathForFileItems([row]);
+  }
+  await local.paths.dropNumbers("s");
+  expect(await place("old", "next")).toEqual(["y.txt", "y(1).txt"]);
+  await tables.files.save(Object.assign(old, { name: "z.txt" }), "test");
+  await local.paths.buildPathForFileItems([old]);
+  await local.paths.dropNumbers("s");
+  expect(await place("old", "next")).toEqual(["z.txt", "y.txt"]);
 });
 
 test("folders that lie in each other for a moment have no place, and get one with the next page", async () => {

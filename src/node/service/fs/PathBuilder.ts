@@ -141,6 +141,15 @@ export class PathBuilder {
       if (holders.has(file_id) && !holders.has(father_id)) await this.buildForDir(file_id);
   }
 
+  /** Gives entries the server's names that had to wait for them: one list may tell of a new file before it tells that the old one has left. */
+  async dropNumbers(spaceId: string): Promise<void> {
+    const numbered = await this.needs.files.getNumberedFileItems(spaceId);
+    const before = numbered.map(({ relativePath }) => relativePath);
+    await this.buildPathForFileItems(numbered, () =>
+      this.save(numbered.filter(({ relativePath }, at) => relativePath !== before[at])),
+    );
+  }
+
   // Folders on the disk
 
   /** Whether the folder is another one than before. The row is written. What can't be made yet is made with the first thing in it. */

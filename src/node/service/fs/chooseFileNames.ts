@@ -31,11 +31,18 @@ export async function chooseFileNames(
     names[at] = name;
     return true;
   };
+  const numbered: Array<readonly [number, string]> = [];
   for (const [at, entry] of entries.entries()) {
-    const isOnDisk = entry.diskPath !== "" && basename(entry.diskPath) === entry.name;
-    const current = isOnDisk ? entry.name : basename(entry.relativePath);
-    if (isOnDisk || (current !== "" && isNumbered(encodeFileName(entry.name), current))) await claim(at, current);
+    const { name } = entry;
+    const isOnDisk = entry.diskPath !== "" && basename(entry.diskPath) === name;
+    const current = isOnDisk ? name : basename(entry.relativePath);
+    const encoded = encodeFileName(name);
+    if (!isOnDisk && (current === "" || !isNumbered(encoded, current))) continue;
+    if (current !== name && encoded === name) numbered.push([at, current]);
+    else await claim(at, current);
   }
+  // The server has no two of one name: who had this one has left by now, or will.
+  for (const [at, current] of numbered) if (!(await claim(at, entries[at]!.name))) await claim(at, current);
   for (const [at, { name }] of entries.entries()) {
     if (names[at] !== "") continue;
     const encoded = encodeFileName(name);

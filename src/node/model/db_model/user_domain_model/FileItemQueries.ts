@@ -29,6 +29,7 @@ import {
   isKept,
   isLive,
   isMisplaced,
+  isNumbered,
   isNeverListed,
   isOutOfStep,
   isShown,
@@ -206,6 +207,11 @@ export class FileItemQueries extends TableController<FileItem> {
   /** Files and folders whose copy has to follow the server to another place. */
   getMisplacedFileItems(spaceId: string): Promise<FileItem[]> {
     return this.find(`space_id=? and ${isMisplaced}`, [spaceId]);
+  }
+
+  /** Those with a number in their name on this machine that the server does not know. */
+  getNumberedFileItems(spaceId: string): Promise<FileItem[]> {
+    return this.find(`space_id=? and ${isNumbered}`, [spaceId]);
   }
 
   /** Files and folders of a space that are on this machine. With `folder`, a path below the space's own, only those right in it. */

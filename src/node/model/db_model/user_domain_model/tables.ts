@@ -27,6 +27,8 @@ export const isOutOfStep = `${isShown} and ${isFileRow} and versionState<>3`;
 export const isNeverListed = `${isLive} and file_type=1 and listChildEver=0`;
 /** The copy has to follow the server to another place. */
 export const isMisplaced = "diskPath<>'' and relativePath<>'' and diskPath<>relativePath";
+/** It was given a number here, because another entry had its name. */
+export const isNumbered = "relativePath glob '*([0-9]*)*' and substr(relativePath, -length(name))<>name";
 /** Running, finished or failed. */
 export const hasTransfer = "transformState<>1";
 export const isStarred = "star=1";
@@ -66,6 +68,7 @@ const indexTexts = [
   // All that the sync drive compares stands in the index: the rows themselves are wide, and there may be 100,000 of them.
   `File_copiesOfSpace on File(space_id, diskPath, ${copiesColumns.join(", ")}) where diskPath<>''`,
   `File_misplaced on File(space_id) where ${isMisplaced}`,
+  `File_numbered on File(space_id) where ${isNumbered}`,
   "File_statIno on File(statIno) where diskPath<>''",
   `File_search on File(${searchColumns.join(", ")}) where ${isLive}`,
   "File_sent on File(uploadFilePath) where file_type=-100",
