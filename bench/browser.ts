@@ -11,6 +11,8 @@ const fileCount = 10_000;
 const folderName = `${fileCount} 个文件`;
 const rounds = 11;
 const rowPixels = 40;
+/** So long a finger is on the button at the least. */
+const pressMs = 60;
 const rows = "#file_listContent > [role=row]";
 
 /** A large folder as the member meets it: how soon it is there, and whether it keeps up with the wheel. */
@@ -60,7 +62,7 @@ async function* measureOpening(page: Page, folder: Folder): AsyncGenerator<Figur
   const ratios: number[] = [];
   for (let round = 0; round < rounds; round += 1) {
     await page.evaluate(timeOpening, rows);
-    await rowOfFolder(page).dblclick();
+    await rowOfFolder(page).dblclick({ delay: pressMs });
     const openedMs = await page.evaluate<number>("opened");
     await sleep(500); // the server's answer has come
     const bareMs = await page.evaluate(timeBareCall, folder);

@@ -38,6 +38,8 @@ export type PageContext = {
   // ---- going elsewhere
   readonly viewDirectory: (target: FolderTarget, options?: EnterOptions) => Later;
   readonly viewDirectoryAndPushHistory: (target: FolderTarget, options?: EnterOptions) => Later;
+  /** The member is about to open it. */
+  readonly expectDirectory: (target: FolderTarget) => void;
   readonly jumpToFilePos: (file: Pick<UIFileItem, "id" | "parentId" | "topId">) => void;
   /** From the results of a search. */
   readonly jumpToFolderPos: (folder: UIFileItem) => void;
@@ -130,6 +132,7 @@ const doNothing: PageContext = {
   getFileListContentBoundingRect: () => undefined,
   viewDirectory: nothingLater,
   viewDirectoryAndPushHistory: nothingLater,
+  expectDirectory: nothing,
   jumpToFilePos: nothing,
   jumpToFolderPos: nothing,
   searchClear: nothing,

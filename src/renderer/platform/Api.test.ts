@@ -48,6 +48,30 @@ test("opening another folder ends the listing of the one before, which asks noth
   ]);
 });
 
+test("a folder that is about to be opened is asked for once, and another one, or a failure, takes nothing from it", async () => {
+  const asked: unknown[] = [];
+  let isBroken = false;
+  const { Api } = (
+    await page((_method, [, folder, isLocal]) => {
+      asked.push(`${folder as string} ${isLocal ? "stored" : "server"}`);
+      if (isBroken) throw new Error("no store");
+      return { dirId: folder };
+    })
+  ).platform;
+  const open = async (fatherId: string) => (await Api.listFileInDirByOrderType({ spaceId: "s", fatherId }))?.dirId;
+  await Api.expectFolder({ spaceId: "s", fatherId: "a" });
+  expect([await open("a"), await open("a")]).toEqual(["a", "a"]);
+  await Api.expectFolder({ spaceId: "s", fatherId: "a" });
+  expect(await open("b")).toBe("b");
+  isBroken = true;
+  await Api.expectFolder({ spaceId: "s", fatherId: "c" });
+  await expect.poll(() => asked.at(-1)).toBe("c stored");
+  isBroken = false;
+  expect(await open("c")).toBe("c");
+  const [a, b, c] = ["a", "b", "c"].map((id) => [`${id} stored`, `${id} server`]);
+  expect(asked).toEqual([...a!, ...a!, "a stored", ...b!, "c stored", ...c!]);
+});
+
 test("what fits no function of the service does not compile", async () => {
   const { Api } = (await page(() => undefined)).platform;
   const wrong = [

@@ -39,6 +39,8 @@ export type FolderView = {
 
   /** Ends with the server's answer; the stored rows show before. */
   readonly viewDirectory: (target: FolderTarget, options?: EnterOptions) => Promise<void>;
+  /** Reads the first rows of a folder that the member is about to open. */
+  readonly expectDirectory: (target: FolderTarget) => void;
   /** The stored rows again, as far as they are needed, in the present order. */
   readonly readAgain: () => Promise<void>;
   /** The same once the store has what the server has. */

@@ -38,6 +38,11 @@ const longestStep = 4;
 const unknownFailure = -1;
 const nowhere: Directory = { id: "", topId: "" };
 
+function directoryOf({ folderid, id, topId }: FolderTarget): Directory {
+  const folderId = folderid || id || topId;
+  return { id: folderId, topId: topId || folderId };
+}
+
 type Wishes = { readonly again?: boolean; readonly next?: boolean; readonly all?: boolean };
 
 /**
@@ -218,13 +223,22 @@ export function useFolderView(host: FolderViewHost): FolderView {
 
   // ---- entering
 
+  const firstRowsOf = ({ id: fatherId, topId: spaceId }: Directory) => ({
+    spaceId,
+    fatherId,
+    offset: 0,
+    pageSize: wholePages(host.countShownRows(fatherId)),
+    ...host.order(),
+  });
+
   async function viewDirectory(folder: FolderTarget, options: EnterOptions = {}): Promise<void> {
-    const id = folder.folderid || folder.id || folder.topId;
+    const entered = directoryOf(folder);
+    const { id } = entered;
     if (!id) return;
     rememberSelection();
     const isNew = id !== wanted.id;
     if (isNew) {
-      wanted = { id, topId: folder.topId || id };
+      wanted = entered;
       wishes = {};
       host.onEnter?.(wanted, options);
     }
@@ -250,12 +264,13 @@ export function useFolderView(host: FolderViewHost): FolderView {
 
   /** Answers whether there was an answer: a call that was cancelled says nothing about the folder. */
   async function listFolder(isOnView: () => boolean, isNew: boolean): Promise<boolean> {
-    const { id: fatherId, topId: spaceId } = wanted;
     const order = host.order();
-    const pageSize = Math.max(wholePages(host.countShownRows(fatherId)), await countDownTo(target));
+    const rows = firstRowsOf(wanted);
+    const { spaceId, fatherId } = rows;
+    const pageSize = Math.max(rows.pageSize, await countDownTo(target));
     if (!isOnView()) return false;
     let hasAnswer = false;
-    await Api.listFileInDirByOrderType({ spaceId, fatherId, offset: 0, pageSize, ...order }, async (answer, isLocal) => {
+    await Api.listFileInDirByOrderType({ ...rows, pageSize }, async (answer, isLocal) => {
       if (!answer || !isOnView()) return;
       hasAnswer = true;
       const key = answer.pageRequest ? fatherId : spaceId;
@@ -336,6 +351,7 @@ export function useFolderView(host: FolderViewHost): FolderView {
     hasMore,
     failure,
     viewDirectory,
+    expectDirectory: (folder) => void Api.expectFolder(firstRowsOf(directoryOf(folder))),
     readAgain: () => wish({ again: true }),
     askServerAgain: fetchFolder,
     readNextPage: () => wish({ next: true }),

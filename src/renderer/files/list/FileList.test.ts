@@ -19,6 +19,7 @@ async function openList(rows = storedRows(10_000), props = {}) {
     offer(useSelection(() => list.value).members);
     offer({
       fileOperationClick: (key, files) => done.push([key, ...files.map(({ name }) => name)]),
+      expectDirectory: ({ id }) => done.push(["expect", id]),
       open: async ([folder]) => void done.push(["enter", folder?.id]),
       showRightContextMenu: (_event, file) => done.push(["menu", file.name]),
     });
@@ -96,10 +97,12 @@ test("folders are entered; a file on its way up can't be opened; the right butto
   const rows = [storedRow("folder 1", { file_type: 1 }), storedRow("upload 2", { versionState: 2, file_id: "" })];
   const { press, done } = await openList(rows);
   press("upload 2", "dblclick", 2);
+  press("folder 1", "mousedown", 1);
+  press("folder 1", "mousedown", 2);
   press("folder 1", "dblclick", 2);
   press("folder 1", "mouseup", 1, { button: 2 });
   await flushPromises();
-  expect(done).toEqual([["enter", "id-folder 1"], ["menu", "folder 1"]]); // prettier-ignore
+  expect(done).toEqual([["expect", "id-folder 1"], ["enter", "id-folder 1"], ["menu", "folder 1"]]); // prettier-ignore
 });
 
 test("pictures load three at a time, and a broken one or another list holds nothing up", async () => {

@@ -82,10 +82,16 @@ export function useRowMouse({ fileAt, showOpening, wrapper }: RowMouse) {
     void Api.oss({ itemname: "file_operate_open/file_list", CropID: Logic.getCorpInfo().corpid }, { biz: "file" });
   }
 
+  function press(event: MouseEvent): void {
+    page.hideRightContextMenu();
+    const file = event.detail === 2 ? fileAt(event) : undefined;
+    if (file && isDir(file)) page.expectDirectory(file); // it opens when the button goes up
+  }
+
   return {
     click,
     dblclick: doubleClick,
-    mousedown: page.hideRightContextMenu,
+    mousedown: press,
     contextmenu: (event: MouseEvent) => event.preventDefault(),
     mouseup(event: MouseEvent): void {
       const file = event.button === 2 ? fileAt(event) : undefined;

@@ -22,12 +22,35 @@ const methodNames = {
   open_time: "OpenTime",
 } as const;
 
+const listing = "FileListFetcher.listFileInDirByOrderType";
+const storedRowsOf = ({ spaceId, fatherId, offset, pageSize, sortType = 1, ascOrDesc = true }: Folder & Page & Order) =>
+  [spaceId, fatherId, true, offset, pageSize, sortType, ascOrDesc] as const;
+
+/** Nobody presses a button for longer to open a folder. */
+const longestPressMs = 1000;
+
 /** Folders, and the member's own lists of files. */
 export function createListingMembers(invoke: InvokeClient) {
   const { invokeWillCancelPreviousSameMethod: invokeNewest } = invoke;
   let newestListing = 0;
+  let expected: { readonly asked: string; readonly until: number; readonly rows: Promise<FolderListing | undefined> } | undefined;
+
+  async function readStored(folder: Folder & Page & Order): Promise<FolderListing | undefined> {
+    const asked = storedRowsOf(folder);
+    const ahead = expected;
+    expected = undefined;
+    const isMeant = ahead?.asked === JSON.stringify(asked) && performance.now() < ahead.until;
+    return (isMeant ? await ahead.rows : undefined) ?? invokeNewest(listing, ...asked);
+  }
 
   return {
+    /** Somebody is about to open it: its stored rows are asked for, to be there when `listFileInDirByOrderType` wants them. */
+    expectFolder: async (folder: Folder & Page & Order): Promise<void> => {
+      const asked = storedRowsOf(folder);
+      const rows = invoke(listing, ...asked).catch(() => undefined); // then they are asked for again
+      expected = { asked: JSON.stringify(asked), until: performance.now() + longestPressMs, rows };
+    },
+
     /** Brings what is stored of a folder up to date; nobody waits for it. */
     updateFilesInDir: async ({
       spaceId,
@@ -43,29 +66,19 @@ export function createListingMembers(invoke: InvokeClient) {
      * who wants the others reads them there. A newer call ends an older one, which answers nothing.
      */
     listFileInDirByOrderType: async (
-      {
-        spaceId,
-        fatherId,
-        offset,
-        pageSize,
-        sortType = 1,
-        ascOrDesc = true,
-        isActiveFetchList = true,
-        isOnlyLocal = false,
-      }: Folder & Page & Order & { readonly isActiveFetchList?: boolean; readonly isOnlyLocal?: boolean },
+      folder: Folder & Page & Order & { readonly isActiveFetchList?: boolean; readonly isOnlyLocal?: boolean },
       onAnswer: OnAnswer<FolderListing> = () => {},
     ): Promise<FolderListing | undefined> => {
+      const { spaceId, fatherId, sortType = 1, ascOrDesc = true, isActiveFetchList = true, isOnlyLocal = false } = folder;
       if (!spaceId) return undefined;
       const thisListing = ++newestListing;
       const { invokeWillCancelPreviousSameMethodAndWithLongTimeout: invokeLong } = invoke;
-      const method = "FileListFetcher.listFileInDirByOrderType";
-      const order = [sortType, ascOrDesc, false, isActiveFetchList] as const;
 
-      const stored = await invokeNewest(method, spaceId, fatherId, true, offset, pageSize, ...order);
+      const stored = await readStored(folder);
       if (thisListing !== newestListing) return undefined; // going on would end the newer call
       await onAnswer(stored, true);
       if (isOnlyLocal || thisListing !== newestListing) return stored;
-      const answer = await invokeLong(method, spaceId, fatherId, false, 0, 1, ...order);
+      const answer = await invokeLong(listing, spaceId, fatherId, false, 0, 1, sortType, ascOrDesc, false, isActiveFetchList);
       await onAnswer(answer);
       return answer;
     },
