@@ -5,7 +5,7 @@ import { Events } from "@/common/events";
 import { NoticeType } from "@/common/wire/notices";
 import { FileType } from "@/renderer/DriveConstants";
 import { isDocType } from "@/renderer/files/entryTypes";
-import { FILE_CHANGE, FILE_CHANGE_CHANNEL, FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
+import { FILE_CHANGE, FILE_CHANGE_CHANNEL, FILE_CHANGE_TYPE, OWN_FILE_CHANGE } from "@/renderer/files/fileChange";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, type Platform } from "@/renderer/platform/platform";
 
@@ -61,7 +61,7 @@ function readDetail({ msg_detail }: Notice): NoticeDetail {
 const isChangedElsewhere = (type = 0): boolean => isDocType(type) || type === FileType.kEntryCollectTable;
 
 /** Tells the lists of a page what has changed, whoever did it: colleagues, the drive folder on this machine, the page itself. */
-export class FileObserver extends Events<{ [FILE_CHANGE]: (change: FileChange) => void }> {
+export class FileObserver extends Events<Record<typeof FILE_CHANGE | typeof OWN_FILE_CHANGE, (change: FileChange) => void>> {
   private readonly logger = new Logger("renderer/components/file/FileObserver");
 
   constructor({ EventsCenter, Sse }: Pick<Platform, "EventsCenter" | "Sse">) {
@@ -75,15 +75,14 @@ export class FileObserver extends Events<{ [FILE_CHANGE]: (change: FileChange) =
     const type = noticeTypes.get(noticeType);
     const file = msg_detail?.msg_file;
     if (!type || !file) return;
-    const isOwn = notice.self_op === "1";
-    if (isOwn && type !== FILE_CHANGE_TYPE.RECOVERY && !isChangedElsewhere(file.file_type)) return;
+    const isOwn = notice.self_op === "1" && type !== FILE_CHANGE_TYPE.RECOVERY && !isChangedElsewhere(file.file_type);
 
     const isMove = type === FILE_CHANGE_TYPE.MOVE;
     const change = type === FILE_CHANGE_TYPE.RENAME ? { oldName: file.file_name, newName: file.new_name } : undefined;
     // A move is news in both folders: in one the file is gone, in the other it is new.
     const folders = new Set([(isMove && file.ori_father_id) || file.father_id, file.father_id]);
     for (const dirId of folders)
-      this.emit(FILE_CHANGE, {
+      this.emit(isOwn ? OWN_FILE_CHANGE : FILE_CHANGE, {
         type,
         from: FILE_CHANGE_CHANNEL.NOTICE,
         file: { spaceId, fileId: file.id, dirId },

@@ -6,8 +6,9 @@ async function openLiveFolder() {
   const fake = createFakeFolders({ a: storedRows(3) });
   const page = await openFolderView(fake, (view) => useFolderChanges(view, () => {}));
   await page.view.viewDirectory({ topId: "space", id: "a" });
-  const tell = (type: number, father_id: string, id = "id-00000.txt") =>
+  const tell = (type: number, father_id: string, id = "id-00000.txt", self_op = "0") =>
     page.bridge.emit("receiveNoticeInfo", "space", 0, {
+      self_op,
       msg_detail: JSON.stringify({ type, room_id: "space", msg_detail: { msg_file: { id, father_id } } }),
     });
   return { ...page, fake, tell };
@@ -38,6 +39,13 @@ test("a colleague's change: the server is asked, then the rows are read; a remov
   tell(222, "b");
   await expect.poll(() => fake.asked.length).toBeGreaterThan(asked + 1);
   expect(fake.asked.slice(asked)).toEqual(["listFilesInDir a", "listFileInDirByOrderTypeInLocalDB a"]);
+});
+
+test("what the member does at another machine shows as well", async () => {
+  const { fake, tell, names } = await openLiveFolder();
+  fake.folders["a"] = storedRows(4);
+  tell(222, "a", "id-00003.txt", "1");
+  await expect.poll(names).toHaveLength(4);
 });
 
 test("a folder that a colleague removes, or one above it, is entered anew: nothing leads there any more", async () => {

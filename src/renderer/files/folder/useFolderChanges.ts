@@ -1,5 +1,5 @@
 import { onScopeDispose } from "vue";
-import { FILE_CHANGE, FILE_CHANGE_CHANNEL, FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
+import { FILE_CHANGE, FILE_CHANGE_CHANNEL, FILE_CHANGE_TYPE, OWN_FILE_CHANGE } from "@/renderer/files/fileChange";
 import { useFileObserver, type FileChange } from "@/renderer/files/folder/FileObserver";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { useLiveRows } from "@/renderer/files/folder/useLiveRows";
@@ -64,5 +64,6 @@ export function useFolderChanges(folder: FolderView, scrollToChanged: Follow): v
   useShellEvent(EventsCenter.noticesConnected, askServerAgain); // what has happened meanwhile comes in no notice
   useShellEvent(EventsCenter.reloadFilelist, askServerAgain);
 
-  onScopeDispose(observer.on(FILE_CHANGE, (change) => void handleFileChange(change).catch(logFailure)));
+  for (const news of [FILE_CHANGE, OWN_FILE_CHANGE] as const)
+    onScopeDispose(observer.on(news, (change) => void handleFileChange(change).catch(logFailure)));
 }
