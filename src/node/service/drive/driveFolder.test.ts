@@ -264,6 +264,22 @@ test("a link that the member puts in the place of a space's folder makes way for
   expect(await servedIn(member, spaceId)).toEqual({ "a.txt": 1, "b.txt": 1 });
 });
 
+test("a folder of the member's own is not sent into a new space that is called the same", async () => {
+  const { control, colleague, drive, vid } = member;
+  await drive.start();
+  const own = join(member.folder, "private");
+  mkdirSync(own);
+  writeFileSync(join(own, "diary.txt"), "secret");
+  const space = await control.addSpace(colleague, "private");
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  drive.compareAll();
+  await expect.poll(() => existsSync(join(own, ".Nimbra")), patience).toBe(true);
+  writeFileSync(join(own, "plan.txt"), "plan");
+  await settle(member);
+  expect((await control.filesOf(vid, space)).map(({ name }) => name)).toEqual(["plan.txt"]);
+  expect(namesIn(`${own}(1)`)).toEqual(["diary.txt"]);
+});
+
 test("a second profile on the same folder syncs it only when the first one has ended", async () => {
   const { drive, standins } = member;
   await drive.start();

@@ -2,7 +2,7 @@ import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
-import type { FileUtils } from "@/node/service/fs/FileUtils";
+import { isEmptyFolder, markerName, type FileUtils } from "@/node/service/fs/FileUtils";
 import { identityOf, look } from "@/node/service/fs/Stats";
 
 /** Finds the folders of companies and spaces. They are the program's own, but members rename and move them all the same. */
@@ -24,6 +24,13 @@ export class OwnFolders {
       }
     }
     return { path: "", statIno };
+  }
+
+  /** Whether the member has a folder of their own where a new space's is to be: what is in it is none of the others' business. */
+  async isMembersOwn(room: RoomItem): Promise<boolean> {
+    const path = this.disk.localPath(room);
+    if (room.statIno !== "" || !(await look(path))?.isDirectory()) return false;
+    return !(await look(join(path, markerName))) && !(await isEmptyFolder(path));
   }
 
   /** Whether the space's folder, or its company's, is somewhere else just now. It gets its place back: one made anew would be in its way. */

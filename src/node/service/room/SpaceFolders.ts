@@ -73,6 +73,7 @@ export class SpaceFolders {
       if (this.disk.localPath(room) === "") continue;
       try {
         const path = await this.follow(room, computeRoomNameWithIndex(room.roomName, room.roomId, rooms));
+        if (await this.folders.isMembersOwn(room)) await this.disk.rename(path, await this.disk.findFreePath(path));
         if ((await this.disk.exists(path)) || (await this.folders.isElsewhere(room))) continue;
         this.disk.whiteList.addFileToWhiteList(path);
         await this.disk.mkdir(path);
