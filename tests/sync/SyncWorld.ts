@@ -63,8 +63,9 @@ export class SyncWorld {
   private outside = 0;
   /** Which of them has taken something out of the folder: it is no longer kept there. */
   private readonly removers = new Set<Who>();
-  /** The identities of files that members have moved. */
+  /** By their identities: files that members have moved, and those that have taken the place of others. */
   private readonly moved = new Set<string>();
+  private readonly replacing = new Set<string>();
   /** A client has changed a file in the very moment in which its member did: nobody can say what should be left. */
   private isUnclear = false;
   private isClosed = false;
@@ -146,6 +147,7 @@ export class SyncWorld {
     this.contents = new Contents(`round ${this.roundCount}`);
     this.removers.clear();
     this.moved.clear();
+    this.replacing.clear();
     this.isUnclear = false;
     const folderIds: string[] = [];
     for (const folder of keptFolders) {
@@ -276,7 +278,11 @@ export class SyncWorld {
     const isReplaced = existsSync(to);
     if (!isReplaced) mkdirSync(dirname(to), { recursive: true });
     const moved = filesBelow(from).map((file) => readFileSync(file));
-    for (const file of filesBelow(from)) this.moved.add(identityOf(statSync(file)));
+    for (const file of filesBelow(from)) {
+      const identity = identityOf(statSync(file));
+      this.moved.add(identity);
+      if (this.replacing.has(identity)) this.removers.add(client.who);
+    }
     this.rename(client, from, to);
     if (!isSame(moved, to)) this.isUnclear = true;
     if (!isReplaced && !isToOtherSpace) return;
@@ -291,11 +297,12 @@ export class SyncWorld {
     const file = openSync(to, "r"); // fails for a folder as the renaming would
     try {
       const replaced = readFileSync(file);
+      this.replacing.add(identityOf(statSync(from)));
       renameSync(from, to);
       const old = fstatSync(file);
       if (old.nlink === 0) this.contents.giveUp(replaced);
       else this.isUnclear = true; // it was another one
-      // Where its client has not looked meanwhile, the file is gone from its old place, and a new one is here.
+      // Moved and replaced before its client has looked, the file is gone from its old place, and a new one is here.
       if (this.moved.has(identityOf(old))) this.removers.add(who);
     } finally {
       closeSync(file);
