@@ -71,11 +71,12 @@ export class DriveTree {
       const known = await this.files.getFileItemById(row.local_id!);
       const found = await look(path);
       if (!known || !found?.isDirectory() || (await this.isClaimed(known, path))) return;
-      // A listing may have been quicker, and have made one.
       const earlier = this.disk.copyPath(known);
-      if (earlier !== "" && earlier !== path && (await isEmptyFolder(earlier))) await this.disk.remove(earlier);
       const place = { diskPath: relative(this.spaceFolder(known), path), statIno: identityOf(found) };
       await this.files.updateColumns(Object.assign(known, place), ["diskPath", "statIno"]);
+      // A listing may have been quicker, and have made one. It goes after the row knows better, or it would seem removed by the member.
+      if (earlier !== "" && earlier !== path && (await look(earlier)) && (await isEmptyFolder(earlier)))
+        await this.disk.remove(earlier);
       await this.settleAll([known]);
     });
   }
@@ -220,10 +221,21 @@ export class DriveTree {
         return false;
       }
       if (!(await isAt(to, identityOf(copy)))) continue;
-      await this.files.moveDiskPath(row, wanted);
+      await this.noteMoved(row, wanted);
       return true;
     }
     return false;
+  }
+
+  /** Where the store has no room for it the copy goes back: else its new place would be taken for the member's wish, and go to the server. */
+  private async noteMoved(row: FileItem, place: string): Promise<void> {
+    const top = this.spaceFolder(row);
+    try {
+      await this.files.moveDiskPath(row, place);
+    } catch (error) {
+      await this.disk.rename(join(top, place), join(top, row.diskPath));
+      throw error;
+    }
   }
 
   /** A copy that belongs elsewhere, or a member's new file, makes way under a free name. */
@@ -238,7 +250,7 @@ export class DriveTree {
     if (await look(path)) return false;
     this.log.info(`${path} makes way as ${free}`);
     if (owner) {
-      await this.files.moveDiskPath(owner, relative(top, free));
+      await this.noteMoved(owner, relative(top, free));
       journey.displaced.push(Object.assign(owner, { diskPath: relative(top, free) }));
     } else {
       this.disk.whiteList.deleteWhiteList(path, free); // the watcher is to find it

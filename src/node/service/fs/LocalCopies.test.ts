@@ -266,6 +266,22 @@ test("the disk follows renamed, moved and exchanged rows, and unknown files make
   }
 });
 
+test("a copy whose new place can't be noted goes back to the old one", async () => {
+  const [a, b] = [fileItem("a"), fileItem("b")];
+  await save(a, b);
+  for (const row of [a, b]) await download(row, row.name);
+  await save(Object.assign(await stored(a), { relativePath: "b" }), Object.assign(await stored(b), { relativePath: "c" }));
+  vi.spyOn(tables.files, "moveDiskPath").mockRejectedValue(new Error("the disk is full"));
+  await tree.follow({ spaceId: "s" });
+  expect(list()).toEqual(["a", "b"]);
+  vi.restoreAllMocks();
+  await tree.follow({ spaceId: "s" });
+  expect(list().map((name) => [name, read(name)])).toEqual([
+    ["b", "a"],
+    ["c", "b"],
+  ]);
+});
+
 test("a folder that was replaced by a link leads nowhere", async () => {
   const row = fileItem("f/x.txt");
   await save(fileItem("f/"), row);
