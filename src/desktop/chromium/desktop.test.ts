@@ -241,6 +241,16 @@ test("a crashed page is loaded anew by itself, and after a second crash when the
   await shows(testPage);
 });
 
+test("when a system without memory ends all pages, those on view come again, and new windows open", async () => {
+  const window = await open();
+  await window.page.run("window.isOld = true");
+  const { browser } = (await (window.page as ChromiumPage).opened).process;
+  const { processInfo } = await browser.send("SystemInfo.getProcessInfo");
+  for (const { type, id } of processInfo) if (type === "renderer") process.kill(id, "SIGKILL");
+  await eventually(async () => expect(await window.page.run("document.title + window.isOld")).toBe("testundefined"));
+  expect(await (await open()).page.run("document.title")).toBe("test");
+});
+
 test("when the whole browser is lost, its windows go and the next one starts it anew", async () => {
   const window = await open();
   const lost = vi.fn();

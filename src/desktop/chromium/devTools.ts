@@ -23,11 +23,15 @@ type OpenCall = {
   reject(error: Error): void;
 };
 
+const patienceMs = 5_000;
+
 /** A page, frame or worker of the browser, or the browser itself: what commands are sent to and events come from. */
 export class Target {
   private readonly events = new Events<ProtocolEvents>();
   private readonly ends = new Events<{ detached: () => void }>();
   private detached = false;
+  private crashed = false;
+  private revival: Promise<void> | undefined;
 
   constructor(
     private readonly connection: DevTools,
@@ -67,8 +71,42 @@ export class Target {
     return this.detached;
   }
 
+  /** Of a page. It then answers no command but `revive`, until it shows something again. */
+  isCrashed(): boolean {
+    return this.crashed;
+  }
+
+  /** An empty page takes the place of a crashed one. */
+  revive(): Promise<void> {
+    if (!this.crashed) return Promise.resolve();
+    return (this.revival ??= this.showEmptyPage().finally(() => (this.revival = undefined)));
+  }
+
+  private showEmptyPage(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const show = (): void => void this.send("Page.navigate", { url: "about:blank" }).catch(() => {}); // tried again
+      // The process that is to show it may be ended as well, without a word.
+      const again = setInterval(show, patienceMs);
+      const end = (settle: () => void): void => {
+        clearInterval(again);
+        for (const undo of undos) undo();
+        settle();
+      };
+      const undos = [
+        this.once("Page.domContentEventFired", () => {
+          this.crashed = false;
+          end(resolve);
+        }),
+        this.onDetached(() => end(() => reject(new Error("the page is gone")))),
+      ];
+      show();
+    });
+  }
+
   /** For the connection only. */
   receive(name: string, params: unknown): void {
+    if (name === "Inspector.targetCrashed") this.crashed = true;
+    if (name === "Inspector.targetReloadedAfterCrash") this.crashed = false;
     this.events.emit(name as keyof ProtocolEvents, ...([params] as never));
   }
 

@@ -41,7 +41,7 @@ export class ChromiumPage implements Page {
   private state: "idle" | "starting" | "loading" = "idle";
   private settle: { resolve(): void; reject(error: Error): void } | undefined;
   private address = "";
-  private isCrashed = false;
+  private target: Target | undefined;
   private hasPainted = false;
   private devToolsId: string | undefined;
   private title: string | undefined;
@@ -75,7 +75,7 @@ export class ChromiumPage implements Page {
   load(url: string, { userAgent }: { readonly userAgent?: string } = {}): Promise<void> {
     this.address = url;
     return this.go(async (target) => {
-      if (this.isCrashed) await this.revive(target);
+      await target.revive();
       if (userAgent !== undefined) await target.send("Emulation.setUserAgentOverride", { userAgent });
       const { errorText } = await target.send("Page.navigate", { url });
       if (errorText) throw new Error(errorText);
@@ -96,7 +96,7 @@ export class ChromiumPage implements Page {
 
   async run<T>(code: string): Promise<T> {
     const { target } = await this.opened;
-    if (this.isCrashed) throw new Error("the page has crashed"); // it would never answer
+    if (target.isCrashed()) throw new Error("the page has crashed"); // it would never answer
     if (this.state === "starting") await this.documentBegun();
     if (this.state === "loading") await target.run(untilBody);
     return target.run<T>(code);
@@ -181,7 +181,7 @@ export class ChromiumPage implements Page {
 
   /** For the page's link: a text for the bridge of that document, and of no other that may have come meanwhile. */
   write(text: string, contextId: number): void {
-    if (this.isCrashed) return;
+    if (this.target?.isCrashed()) return;
     const silence = setTimeout(() => this.window.emit("unresponsive"), silenceLimitMs);
     void this.command((target) =>
       target.send("Runtime.evaluate", { expression: `fromShell(${JSON.stringify(text)})`, contextId }),
@@ -237,15 +237,8 @@ export class ChromiumPage implements Page {
     return finished;
   }
 
-  /** A dead page answers no other command until it shows something again. */
-  private async revive(target: Target): Promise<void> {
-    const isThere = new Promise<void>((resolve) => target.once("Page.domContentEventFired", () => resolve()));
-    await target.send("Page.navigate", { url: "about:blank" });
-    await isThere;
-    this.isCrashed = false;
-  }
-
   private follow({ target, process }: OpenedPage): void {
+    this.target = target;
     const mainFrame = target.info.targetId; // the same by the browser's own rule
     target.on("Runtime.executionContextCreated", ({ context }) => {
       const { isDefault, frameId } = context.auxData as { isDefault: boolean; frameId: string };
@@ -257,7 +250,7 @@ export class ChromiumPage implements Page {
       if (origin !== undefined) this.link.receive(payload, executionContextId, origin === ownOrigin);
     });
     target.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
-      if (frameId !== mainFrame || this.isCrashed || /sameDocument/i.test(navigationType)) return;
+      if (frameId !== mainFrame || target.isCrashed() || /sameDocument/i.test(navigationType)) return;
       this.state = "starting";
       this.events.emit("startLoading");
     });
@@ -282,9 +275,7 @@ export class ChromiumPage implements Page {
       void this.command(() => target.send("Page.handleJavaScriptDialog", { accept: isLeaving }));
       if (!isLeaving) this.window.close(); // the user wants it: the shell decides, and closes it itself
     });
-    target.on("Inspector.targetReloadedAfterCrash", () => (this.isCrashed = false));
     target.on("Inspector.targetCrashed", () => {
-      this.isCrashed = true;
       this.fail("the page has crashed");
       this.events.emit("crashed");
     });
@@ -301,7 +292,7 @@ export class ChromiumPage implements Page {
   }
 
   private navigated({ url, urlFragment = "", unreachableUrl }: Protocol.Page.Frame): void {
-    if (this.isCrashed || url === "about:blank") return;
+    if (this.target?.isCrashed() || url === "about:blank") return;
     if (unreachableUrl !== undefined) return this.fail(`can't reach ${unreachableUrl}`);
     this.state = "loading";
     this.address = url + urlFragment;

@@ -16,6 +16,7 @@ export type OpenedPage = {
 const limitMs = 60_000;
 const refillAfterMs = 300;
 const lentForMs = 2_000;
+const mostTries = 5;
 /** Popups of the hidden first page have no browser controls; without an opener each has a renderer of its own. */
 const openPopup = "void window.open('about:blank', '_blank', 'popup,noopener,width=400,height=300')";
 
@@ -74,13 +75,22 @@ export class PageOpener {
     const replace = (): void => {
       if (isReplaced || this.isClosed) return;
       isReplaced = true;
-      // The page may go to its address in the middle of it, and forget what it was asked.
-      const made = this.make(process, target).catch(() => this.make(process, target));
-      void this.unlessEnding(process, made).then((page) => page && replaceAnchor(page.target));
+      void this.unlessEnding(process, this.insist(process, target)).then((page) => page && replaceAnchor(page.target));
     };
     // Opening a window holds up the page that does it, so it has its own first look before.
     target.once("Page.frameNavigated", () => target.once("Page.loadEventFired", replace));
     setTimeout(replace, lentForMs).unref();
+  }
+
+  /** The page may go to its address in the middle of it, or crash, and forget what it was asked. */
+  private async insist(process: BrowserProcess, anchor: Target): Promise<OpenedPage> {
+    for (let triesLeft = mostTries; ;) {
+      try {
+        return await this.make(process, anchor);
+      } catch (error) {
+        if (--triesLeft === 0 || anchor.isDetached()) throw error;
+      }
+    }
   }
 
   private refill(process: BrowserProcess): void {
@@ -88,12 +98,13 @@ export class PageOpener {
     this.spare ??= this.unlessEnding(process, this.makeLater(process));
   }
 
-  /** Nothing when the browser has ended meanwhile. */
+  /** Nothing when the browser has ended meanwhile, or its first page, which can be revived. */
   private async unlessEnding(process: BrowserProcess, page: Promise<OpenedPage>): Promise<OpenedPage | undefined> {
     try {
       return await page;
     } catch (error) {
-      if (!this.isClosed && !process.anchor.isDetached()) this.reportFault(error);
+      const { anchor } = process;
+      if (!this.isClosed && !anchor.isDetached() && !anchor.isCrashed()) this.reportFault(error);
       return undefined;
     }
   }
@@ -106,13 +117,18 @@ export class PageOpener {
   private make(process: BrowserProcess, anchor: Target): Promise<OpenedPage> {
     return this.inTurn(async (claim) => {
       claim?.belongsTo(process.pid);
-      const page = new Promise<Target>((resolve) => (this.awaited = { opener: anchor, take: resolve }));
-      // In a world of its own, since a page's `window.open` asks the shell.
-      const { executionContextId } = await anchor.send("Page.createIsolatedWorld", { frameId: anchor.info.targetId });
-      // Without a gesture the popup is refused silently.
-      await anchor.run(openPopup, { userGesture: true, contextId: executionContextId });
-      return { process, target: await page, xWindow: await claim?.window };
+      await anchor.revive(); // a system without memory ends hidden pages first
+      return unlessCrashed(anchor, this.openWindow(process, anchor, claim));
     });
+  }
+
+  private async openWindow(process: BrowserProcess, anchor: Target, claim: WindowClaim | undefined): Promise<OpenedPage> {
+    const page = new Promise<Target>((resolve) => (this.awaited = { opener: anchor, take: resolve }));
+    // In a world of its own, since a page's `window.open` asks the shell.
+    const { executionContextId } = await anchor.send("Page.createIsolatedWorld", { frameId: anchor.info.targetId });
+    // Without a gesture the popup is refused silently.
+    await anchor.run(openPopup, { userGesture: true, contextId: executionContextId });
+    return { process, target: await page, xWindow: await claim?.window };
   }
 
   private receive(process: BrowserProcess, page: Target): void {
@@ -144,4 +160,12 @@ export class PageOpener {
     this.turn = result.catch(() => {});
     return result;
   }
+}
+
+/** What a page has begun may never end after that. */
+function unlessCrashed<Result>(page: Target, work: Promise<Result>): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    const undo = page.once("Inspector.targetCrashed", () => reject(new Error("the page that opens windows has crashed")));
+    work.then(resolve, reject).finally(undo);
+  });
 }
