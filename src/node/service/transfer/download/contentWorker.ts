@@ -1,18 +1,23 @@
 /** Makes plain, checked files of what downloads bring. It deciphers, digests and writes in a thread of its own: its calls may block. */
 import { createHash } from "node:crypto";
-import { closeSync, fdatasync, fstatSync, ftruncateSync, openSync, readSync, renameSync, rmSync, writeSync } from "node:fs";
+import { closeSync, fdatasync, fstatSync, ftruncateSync, openSync, readSync, renameSync, rmSync, write } from "node:fs";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { promisify } from "node:util";
 import { parentPort } from "node:worker_threads";
+import PQueue from "p-queue";
 import { plainPieceBytes, storedPieceBytes } from "@/common/wire/storedFile";
 import type { ContentCall, ContentReply, ContentTask, Flaw } from "@/node/service/transfer/download/ContentThread";
 import { openPiece, type PieceCipher } from "@/node/service/transfer/pieceCipher";
 
 const port = parentPort!;
 const writeThrough = promisify(fdatasync);
+const writeSome = promisify(write);
 
-/** For a plain piece: each is written and digested before the next one opens. */
+/** For a plain piece, until it takes the place of the stored one. */
 const room = Buffer.allocUnsafeSlow(storedPieceBytes);
+
+/** The whole process has four threads for its files. On a slow disk several large downloads would take them all. */
+const [writing, flushing] = [new PQueue({ concurrency: 1 }), new PQueue({ concurrency: 1 })];
 
 /** So much may wait to be written through. At the end nobody waits for the disk to take a whole large file. */
 const mostUnflushedBytes = 32 * 1024 ** 2;
@@ -70,11 +75,11 @@ class PartFile {
     for (let at = 0; at < stored.length; at += storedPieceBytes) {
       const piece = stored.subarray(at, at + storedPieceBytes);
       const plain = this.task.key ? this.decipher(piece) : piece;
-      this.write(plain);
-      this.digest.update(plain);
-      await nextTurn();
+      const written = writing.add(() => this.write(plain));
+      this.digest.update(plain); // meanwhile
+      await written;
     }
-    if (this.length - this.flushedLength >= mostUnflushedBytes) this.flushing ??= this.flush();
+    if (this.length - this.flushedLength >= mostUnflushedBytes) this.flushing ??= flushing.add(() => this.flush());
   }
 
   async finish(): Promise<void> {
@@ -105,9 +110,9 @@ class PartFile {
     this.flushing = undefined;
   }
 
-  private write(plain: Uint8Array): void {
+  private async write(plain: Uint8Array): Promise<void> {
     try {
-      for (let done = 0; done < plain.length;) done += writeSync(this.file, plain, done);
+      for (let done = 0; done < plain.length;) done += (await writeSome(this.file, plain, done)).bytesWritten;
     } catch (error) {
       ftruncateSync(this.file, this.length); // a full disk takes half of it
       throw new ContentError("disk", (error as Error).message);
@@ -115,13 +120,13 @@ class PartFile {
     this.length += plain.length;
   }
 
-  private decipher(piece: Uint8Array): Buffer {
+  private decipher(piece: Uint8Array): Uint8Array {
     const { key, sizeBytes } = this.task;
     const plainBytes = Math.min(plainPieceBytes, sizeBytes - this.length);
     const open = (cipher: PieceCipher): Buffer | undefined => openPiece(piece, room, plainBytes, { key, cipher });
     const plain = this.length === 0 ? this.findCipher(open) : (open(this.cipher) ?? this.findCipher(open));
     if (!plain) throw new ContentError("cipher", "the content does not open with its key");
-    return plain;
+    return Buffer.from(piece.buffer, piece.byteOffset, plainBytes).fill(plain);
   }
 
   /** What has come shows which one it was: the company may have changed it since, or could not be asked. */
