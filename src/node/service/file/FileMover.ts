@@ -5,6 +5,7 @@ import { Vldiskfilecomm_ObjectStatus, Vorlix_NewFileMgrFunc as Func } from "@/co
 import { StringUtils } from "@/node/lib/StringUtils";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import { isOutdated } from "@/node/service/filelist/FileInfoSaver";
 import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
 
 const { Synced_OutOfDate, Synced_UpToDate } = VersionState;
@@ -48,24 +49,16 @@ export class FileMover {
     spaceId: string,
     fromDriveWatcher = false,
   ): Promise<true> {
-    const { server, news, local } = this.parts;
+    const { server, news, local, turns } = this.parts;
     const { files } = this.tables;
     return this.marked(fileIds, folderId, spaceId, async () => {
       const before = await this.read(fileIds);
       const request = { func: Func.kFileMove, corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
-      const { files: records } = await server.manage(request);
-      news.left(fileIds);
-
-      const names = new Map(records.map((record) => [record.file_id, record]));
-      const rows = await this.read(fileIds);
-      for (const row of rows) {
-        const { name = row.name, seq_id = row.seq_id } = names.get(row.file_id) ?? {};
-        Object.assign(row, { name, seq_id: seq_id || row.seq_id, father_id: folderId });
-        row.newSortedFilename = StringUtils.encodeAlphanumeric(name);
-      }
-      await files.updateColumns(rows, ["name", "seq_id", "father_id", "newSortedFilename"]);
-      await local.paths.buildPathForFileItems(rows);
-      await files.passOnSyncFlag([folderId]);
+      const rows = await turns.getQueue(spaceId).add(async () => {
+        const { files: records } = await server.manage(request);
+        news.left(fileIds);
+        return this.noteMoved(fileIds, folderId, records);
+      });
       if (fromDriveWatcher) {
         const folder = await files.getFileItemByRemoteFileId(folderId);
         for (const row of before) {
@@ -79,6 +72,33 @@ export class FileMover {
       news.added(moved);
       for (const row of moved) await this.parts.uploads.restartUploadMission(row);
       return true as const;
+    });
+  }
+
+  /** Together: the folder may get another name or place at the same time. */
+  private async noteMoved(
+    fileIds: readonly string[],
+    folderId: string,
+    records: readonly Vorlix_FileInfo[],
+  ): Promise<readonly FileItem[]> {
+    const { files } = this.tables;
+    const answers = new Map(records.map((record) => [record.file_id, record]));
+    const store = await files.getSqliteHelper();
+    return store.runTogether(async () => {
+      const rows = await this.read(fileIds);
+      const moved: FileItem[] = [];
+      for (const row of rows) {
+        const answer = answers.get(row.file_id);
+        if (answer && isOutdated(answer, row, row.space_id)) continue; // a list was quicker
+        const { name = row.name, seq_id = "" } = answer ?? {};
+        Object.assign(row, { name, seq_id: seq_id || row.seq_id, father_id: folderId });
+        row.newSortedFilename = StringUtils.encodeAlphanumeric(name);
+        moved.push(row);
+      }
+      await files.updateColumns(moved, ["name", "seq_id", "father_id", "newSortedFilename"]);
+      await this.parts.local.paths.buildPathForFileItems(moved);
+      await files.passOnSyncFlag([folderId]);
+      return rows;
     });
   }
 

@@ -77,6 +77,22 @@ test("a name that is taken gets a number on the server, and the disk follows, al
   expect([(await row(one)).name, (await row(two)).name]).not.toContain("taken.txt");
 });
 
+test("what is moved into a folder while either gets another name lies there under that", async () => {
+  const { FileOperator, corpId, control, vid } = member;
+  const folder = await control.addFile(vid, spaceId, "f", { kind });
+  const files = [];
+  for (let n = 0; n < 8; n++) files.push(await control.addFile(vid, spaceId, `moving ${n}`));
+  await list();
+  for (const [n, file] of files.entries())
+    await Promise.all([
+      FileOperator.move([file], corpId, folder, spaceId),
+      FileOperator.rename(folder, corpId, `f${n}`),
+      FileOperator.rename(file, corpId, `moved ${n}`),
+    ]);
+  const paths = await Promise.all(files.map(async (file) => (await row(file)).relativePath));
+  expect(paths).toEqual(files.map((_file, n) => `f7/moved ${n}`));
+});
+
 test("what goes to another space takes its copy along", async () => {
   const { FileOperator, corpId, control, vid } = member;
   const folder = await control.addFile(vid, spaceId, "搬家", { kind });

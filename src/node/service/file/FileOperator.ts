@@ -9,6 +9,7 @@ import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem"
 import type { Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import { FileCreator } from "@/node/service/file/FileCreator";
+import { isOutdated } from "@/node/service/filelist/FileInfoSaver";
 import { FileMover } from "@/node/service/file/FileMover";
 import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
 import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
@@ -79,14 +80,17 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
 
   /** From the watcher the member has renamed the copy already. Fails when the server refuses. */
   async rename(fileId: string, corpId: string, newName: string, fromDriveWatcher = false): Promise<void> {
-    const { news, local } = this.needs;
+    const { news, local, turns } = this.needs;
     const { files } = this.tables;
     const row = await files.getFileItemByRemoteFileId(fileId);
     if (!row) return this.log.warn("rename, no row of file", fileId);
-    if (row.name === newName) return this.log.info("rename, it is called so already", fileId);
     if (fromDriveWatcher) local.watchEvents.setRenameEvent(fileId, newName);
     try {
-      await this.renameKnown(row, corpId, newName, fromDriveWatcher);
+      const isRenamed = await turns.getQueue(row.space_id).add(() => this.renameOnServer(fileId, corpId, newName));
+      if (!isRenamed) return this.log.info("rename, it is called so already", fileId);
+      if (fromDriveWatcher && row.diskPath !== "")
+        await local.tree.noteMove(row, join(dirname(local.disk.copyPath(row)), basename(newName)));
+      await local.tree.follow([row]);
     } finally {
       local.watchEvents.deleteRenameEvent(fileId);
     }
@@ -95,18 +99,22 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
     await this.needs.uploads.restartUploadMission(renamed);
   }
 
-  private async renameKnown(row: FileItem, corpId: string, newName: string, fromDriveWatcher: boolean): Promise<void> {
+  /** False when it is called so already. */
+  private async renameOnServer(fileId: string, corpId: string, newName: string): Promise<boolean> {
     const { server, local } = this.needs;
     const { files } = this.tables;
-    const { file_id: fileId } = row;
+    if ((await files.getFileItemByRemoteFileId(fileId))?.name === newName) return false;
     const { file } = await server.manage({ func: Func.kFileRename, corp_id: corpId, file_id: fileId, new_name: newName });
     const name = file?.name || newName; // a taken one gets a number
-    const localName = await local.paths.findLocalName(row, name);
-    await files.renameFileOrFolder(fileId, { name, mtime: file?.mtime || row.mtime }, localName);
-    if (file?.seq_id) await files.updateColumns({ local_id: row.local_id, seq_id: file.seq_id }, ["seq_id"]);
-    if (fromDriveWatcher && row.diskPath !== "")
-      await local.tree.noteMove(row, join(dirname(local.disk.copyPath(row)), basename(newName)));
-    await local.tree.follow([row]);
+    const store = await files.getSqliteHelper();
+    await store.runTogether(async () => {
+      const row = await files.getFileItemByRemoteFileId(fileId);
+      if (!row || (file && isOutdated(file, row, row.space_id))) return; // a list was quicker
+      const localName = await local.paths.findLocalName(row, name);
+      await files.renameFileOrFolder(fileId, { name, mtime: file?.mtime || row.mtime }, localName);
+      if (file?.seq_id) await files.updateColumns({ local_id: row.local_id, seq_id: file.seq_id }, ["seq_id"]);
+    });
+    return true;
   }
 
   move(...args: Parameters<FileMover["move"]>): Promise<void> {

@@ -4,9 +4,10 @@ import { FileNews } from "@/node/service/file/FileNews";
 import { FileOperator, type FileOperatorNeeds } from "@/node/service/file/FileOperator";
 import { ServerFiles } from "@/node/service/file/ServerFiles";
 import type { FileLists } from "@/node/service/filelist/createFileServices";
+import { FileItemTaskQueue } from "@/node/service/filelist/FileItemTaskQueue";
 import type { SignIn } from "@/node/service/login/SignIn";
 
-type Parts = Omit<FileOperatorNeeds, "signIn" | "server" | "news" | "saveRecords" | "uploads"> &
+type Parts = Omit<FileOperatorNeeds, "signIn" | "server" | "turns" | "news" | "saveRecords" | "uploads"> &
   Pick<FileLists, "saver"> & {
     /** Tells the pages. */
     readonly broadcast: (message: SseMessage) => void;
@@ -18,6 +19,7 @@ export const createFileOperator = (signIn: SignIn, { saver, broadcast, ...parts 
     ...parts,
     signIn,
     server: new ServerFiles(signIn),
+    turns: new FileItemTaskQueue(),
     uploads: new UploadRestarter(signIn.tables.files, parts.local.disk, parts.missions),
     news: new FileNews(broadcast),
     saveRecords: (records, spaceId) => saver.saveUpdateFileInfoListInQueue(records, spaceId),
