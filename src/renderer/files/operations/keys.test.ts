@@ -43,6 +43,24 @@ test("copies leave this machine unless another program holds one; documents have
   expect(page.checkHasFileSelected()).toBe(false);
 });
 
+test("a paste that comes right after a copy takes that, and not what was copied before", async () => {
+  const files = [fileOf("1.txt"), fileOf("2.txt")];
+  const { page, keyboard, onView, asked } = await openOperations(files, {
+    async answer(method, [ids]) {
+      const isRightToCopy = method === "FileAuthManager.getFileRoleInfo" && String(ids) === "id-2.txt";
+      if (isRightToCopy) await new Promise((resolve) => setTimeout(resolve, 50));
+    },
+  });
+  const copies = () => asked.flatMap(([method, ids]) => (method === "FileOperationManager.copy" ? [ids] : []));
+  page.selectSingleFile(files[0]!);
+  await keyboard.copyByKeyBoard();
+  page.selectSingleFile(files[1]!);
+  onView.folderId = "s_d2";
+  void keyboard.copyByKeyBoard();
+  await keyboard.pasteByKeyBoard();
+  expect(copies()).toEqual([["id-2.txt"]]);
+});
+
 test("the file hub is given up when it has moved, not before", async () => {
   const hub = fileOf("1", { file_id: "s_hub", file_type: 1 });
   let isRefused = true;

@@ -45,9 +45,11 @@ export async function openOperations(
     });
     return () => null;
   });
-  const service: FakeService = (method, args) => {
-    if (method === "FileAuthManager.getFileRoleInfo")
+  const service: FakeService = async (method, args) => {
+    if (method === "FileAuthManager.getFileRoleInfo") {
+      await answer(method, args); // it may take its time
       return (args[0] as string[]).map((file_id) => ({ file_id, role_info_simple_json: { allow_operations: allowed } }));
+    }
     if (/^ReportManager|customName$/.test(method)) return undefined; // the page itself asks for names of products
     asked.push([method, ...args]);
     return answer(method, args);

@@ -14,6 +14,14 @@ export function useKeyboardOperations(page: PageContext, copy: (request: PasteRe
 
   const refuse = (message: string): void => void messages.tips({ type: "error", message });
 
+  /** The last copy or cut: a paste that comes fast upon it must not take what was copied before. */
+  let taking: Promise<void> = Promise.resolve();
+  const take = (act: () => Promise<void>) => (): Promise<void> => {
+    const taken = act();
+    taking = taken.catch(() => {}); // its caller hears of it
+    return taken;
+  };
+
   async function copyByKeyBoard(): Promise<void> {
     const files = page.getSelectedFileList();
     if (await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjCopy, files))
@@ -29,7 +37,10 @@ export function useKeyboardOperations(page: PageContext, copy: (request: PasteRe
   }
 
   async function pasteByKeyBoard(): Promise<void> {
-    const query = { directoryId: page.getDataSource().folderId, isLocal: true };
+    const { folderId } = page.getDataSource();
+    await taking;
+    if (page.getDataSource().folderId !== folderId) return; // the member has left where it was to go
+    const query = { directoryId: folderId, isLocal: true };
     if (!(await mxAuth_hasDirectoryAuthToAction(OperationCodes.kOperation_SpaceObjPaste, query)))
       return refuse("当前无权限执行在该目录下执行粘贴操作");
     if (folder.copyFileIdList.length > 0) reportOperation("copy/shortcut");
@@ -45,5 +56,5 @@ export function useKeyboardOperations(page: PageContext, copy: (request: PasteRe
       messages.toast({ type: "success", message: "复制成功" });
   }
 
-  return { copyByKeyBoard, cutByKeyBoard, pasteByKeyBoard, duplicate };
+  return { copyByKeyBoard: take(copyByKeyBoard), cutByKeyBoard: take(cutByKeyBoard), pasteByKeyBoard, duplicate };
 }
