@@ -39,6 +39,8 @@ export type Fault = {
   readonly name?: string;
   /** Of an address that several functions share, the one that it is aimed at. */
   readonly func?: number;
+  /** Of storage: the SHA-1 of the plain file that it is aimed at. The others come and go as usual. */
+  readonly sha?: string;
   /** The first request that it hits, counted from 1 since it was set: 2 fails the second page. */
   readonly nth?: number;
   /** How many requests it hits; when absent just that one with `nth`, else all until it is lifted. */
@@ -63,9 +65,9 @@ export class Faults {
   }
 
   /** The misdeed due for a request; of several, the one set first. */
-  take(peer: Fault["peer"], name: string, func?: number): Misdeed | undefined {
+  take(peer: Fault["peer"], name: string, { func, sha }: Pick<Fault, "func" | "sha"> = {}): Misdeed | undefined {
     const isMeant = ({ fault }: { fault: Fault }): boolean =>
-      fault.peer === peer && (fault.name ?? name) === name && (fault.func ?? func) === func;
+      fault.peer === peer && (fault.name ?? name) === name && (fault.func ?? func) === func && (fault.sha ?? sha) === sha;
     const aimed = this.set.filter(isMeant);
     for (const one of aimed) one.met++;
     const due = aimed.find(({ fault: { nth = 1 }, met, left }) => left > 0 && met >= nth);

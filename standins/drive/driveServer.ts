@@ -99,7 +99,7 @@ export class DriveServer {
     const session = this.world.sessions.find(cookies);
     const sent = formOrText(body);
     const func = typeof sent === "string" ? undefined : sent["func"];
-    const misdeed = this.world.faults.take("drive", name, func === undefined ? undefined : Number(func));
+    const misdeed = this.world.faults.take("drive", name, func === undefined ? {} : { func: Number(func) });
     const outcome = (await this.misbehave(misdeed, session)) ?? (await this.answer(request, address, name, cookies, body));
     this.world.journal.add({
       peer: "drive",

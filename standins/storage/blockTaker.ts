@@ -2,12 +2,11 @@ import { createHash } from "node:crypto";
 import { open } from "node:fs/promises";
 import type { IncomingMessage } from "node:http";
 import { genCARGONResponse, parseCARGONRequest, type CARGONRequest } from "@/common/wire/cargonConverter";
-import type { Misdeed } from "../faults";
 import { readBytes } from "../readBytes";
 import { pathOf, type Content } from "./content";
 import { readGrant } from "./grants";
 import { misbehave, StorageRefusal, type Reply } from "./reply";
-import type { StorageOptions } from "./storageServer";
+import type { FindMisdeed, StorageOptions } from "./storageServer";
 
 /** "User-ReturnCode" of a refusal. */
 const isLocked = -89_110;
@@ -21,12 +20,13 @@ export class BlockTaker {
 
   constructor(private readonly options: Pick<StorageOptions, "folder" | "grantKey" | "onGrown">) {}
 
-  async take(request: IncomingMessage, misdeed: Misdeed | undefined): Promise<Reply> {
+  async take(request: IncomingMessage, findMisdeed: FindMisdeed): Promise<Reply> {
     const block = readBlock(await readBytes(request, largestBlockBytes));
     const { fileKey, fileSize, offset, data } = block;
     const content = readGrant("upload", Buffer.from(fileKey, "hex"), this.options.grantKey);
     const sent = { storeId: content?.storeId ?? "", offset, length: data.length, fileSize };
     if (!content) throw new StorageRefusal(403, "nobody has registered a file with this key", sent);
+    const misdeed = await findMisdeed(content.sha);
     this.check(block, content, request.headers["data-md5"], sent);
     if (misdeed?.kind === "ret" && misdeed.ret > 0) return replyOf({ end: false, nextOffset: 0 }, sent, misdeed.ret);
     const failed = misbehave(misdeed, sent);

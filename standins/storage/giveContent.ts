@@ -4,12 +4,12 @@ import type { Misdeed } from "../faults";
 import { grownContent, pathOf, readPlain, readStored, type Content } from "./content";
 import { readGrant, ticketCookie } from "./grants";
 import { misbehave, StorageRefusal, type Reply } from "./reply";
-import type { StorageOptions } from "./storageServer";
+import type { FindMisdeed, StorageOptions } from "./storageServer";
 
 /** Answers a download: whole or a range of it, as it is stored or, with "decrypt=1", plain. */
 export async function giveContent(
   request: IncomingMessage,
-  misdeed: Misdeed | undefined,
+  findMisdeed: FindMisdeed,
   { folder, grantKey }: Pick<StorageOptions, "folder" | "grantKey">,
 ): Promise<Reply> {
   const { pathname, searchParams } = new URL(request.url ?? "/", "http://storage");
@@ -21,6 +21,7 @@ export async function giveContent(
   const cookie = new RegExp(`(?:^|; ?)${ticketCookie}=([^;]*)`).exec(request.headers.cookie ?? "")?.[1] ?? "";
   const granted = readGrant("download", Buffer.from(cookie, "base64url"), grantKey);
   if (granted?.storeId !== storeId) throw new StorageRefusal(403, "the cookie of this download is missing", sent);
+  const misdeed = await findMisdeed(granted.sha);
   const stop = stopOf(misdeed);
   const failed = stop ? undefined : misbehave(misdeed, sent);
   if (failed) return failed;

@@ -20,7 +20,7 @@ export type StorageCalls = {
   put: (storeId: string, source: string | Uint8Array, cipher: Cipher) => Promise<Content>;
 };
 export type ParentCalls = {
-  takeMisdeed: (name: string) => Misdeed | undefined;
+  takeMisdeed: (name: string, sha: string) => Misdeed | undefined;
   note: (request: SeenAtStorage) => void;
 };
 
@@ -35,7 +35,7 @@ function serve(folder: string, grantKey: string): void {
   const server = new StorageServer({
     folder,
     grantKey,
-    takeMisdeed: (name) => parent.ask("takeMisdeed", name),
+    takeMisdeed: (name, sha) => parent.ask("takeMisdeed", name, sha),
     note: (request) => parent.ask("note", request),
     onGrown: (content, heldBytes) => void checker.ask("follow", content, heldBytes),
   });

@@ -94,7 +94,7 @@ export class Storage {
       serialization: "advanced",
     });
     const ours: ParentCalls = {
-      takeMisdeed: (name) => this.faults.take("storage", name),
+      takeMisdeed: (name, sha) => this.faults.take("storage", name, { sha }),
       note: (request) => this.journal.add({ peer: "storage", vid: "", cookies: {}, ...request }),
     };
     const calls = new ProcessCalls<StorageCalls>(

@@ -16,11 +16,14 @@ export type StorageOptions = {
   readonly folder: string;
   /** Closes keys and cookies to clients. */
   readonly grantKey: string;
-  readonly takeMisdeed: (name: string) => Promise<Misdeed | undefined>;
+  readonly takeMisdeed: (name: string, sha: string) => Promise<Misdeed | undefined>;
   readonly note: (request: SeenAtStorage) => Promise<void>;
   /** So much of a content has arrived. */
   readonly onGrown: (content: Content, heldBytes: number) => void;
 };
+
+/** What is to go wrong with a file now, by its SHA-1. */
+export type FindMisdeed = (sha: string) => Promise<Misdeed | undefined>;
 
 /** Takes blocks at "/cargon_handler/" and gives contents at "/storage/<store id>". */
 export class StorageServer {
@@ -58,12 +61,17 @@ export class StorageServer {
 
   private async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const name = request.url?.startsWith("/cargon_handler/") ? "cargon_handler" : "download";
-    const misdeed = await this.options.takeMisdeed(name);
-    if (misdeed?.kind === "delay") await delay(misdeed.delayMs);
+    const findMisdeed: FindMisdeed = async (sha) => {
+      const misdeed = await this.options.takeMisdeed(name, sha);
+      if (misdeed?.kind === "delay") await delay(misdeed.delayMs);
+      return misdeed;
+    };
     let reply: Reply;
     let refusal = "";
     try {
-      reply = await (name === "download" ? giveContent(request, misdeed, this.options) : this.blocks.take(request, misdeed));
+      reply = await (name === "download"
+        ? giveContent(request, findMisdeed, this.options)
+        : this.blocks.take(request, findMisdeed));
     } catch (error) {
       if (!(error instanceof StorageRefusal)) throw error;
       refusal = error.message;

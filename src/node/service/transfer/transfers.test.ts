@@ -1,4 +1,4 @@
-import { randomBytes } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -10,6 +10,7 @@ import { MSG_MISSION } from "@/common/constants/transfers";
 import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import type { Misdeed } from "../../../../standins/faults";
 
 const folder = mkdtempSync(join(tmpdir(), "nb-transfers-"));
 let member: TestMember;
@@ -131,6 +132,70 @@ test("a download that several ask for again at any moment comes in the end", asy
   };
   for (const id of ids) await vi.waitFor(() => isHere(id), 10_000);
 });
+
+/** Ways in which storage may fail one file for good. Where it says nothing, only its client's patience ends it. */
+const misdeeds: readonly Misdeed[] = [
+  { kind: "ret", ret: -89_110 },
+  { kind: "status", status: 500 },
+  { kind: "text", text: "<html>" },
+  { kind: "cut" },
+  { kind: "lost" },
+  { kind: "half" },
+  { kind: "runOut" },
+  { kind: "page" },
+  { kind: "next", offset: 0 },
+  { kind: "silence" },
+];
+test("transfers that fail keep no others from their end, and come at a retry", async () => {
+  const { control, colleague, MissionManager: missions } = member;
+  const files: Array<{ readonly id: number; readonly plain: Buffer; readonly syncType: number; readonly misdeed?: Misdeed }> = [];
+  const add = async (syncType: number, misdeed?: Misdeed): Promise<void> => {
+    const plain = randomBytes(1_500_000);
+    const name = `${syncType} ${misdeed?.kind ?? "good"} ${files.length}`;
+    const down = async () => (await rowOf(await control.putFile(colleague, spaceId, name, plain))).local_id!;
+    files.push({ id: syncType === 1 ? await newUpload(name, plain) : await down(), plain, syncType, misdeed });
+    const sha = createHash("sha1").update(plain).digest("hex");
+    if (misdeed) await control.misbehave({ peer: "storage", sha, misdeed });
+  };
+  for (const misdeed of misdeeds) {
+    for (const syncType of [0, 1]) {
+      // Storage has such pages only where it gives something, and such offsets only where it takes something.
+      if (misdeed.kind !== (syncType === 0 ? "next" : "page")) await add(syncType, misdeed);
+      await add(syncType);
+    }
+  }
+  const statesOf = async (chosen: typeof files) => {
+    const all = new Map((await missions.getMissions()).map((mission) => [mission.fileItemId, mission.transformSubState]));
+    return chosen.map(({ id, syncType, misdeed }) => [syncType, misdeed?.kind, all.get(id)]);
+  };
+  const expected = (chosen: typeof files, down: number, up: number) =>
+    chosen.map(({ syncType, misdeed }) => [syncType, misdeed?.kind, syncType === 0 ? down : up]);
+  const { DownloadSuccess, DownloadFail, Downloading, UploadSuccess, UploadFail, Uploading } = TransformSubState;
+  for (const syncType of [0, 1]) {
+    const ids = files.filter((file) => file.syncType === syncType).map(({ id }) => id);
+    await missions.start(await missions.add(ids, { syncType }, "Client"), "Client");
+  }
+  const silent = files.filter(({ misdeed }) => misdeed?.kind === "silence");
+  const failing = files.filter((file) => file.misdeed && !silent.includes(file));
+  const good = files.filter(({ misdeed }) => !misdeed);
+  await vi.waitFor(async () => {
+    expect(await statesOf(good)).toEqual(expected(good, DownloadSuccess, UploadSuccess));
+    expect(await statesOf(failing)).toEqual(expected(failing, DownloadFail, UploadFail));
+    expect(await statesOf(silent)).toEqual(expected(silent, Downloading, Uploading));
+  }, 50_000);
+
+  await control.behave();
+  await missions.stop(silent.map(({ id }) => id));
+  const retried = [...failing, ...silent].map(({ id }) => id);
+  const end = ended(retried);
+  await missions.start(retried, "Client");
+  await end;
+  for (const { id, plain } of files) {
+    const row = await readRow(id);
+    expect(readFileSync(pathOf(row)).equals(plain)).toBe(true);
+    expect(await control.contentOf(row.file_id)).toMatchObject({ sha: createHash("sha1").update(plain).digest("hex") });
+  }
+}, 90_000);
 
 test("whoever stops a download waits for no server", async () => {
   const { control, colleague, MissionManager: missions } = member;
