@@ -48,7 +48,8 @@ export async function startStandins({ profile, seed = "sample", fromPort = 0 }: 
     const certificate = await issueServerCertificate();
     const driveServer = new DriveServer(world, certificate);
     undos.push(() => driveServer.close());
-    const drivePort = await driveServer.listen(fromPort);
+    const drivePort = await driveServer.listen(fromPort || memory.drive.port);
+    memory.drive.port = drivePort;
     const controlServer = new ControlServer((joining) => seats.open(joining));
     undos.push(() => controlServer.close());
     await controlServer.listen(fromPort && drivePort + 1);

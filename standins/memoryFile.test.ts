@@ -28,7 +28,7 @@ test("the company goes on at the next start: spaces, files, change counters, ses
   const profile = join(folder, "one");
   let standins = await startStandins({ profile });
   const second = await standins.join(join(folder, "two"));
-  const { vid } = await second.control.halyx();
+  const { vid, adminServer } = await second.control.halyx();
   const earlier = await signIn({ ...standins, ...second });
   const spaceId = await second.control.addSpace(vid, "新空间");
   const dir = await second.control.addFile(vid, spaceId, "夹", { kind: EntryType.kEntryDir });
@@ -43,7 +43,8 @@ test("the company goes on at the next start: spaces, files, change counters, ses
   try {
     await standins.join(join(folder, "three"));
     const again = await standins.join(join(folder, "two"));
-    expect((await again.control.halyx()).vid).toBe(vid);
+    // Clients keep addresses of small pictures.
+    expect(await again.control.halyx()).toMatchObject({ vid, adminServer });
     expect(await again.control.filesOf(vid, spaceId)).toEqual(before);
     const client = await signIn({ ...standins, ...again });
     client.cookies = earlier.cookies;

@@ -44,6 +44,8 @@ export type Memory = {
   /** The same for all: members send each other links that it enciphers. */
   readonly tokenKey: string;
   readonly storage: StorageMemory;
+  /** Clients keep addresses that begin with it, those of small pictures among them. 0 before the first start. */
+  readonly drive: { port: number };
 };
 
 /** What all stand-ins share, as a company sees it. */
@@ -81,6 +83,7 @@ export const newServers = (): Omit<Memory, "companies"> => ({
   halyxes: new Map(),
   tokenKey: newKey(),
   storage: { grantKey: newKey(), port: 0 },
+  drive: { port: 0 },
 });
 
 /** The same seed grows the same companies. */
