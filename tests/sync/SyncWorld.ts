@@ -440,6 +440,9 @@ export class SyncWorld {
         else if (own !== theirs)
           faults.push(`apart: ${name} has ${this.contents.nameOf(own)} as ${path}, the server ${this.contents.nameOf(theirs)}`);
       }
+      const temporary = join(client.profile, "drive", ".Temp");
+      for (const path of filesBelow(temporary).map((file) => relative(temporary, file)))
+        if (!path.startsWith(".trash/")) faults.push(`left: ${name} has ${path} in .Temp`);
       if (this.removers.has(client.who)) continue;
       for (const [path, digest] of served)
         if (digest !== "" && !local.has(path)) faults.push(`apart: ${name} lacks ${path}, ${this.contents.nameOf(digest)}`);
