@@ -43,10 +43,10 @@ export class DriveLists {
 
   /** The folders that hold files of the space on this machine. */
   async listKept(spaceId: string): Promise<void> {
-    const folders = await this.tables.files.getKeptFolderIds(spaceId);
-    if (folders.length === 0) return;
-    const isByFolder = await this.tables.rooms.getPageRequestByRoomId(spaceId);
-    for (const part of inChunks(isByFolder ? folders : [spaceId], listsAtOnce))
+    const { files, rooms } = this.tables;
+    if (!(await files.hasKeptFiles(spaceId))) return;
+    if (!(await rooms.getPageRequestByRoomId(spaceId))) return this.ensureListed(spaceId, spaceId);
+    for (const part of inChunks(await files.getKeptFolderIds(spaceId), listsAtOnce))
       await Promise.all(part.map((folderId) => this.ensureListed(spaceId, folderId)));
   }
 

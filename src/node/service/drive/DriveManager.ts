@@ -53,7 +53,6 @@ export class DriveManager {
   private readonly log = new Logger("DriveManager");
   private readonly threads = new DriveThreads();
   private readonly folder: CompanyFolder;
-  private readonly comparison: DriveComparison;
   private readonly watcher: NodeFsWatcher;
   private readonly retries: TransferRetries;
   private readonly undos: Array<() => void> = [];
@@ -74,10 +73,19 @@ export class DriveManager {
     const { signIn, local, missions, restarter, whiteList, times } = parts;
     const { tables, corpId } = signIn;
     this.folder = new CompanyFolder(corpId, tables, local.disk);
-    this.comparison = new DriveComparison(corpId, local.disk, { ...local, tables, threads: this.threads });
+    const compareBy = (match: DriveThreads["match"]): DriveComparison =>
+      new DriveComparison(corpId, local.disk, { ...local, tables, threads: { match } });
     const handle = (found: Found): Promise<void> => this.handle(found);
     const lost = (): void => void this.reopen();
-    this.watcher = new NodeFsWatcher({ comparison: this.comparison, threads: this.threads, whiteList, times, lost, handle });
+    this.watcher = new NodeFsWatcher({
+      comparison: compareBy((asked) => this.threads.match(asked)),
+      firstComparison: compareBy((asked) => this.threads.matchAndWatch(asked)),
+      threads: this.threads,
+      whiteList,
+      times,
+      lost,
+      handle,
+    });
     this.retries = new TransferRetries({ files: tables.files, disk: local.disk, missions, restarter, times });
   }
 
@@ -134,6 +142,7 @@ export class DriveManager {
   /** Answers after how long to try again while it can't be done, else 0. */
   private async open(): Promise<number> {
     const { claimRetryMs, companyRetryMs } = this.parts.times;
+    const { missions } = this.parts;
     const { disk, copies } = this.parts.local;
     const path = await this.folder.open();
     if (path === undefined) return companyRetryMs;
@@ -147,20 +156,24 @@ export class DriveManager {
     this.parts.refreshFinderSync();
     this.parts.downStream.open();
     this.parts.indexer.isSilent = true;
-    // Watches and lists come before the comparison: nothing falls in between.
+    await missions.setupMissions(); // what was under way when the program ended counts as failed from now on
+    await missions.storeEnded();
+    // Watches and lists come before what is done about differences: nothing falls in between.
     const ready = Promise.allSettled([this.watch(path), this.listKept()]);
     this.listen();
     const [watching] = await ready;
     if (watching.status === "rejected") throw watching.reason;
     await copies.finishTaken();
     await this.followServer();
-    this.watcher.compareAll();
+    if (watching.value) this.parts.indexer.isSilent = false;
+    else this.watcher.compareAll();
     return 0;
   }
 
-  private async watch(path: string): Promise<void> {
+  /** Answers whether everything is as it was left. */
+  private async watch(path: string): Promise<boolean> {
     this.watched = { path, statIno: await identify(path) };
-    await this.watcher.watch(path);
+    return this.watcher.watch(path);
   }
 
   private listen(): void {
@@ -217,9 +230,7 @@ export class DriveManager {
   }
 
   private async followServer(): Promise<void> {
-    const { downStream, missions, signIn } = this.parts;
-    await missions.setupMissions(); // what was under way when the program ended counts as failed from now on
-    await missions.storeEnded();
+    const { downStream, signIn } = this.parts;
     await this.startAgain(await signIn.tables.files.getArrivedUploads(), { syncType: 1 });
     for (const { space_id } of await this.listRooms()) {
       const outdated = await signIn.tables.files.getOutOfDateFiles(space_id);

@@ -23,12 +23,7 @@ export class FolderWatches {
   add(root: string, isNew = false): void {
     const waiting = [root];
     for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
-      const stats = this.look(folder);
-      if (!stats?.isDirectory()) continue;
-      const known = this.watches.get(folder);
-      if (known?.ino === stats.ino) continue;
-      if (known) this.drop(folder);
-      this.begin(folder, stats.ino);
+      if (!this.begin(folder)) continue;
       if (isRecursive && !isNew) return;
       for (const entry of readEntries(folder)) {
         const path = join(folder, entry.name);
@@ -43,7 +38,19 @@ export class FolderWatches {
     this.watches.clear();
   }
 
-  private begin(folder: string, ino: number): void {
+  /** The folder alone. False when it is watched already, or is none. */
+  begin(folder: string): boolean {
+    if (isRecursive && [...this.watches.keys()].some((watched) => folder.startsWith(watched + sep))) return false;
+    const stats = this.look(folder);
+    if (!stats?.isDirectory()) return false;
+    const known = this.watches.get(folder);
+    if (known?.ino === stats.ino) return false;
+    if (known) this.drop(folder);
+    this.watch(folder, stats.ino);
+    return true;
+  }
+
+  private watch(folder: string, ino: number): void {
     try {
       const watcher = watch(folder, { recursive: isRecursive }, (kind, name) => this.handle(folder, kind, name));
       watcher.on("error", () => {

@@ -1,5 +1,6 @@
 import { AsyncResource } from "node:async_hooks";
-import { dirname, sep } from "node:path";
+import { readdir } from "node:fs/promises";
+import { dirname, join, sep } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { Differences, DriveComparison } from "@/node/service/drive/DriveComparison";
 import type { DriveThreads } from "@/node/service/drive/DriveThreads";
@@ -16,7 +17,9 @@ export type Found = Omit<Differences, "resting" | "again">;
 
 export type WatcherParts = {
   readonly comparison: Pick<DriveComparison, "run">;
-  readonly threads: Pick<DriveThreads, "watch" | "watchAgain">;
+  /** The same, beginning the watches on its way. */
+  readonly firstComparison: Pick<DriveComparison, "run">;
+  readonly threads: Pick<DriveThreads, "watch" | "watchBelow">;
   readonly whiteList: Pick<DriveWhiteListManager, "hitWhiteList">;
   readonly times: WaitingTimes;
   /** The drive folder is not there, or another one is in its place. */
@@ -44,8 +47,8 @@ export class NodeFsWatcher {
 
   constructor(private readonly parts: WatcherParts) {}
 
-  /** Completes when everything in the folder is watched. */
-  async watch(watchPath: string): Promise<void> {
+  /** Completes when everything in the folder is watched. Answers whether it is as the rows tell, so that nothing is left to compare. */
+  async watch(watchPath: string): Promise<boolean> {
     this.log.info(`start watch directory: ${watchPath}`);
     this.isStopped = false;
     this.unwatched.clear();
@@ -57,6 +60,12 @@ export class NodeFsWatcher {
       },
       lost: () => this.compareAll(),
     });
+    const found = await this.parts.firstComparison.run({ suspects: new Set() });
+    // Also folders of spaces that nobody knows yet. Those that are watched by now are passed over.
+    this.parts.threads.watchBelow((await readdir(watchPath).catch(() => [])).map((name) => join(watchPath, name)));
+    const isAsNoted = found !== undefined && found.events.length + found.orphans.length + found.resting.size === 0;
+    if (isAsNoted) this.isFirst = false;
+    return isAsNoted;
   }
 
   /** Without waiting until they are quiet. */
@@ -73,7 +82,7 @@ export class NodeFsWatcher {
   /** The system had no watches left for some folders. Other programs may have ended meanwhile, and there may be new folders in these. */
   compareUnwatched(): void {
     const folders = [...this.unwatched];
-    this.parts.threads.watchAgain(folders.filter((folder) => !this.unwatched.has(dirname(folder))));
+    this.parts.threads.watchBelow(folders.filter((folder) => !this.unwatched.has(dirname(folder))));
     this.unwatched.clear();
     this.compareSoon(folders);
   }

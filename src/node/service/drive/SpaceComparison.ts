@@ -2,7 +2,7 @@ import { dirname, join, sep } from "node:path";
 import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import type { KnownCopy } from "@/node/model/db_model/user_domain_model/knownCopy";
+import type { KnownCopy, PackedCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { DriveThreads } from "@/node/service/drive/DriveThreads";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
@@ -112,29 +112,32 @@ export class SpaceComparison {
   }
 
   private async match(): Promise<void> {
-    const { top, suspects, uploads } = this.asked;
-    const { threads } = this.parts;
+    const { room, top, suspects, uploads } = this.asked;
+    const { tables, threads } = this.parts;
     const scope = await this.findScope();
     const folders = scope ? Array.from(scope, (folder) => join(top, folder)) : [top];
-    const getKnown = () => this.readCopies(scope);
-    const matches = await threads.match({ top, folders, isDeep: !scope, getKnown, suspects });
-    for (const row of matches.gone) this.gone.set(join(top, row.diskPath), row);
-    for (const { row, entry } of matches.changed) {
-      const { local_id, statIno } = row;
-      if (entry.isFolder) {
-        if (entry.statIno !== statIno) this.identities.push({ local_id, statIno: entry.statIno });
+    const known = await this.readCopies(scope);
+    const matches = await threads.match({ top, folders, isDeep: !scope, known, suspects });
+    const changed = new Map(matches.changed.map((entry) => [entry.path, entry]));
+    const places = [...matches.gone, ...Array.from(changed.keys(), (path) => path.slice(top.length + 1))];
+    for (const row of await tables.files.getKnownCopies(room.space_id, places)) {
+      const path = join(top, row.diskPath);
+      const entry = changed.get(path);
+      if (!entry) this.gone.set(path, row);
+      else if (entry.isFolder) {
+        if (entry.statIno !== row.statIno) this.identities.push({ local_id: row.local_id, statIno: entry.statIno });
       } else if (isLive(row)) {
-        const upload = uploads.get(entry.path);
-        if (entry.statIno !== row.statIno) this.replaced.set(entry.statIno, entry.path);
+        const upload = uploads.get(path);
+        if (entry.statIno !== row.statIno) this.replaced.set(entry.statIno, path);
         if (upload && isUnderWay(upload)) continue;
-        if (upload) this.resting.push(entry.path);
-        this.changed.push(entry.path);
+        if (upload) this.resting.push(path);
+        this.changed.push(path);
       }
     }
     const fresh = [...matches.fresh];
     const inside = scope ? fresh.filter(({ isFolder }) => isFolder).map(({ path }) => path) : [];
     if (inside.length > 0) {
-      const below = await threads.match({ top, folders: inside, isDeep: true, getKnown: async () => [], suspects: new Set() });
+      const below = await threads.match({ top, folders: inside, isDeep: true, known: [], suspects: new Set() });
       for (const entry of below.fresh) fresh.push(entry);
     }
     for (const entry of fresh) {
@@ -171,7 +174,7 @@ export class SpaceComparison {
     return scope;
   }
 
-  private async readCopies(scope: ReadonlySet<string> | undefined): Promise<readonly string[]> {
+  private async readCopies(scope: ReadonlySet<string> | undefined): Promise<readonly PackedCopies[]> {
     const { files } = this.parts.tables;
     const { space_id: spaceId } = this.asked.room;
     if (!scope || scope.size > mostSingleFolders) return [await files.packCopies(spaceId)];

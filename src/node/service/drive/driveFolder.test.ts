@@ -4,7 +4,6 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
-import { unpackCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
 import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { openMemberAt, openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
@@ -41,7 +40,7 @@ test("a folder that the member has made where the server has one of that name is
 });
 
 const read = (path: string): string => readFileSync(join(folder, path), "utf8");
-const copies = async (): Promise<number> => unpackCopies(await member.tables.files.packCopies(spaceId)).length;
+const copies = async (): Promise<number> => (await member.tables.files.getKnownCopies(spaceId)).length;
 /** But for what the program keeps for itself. */
 const namesIn = (path: string): readonly string[] => readdirSync(path).filter((name) => ![".Nimbra", ".Temp"].includes(name));
 const idOf = async (name: string): Promise<string> =>
@@ -292,7 +291,7 @@ test("a second profile on the same folder syncs it only when the first one has e
   write("a.txt", "a");
   await settle(member);
   await delay(2 * shortTimes.claimRetryMs);
-  const copiesOf = async ({ tables }: TestMember) => unpackCopies(await tables.files.packCopies(spaceId)).length;
+  const copiesOf = async ({ tables }: TestMember) => (await tables.files.getKnownCopies(spaceId)).length;
   expect([await copiesOf(member), await copiesOf(second)]).toEqual([1, 0]);
   await drive.stop();
   await expect.poll(() => copiesOf(second), patience).toBe(1);

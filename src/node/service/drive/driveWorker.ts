@@ -1,21 +1,12 @@
 /** The thread that watches the drive folder, and those that read it. A busy one would miss notices, so each does one thing. */
 import { parentPort } from "node:worker_threads";
 import { FolderWatches, type Notice } from "@/node/service/drive/FolderWatches";
-import {
-  matchFolders,
-  readFolders,
-  type FolderMatches,
-  type FoldersToRead,
-  type KnownCopies,
-} from "@/node/service/drive/matchFolders";
+import { matchFolders, type FolderMatches, type FoldersToMatch } from "@/node/service/drive/matchFolders";
 
 export type DriveTask =
-  | { readonly watch: string }
-  /** Folders are read while the store is asked what is known of them. */
-  | { readonly read: FoldersToRead }
-  | { readonly match: KnownCopies; readonly id: number };
+  /** Of the first folder that is watched those below it are watched as they are matched. */
+  { readonly watch: string; readonly isFirst?: boolean } | { readonly match: FoldersToMatch; readonly id: number };
 export type DriveReply =
-  | { readonly watched: string }
   | { readonly notices: readonly Notice[]; readonly unwatched: readonly string[] }
   | { readonly matches: FolderMatches; readonly id: number };
 
@@ -47,16 +38,14 @@ const watches = new FolderWatches({
   },
 });
 
-const nothing = readFolders({ folders: [], isDeep: false });
-let read = nothing;
+let isWatching = false;
 
 parentPort?.on("message", (task: DriveTask) => {
-  if ("read" in task) return void (read = readFolders(task.read));
   if ("match" in task) {
-    reply({ matches: matchFolders(read, task.match), id: task.id });
-    read = nothing; // of 100,000 files it is a lot
-    return;
+    const matches = matchFolders(task.match, isWatching ? watches : undefined);
+    return reply({ matches, id: task.id });
   }
-  watches.add(task.watch);
-  reply({ watched: task.watch });
+  isWatching = true;
+  if (task.isFirst) watches.begin(task.watch);
+  else watches.add(task.watch);
 });

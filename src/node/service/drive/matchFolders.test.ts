@@ -2,11 +2,17 @@ import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { copyColumns, type KnownCopy } from "@/node/model/db_model/user_domain_model/knownCopy";
+import type { CopyFacts, PackedCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
 import { FolderWatches } from "@/node/service/drive/FolderWatches";
-import { chooseHalf, matchFolders, readFolders, type FoldersToRead } from "@/node/service/drive/matchFolders";
+import { matchFolders } from "@/node/service/drive/matchFolders";
 
-test("two threads together find each difference once, also below folders that are gone or not synced", async () => {
+type Copy = CopyFacts & { readonly diskPath: string };
+const pack = (copies: readonly Copy[]): PackedCopies => ({
+  paths: JSON.stringify(copies.map(({ diskPath }) => diskPath)),
+  facts: JSON.stringify(copies.map((copy) => [copy.file_type, copy.statIno, copy.baseSize, copy.localBaseMTime].join(" "))),
+});
+
+test("each difference is found, also below folders that are gone or not synced", async () => {
   const top = mkdtempSync(join(tmpdir(), "nb-match-"));
   onTestFinished(() => rmSync(top, { recursive: true }));
   const write = (path: string): void => {
@@ -14,15 +20,11 @@ test("two threads together find each difference once, also below folders that ar
     writeFileSync(join(top, path), path);
   };
   for (let n = 0; n < 20; n++) write(`folder ${n}/inner/file.txt`);
-  const pack = (rows: readonly KnownCopy[]): string => JSON.stringify(rows.map((row) => copyColumns.map((name) => row[name])));
-  const whole: FoldersToRead = { folders: [top], isDeep: true };
-  const { fresh } = matchFolders(readFolders(whole), { top, known: ["[]"], suspects: new Set() });
-  const known = fresh.map(({ path, isFolder, size, mtimeMs, statIno }, at) => ({
-    local_id: at,
-    file_id: `f${at}`,
-    file_type: isFolder ? 1 : 2,
-    file_status: 1,
+  const whole = { top, folders: [top], isDeep: true, suspects: new Set<string>() };
+  const { fresh } = matchFolders({ ...whole, known: [] });
+  const known = fresh.map(({ path, isFolder, size, mtimeMs, statIno }) => ({
     diskPath: path.slice(top.length + 1),
+    file_type: isFolder ? "1" : "2",
     statIno,
     baseSize: String(size),
     localBaseMTime: String(mtimeMs),
@@ -32,23 +34,17 @@ test("two threads together find each difference once, also below folders that ar
   rmSync(join(top, "folder 4"), { recursive: true });
   for (const path of ["folder 5/inner/file.txt", "folder 6/inner/file.txt"]) writeFileSync(join(top, path), "changed");
   for (const path of ["page.doc", "page.files/picture.png", "new 1/a.txt", "new 2/a.txt"]) write(path);
-  const half = await chooseHalf(top);
-  expect(half.length).toBeGreaterThan(5);
-  const parts: FoldersToRead[] = [
-    { ...whole, except: half },
-    { ...whole, folders: half },
-  ];
-  const matches = parts.map((part) => matchFolders(readFolders(part), { top, known: [pack(known)], suspects: new Set() }));
+  const matches = matchFolders({ ...whole, known: [pack(known)] });
   const below = (path: string): string => path.slice(top.length + 1);
-  expect(matches.flatMap((found) => found.fresh.map(({ path }) => below(path))).toSorted()).toEqual(
+  expect(matches.fresh.map(({ path }) => below(path)).toSorted()).toEqual(
     ["new 1", "new 1/a.txt", "new 2", "new 2/a.txt", "page.doc"].toSorted(),
   );
-  expect(matches.flatMap((found) => found.changed.map(({ row }) => row.diskPath)).toSorted()).toEqual([
+  expect(matches.changed.map(({ path }) => below(path)).toSorted()).toEqual([
     "folder 5/inner/file.txt",
     "folder 6/inner/file.txt",
   ]);
   const gone = ["folder 3", "folder 4"].flatMap((folder) => [folder, `${folder}/inner`, `${folder}/inner/file.txt`]);
-  expect(matches.flatMap((found) => found.gone.map(({ diskPath }) => diskPath)).toSorted()).toEqual(gone);
+  expect(matches.gone.toSorted()).toEqual(gone);
 });
 
 test("what can't be read ends nobody's work, and counts neither as new nor as gone", () => {
@@ -63,10 +59,15 @@ test("what can't be read ends nobody's work, and counts neither as new nor as go
     rmSync(top, { recursive: true });
   });
   const diskPath = join("upper", nest, "lower", nest);
-  const row = [1, "f1", 1, 1, diskPath, "1-1", "", ""];
-  const known = { top, known: [JSON.stringify([row, [2, "f2", 2, 1, "gone", "1-2", "1", "1"]])], suspects: new Set<string>() };
-  const { fresh, gone } = matchFolders(readFolders({ folders: [top], isDeep: true }), known);
-  expect(gone.map((one) => one.diskPath)).toEqual(["gone"]);
+  const copy = { file_type: "1", statIno: "1-1", baseSize: "", localBaseMTime: "" };
+  const known = [
+    pack([
+      { ...copy, diskPath },
+      { ...copy, diskPath: "gone" },
+    ]),
+  ];
+  const { fresh, gone } = matchFolders({ top, folders: [top], isDeep: true, known, suspects: new Set() });
+  expect(gone).toEqual(["gone"]);
   expect(fresh.length).toBeGreaterThan(10);
 
   const unwatched: string[] = [];

@@ -1,9 +1,15 @@
 import { lstatSync, readdirSync, type Stats } from "node:fs";
-import { readdir } from "node:fs/promises";
 import { dirname, sep } from "node:path";
 import { markerName } from "@/common/node/encodeFileName";
-import { unpackCopies, type KnownCopy } from "@/node/model/db_model/user_domain_model/knownCopy";
+import {
+  readFacts,
+  unpackCopies,
+  type CopyFacts,
+  type KnownCopy,
+  type PackedCopies,
+} from "@/node/model/db_model/user_domain_model/knownCopy";
 import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
+import type { FolderWatches } from "@/node/service/drive/FolderWatches";
 import { hasIdentity, identityOf, type FileState } from "@/node/service/fs/Stats";
 
 export type FoundEntry = Pick<FileState, "size" | "mtimeMs" | "statIno"> & {
@@ -11,19 +17,14 @@ export type FoundEntry = Pick<FileState, "size" | "mtimeMs" | "statIno"> & {
   readonly isFolder: boolean;
 };
 
-export type FoldersToRead = {
+export type FoldersToMatch = {
+  /** The space's folder. */
+  readonly top: string;
   readonly folders: readonly string[];
   /** With all that is below them. */
   readonly isDeep: boolean;
-  /** What is below these is somebody else's. */
-  readonly except?: readonly string[];
-};
-
-export type KnownCopies = {
-  /** The space's folder. */
-  readonly top: string;
-  /** What is known of the entries, and perhaps of others, packed. */
-  readonly known: readonly string[];
+  /** What is known of the entries, and perhaps of others. */
+  readonly known: readonly PackedCopies[];
   /** Files that are told of even if they are as they were. */
   readonly suspects: ReadonlySet<string>;
 };
@@ -31,77 +32,58 @@ export type KnownCopies = {
 export type FolderMatches = {
   /** Nothing is known of them, and they may go to the server. A folder comes before what is in it. */
   readonly fresh: readonly FoundEntry[];
-  readonly changed: ReadonlyArray<{ readonly row: KnownCopy; readonly entry: FoundEntry }>;
-  readonly gone: readonly KnownCopy[];
+  readonly changed: readonly FoundEntry[];
+  /** Their places below the space's folder. */
+  readonly gone: readonly string[];
 };
 
 const folderType = 1;
-export const isFolderRow = ({ file_type }: Pick<KnownCopy, "file_type">): boolean => file_type === folderType;
-
-type ReadFolder = {
-  readonly path: string;
-  readonly names: readonly string[];
-  readonly entries: ReadonlyArray<{ readonly name: string; readonly stats: Stats }>;
-};
-export type ReadFolders = FoldersToRead & {
-  readonly found: readonly ReadFolder[];
-  /** They are there and can't be read: nobody knows what has become of what was in them. */
-  readonly closed: ReadonlySet<string>;
-};
+export const isFolderRow = ({ file_type }: Pick<KnownCopy | CopyFacts, "file_type">): boolean => Number(file_type) === folderType;
 
 /**
- * What lies in folders, each before those in it. Links and the like count as absent. The calls wait for the disk, which takes a fraction
- * of the time: a thread of its own makes them.
+ * Holds what lies in folders against what is known, by the places alone: a new file under an old name is still the same entry. Links and
+ * the like count as absent. The calls wait for the disk, which takes a fraction of the time: a thread of its own makes them. Nothing is
+ * kept of an unchanged entry, for that would take longer than reading it. With `watches` each folder is watched before it is read.
  */
-export function readFolders(asked: FoldersToRead): ReadFolders {
-  const found: ReadFolder[] = [];
+export function matchFolders(
+  { top, folders, isDeep, known, suspects }: FoldersToMatch,
+  watches?: Pick<FolderWatches, "add" | "begin">,
+): FolderMatches {
+  const copies = unpackCopies(known);
+  const fresh: FoundEntry[] = [];
+  const changed: FoundEntry[] = [];
+  /** They are there and can't be read: nobody knows what has become of what was in them. */
   const closed = new Set<string>();
-  const except = new Set(asked.except);
-  const waiting = [...asked.folders];
-  for (let path = waiting.pop(); path !== undefined; path = waiting.pop()) {
-    const names = tryToRead(path, (folder) => readdirSync(folder), closed) ?? [];
-    const entries: Array<ReadFolder["entries"][number]> = [];
+  const waiting = [...folders];
+  for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
+    watches?.begin(folder);
+    const names = tryToRead(folder, (path) => readdirSync(path), closed) ?? [];
     for (const name of names) {
       if (name === markerName) continue;
-      const place = path + sep + name;
-      const stats = tryToRead(place, (entry) => lstatSync(entry), closed);
+      const path = folder + sep + name;
+      const stats = tryToRead(path, (entry) => lstatSync(entry, { throwIfNoEntry: false }), closed);
       const isFolder = stats?.isDirectory() ?? false;
       if (!stats || (!isFolder && !stats.isFile())) continue;
-      entries.push({ name, stats });
-      if (asked.isDeep && isFolder && !except.has(place)) waiting.push(place);
-    }
-    found.push({ path, names, entries });
-  }
-  return { ...asked, found, closed };
-}
-
-/** Holds it against what is known, by the places alone: a new file under an old name is still the same entry. */
-export function matchFolders(read: ReadFolders, { top, known, suspects }: KnownCopies): FolderMatches {
-  const rows = new Map<string, KnownCopy>();
-  const isAsked = createScope(read);
-  for (const row of known.flatMap(unpackCopies)) {
-    const path = top + sep + row.diskPath;
-    if (isAsked(path)) rows.set(path, row);
-  }
-  const fresh: FoundEntry[] = [];
-  const changed: Array<FolderMatches["changed"][number]> = [];
-  const open = new Set(read.folders); // what is in a folder that is not synced is none of ours either
-  for (const { path: folder, names, entries } of read.found) {
-    if (!open.has(folder)) continue;
-    for (const { name, stats } of entries) {
-      const path = folder + sep + name;
-      const isFolder = stats.isDirectory();
-      const row = rows.get(path);
-      if (row && isFolderRow(row) === isFolder) {
-        rows.delete(path);
-        if (suspects.has(path) || !isAsNoted(row, stats)) changed.push({ row, entry: describe(path, stats) });
+      const diskPath = path.slice(top.length + 1);
+      const noted = copies.get(diskPath);
+      const facts = noted === undefined ? undefined : readFacts(noted);
+      if (facts && isFolderRow(facts) === isFolder) {
+        copies.delete(diskPath);
+        if (suspects.has(path) || !isAsNoted(facts, stats)) changed.push(describe(path, stats));
       } else if (DriveFileFilter.filterAmong({ name, isFolder, siblings: names })) fresh.push(describe(path, stats));
-      else continue;
-      if (isFolder) open.add(path);
+      else {
+        if (isFolder) watches?.add(path); // what is in a folder that is not synced is none of ours, until it has another name
+        continue;
+      }
+      if (isDeep && isFolder) waiting.push(path);
     }
   }
-  for (const path of rows.keys()) if (read.closed.has(path) || isInside(path, read.closed)) rows.delete(path);
-  return { fresh, changed, gone: [...rows.values()] };
+  const asked = new Set(folders);
+  const gone = [...copies.keys()].filter((diskPath) => {
+    const path = top + sep + diskPath;
+    return (isDeep || asked.has(dirname(path))) && !closed.has(path) && !isInside(path, closed);
+  });
+  return { fresh, changed, gone };
 }
 
 /** Whether one of the folders above the path is in the set. */
@@ -112,20 +94,6 @@ export function isInside(path: string, folders: ReadonlySet<string>): boolean {
   return false;
 }
 
-/** Whether a place is looked at, be there something or not. */
-function createScope({ folders, isDeep, except = [] }: FoldersToRead): (path: string) => boolean {
-  const [asked, others] = [new Set(folders), new Set(except)];
-  if (!isDeep) return (path) => asked.has(dirname(path));
-  return (path) => {
-    for (let end = path.lastIndexOf(sep); end > 0; end = path.lastIndexOf(sep, end - 1)) {
-      const folder = path.slice(0, end);
-      if (others.has(folder)) return false;
-      if (asked.has(folder)) return true;
-    }
-    return false;
-  };
-}
-
 const describe = (path: string, stats: Stats): FoundEntry => ({
   path,
   isFolder: stats.isDirectory(),
@@ -134,7 +102,7 @@ const describe = (path: string, stats: Stats): FoundEntry => ({
   statIno: identityOf(stats),
 });
 
-function isAsNoted({ statIno, baseSize, localBaseMTime }: KnownCopy, stats: Stats): boolean {
+function isAsNoted({ statIno, baseSize, localBaseMTime }: CopyFacts, stats: Stats): boolean {
   if (!hasIdentity(stats, statIno)) return false;
   if (stats.isDirectory()) return true;
   return baseSize !== "" && Number(baseSize) === stats.size && Number(localBaseMTime) === stats.mtimeMs;
@@ -148,26 +116,4 @@ function tryToRead<Found>(path: string, read: (path: string) => Found, closed: S
     if (!["ENOENT", "ENOTDIR"].includes((error as NodeJS.ErrnoException).code ?? "")) closed.add(path);
     return undefined;
   }
-}
-
-const enoughFolders = 16;
-const mostLevels = 4;
-
-/** Folders that hold about half of what is below one, for a second thread. */
-export async function chooseHalf(top: string): Promise<readonly string[]> {
-  let folders: readonly string[] = [top];
-  for (let level = 0; level < mostLevels && folders.length < enoughFolders; level++) {
-    const below = (await Promise.all(folders.map(listFolders))).flat();
-    if (below.length < folders.length) break;
-    folders = below;
-  }
-  return folders.filter((folder, at) => folder !== top && at % 2 === 1);
-}
-
-async function listFolders(folder: string): Promise<readonly string[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  const siblings = entries.map(({ name }) => name);
-  return entries
-    .filter((entry) => entry.isDirectory() && DriveFileFilter.filterAmong({ name: entry.name, isFolder: true, siblings }))
-    .map(({ name }) => folder + sep + name);
 }

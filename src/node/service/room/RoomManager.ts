@@ -6,7 +6,6 @@ import { Vorlix_ConfigFunc } from "@/common/wire/fileServices";
 import { DriveResult } from "@/common/wire/results";
 import { Vldiskfilecomm_AuthType, Vorlix_SpaceMgrFunc as Func } from "@/common/wire/spaces";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
-import { unpackCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
 import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import {
   disk,
@@ -129,7 +128,7 @@ export class RoomManager implements ServiceOf<"RoomManager"> {
 
   async deleteRoom(kind: string, spaceId: string): Promise<true> {
     const room = await this.tables.rooms.getRoomByRoomId(spaceId);
-    const copies = unpackCopies(await this.tables.files.packCopies(spaceId));
+    const copies = await this.tables.files.getKnownCopies(spaceId);
     const func = kind === "exit" ? Func.kExitSpace : Func.kDeleteSpace;
     await this.logged("deleteRoom fail ", async () => {
       await this.mirror.ask({ func, space_id: spaceId });

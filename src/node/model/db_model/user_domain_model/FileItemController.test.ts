@@ -229,6 +229,7 @@ test("no query on files reads the whole table", async () => {
     files.packCopies("s"),
     files.packCopies("s", "a"),
     files.getKeptFolderIds("s"),
+    files.hasKeptFiles("s"),
     files.moveDiskPath(Object.assign(fileItem("b/"), { diskPath: "b" }), "c"),
     files.describeSubtree(folder),
     files.isSpaceOutOfStep("s"),
@@ -238,6 +239,7 @@ test("no query on files reads the whole table", async () => {
     files.renameFileOrFolder("a", folder),
     files.deleteByRoomId("s"),
     files.isBeingSent("/a"),
+    files.getUploadsFrom("/a"),
   ]);
   expect(statements.length).toBeGreaterThan(30);
   for (const [sql, params] of statements) {
@@ -245,6 +247,8 @@ test("no query on files reads the whole table", async () => {
     expect(plan, sql).not.toMatch(/SCAN File(?! USING INDEX)/);
     if (sql.includes("diskPath<>relativePath")) expect(plan, sql).toContain("File_misplaced");
     else if (/diskPath(<>''|=)/.test(sql) && sql.includes("space_id=?")) expect(plan, sql).toContain("File_copiesOfSpace");
+    // The list of transfers may be long, and each new folder asks.
+    if (sql.includes("uploadFilePath<>")) expect(plan, sql).toContain("File_uploadFilePath");
     // Not by the space, which may be ten times as large.
     if (sql.includes("father_id=?")) expect(plan, sql).toContain("File_children");
   }

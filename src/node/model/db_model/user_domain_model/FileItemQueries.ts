@@ -10,7 +10,7 @@ import {
   type FileColumn,
   type ListedFile,
 } from "@/node/model/db_model/user_domain_model/FileItem";
-import { copyColumns, unpackCopies, type KnownCopy } from "@/node/model/db_model/user_domain_model/knownCopy";
+import { copyColumns, packingText, type KnownCopy, type PackedCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
 import type { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import {
@@ -60,6 +60,8 @@ export type Subtree = {
 };
 
 const isUploading = `${isLive} and ${isFileRow} and ${isInTransfer} and transformSubState in (8,9,10)`;
+const hasCopy = `space_id=? and diskPath<>'' and file_type=${kEntryFile} and ${isShown}`;
+const isChosen = `space_id=? and ${isKept} and ${isShown} and file_type=${kEntryDir}`;
 const shallowestFirst = "order by length(relativeIds)";
 /** Folders first, and the same order at each call, so that pages of a list fit together. */
 const plainOrder = "order by file_type, name, local_id";
@@ -215,7 +217,7 @@ export class FileItemQueries extends TableController<FileItem> {
   }
 
   /** Files and folders of a space that are on this machine. With `folder`, a path below the space's own, only those right in it. */
-  async packCopies(spaceId: string, folder?: string): Promise<string> {
+  async packCopies(spaceId: string, folder?: string): Promise<PackedCopies> {
     if (folder === undefined) return this.pack("space_id=? and diskPath<>''", [spaceId]);
     const start = folder === "" ? "" : folder + sep;
     const end = folder === "" ? "\u{10FFFF}" : folder + String.fromCharCode(sep.charCodeAt(0) + 1);
@@ -224,20 +226,31 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.pack(condition, [spaceId, start, end, start, sep]);
   }
 
+  /** All of a space, or those that lie in the given places below its folder. */
+  async getKnownCopies(spaceId: string, diskPaths?: readonly string[]): Promise<KnownCopy[]> {
+    if (!diskPaths) return (await this.findFields(copyColumns, "space_id=? and diskPath<>''", [spaceId])) as never;
+    const found: StoredRow[] = [];
+    for (const part of inChunks(diskPaths, idsPerStatement)) {
+      const condition = `space_id=? and diskPath<>'' and diskPath ${inList}`;
+      for (const row of await this.findFields(copyColumns, condition, [spaceId, JSON.stringify(part)])) found.push(row);
+    }
+    return found as never;
+  }
+
   /** By their `statIno`, wherever in the space their copies were. */
   async findCopiesByIdentity(spaceId: string, identities: readonly string[]): Promise<KnownCopy[]> {
-    const found: KnownCopy[] = [];
+    const found: StoredRow[] = [];
     for (const part of inChunks(identities, idsPerStatement)) {
       const condition = `diskPath<>'' and statIno ${inList} and +space_id=?`;
-      found.push(...unpackCopies(await this.pack(condition, [JSON.stringify(part), spaceId])));
+      for (const row of await this.findFields(copyColumns, condition, [JSON.stringify(part), spaceId])) found.push(row);
     }
-    return found;
+    return found as never;
   }
 
   /** Files below a folder of this machine that are on their way up, or should be: their upload has failed or was stopped. */
   getUploadsFrom(folder: string): Promise<FileItem[]> {
     const range = [folder + sep, folder + String.fromCharCode(sep.charCodeAt(0) + 1)];
-    const condition = `corpId=? and ${hasTransfer} and uploadFilePath>? and uploadFilePath<? and ${isShown}`;
+    const condition = `+corpId=? and ${hasTransfer} and uploadFilePath<>'' and uploadFilePath>? and uploadFilePath<? and ${isShown}`;
     return this.find(condition, [this.member.corpId, ...range]);
   }
 
@@ -278,19 +291,21 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(condition, [spaceId]);
   }
 
-  /** The folders that hold files kept on this machine, or are to hold some. */
+  /** Whether files of the space are kept on this machine, or are to be. */
+  async hasKeptFiles(spaceId: string): Promise<boolean> {
+    return (await this.findWhether([hasCopy, isChosen], [spaceId, spaceId])).includes(true);
+  }
+
+  /** The folders that hold these files, or are to hold some. */
   async getKeptFolderIds(spaceId: string): Promise<string[]> {
-    const hasCopy = `space_id=? and diskPath<>'' and file_type=${kEntryFile} and ${isShown} group by father_id`;
-    const isChosen = `space_id=? and ${isKept} and ${isShown} and file_type=${kEntryDir}`;
-    const holders = await this.findFields(["father_id"], hasCopy, [spaceId]);
+    const holders = await this.findFields(["father_id"], `${hasCopy} group by father_id`, [spaceId]);
     const chosen = await this.findFields(["file_id"], isChosen, [spaceId]);
     return [...new Set([...holders.map(({ father_id }) => String(father_id)), ...idsOf(chosen)])];
   }
 
-  private async pack(condition: string, params: Params): Promise<string> {
+  private async pack(condition: string, params: Params): Promise<PackedCopies> {
     const store = await this.getSqliteHelper();
-    const list = `json_group_array(json_array(${copyColumns.join(",")}))`;
-    return String((await store.queryOne(`select ${list} as list from File where ${condition}`, params))?.["list"]);
+    return (await store.queryOne(`select ${packingText} from File where ${condition}`, params)) as PackedCopies;
   }
 
   getFileItemByStatIno(statIno: string): Promise<FileItem | null> {
