@@ -73,6 +73,7 @@ export class ListedFolders {
   private async completeKeptFolders(spaceId: string): Promise<void> {
     const { missions, request, signIn } = this.parts;
     const { files } = signIn.tables;
+    await signIn.tables.settle(); // what folders lack shows in their marks, a moment later
     for (const folder of await files.getIncompleteKeptFolders(spaceId)) {
       if (!folder.canDownload()) continue;
       await request.fetchDirRecursively(folder.local_id!);
