@@ -178,7 +178,11 @@ export class DriveIndexer {
     else await this.uploadFiles([path], spaceId, folderId);
   }
 
-  private async uploadFiles(paths: readonly string[], spaceId: string, folderId: string): Promise<void> {
+  private uploadFiles(paths: readonly string[], spaceId: string, folderId: string): Promise<void> {
+    return this.parts.local.tree.whileReserved(paths, () => this.uploadReserved(paths, spaceId, folderId));
+  }
+
+  private async uploadReserved(paths: readonly string[], spaceId: string, folderId: string): Promise<void> {
     const wanted: string[] = [];
     for (const path of paths) {
       // The server's file may have come there meanwhile: then the member's has another name.

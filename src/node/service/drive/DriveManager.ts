@@ -344,16 +344,20 @@ export class DriveManager {
     const { signIn, local, downStream } = this.parts;
     try {
       const changed: string[] = [];
+      const uploaded = new Set<string>();
       const downloads = new Set(missions.filter((mission) => mission.isDownload()).map(({ fileItemId }) => fileItemId));
       for (const row of await signIn.tables.files.getFileItemById(missions.map(({ fileItemId }) => fileItemId))) {
         if (row.versionState === VersionState.Synced_OutOfDate) void downStream.syncRoom(row.space_id, [row.file_id]);
         if (downloads.has(row.local_id!)) continue;
+        uploaded.add(row.space_id);
         const path = local.disk.copyPath(row) || local.disk.localPath(row);
         const found = path === "" ? undefined : await look(path);
         const isNoted = found && String(found.mtimeMs) === row.localBaseMTime && String(found.size) === row.baseSize;
         if (path !== "" && !isNoted) changed.push(path);
       }
       this.compareSoon(changed);
+      // The server may have given them other names, and files that belong there have waited for the places.
+      for (const spaceId of uploaded) void downStream.syncRoom(spaceId, []);
     } catch (error) {
       if (!signIn.signal.aborted) this.log.warn("changes during a transfer are found later", error);
     }

@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
+import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
 import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { openMemberAt, type TestMember } from "@/node/service/room/member.fixture";
 import { startStandins, type Standins } from "../../../../standins";
@@ -67,23 +68,41 @@ const mishaps: ReadonlyArray<{
   },
 ];
 
+/** A folder that the member keeps on this machine, in a space of its own. */
+async function keepFolder(name: string, first?: string) {
+  const { control, colleague } = member;
+  const spaceId = await control.addSpace(colleague, name);
+  const folderId = await control.addFile(colleague, spaceId, "docs", { kind: 1 });
+  const put = (text: string) => control.putFile(colleague, spaceId, "plan.txt", Buffer.from(text), { folderId });
+  const earlierId = first === undefined ? "" : await put(first);
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  await hear(spaceId);
+  await member.drive.start();
+  await member.MissionManager.downloadDir((await member.tables.files.getFileItemByRemoteFileId(folderId))!.local_id!);
+  await settle(member);
+  const folder = join(member.folder, name, "docs");
+  mkdirSync(folder, { recursive: true });
+  return { spaceId, folder, put, earlierId };
+}
+
+async function expectBothOnce(spaceId: string, folder: string): Promise<void> {
+  await hear(spaceId);
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6, "docs/plan (2).txt": 4 });
+  const names = readdirSync(folder).filter((entry) => entry !== ".Nimbra");
+  expect(Object.fromEntries(names.map((entry) => [entry, readFileSync(join(folder, entry), "utf8")]))).toEqual({
+    "plan.txt": "theirs",
+    "plan (2).txt": "mine",
+  });
+}
+
 const sent = ["new file", "edit"].flatMap((kind) => mishaps.map((mishap) => ({ ...mishap, kind })));
 
 test.each(sent)(
   "a colleague was quicker than a member's $kind, and both are there once when $name",
   async ({ kind, name, isLong, happen }) => {
     const { control, colleague } = member;
-    const space = `${kind} ${name}`;
-    const spaceId = await control.addSpace(colleague, space);
-    const folderId = await control.addFile(colleague, spaceId, "docs", { kind: 1 });
-    const put = (text: string) => control.putFile(colleague, spaceId, "plan.txt", Buffer.from(text), { folderId });
-    const earlierId = kind === "edit" ? await put("first") : "";
-    await member.RoomManager.getRoomListExceptTrashRoom({}, false);
-    await hear(spaceId);
-    await member.drive.start();
-    await member.MissionManager.downloadDir((await member.tables.files.getFileItemByRemoteFileId(folderId))!.local_id!);
-    await settle(member);
-    const folder = join(member.folder, space, "docs");
+    const { spaceId, folder, put, earlierId } = await keepFolder(`${kind} ${name}`, kind === "edit" ? "first" : undefined);
     const happened = new Promise<void>((done) => {
       member.beforeAnswer = async ({ func, store_id: storeId }) => {
         if (func === kNewCreateFile) {
@@ -98,7 +117,6 @@ test.each(sent)(
         await happen(spaceId);
       };
     });
-    mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, "plan.txt"), "mine");
     await happened;
     await delay(isLong ? 2500 : 1000);
@@ -108,13 +126,19 @@ test.each(sent)(
       await member.RoomManager.getRoomListExceptTrashRoom({}, false);
       await member.drive.start();
     }
-    await hear(spaceId);
-    await settle(member);
-    expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6, "docs/plan (2).txt": 4 });
-    const texts = readdirSync(folder).filter((entry) => entry !== ".Nimbra");
-    expect(Object.fromEntries(texts.map((entry) => [entry, readFileSync(join(folder, entry), "utf8")]))).toEqual({
-      "plan.txt": "theirs",
-      "plan (2).txt": "mine",
-    });
+    await expectBothOnce(spaceId, folder);
   },
 );
+
+test("a colleague's file that comes in the moment in which a member's of that name is to go up does not go up in its stead", async () => {
+  const { spaceId, folder, put } = await keepFolder("same moment");
+  const filter = vi.spyOn(DriveFileFilter, "filter").mockImplementationOnce(async () => {
+    await put("theirs");
+    await hear(spaceId);
+    await vi.waitFor(() => expect(readdirSync(folder).length).toBeGreaterThan(2), 10_000);
+    return true;
+  });
+  writeFileSync(join(folder, "plan.txt"), "mine");
+  await vi.waitFor(() => expect(filter).toHaveBeenCalled(), 10_000);
+  await expectBothOnce(spaceId, folder);
+});

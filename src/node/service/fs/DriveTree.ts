@@ -33,6 +33,8 @@ const startJourney = (): Journey => ({ folders: new Set(), displaced: [], moves:
 export class DriveTree {
   private readonly log = new Logger("DriveTree");
 
+  private readonly reserved = new Set<string>();
+
   constructor(
     private readonly disk: FileUtils,
     private readonly files: FileItemController,
@@ -102,6 +104,24 @@ export class DriveTree {
     });
   }
 
+  /**
+   * From now on and until `act` has ended no copy comes to these places, where new files of the member are about to go up: it would go up
+   * in their stead. What is no copy then, stays the member's.
+   */
+  async whileReserved(paths: readonly string[], act: () => Promise<void>): Promise<void> {
+    try {
+      // In a turn, so that none is on its way there.
+      await this.disk.inTurn(async () => paths.forEach((path) => this.reserved.add(path)));
+      await act();
+    } finally {
+      for (const path of paths) this.reserved.delete(path);
+    }
+  }
+
+  private async isBeingSent(path: string): Promise<boolean> {
+    return this.reserved.has(path) || this.files.isBeingSent(path);
+  }
+
   spaceFolder({ corpName, indexedDriveRoomName }: Pick<RoomItem, "corpName" | "indexedDriveRoomName">): string {
     const isKnown = corpName !== "" && indexedDriveRoomName !== "";
     return this.disk.localPath({ drivePath: isKnown ? join(corpName, indexedDriveRoomName) : "" });
@@ -138,7 +158,7 @@ export class DriveTree {
   private async isClaimed(row: FileItem, path: string): Promise<boolean> {
     const owner = await this.files.getFileItemByDiskPath(row.space_id, relative(this.spaceFolder(row), path));
     if (owner) return owner.local_id !== row.local_id;
-    return this.files.isBeingSent(path); // the server is about to give it a name
+    return this.isBeingSent(path); // the server is about to give it a name
   }
 
   private findFreePath(row: FileItem, path: string): Promise<string> {
@@ -244,7 +264,7 @@ export class DriveTree {
     const path = join(top, place);
     const found = await this.files.getFileItemByDiskPath(row.space_id, place);
     const owner = found?.local_id === row.local_id ? null : found; // something else stands where its own copy was
-    if (owner?.relativePath === place || (await this.files.isBeingSent(path))) return false;
+    if (owner?.relativePath === place || (await this.isBeingSent(path))) return false;
     const free = await this.findFreePath(row, path);
     await this.disk.rename(path, free);
     if (await look(path)) return false;
