@@ -12,7 +12,7 @@ import type { MissionManager } from "@/node/service/transfer/MissionManager";
 export type ConflictParts = {
   readonly signIn: Pick<SignIn, "tables" | "nickname">;
   readonly disk: LocalFiles["disk"];
-  readonly missions: Pick<MissionManager, "add" | "start">;
+  readonly missions: Pick<MissionManager, "add" | "start" | "isSending">;
 };
 
 /** Gives members' own versions of files names of their own, so that the server's can come. */
@@ -44,14 +44,14 @@ export class ConflictCopies {
    * what `row` says, or is unchanged by now: then somebody else has seen to it, or it has to be judged anew.
    */
   async putAside(row: FileItem, source: string): Promise<string | undefined> {
-    const { disk, signIn } = this.parts;
+    const { disk, signIn, missions } = this.parts;
     const { files } = signIn.tables;
     const path = disk.copyPath(row);
     const conflictPath = await disk.inTurn(async () => {
       const known = await files.getFileItemById(row.local_id!);
       if (known?.diskPath !== row.diskPath || !(await look(path)) || (await this.bases.isUnchanged(known, path)))
         return undefined;
-      if (known.isUploadingFile()) return undefined; // the server finds the conflict, and makes a file of it
+      if (missions.isSending(known.local_id!)) return undefined; // the server finds the conflict, and makes a file of it
       const wanted = await this.conflictFilepath(path, source);
       // First the row: should the program end now, the file is a new one, and never a renamed one.
       row.forgetCopy();

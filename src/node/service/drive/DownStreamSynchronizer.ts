@@ -32,7 +32,7 @@ export type DownStreamParts = {
   readonly local: LocalFiles;
   readonly conflicts: Pick<ConflictCopies, "putAside">;
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
-  readonly missions: Pick<MissionManager, "add" | "start" | "del" | "emitMessage" | "on">;
+  readonly missions: Pick<MissionManager, "add" | "start" | "del" | "emitMessage" | "on" | "isSending">;
   readonly comparison: Pick<DriveManager, "compareSoon">;
   readonly reports: Pick<ReportManager, "oss">;
 };
@@ -168,7 +168,8 @@ export class DownStreamSynchronizer {
     const wanted: FileItem[] = [];
     const unsettled: number[] = [];
     for (const row of outdated) {
-      if (row.isUploadingFile()) this.log.info("skip upgrate download caused by it's a uploading file", row.name);
+      if (this.parts.missions.isSending(row.local_id!))
+        this.log.info("skip upgrate download caused by it's a uploading file", row.name);
       else if (mayHaveArrived(row)) unsettled.push(row.local_id!);
       else if (this.coming.has(row.local_id!) || (hasEnded(row) && !ids.has(row.file_id))) continue;
       else if (!(await this.settleEdit(row, room))) wanted.push(row);

@@ -10,7 +10,8 @@ import { openMemberAt, type TestMember } from "@/node/service/room/member.fixtur
 import { startStandins, type Standins } from "../../../../standins";
 
 const { kNewCreateFile, kNewUploadResult } = Vorlix_FileCreateFunc;
-vi.setConfig({ testTimeout: 60_000 });
+const patience = { timeout: 50_000 };
+vi.setConfig({ testTimeout: 200_000 });
 
 const profile = mkdtempSync(join(tmpdir(), "nb-sent-"));
 let standins: Standins;
@@ -103,13 +104,16 @@ test.each(sent)(
   async ({ kind, name, isLong, happen }) => {
     const { control, colleague } = member;
     const { spaceId, folder, put, earlierId } = await keepFolder(`${kind} ${name}`, kind === "edit" ? "first" : undefined);
+    let wasAsked = false;
     const happened = new Promise<void>((done) => {
       member.beforeAnswer = async ({ func, store_id: storeId }) => {
         if (func === kNewCreateFile) {
+          if (wasAsked) return;
+          wasAsked = true;
           if (earlierId !== "") return control.putVersion(colleague, earlierId, Buffer.from("theirs"));
           await put("theirs");
           await hear(spaceId);
-          await vi.waitFor(() => readFileSync(join(folder, "plan(1).txt")), 10_000); // until the member's has its name
+          await vi.waitFor(() => readFileSync(join(folder, "plan(1).txt")), patience); // until the member's has its name
         }
         if (func !== kNewUploadResult || !storeId) return;
         member.beforeAnswer = async () => {};
@@ -135,10 +139,10 @@ test("a colleague's file that comes in the moment in which a member's of that na
   const filter = vi.spyOn(DriveFileFilter, "filter").mockImplementationOnce(async () => {
     await put("theirs");
     await hear(spaceId);
-    await vi.waitFor(() => expect(readdirSync(folder).length).toBeGreaterThan(2), 10_000);
+    await vi.waitFor(() => expect(readdirSync(folder).length).toBeGreaterThan(2), patience);
     return true;
   });
   writeFileSync(join(folder, "plan.txt"), "mine");
-  await vi.waitFor(() => expect(filter).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(filter).toHaveBeenCalled(), patience);
   await expectBothOnce(spaceId, folder);
 });

@@ -169,6 +169,7 @@ export class MissionEngines {
   private hasArrived(mission: MissionItem, subState: number): MissionItem {
     mission.beginUnstoppable();
     this.hasEnded(mission, subState);
+    mission.isArriving = true;
     mission.syncByteCount = mission.size;
     mission.transmitTime = Date.now() / 1000;
     return mission;

@@ -74,6 +74,8 @@ export class MissionItem {
   cargonDownload = false;
   isP2PDownload = false;
   isP2PDownloading = false;
+  /** All bytes are through, and the file is not in its place yet. */
+  isArriving = false;
   /** Its row is not written any more: whoever deleted the mission has done so. */
   isDeleteWithoutSave = false;
 
@@ -128,6 +130,12 @@ export class MissionItem {
     });
   }
 
+  /** What its row says of it: a transfer is done only when the file is in its place, and the program may end before. */
+  get storedSubState(): number {
+    if (!this.isArriving) return this.transformSubState;
+    return this.isDownload() ? Downloading : Uploading;
+  }
+
   /** Whether the server knows this upload already, so that it can go on. */
   shouldResumeUpload(): boolean {
     const registration = [this.sha, this.md5, this.uploadDomain, this.uploadFileKey, this.uploadFileId, this.fileInfoEncryKey];
@@ -139,7 +147,7 @@ export class MissionItem {
     const { name, file_id: fileItemRemoteId, store_id: storeId, father_id: parentId, versionState, drivePath } = row;
     Object.assign(this, { name, fileItemRemoteId, storeId, parentId, versionState, drivePath });
     Object.assign(this, { sha: row.sha, md5: row.md5, uploadFilePath: "", newFileInfo: undefined, conflictFileInfo: undefined });
-    Object.assign(this, { uploadDomain: "", uploadFileKey: "", uploadFileId: "", uploadSource: "" });
+    Object.assign(this, { uploadDomain: "", uploadFileKey: "", uploadFileId: "", uploadSource: "", isArriving: false });
   }
 
   isDownload(): boolean {

@@ -234,6 +234,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     const { fileItemId: id } = mission;
     if (this.missionItems.get(id) !== mission) return this.log.warn("no mission to fail", id);
     mission.transformSubState = subState;
+    mission.isArriving = false;
     this.fail(mission, Object.assign(new Error(`setMissionErrorCode ${errorCode}`), { errorCode }));
   }
 
@@ -241,6 +242,12 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   updateMissionName(id: number, name: string): void {
     const mission = this.missionItems.get(id);
     if (mission) mission.name = name;
+  }
+
+  /** Whether a local file is on its way up for that row, or its end is still to be noted. Rows tell the same, but later. */
+  isSending(id: number): boolean {
+    const mission = this.missionItems.get(id);
+    return mission !== undefined && !mission.isDownload() && (mission.isUploadingMission() || !!mission.unStoppablePromise);
   }
 
   /** The server has made the file of a new upload, whether or not it has said so to the upload. */

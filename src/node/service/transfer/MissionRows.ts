@@ -113,7 +113,7 @@ export class MissionRows {
       transmitTime: mission.transmitTime,
       transmitErrorCode: mission.transmitErrorCode,
     });
-    row.updateTransformStateAndTransformSubState(mission.transformState, mission.transformSubState);
+    row.updateTransformStateAndTransformSubState(mission.transformState, mission.storedSubState);
     return row;
   }
 }
