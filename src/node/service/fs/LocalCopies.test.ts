@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -111,6 +112,15 @@ test.each(rivals)("a new version replaces a copy that is $name, and loses nothin
   expect(others.map(at)).toEqual(conflictPath === "" ? [] : [conflictPath]);
   if (kept.length > 0) expect(others[0]).toMatch(/^x \(Ann 冲突版本 \d\d-\d\d \d{6}\)\.txt$/);
   else expect(trashed()).toHaveLength(1);
+});
+
+test("a colleague's new version of a script can be run as the old one could", async () => {
+  const row = fileItem("run.sh");
+  await download(row, "one");
+  chmodSync(at("run.sh"), 0o755);
+  await download(await stored(row), "two");
+  expect([read("run.sh"), statSync(at("run.sh")).mode & 0o777]).toEqual(["two", 0o755]);
+  expect(await copies.hasLocalChange(await stored(row))).toBe(false);
 });
 
 test("a copy that has made way for one that did not get there is still to come", async () => {

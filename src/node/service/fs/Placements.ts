@@ -1,3 +1,4 @@
+import { chmod } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { VersionState } from "@/common/constants/fileItem";
 import { foldName } from "@/common/foldName";
@@ -131,7 +132,9 @@ export class Placements {
     const place = await this.tree.openPlace(known);
     const path = join(this.tree.spaceFolder(known), place);
     this.disk.whiteList.addFileToWhiteList(path);
-    placement.conflictPath = (await this.putAside(known, path, base)) || placement.conflictPath;
+    const old = await look(path);
+    if (old?.isFile()) await chmod(file, old.mode & 0o777).catch(() => {}); // a script stays one; some volumes have no rights
+    if (old) placement.conflictPath = (await this.putAside(known, path, base)) || placement.conflictPath;
     return { placement, place, path };
   }
 
@@ -143,7 +146,6 @@ export class Placements {
 
   /** Answers the conflict copy's path if the old file becomes one. */
   private async putAside(known: FileItem, path: string, next: Base): Promise<string> {
-    if (!(await look(path))) return "";
     // First the row: should the new version not get there, nobody takes the old one for removed by the member.
     if (known.hasWholeCopy())
       await this.files.updateColumns({ local_id: known.local_id, versionState: VersionState.Synced_OutOfDate }, ["versionState"]);
