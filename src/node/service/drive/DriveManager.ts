@@ -167,6 +167,7 @@ export class DriveManager {
     await this.followServer();
     if (watching.value) this.parts.indexer.isSilent = false;
     else this.watcher.compareAll();
+    this.parts.signIn.tables.markAnew().catch((error: unknown) => this.log.warn("marks of folders may be wrong", error));
     return 0;
   }
 
@@ -238,7 +239,7 @@ export class DriveManager {
         space_id,
         outdated.map(({ file_id }) => file_id),
       );
-      await this.startAgain(await signIn.tables.files.getFailedKeptDownloads(space_id), { syncType: 0 });
+      await this.startAgain(await signIn.tables.files.getMissingKeptFiles(space_id), { syncType: 0 });
     }
   }
 

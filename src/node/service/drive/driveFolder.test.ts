@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, s
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { openMemberAt, openTestMember, type TestMember } from "@/node/service/room/member.fixture";
@@ -120,16 +120,23 @@ test("an upload goes on with the sync drive though the store had no room for its
 test("a kept file that never got whole to its place comes again, and does not count as removed", async () => {
   const { drive, tables } = member;
   write("plan.txt", "plan");
+  write("folder/list.txt", "list");
   await drive.start();
   await settle(member);
   await drive.stop();
   // As if the program had ended right before it gave the file its name.
-  rmSync(join(folder, "plan.txt"));
+  for (const name of ["plan.txt", "folder/list.txt"]) rmSync(join(folder, name));
   const row = (await tables.files.getFileItemByRemoteFileId(await idOf("plan.txt")))!;
   await tables.files.updateColumns(Object.assign(row, { versionState: VersionState.Not_Synced_Download }), ["versionState"]);
+  // As if it had ended when a listing had just told of the file, and no mark of the folder did.
+  const other = (await tables.files.getFileItemByRemoteFileId(await idOf("list.txt")))!;
+  other.resetUnSync();
+  other.syncFlag = SyncFlag.Sync;
+  await tables.files.fastUpdateStatIno(other);
+  await tables.files.updateColumns(other, ["syncFlag", "versionState", "transformState", "transformSubState"]);
   await drive.start();
   await settle(member);
-  expect(read("plan.txt")).toBe("plan");
+  expect([read("plan.txt"), read("folder/list.txt")]).toEqual(["plan", "list"]);
 });
 
 /** It was mounted above the drive folder, and now there is no mount point. */

@@ -285,10 +285,11 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(`space_id=? and ${isOutOfStep} and versionState=${VersionState.Synced_OutOfDate}`, [spaceId]);
   }
 
-  /** Of files that the member keeps here. */
-  getFailedKeptDownloads(spaceId: string): Promise<FileItem[]> {
-    const condition = `space_id=? and ${isKept} and ${isShown} and file_type=${kEntryFile} and transformSubState=${DownloadFail}`;
-    return this.find(condition, [spaceId]);
+  /** Files that the member keeps here and that have not come: their transfer failed, or nobody had begun it when the program ended. */
+  getMissingKeptFiles(spaceId: string): Promise<FileItem[]> {
+    const condition = `space_id=? and ${isKept} and ${isShown} and file_type=${kEntryFile}`;
+    const isUntried = `transformSubState=${Idle} and versionState=${VersionState.Not_Synced_Download} and store_id<>''`;
+    return this.find(`${condition} and (transformSubState=${DownloadFail} or ${isUntried})`, [spaceId]);
   }
 
   /** Whether files of the space are kept on this machine, or are to be. */

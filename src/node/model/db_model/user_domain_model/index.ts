@@ -35,6 +35,8 @@ export type UserTables = {
   readonly states: Events<StateEvents>;
   /** Completes when the marks of folders, spaces and companies fit the files that were written before. */
   readonly settle: () => Promise<void>;
+  /** For a start: a process that was killed may have written files, and not the marks of what is above them. */
+  readonly markAnew: () => Promise<void>;
 };
 
 /** The tables of one member's store. */
@@ -60,5 +62,6 @@ export function createUserTables({ store, member, broadcast }: UserTablesHost): 
     searches: new FileSearches(store),
     states,
     settle: () => rollUp.start([]),
+    markAnew: () => rollUp.startAll(),
   };
 }
