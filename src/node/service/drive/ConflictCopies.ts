@@ -5,6 +5,7 @@ import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem"
 import { conflictName } from "@/node/service/fs/conflictName";
 import { CopyBases } from "@/node/service/fs/CopyBases";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
+import type { DriveTree } from "@/node/service/fs/DriveTree";
 import { look } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -12,6 +13,7 @@ import type { MissionManager } from "@/node/service/transfer/MissionManager";
 export type ConflictParts = {
   readonly signIn: Pick<SignIn, "tables" | "nickname">;
   readonly disk: LocalFiles["disk"];
+  readonly tree: Pick<DriveTree, "isReserved">;
   readonly missions: Pick<MissionManager, "add" | "start" | "isSending">;
 };
 
@@ -44,14 +46,14 @@ export class ConflictCopies {
    * what `row` says, or is unchanged by now: then somebody else has seen to it, or it has to be judged anew.
    */
   async putAside(row: FileItem, source: string): Promise<string | undefined> {
-    const { disk, signIn, missions } = this.parts;
+    const { disk, tree, signIn, missions } = this.parts;
     const { files } = signIn.tables;
     const path = disk.copyPath(row);
     const conflictPath = await disk.inTurn(async () => {
       const known = await files.getFileItemById(row.local_id!);
       if (known?.diskPath !== row.diskPath || !(await look(path)) || (await this.bases.isUnchanged(known, path)))
         return undefined;
-      if (missions.isSending(known.local_id!)) return undefined; // the server finds the conflict, and makes a file of it
+      if (tree.isReserved(path) || missions.isSending(known.local_id!)) return undefined; // the server finds the conflict, and makes a file of it
       const wanted = await this.conflictFilepath(path, source);
       // First the row: should the program end now, the file is a new one, and never a renamed one.
       row.forgetCopy();

@@ -56,6 +56,8 @@ export type IndexerParts = {
   readonly refreshFinderSync: () => void;
 };
 
+/** `row` as it was when the file was judged. */
+type Edit = { readonly row: FileItem; readonly path: string };
 type Folder = NonNullable<Awaited<ReturnType<typeof findFolderOf>>>;
 
 /** Carries out on the server what the member does in the drive folder. Fails when the server refuses or can't be reached. */
@@ -221,15 +223,25 @@ export class DriveIndexer {
     await missions.start(await missions.add(ids, { syncType: 1 }, label), label);
   }
 
-  private async uploadVersions(edits: ReadonlyArray<{ readonly row: FileItem; readonly path: string }>): Promise<void> {
+  private async uploadVersions(edits: readonly Edit[]): Promise<void> {
     if (edits.length === 0) return;
-    for (const { row, path } of edits) {
+    const paths = edits.map(({ path }) => path);
+    await this.parts.local.tree.whileReserved(paths, () => this.uploadReservedVersions(edits));
+  }
+
+  private async uploadReservedVersions(edits: readonly Edit[]): Promise<void> {
+    const known = await this.files.getFileItemById(edits.map(({ row }) => row.local_id!));
+    const current = new Map(known.map((row) => [row.local_id, row]));
+    const rows: FileItem[] = [];
+    for (const { row: judged, path } of edits) {
+      const row = current.get(judged.local_id);
+      if (row?.diskPath !== judged.diskPath) continue; // it was put aside while it was read, for a colleague's version to come
       if (row.versionState === Synced_UpToDate) row.performVersionAction(VersionAction.UpToDate_trigger_LocalChange);
       else if (row.versionState === Synced_OutOfDate) row.performVersionAction(VersionAction.OutOfDate_trigger_LocalChange);
       else row.versionState = Synced_LocalChanged; // a file that was taken away and has come back
       row.uploadFilePath = path;
+      rows.push(row);
     }
-    const rows = edits.map(({ row }) => row);
     await this.files.forceUpdateFileItemState(rows);
     await this.files.updateColumns(rows, ["uploadFilePath"]);
     await this.startUploads(rows);
@@ -239,7 +251,7 @@ export class DriveIndexer {
 
   /** `isReadOnlyRoom` tells of files at the top of a space. */
   async overrideUploadFile(paths: OneOrMore<string>, isReadOnlyRoom = false, source = ""): Promise<void> {
-    const edits: Array<{ readonly row: FileItem; readonly path: string }> = [];
+    const edits: Edit[] = [];
     const answers = new Map<string, Promise<boolean>>();
     for (const path of toList(paths)) {
       const { pathType, entity: row } = await this.parts.parser.parsePath(path);

@@ -32,7 +32,7 @@ type DownStreamNeeds = {
 /** The way from the server to the drive folder. Lists need it before anything else of the sync drive is there. */
 export function createDownStream(signIn: SignIn, parts: DownStreamNeeds) {
   const { local, missions } = parts;
-  const conflicts = new ConflictCopies({ signIn, disk: local.disk, missions });
+  const conflicts = new ConflictCopies({ ...local, signIn, missions });
   const restarter = new UploadRestarter(signIn.tables.files, local.disk, missions);
   return { conflicts, restarter, downStream: new DownStreamSynchronizer({ ...parts, signIn, conflicts, restarter }) };
 }

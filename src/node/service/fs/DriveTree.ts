@@ -105,17 +105,21 @@ export class DriveTree {
   }
 
   /**
-   * From now on and until `act` has ended no copy comes to these places, where new files of the member are about to go up: it would go up
-   * in their stead. What is no copy then, stays the member's.
+   * From now on and until `act` has ended the member's files at these places stay there, and no others come: they are about to go up, and
+   * what came would go up in their stead.
    */
   async whileReserved(paths: readonly string[], act: () => Promise<void>): Promise<void> {
     try {
-      // In a turn, so that none is on its way there.
+      // In a turn, so that nothing is on its way there or from there.
       await this.disk.inTurn(async () => paths.forEach((path) => this.reserved.add(path)));
       await act();
     } finally {
       for (const path of paths) this.reserved.delete(path);
     }
+  }
+
+  isReserved(path: string): boolean {
+    return this.reserved.has(path);
   }
 
   private async isBeingSent(path: string): Promise<boolean> {

@@ -192,6 +192,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       for (const mission of missions) {
         mission.syncByteCount = 0;
         mission.uploadFilePath = "";
+        mission.uploadFileId = "";
         mission.transformState = TransformState.Idle;
         mission.transformSubState = TransformSubState.Idle;
         mission.isDeleteWithoutSave = deleteWithoutSave;

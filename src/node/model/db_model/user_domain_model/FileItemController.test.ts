@@ -240,6 +240,8 @@ test("no query on files reads the whole table", async () => {
     files.deleteByRoomId("s"),
     files.isBeingSent("/a"),
     files.getUploadsFrom("/a"),
+    files.getUploadsByStoreId(["a"]),
+    files.getArrivedUploads(),
   ]);
   expect(statements.length).toBeGreaterThan(30);
   for (const [sql, params] of statements) {
