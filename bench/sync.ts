@@ -188,11 +188,12 @@ async function* measureSaving({ member, drive }: Bench): AsyncGenerator<Figure> 
   yield { name: "  against its bare requests", value: median(ratios), unit: "times" };
 }
 
+const unpackedFiles = Number(process.env["NB_BENCH_FILES"] ?? 10_200);
 const unpackedProjects = 20;
 const foldersEach = 29;
-const filesInFolder = 5;
+const bareFiles = 500;
 
-/** An archive of small files in many folders, from its first file until the server has them all. */
+/** An archive of small files in many folders, from its first file until the server has them all, each once. */
 async function* measureUnpacking({ member, drive }: Bench): AsyncGenerator<Figure> {
   const { control, vid } = member;
   const spaceId = await addSpace(member);
@@ -203,20 +204,31 @@ async function* measureUnpacking({ member, drive }: Bench): AsyncGenerator<Figur
     const top = join(member.folder, "bench", "archive", `project ${project}`);
     folders.push(top, ...Array.from({ length: foldersEach }, (_, at) => join(top, `part ${at % 5}`, `folder ${at}`)));
   }
-  const contents = folders.flatMap(() => Array.from({ length: filesInFolder }, () => randomBytes(smallBytes)));
-  const bareMs = await timeOf(() => new BareTransfers(drive, spaceId).sendAll("bare", contents));
-  const earlier = (await control.filesOf(vid, spaceId)).length;
+  const bare = Array.from({ length: bareFiles }, () => randomBytes(smallBytes));
+  const bareMs = await timeOf(() => new BareTransfers(drive, spaceId).sendAll("bare", bare));
+
+  const idle = process.memoryUsage().rss;
+  let [most, slowest] = [idle, 0];
   const unpackedMs = await timeOf(async () => {
-    for (const [at, content] of contents.entries()) {
-      const folder = folders[Math.floor(at / filesInFolder)]!;
+    for (let at = 0; at < unpackedFiles; at++) {
+      const folder = folders[Math.floor((at * folders.length) / unpackedFiles)]!;
       mkdirSync(folder, { recursive: true });
-      writeFileSync(join(folder, `${at}.txt`), content);
+      writeFileSync(join(folder, `${at}.txt`), randomBytes(smallBytes));
     }
-    const isFile = ({ kind }: { readonly kind: number }): boolean => kind !== 1;
-    while ((await control.filesOf(vid, spaceId)).filter(isFile).length < earlier + contents.length) await delay(200);
+    for (let served = new Set<string>(); served.size < unpackedFiles; await delay(500)) {
+      const files = (await control.filesOf(vid, spaceId)).filter(({ kind, name }) => kind !== 1 && name.endsWith(".txt"));
+      served = new Set(files.map(({ name }) => name));
+      if (served.size < files.length) throw new Error("a file has come to the server twice");
+      slowest = Math.max(slowest, await timeOf(() => member.FileLocalManager.listFilesByParentIdOrderByFileName(spaceId, true)));
+      member.signIn.told.length = 0; // windows would have them
+      most = Math.max(most, process.memoryUsage().rss);
+    }
   });
-  yield { name: `unpacking ${contents.length} files in ${folders.length} folders`, value: unpackedMs, unit: "ms" };
-  yield { name: "  against the bare requests of its files", value: unpackedMs / bareMs, unit: "times" };
+  yield { name: `unpacking ${unpackedFiles} files in ${folders.length} folders`, value: unpackedMs, unit: "ms" };
+  const times = unpackedMs / unpackedFiles / (bareMs / bareFiles);
+  yield { name: "  against the bare requests of its files", value: times, unit: "times" };
+  yield { name: "  the slowest list of a folder meanwhile", value: slowest, unit: "ms" };
+  yield { name: "  memory meanwhile, above idle", value: (most - idle) / 2 ** 20, unit: "MB" };
 }
 
 async function fetchBare(drive: DriveClient, spaceId: string): Promise<void> {
