@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -33,7 +33,7 @@ const put = (name: string, text = name): Promise<string> =>
 const list = () => member.FileListFetcher.listFileInDirByOrderType(spaceId, folder, false);
 const row = async (id: string) => (await member.tables.files.getFileItemByRemoteFileId(id)) as FileItem;
 
-test("a folder that is no longer kept loses its copies and its uploads; what only the member has goes into the trash", async () => {
+test("a folder that is no longer kept loses its copies and its uploads; an edit that the server lacks stays to go up", async () => {
   const { MissionManager: missions, FileManager: manager, tables, signIn } = member;
   const [same, edited] = [await put("same"), await put("edited")];
   await list();
@@ -53,18 +53,13 @@ test("a folder that is no longer kept loses its copies and its uploads; what onl
   await member.control.behave();
   expect(signIn.told.findLast(isUpdate)).toMatchObject({ data: [{ name: "edited" }, { name: "same" }] });
   expect((await list())?.fileList.map(({ name, versionState }) => [name, versionState])).toEqual([
-    ["edited", VersionState.Not_Synced_Download],
+    ["edited", VersionState.Synced_UpToDate],
     ["same", VersionState.Not_Synced_Download],
   ]);
-  expect(await row(edited)).toMatchObject({ diskPath: "", syncFlag: SyncFlag.NotSync });
-  expect(await member.local.disk.exists(path)).toBe(false);
-  expect(holdsText(join(signIn.driveRoot, ".Temp", ".trash"), "mine")).toBe(true);
+  expect(await row(same)).toMatchObject({ diskPath: "", syncFlag: SyncFlag.NotSync });
+  expect(readFileSync(path, "utf8")).toBe("mine");
+  expect(await member.local.copies.hasLocalChange(await row(edited))).toBe(true);
 });
-
-const holdsText = (top: string, text: string): boolean =>
-  readdirSync(top, { recursive: true, withFileTypes: true }).some(
-    (entry) => entry.isFile() && readFileSync(join(entry.parentPath, entry.name), "utf8") === text,
-  );
 
 test("files copied into the drive folder replace nothing, and are looked at without a wait", async () => {
   const source = join(outside, "note.txt");

@@ -1,5 +1,5 @@
 import { basename, join } from "node:path";
-import { MSG_FILE, SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { MSG_FILE, SyncFlag, TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import type { ServiceOf } from "@/common/contract/calls";
 import type { FileHistoryRecord, PathSegment } from "@/common/contract/fileManager";
 import type { SseMessage } from "@/common/contract/sseMessages";
@@ -69,7 +69,8 @@ export class FileManager implements ServiceOf<"FileManager"> {
     return this.endSync(ids, (row) => this.parts.copies.forget(row));
   }
 
-  private async endSync(ids: OneOrMore<number>, clear: (row: FileItem) => Promise<void>): Promise<void> {
+  /** `clear` answers false when the copy has to stay. */
+  private async endSync(ids: OneOrMore<number>, clear: (row: FileItem) => Promise<boolean | void>): Promise<void> {
     const { files } = this.tables;
     const { missions, peers, broadcast } = this.parts;
     const chosen = await files.getFileItemByLocalIds(toList(ids));
@@ -87,9 +88,13 @@ export class FileManager implements ServiceOf<"FileManager"> {
     // A new version on its way up belongs to a file that stays on the server; only new files end here.
     const uploads = [...rows.values()].filter((row) => row.isUploadingFileItem());
     const others = [...rows.values()].filter((row) => !row.isUploadingFileItem());
+    const ended: FileItem[] = [];
     for (const row of others) {
-      await clear(row);
-      row.resetUnSync();
+      if ((await clear(row)) === false) row.updateTransformStateAndTransformSubState(TransformState.Idle, TransformSubState.Idle);
+      else {
+        row.resetUnSync();
+        ended.push(row);
+      }
     }
     await files.fastUpdateFileItemState(others);
     for (const row of uploads) await clear(row);
@@ -98,8 +103,7 @@ export class FileManager implements ServiceOf<"FileManager"> {
     if (others.length > 0) broadcast({ type: MSG_FILE.FILE_UPDATE, data: others });
     const gone = uploads.flatMap(({ file_id: id }) => id || []);
     if (gone.length > 0) broadcast({ type: MSG_FILE.FILE_DELETE, data: gone });
-    const ended = others.map(({ file_id }) => file_id);
-    await this.reportFileMarkNotSync(ended).catch(this.logged("reportFileMarkNotSync")); // it has ended all the same
+    await this.reportFileMarkNotSync(ended.map(({ file_id }) => file_id)).catch(this.logged("reportFileMarkNotSync")); // it has ended all the same
   }
 
   async reportFileMarkNotSync(fileIds: readonly string[]): Promise<void> {

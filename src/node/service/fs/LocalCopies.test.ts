@@ -324,11 +324,9 @@ test("who stops keeping a file loses nothing that is only here; a file deleted o
   for (const row of rows) await download(row, row.name);
   const [same, edited, gone, workedOn] = await Promise.all(rows.map(stored));
   for (const name of ["edited", "worked on"]) writeFileSync(at(name), "mine");
-  await copies.drop(same!);
-  await copies.drop(edited!);
-  expect(trashed()).toEqual(["mine"]);
+  expect([await copies.drop(same!), await copies.drop(edited!)]).toEqual([true, false]);
   expect([await copies.withdraw(gone!), await copies.withdraw(workedOn!)]).toEqual([true, false]);
-  expect(list()).toEqual(["worked on"]);
+  expect(list()).toEqual(["edited", "worked on"]);
   expect((await stored(same!)).diskPath).toBe("");
 });
 

@@ -111,19 +111,13 @@ export class LocalCopies {
     return true;
   }
 
-  /** The member stops keeping the file here. Only what the server has as well is gone at once. */
-  async drop(row: FileItem): Promise<void> {
-    await this.disk.inTurn(async () => {
-      const path = this.disk.copyPath(row);
-      if (path !== "" && (await look(path))?.isFile()) {
-        this.disk.whiteList.addFileToWhiteList(path);
-        await this.disk.whileTaken(path, async (file) => {
-          if (await this.bases.isUnchanged(row, file)) await this.disk.remove(file);
-          else await this.disk.trash.remove(file, undefined, path);
-        });
-      }
+  /** The member stops keeping the file here. False when they have changed the copy: then it stays, and goes up. */
+  drop(row: FileItem): Promise<boolean> {
+    return this.disk.inTurn(async () => {
+      if (!(await this.takeAway(row, (file) => this.disk.remove(file)))) return false;
       row.forgetCopy();
       await this.files.fastUpdateStatIno(row);
+      return true;
     });
   }
 
@@ -150,20 +144,25 @@ export class LocalCopies {
   }
 
   /** Somebody has deleted the file on the server. False when the member has changed the copy: it stays, and is a new file. */
-  async withdraw(row: FileItem): Promise<boolean> {
-    return this.disk.inTurn(async () => {
-      const path = this.disk.copyPath(row);
-      if (path === "" || !(await look(path))?.isFile()) return true;
-      this.disk.whiteList.addFileToWhiteList(path);
-      return this.disk.whileTaken(path, async (file) => {
-        if (await this.bases.isUnchanged(row, file)) {
-          await this.disk.trash.remove(file, new Map([[path, await Stats.state(file)]]), path);
-          return true;
-        }
-        await this.disk.giveFreely(file, path);
-        this.disk.whiteList.deleteWhiteList(path);
-        return false;
-      });
+  withdraw(row: FileItem): Promise<boolean> {
+    return this.disk.inTurn(() =>
+      this.takeAway(row, async (file, path) => this.disk.trash.remove(file, new Map([[path, await Stats.state(file)]]), path)),
+    );
+  }
+
+  /** Only what the server has, or had. */
+  private async takeAway(row: FileItem, remove: (file: string, path: string) => Promise<unknown>): Promise<boolean> {
+    const path = this.disk.copyPath(row);
+    if (path === "" || !(await look(path))?.isFile()) return true;
+    this.disk.whiteList.addFileToWhiteList(path);
+    return this.disk.whileTaken(path, async (file) => {
+      if (await this.bases.isUnchanged(row, file)) {
+        await remove(file, path);
+        return true;
+      }
+      await this.disk.giveFreely(file, path);
+      this.disk.whiteList.deleteWhiteList(path);
+      return false;
     });
   }
 
