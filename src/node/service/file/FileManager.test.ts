@@ -102,6 +102,10 @@ test("the path of a folder that was never listed is asked for", async () => {
   const segments = await member.FileManager.getAllParentSegments(deep);
   expect(segments.map(({ name }) => name)).toEqual(["大", "top", "deep"]);
   expect((await tables.files.getFileItemByRemoteFileId(deep))?.relativePath).toBe(join("top", "deep"));
+
+  const unknown = await control.addFile(vid, space, "unknown", { kind, folderId: deep });
+  const way = await member.FileManager.getAllParentSegments(unknown);
+  expect(way.map(({ name }) => name)).toEqual(["大", "top", "deep", "unknown"]);
 });
 
 test("an upload has 2000 entries at most, those in folders included", async () => {

@@ -146,17 +146,15 @@ export class FileManager implements ServiceOf<"FileManager"> {
 
   async queryRelativePathByFileId(fileId: string): Promise<FileItem | null> {
     const { files } = this.tables;
-    const { paths, saver } = this.parts;
     try {
       const row = await files.getFileItemByRemoteFileId(fileId);
       if (!row) {
         this.log.warn("queryRelativePathByFileId, no row of file", fileId);
         return null;
       }
-      if (row.relativePath === "") await paths.buildForFileItemFromRoot(row);
+      if (row.relativePath === "") await this.parts.paths.buildForFileItemFromRoot(row);
       if (row.relativePath !== "") return row;
-      const { files: records } = await this.ask({ func: Func.kGetFileFullPath, file_id: fileId });
-      if (records[0]) await saver.saveUpdateFileInfoListInQueue(records, records[0].space_id);
+      await this.fetchPath(fileId);
       return await files.getFileItemByRemoteFileId(fileId);
     } catch (error) {
       this.log.error("queryRelativePathByFileId", fileId, error);
@@ -164,13 +162,20 @@ export class FileManager implements ServiceOf<"FileManager"> {
     }
   }
 
+  /** Brings the entry and all folders above it into the store. */
+  private async fetchPath(fileId: string): Promise<void> {
+    const { files: records } = await this.ask({ func: Func.kGetFileFullPath, file_id: fileId });
+    if (records[0]) await this.parts.saver.saveUpdateFileInfoListInQueue(records, records[0].space_id);
+  }
+
   async getAllParentSegments(folderId: string): Promise<readonly PathSegment[]> {
     if (!folderId) return [];
     try {
       const { files } = this.tables;
       const known = await files.getAllParentSegments(folderId);
-      if (known) return known;
-      await this.queryRelativePathByFileId(folderId);
+      if (known?.length) return known;
+      // Links lead into folders that no list has brought yet.
+      if (!(await this.queryRelativePathByFileId(folderId))) await this.fetchPath(folderId);
       return (await files.getAllParentSegments(folderId)) ?? [];
     } catch (error) {
       this.log.error("getAllParentSegments", folderId, error);
