@@ -5,7 +5,7 @@ import { VersionAction, VersionState } from "@/common/constants/fileItem";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
-import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { baseColumns, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import type { ConflictCopies } from "@/node/service/drive/ConflictCopies";
 import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
@@ -235,7 +235,11 @@ export class DriveIndexer {
     const rows: FileItem[] = [];
     for (const { row: judged, path } of edits) {
       const row = current.get(judged.local_id);
-      if (row?.diskPath !== judged.diskPath) continue; // it was put aside while it was read, for a colleague's version to come
+      // While it was read, it may have been put aside for a colleague's version, which is there by now.
+      if (!row || baseColumns.some((column) => row[column] !== judged[column])) {
+        this.parts.comparison.compareSoon([path]);
+        continue;
+      }
       if (row.versionState === Synced_UpToDate) row.performVersionAction(VersionAction.UpToDate_trigger_LocalChange);
       else if (row.versionState === Synced_OutOfDate) row.performVersionAction(VersionAction.OutOfDate_trigger_LocalChange);
       else row.versionState = Synced_LocalChanged; // a file that was taken away and has come back
