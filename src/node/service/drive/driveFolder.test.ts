@@ -112,9 +112,9 @@ test("an upload goes on with the sync drive though the store had no room for its
   const [row] = await uploads();
   await tables.files.updateColumns(Object.assign(row!, { transformSubState: Uploading }), ["transformSubState"]);
   await control.behave();
+  vi.spyOn(tables.files, "fastUpdateTransmitSyncingInfo").mockRejectedValueOnce(new Error("the disk is full"));
   await drive.start();
-  await settle(member);
-  expect(await servedIn(member, spaceId)).toEqual({ "new.txt": 3 });
+  await expect.poll(() => servedIn(member, spaceId), patience).toEqual({ "new.txt": 3 });
 });
 
 test("a kept file that never got whole to its place comes again, and does not count as removed", async () => {

@@ -269,10 +269,10 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     return setup;
   }
 
-  /** On a full disk the rows of some have not heard that they ended, and nobody would begin these again. */
+  /** On a full disk the rows of some have not heard that they ended, and nobody would begin these again. Fails while it is full. */
   async storeEnded(): Promise<void> {
-    this.parts.rows.save([...this.missionItems.values()].filter((mission) => mission.hasEndedEarly()));
     await this.parts.rows.settle();
+    await this.parts.rows.saveNow([...this.missionItems.values()].filter((mission) => mission.hasEndedEarly()));
   }
 
   /** Completes when no transfer touches the drive folder or the store any more. Their rows show them as failed. */

@@ -46,6 +46,14 @@ export class MissionRows {
     await this.written;
   }
 
+  /** Fails when the store does. */
+  async saveNow(missions: readonly MissionItem[]): Promise<void> {
+    for (const some of inChunks(missions, rowsPerWrite)) {
+      const rows = some.map((mission) => this.rowOf(mission));
+      await this.files.fastUpdateTransmitSyncingInfo(rows, "MissionRows");
+    }
+  }
+
   /** Their files are in their places. Of uploads nothing stays that would let them go on. */
   async saveEnd(missions: readonly MissionItem[]): Promise<void> {
     const store = await this.files.getSqliteHelper();
@@ -85,10 +93,7 @@ export class MissionRows {
     for (const { mission, isGone } of changes) if (!isGone) saved.set(mission.fileItemId, mission);
     const removed = changes.filter(({ isGone }) => isGone).map(({ mission }) => this.rowOf(mission));
     try {
-      for (const missions of inChunks([...saved.values()], rowsPerWrite)) {
-        const rows = missions.map((mission) => this.rowOf(mission));
-        await this.files.fastUpdateTransmitSyncingInfo(rows, "MissionRows");
-      }
+      await this.saveNow([...saved.values()]);
       await this.files.deleteFileItem(removed);
     } catch (error) {
       this.log.error("the states of missions are not stored", error);
