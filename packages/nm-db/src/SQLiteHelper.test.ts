@@ -53,6 +53,20 @@ afterEach(async () => {
   onSqlError.mockClear();
 });
 
+test("the log may grow only as long as somebody writes much", async () => {
+  const pages: number[] = [];
+  const note = async (): Promise<void> => void pages.push(await store.getWalAutoCheckpoint());
+  const fail = async (): Promise<void> => {
+    throw new Error("no more");
+  };
+  await store.writeMuch(async () => {
+    await expect(store.writeMuch(fail)).rejects.toThrow("no more");
+    await note();
+  });
+  await note();
+  expect(pages).toEqual([25_000, 1_000]);
+});
+
 test("a parameter that can't be sent fails its statement alone", async () => {
   await expect(store.query("SELECT ?", [(() => {}) as never])).rejects.toThrow("could not be cloned");
   expect(await store.query("SELECT 1 AS one")).toEqual([{ one: 1 }]);

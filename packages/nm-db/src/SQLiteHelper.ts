@@ -18,9 +18,14 @@ type Transaction = {
   readonly whenStored: Array<() => void>;
 };
 
+/** SQLite's own choice, 4 MB. */
+const usualLogPages = 1_000;
+const largeLogPages = 25_000;
+
 /** Every statement of one database file goes through its helper. Table and column names in the text come from our own schema. */
 export class SQLiteHelper {
   private readonly connectionPool: SQLiteConnectionPool;
+  private largeTasks = 0;
   private readonly tables = new Map<string, Table>();
   /** Tells the statements of a transaction's task from everybody else's. */
   private readonly transactions = new AsyncLocalStorage<Transaction | undefined>();
@@ -198,6 +203,22 @@ export class SQLiteHelper {
   /** After that many pages the write-ahead log is moved into the file. */
   setWalAutoCheckpoint(pages: number): Promise<void> {
     return this.runPragma(`PRAGMA wal_autocheckpoint=${pages};`);
+  }
+
+  /**
+   * For a task that writes more than the file should take in at once. Its changes touch the same pages again and again, so the log is
+   * left to grow meanwhile, and each page moves into the file seldom.
+   */
+  async writeMuch<Result>(task: () => Promise<Result>): Promise<Result> {
+    this.largeTasks++;
+    try {
+      await this.setWalAutoCheckpoint(largeLogPages);
+      return await task();
+    } finally {
+      this.largeTasks--;
+      // Where the store is closed by now, that has moved everything.
+      if (this.largeTasks === 0) await this.setWalAutoCheckpoint(usualLogPages).catch(() => {});
+    }
   }
 
   getMMapSize(): Promise<number> {

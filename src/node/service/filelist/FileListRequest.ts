@@ -94,9 +94,11 @@ export class FileListRequest {
         timer,
       });
     };
-    let seq = await readFrom(firstSeq);
+    const store = await this.tables.files.getSqliteHelper();
+    const readAll = (): Promise<number> => store.writeMuch(() => readFrom(0));
+    let seq = await (firstSeq > 0 ? readFrom(firstSeq) : readAll());
     // Only a list from where the last one ended tells of deletions, and only one from the start has everything.
-    if (refetch && firstSeq > 0) seq = await readFrom(0);
+    if (refetch && firstSeq > 0) seq = await readAll();
     const isFull = firstSeq === 0 || refetch;
     if (isFull) await this.tables.files.rollUpSpace(spaceId);
     await this.settleDeleted(deletedFolders, spaceId);
