@@ -61,6 +61,16 @@ test("a paste that comes right after a copy takes that, and not what was copied 
   expect(copies()).toEqual([["id-2.txt"]]);
 });
 
+test.each([
+  { onLine: true, says: "当前无权限执行在该目录下执行粘贴操作" },
+  { onLine: false, says: "当前网络不可用，请检查网络" },
+])("a paste that can't be allowed names the reason: online $onLine", async ({ onLine, says }) => {
+  const { keyboard, store } = await openOperations([], { allowed: [] });
+  store.commit("status_update", { onLine });
+  await keyboard.pasteByKeyBoard();
+  expect(text()).toContain(says);
+});
+
 test("the file hub is given up when it has moved, not before", async () => {
   const hub = fileOf("1", { file_id: "s_hub", file_type: 1 });
   let isRefused = true;

@@ -7,12 +7,16 @@ import { useStore } from "@/renderer/useStore";
 
 /** What the keyboard does with the selection: it offers everything, so it has to say what is not allowed. */
 export function useKeyboardOperations(page: PageContext, copy: (request: PasteRequest) => Promise<boolean>) {
-  const { folder } = useStore().state;
+  const { folder, status } = useStore().state;
   const messages = useMessages();
   const { mxAuth_hasDirectoryAuthToAction, mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
   const { reportOperation } = useFileReports();
 
-  const refuse = (message: string): void => void messages.tips({ type: "error", message });
+  /** Without the server nobody knows the rights in a folder that was never open, and stored ones may be out of date. */
+  const refuse = (message: string): void => {
+    if (status.onLine) messages.tips({ type: "error", message });
+    else messages.toast({ type: "error", message: "当前网络不可用，请检查网络" });
+  };
 
   /** The last copy or cut: a paste that comes fast upon it must not take what was copied before. */
   let taking: Promise<void> = Promise.resolve();
