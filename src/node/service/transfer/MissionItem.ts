@@ -79,6 +79,9 @@ export class MissionItem {
   /** Its row is not written any more: whoever deleted the mission has done so. */
   isDeleteWithoutSave = false;
 
+  /** By `performance.now()`; 0 before. */
+  endedAt = 0;
+
   /** While it is there nobody may touch the mission: the server has taken the upload, or the file is on the way to its place. */
   unStoppablePromise?: Promise<void>;
   unStoppablePromiseResolve: () => void = () => {};
@@ -147,7 +150,20 @@ export class MissionItem {
     const { name, file_id: fileItemRemoteId, store_id: storeId, father_id: parentId, versionState, drivePath } = row;
     Object.assign(this, { name, fileItemRemoteId, storeId, parentId, versionState, drivePath });
     Object.assign(this, { sha: row.sha, md5: row.md5, uploadFilePath: "", newFileInfo: undefined, conflictFileInfo: undefined });
-    Object.assign(this, { uploadDomain: "", uploadFileKey: "", uploadFileId: "", uploadSource: "", isArriving: false });
+    this.isArriving = false;
+    this.forgetRegistration();
+    this.endedAt = performance.now();
+  }
+
+  /** That upload came to its end after this one's row was read. */
+  becomeVersionAfter({ fileItemRemoteId, storeId, parentId, name, fileInfoEncryKey }: MissionItem): void {
+    Object.assign(this, { fileItemRemoteId, storeId, parentId, name, fileInfoEncryKey });
+    Object.assign(this, { isOverrideUpload: true, overideUploadStoreId: storeId, syncByteCount: 0 });
+    this.forgetRegistration();
+  }
+
+  private forgetRegistration(): void {
+    Object.assign(this, { uploadDomain: "", uploadFileKey: "", uploadFileId: "", uploadSource: "" });
   }
 
   isDownload(): boolean {

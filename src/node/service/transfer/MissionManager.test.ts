@@ -179,6 +179,23 @@ test("a file that can't be copied keeps none of its folder from the member, and 
   await vi.waitFor(() => expect(rig.downloader.calls).toEqual(["add away"]));
 });
 
+test("a new file that changes while the server takes it gets a new version, not a second file", async () => {
+  const upload = fileItem("new", { file_id: "", file_type: uploadPlaceholderType, transformState: TransformState.Uploading });
+  await rig.tables.files.save([upload], "test");
+  const id = upload.local_id!;
+  await manager.start(await manager.add(id, { syncType: 1 }));
+  const [mission] = rig.uploader.held;
+  mission!.beginUnstoppable();
+  const read = vi.spyOn(rig.tables.files, "getFileItemById");
+  const added = manager.add(id, { syncType: 1 });
+  await read.mock.results[0]!.value;
+  mission!.newFileInfo = new Vorlix_FileInfo({ file_id: "f", store_id: "1", space_id: "s", father_id: "s", name: "new (2)" });
+  rig.uploader.emit("Complete", mission!);
+  await manager.start(await added);
+  const version = { fileItemRemoteId: "f", name: "new (2)", isOverrideUpload: true, overideUploadStoreId: "1" };
+  expect(rig.uploader.held.at(-1)).toMatchObject(version);
+});
+
 test("large files come from colleagues, and from the server when those fail", async () => {
   const limit = 10_485_760;
   const rows = [limit, limit + 1].map((size) => fileItem(String(size), { store_id: "1", size: String(size) }));

@@ -74,6 +74,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   async add(chosen: OneOrMore<number>, options: MissionOptions = {}, label = ""): Promise<readonly number[]> {
     if (toList(chosen).length === 0) return [];
     this.log.info("add", label, toList(chosen).length, options);
+    const readAt = performance.now();
     const asked = await this.files.getFileItemById(toList(chosen));
     if (asked.length === 0) {
       this.log.warn("no file to add a mission for", chosen);
@@ -119,7 +120,11 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     const ids = missions.map(({ fileItemId }) => fileItemId);
     // Somebody else may have begun them meanwhile.
     await this.inHand(ids, cancelled, () => {
-      for (const mission of missions) this.missionItems.set(mission.fileItemId, mission);
+      for (const mission of missions) {
+        const last = this.missionItems.get(mission.fileItemId);
+        if (!isDownload && last?.isUploadSuccess() && last.endedAt > readAt) mission.becomeVersionAfter(last);
+        this.missionItems.set(mission.fileItemId, mission);
+      }
     });
     if (missions.length > 0) {
       this.emit(ADD, missions);
