@@ -5,6 +5,8 @@ import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 const { DownloadPending, Downloading, DownloadFail, DownloadSuccess, UploadPending, UploadSigning, Uploading, UploadSuccess } =
   TransformSubState;
 
+type ServedFile = Pick<MissionItem, "fileItemRemoteId" | "storeId" | "parentId" | "name" | "fileInfoEncryKey">;
+
 /**
  * One file on its way up or down. Manager, engines and listener share the object and change it in place. It holds the key of the
  * content: windows and logs get a `MissionRecord`.
@@ -79,7 +81,9 @@ export class MissionItem {
   /** Its row is not written any more: whoever deleted the mission has done so. */
   isDeleteWithoutSave = false;
 
-  /** By `performance.now()`; 0 before. */
+  // By `performance.now()`.
+  readonly createdAt = performance.now();
+  /** 0 before. */
   endedAt = 0;
 
   /** While it is there nobody may touch the mission: the server has taken the upload, or the file is on the way to its place. */
@@ -155,8 +159,8 @@ export class MissionItem {
     this.endedAt = performance.now();
   }
 
-  /** That upload came to its end after this one's row was read. */
-  becomeVersionAfter({ fileItemRemoteId, storeId, parentId, name, fileInfoEncryKey }: MissionItem): void {
+  /** The server has made a file of an earlier state of this one. */
+  becomeVersionOf({ fileItemRemoteId, storeId, parentId, name, fileInfoEncryKey }: ServedFile): void {
     Object.assign(this, { fileItemRemoteId, storeId, parentId, name, fileInfoEncryKey });
     Object.assign(this, { isOverrideUpload: true, overideUploadStoreId: storeId, syncByteCount: 0 });
     this.forgetRegistration();

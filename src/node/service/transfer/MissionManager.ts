@@ -122,7 +122,8 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     await this.inHand(ids, cancelled, () => {
       for (const mission of missions) {
         const last = this.missionItems.get(mission.fileItemId);
-        if (!isDownload && last?.isUploadSuccess() && last.endedAt > readAt) mission.becomeVersionAfter(last);
+        // The row was read before it told of that.
+        if (!isDownload && last?.isUploadSuccess() && last.endedAt > readAt) mission.becomeVersionOf(last);
         this.missionItems.set(mission.fileItemId, mission);
       }
     });

@@ -77,7 +77,7 @@ export class UploadRequests {
   async find(mission: MissionItem, storeId: string): Promise<UploadOutcome | undefined> {
     const { parentId, fileItemRemoteId, isOverrideUpload } = mission;
     let listing = this.listings.get(parentId);
-    if (!listing || listing.startedAt <= (this.reportedAt.get(mission) ?? 0)) {
+    if (!listing || listing.startedAt <= (this.reportedAt.get(mission) ?? mission.createdAt)) {
       listing = { startedAt: performance.now(), files: this.list(mission) };
       this.listings.set(parentId, listing);
       listing.files.catch(() => this.listings.delete(parentId));
