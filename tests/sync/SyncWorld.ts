@@ -202,6 +202,7 @@ export class SyncWorld {
         client.isOpen = true;
       } catch (error) {
         if (tries === mostRounds) throw error;
+        if (!client.process.hasDied) limitFileSize("unlimited", client.process.pid); // who can't open their store makes room
       }
     }
   }
