@@ -140,9 +140,10 @@ export class DriveTree {
   async openPlace(row: FileItem): Promise<string> {
     const journey = startJourney();
     const { diskPath } = await this.settle(row, journey);
-    const folder = diskPath === "" ? await this.openParent(row, journey) : "";
+    const hasCopy = diskPath !== "" && (await look(join(this.spaceFolder(row), diskPath))) !== undefined;
+    const folder = hasCopy ? "" : await this.openParent(row, journey);
     await this.settleAll(journey.displaced);
-    if (diskPath !== "") return diskPath;
+    if (hasCopy) return diskPath;
     if (folder === undefined || row.relativePath === "")
       throw new Error(`the place of ${row.name} in the drive folder is not known`);
     const wanted = join(folder, basename(row.relativePath));

@@ -166,6 +166,21 @@ test("a download that ends twice, because it was started twice, is there once", 
   expect([list(), read("x.txt"), trashed()]).toEqual([["x.txt"], "one", []]);
 });
 
+test("downloads get to their folder though that is renamed while they are given their places", async () => {
+  const rows = ["f/", "f/one", "f/two"].map((path) => fileItem(path));
+  await save(...rows);
+  const turn = disk.inTurn(() => delay(1000)); // until both have come so far
+  const open = tree.openPlace.bind(tree);
+  vi.spyOn(tree, "openPlace").mockImplementationOnce(async (row) => {
+    const place = await open(row);
+    await tables.files.renameFileOrFolder(rows[0]!.file_id, { name: "g", mtime: 1 });
+    return place;
+  });
+  await Promise.all([turn, ...rows.slice(1).map((row) => download(row, row.name))]);
+  expect(list()).toEqual(["g/one", "g/two"]);
+  for (const row of rows) expect((await stored(row)).diskPath).toBe((await stored(row)).relativePath);
+});
+
 test("a file whose name the disk does not take keeps no other from its place", async () => {
   const rows = ["x".repeat(300), "fine.txt"].map((name) => fileItem(name));
   const turn = disk.inTurn(() => delay(1000)); // until both have come so far

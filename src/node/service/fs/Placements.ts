@@ -97,7 +97,9 @@ export class Placements {
             if (await this.give(aim)) placed.push(aim.placement);
             else left.push(aim.placement);
           } catch (error) {
-            aim.placement.failed(error); // the disk takes no such name, say: others come all the same
+            // Another of them has brought the folder to its new place. Else the disk takes no such name, say: others come all the same.
+            if (await look(dirname(aim.path))) aim.placement.failed(error);
+            else left.push(aim.placement);
           }
         }),
       );
