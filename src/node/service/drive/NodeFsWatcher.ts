@@ -68,13 +68,15 @@ export class NodeFsWatcher {
     return isAsNoted;
   }
 
-  /** Without waiting until they are quiet. */
+  /** Without waiting until they are quiet. While nothing is watched nobody has to remember them: the next start looks everywhere. */
   compareSoon(paths: readonly string[]): void {
+    if (this.isStopped) return;
     for (const path of paths) this.notices.set(path, { firstAt: -Infinity, lastAt: -Infinity, isChange: false });
     if (paths.length > 0) this.wake(0);
   }
 
   compareAll(): void {
+    if (this.isStopped) return;
     this.wantsAll = true;
     this.wake(0);
   }
