@@ -19,7 +19,7 @@ import { BareTransfers } from "./bareTransfers";
 import { median, type Figure } from "./figure";
 
 const largeBytes = 1024 ** 3;
-const largeRounds = 2;
+const largeRounds = 3;
 /** In either direction. */
 const transfersAtOnce = 5;
 const callBytes = 128 * 1024 ** 2;
