@@ -4,7 +4,7 @@ import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
-import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { ConflictCopies } from "@/node/service/drive/ConflictCopies";
 import type { DriveManager } from "@/node/service/drive/DriveManager";
@@ -125,11 +125,17 @@ export class DownStreamSynchronizer {
       for (const row of await this.files.getFileItemById(misplaced.map(({ local_id = 0 }) => local_id)))
         await this.parts.restarter.restartUploadMission(row);
     }
-    for (const row of await this.files.getDeletedCopies(spaceId)) await this.removeDeleted(row);
+    for (const row of await this.files.getDeletedCopies(spaceId)) if (!this.isMoving(row)) await this.removeDeleted(row);
     if (room.canDownload()) await this.bringVersions(room, ids);
   }
 
   // What the server has deleted
+
+  /** What the member is moving to another space, or a folder around it, is gone here as well: the copy is about to go along. */
+  private isMoving({ file_id, relativeIds }: FileItem): boolean {
+    const { watchEvents } = this.parts.local;
+    return [file_id, ...relativeIds.split(FileItem.RelativeIdSep)].some((id) => watchEvents.hasMoveEvent(id));
+  }
 
   /** One that fails is left for the next turn. */
   private async removeDeleted(row: FileItem): Promise<void> {

@@ -4,7 +4,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
-import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
+import { servedIn, settle, shortTimes, waitUntilQuiet } from "@/node/service/drive/drive.fixture";
 import { openMemberAt, openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
 const { UploadFail, Uploading } = TransformSubState;
@@ -305,4 +305,26 @@ test("a second profile on the same folder syncs it only when the first one has e
   write("b.txt", "b");
   await settle(second);
   expect(await servedIn(member, spaceId)).toEqual({ "a.txt": 1, "b.txt": 1 });
+});
+
+test("what is on its way to another space keeps its copies when the old space is listed meanwhile", async () => {
+  const { control, colleague, corpId, drive, FileOperator, MissionManager: missions } = member;
+  const archive = await control.addSpace(colleague, "归档");
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  write("plans/inner.txt", "inner");
+  write("single.txt", "single");
+  await drive.start();
+  await settle(member);
+  const end = missions.del.bind(missions);
+  vi.spyOn(missions, "del").mockImplementationOnce(async (...args) => {
+    await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+    await waitUntilQuiet(member, 300);
+    return end(...args);
+  });
+  await FileOperator.move([await idOf("plans"), await idOf("single.txt")], corpId, archive, archive);
+  const there = join(member.folder, "归档");
+  expect([readFileSync(join(there, "plans/inner.txt"), "utf8"), readFileSync(join(there, "single.txt"), "utf8")]).toEqual([
+    "inner",
+    "single",
+  ]);
 });
