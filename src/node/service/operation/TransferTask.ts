@@ -95,7 +95,10 @@ export abstract class TransferTask extends FileOperationTask {
 
   private handleMissionFail(missions: readonly MissionItem[]): void {
     if (missions.length === 0) return;
-    for (const { fileItemId, name } of missions) this.failFileItemInfo.set(fileItemId, name);
+    for (const { fileItemId, name } of missions) {
+      this.completeFileItemIds.delete(fileItemId); // the member may have changed the file since
+      this.failFileItemInfo.set(fileItemId, name);
+    }
     this.handleOperationTaskFinish();
   }
 

@@ -4,11 +4,15 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
-import { MSG_OPERATION, OPERATE_TYPE, OPERATION_STATUS } from "@/common/constants/transfers";
+import { MSG_MISSION, MSG_OPERATION, OPERATE_TYPE, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
+import { Events } from "@/common/events";
 import { Vldiskfilecomm_EntryType, Vorlix_FileCreateFunc } from "@/common/wire/files";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { FileOperatorTask, operatorKinds } from "@/node/service/operation/FileOperatorTask";
+import { FileUploadOperationTask } from "@/node/service/operation/FileUploadOperationTask";
+import type { MissionEvents } from "@/node/service/transfer/missionEvents";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
 const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
@@ -154,6 +158,19 @@ test("an upload that a member deletes on its way leaves the card to the others",
   await MissionManager.del(first.local_id!);
   await vi.waitFor(() => expect(lastRecord()?.fileTitle).toBe("2.txt"), 5_000);
   await FileOperationManager.cancel(lastRecord()!.id);
+});
+
+test("a file that was complete and then fails is counted once: the card goes on with the others", async () => {
+  const missions = Object.assign(new Events<MissionEvents>(), {
+    add: async (ids: readonly number[]) => ids,
+    start: async () => {},
+  });
+  const task = new FileUploadOperationTask(missions as never, {} as never, { getFileItemById: async () => null } as never);
+  await task.uploadByFileItemIds([1, 2], "Client");
+  const first = { fileItemId: 1, name: "1.txt" } as MissionItem;
+  missions.emit(MSG_MISSION.COMPLETE, [first]);
+  missions.emit(MSG_MISSION.ERROR, first, new Error("offline"));
+  expect(task.status).toBe(OPERATION_STATUS.ACTION);
 });
 
 test("copies for the member count those that were here, and name the one that failed", async () => {
