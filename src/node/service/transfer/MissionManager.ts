@@ -124,6 +124,8 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
         const last = this.missionItems.get(mission.fileItemId);
         // The row was read before it told of that.
         if (!isDownload && last?.isUploadSuccess() && last.endedAt > readAt) mission.becomeVersionOf(last);
+        // The server's newer version came to the file's place: else that would go up beside itself.
+        if (!isDownload && last?.isDownloadSuccess() && last.endedAt > readAt) mission.overideUploadStoreId = last.storeId;
         this.missionItems.set(mission.fileItemId, mission);
       }
     });
