@@ -62,10 +62,16 @@ test("a paste that comes right after a copy takes that, and not what was copied 
 });
 
 test.each([
-  { onLine: true, says: "当前无权限执行在该目录下执行粘贴操作" },
-  { onLine: false, says: "当前网络不可用，请检查网络" },
-])("a paste that can't be allowed names the reason: online $onLine", async ({ onLine, says }) => {
-  const { keyboard, store } = await openOperations([], { allowed: [] });
+  { when: "the folder is closed", says: "当前无权限执行在该目录下执行粘贴操作" },
+  { when: "there is no network", onLine: false, says: "当前网络不可用，请检查网络" },
+  { when: "the server can't be reached", failure: -5004, says: "当前网络不可用，请检查网络" },
+])("a paste that can't be allowed names the reason: $when", async ({ onLine = true, failure, says }) => {
+  const { keyboard, store } = await openOperations([], {
+    allowed: [],
+    answer(method) {
+      if (failure && method === "FileAuthManager.getFileRoleInfo") throw failure;
+    },
+  });
   store.commit("status_update", { onLine });
   await keyboard.pasteByKeyBoard();
   expect(text()).toContain(says);
