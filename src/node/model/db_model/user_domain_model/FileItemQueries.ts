@@ -521,7 +521,8 @@ export class FileItemQueries extends TableController<FileItem> {
   /** The given folders and all above them, each once. Ids of spaces among them give nothing. */
   async getAllParentToRoomRoot(folderIds: readonly string[]): Promise<FileItem[]> {
     const found = new Map<unknown, FileItem>();
-    for (const ids of inChunks(folderIds, idsPerStatement)) {
+    const known = folderIds.filter((id) => id !== ""); // new files have no id until they are on the server
+    for (const ids of inChunks(known, idsPerStatement)) {
       const chain = `with recursive chain(local_id, father_id) as (
         select local_id, father_id from File where file_id ${inList} and ${isShown}
         union select File.local_id, File.father_id from chain join File on file_id=chain.father_id where ${isShown}

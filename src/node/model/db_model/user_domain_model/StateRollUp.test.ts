@@ -100,6 +100,14 @@ test("marks that a killed process has left wrong are found and worked out", asyn
   expect(tables.told).toHaveLength(1);
 });
 
+test("an upload that has failed is still called one after all marks were worked out", async () => {
+  const failed = { versionState: VersionState.Not_Synced_Upload, transformSubState: TransformSubState.UploadFail };
+  await tables.files.save([fileItem("a/"), fileItem("a/new", { ...failed, file_id: "" })], "test");
+  await new StateRollUp(tables, () => {}).startAll();
+  const rows = await tables.files.listFileItemBySpaceId("s");
+  expect(rows.find(({ name }) => name === "new")).toMatchObject(failed);
+});
+
 test("in a space listed by folder, a folder with one that was never listed is not up to date", async () => {
   await tables.rooms.staticSetPageRequest("s");
   const x = fileItem("a/x", { versionState: Synced_UpToDate });
