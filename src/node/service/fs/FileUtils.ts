@@ -1,5 +1,4 @@
-import { constants } from "node:fs";
-import { access, copyFile, mkdir, open, readdir, rename, rm, utimes, writeFile } from "node:fs/promises";
+import { access, mkdir, open, readdir, rename, rm, utimes, writeFile } from "node:fs/promises";
 import { AsyncResource } from "node:async_hooks";
 import { randomUUID } from "node:crypto";
 import { basename, dirname, extname, join, relative, sep } from "node:path";
@@ -13,6 +12,7 @@ import { lumiq } from "@/common/lumiq";
 import { markerName, markFileName } from "@/common/node/encodeFileName";
 import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
 import type { DriveWhiteList } from "@/node/service/drive/DriveWhiteListManager";
+import { copyToNew } from "@/node/service/fs/copyToNew";
 import { EA_KEY_INODE, ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import { DriveRoot } from "@/node/service/fs/DriveRoot";
 import { FsChecksum } from "@/node/service/fs/FsChecksum";
@@ -290,7 +290,7 @@ export class FileUtils {
   private async copyOnce(from: string): Promise<string> {
     const copy = join(await this.ensureDownloadTempDir(), randomUUID() + extname(from).slice(0, 20));
     try {
-      await copyFile(from, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+      await copyToNew(from, copy);
       const { atime, mtime } = (await look(from)) ?? {};
       if (atime && mtime) await utimes(copy, atime, mtime);
       return copy;

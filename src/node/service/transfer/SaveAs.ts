@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { constants } from "node:fs";
-import { copyFile, mkdir, rm } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import type { MissionOptions } from "@/common/contract/missionManager";
@@ -8,6 +7,7 @@ import { Logger } from "@/common/logsink";
 import { encodeFileName } from "@/common/node/encodeFileName";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { copyToNew } from "@/node/service/fs/copyToNew";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import type { FolderLists } from "@/node/service/transfer/FolderDownload";
 import { saveAsMark } from "@/node/service/transfer/MissionRepair";
@@ -125,7 +125,7 @@ export class SaveAs {
     if (!copiedStates.includes(file.versionState) || source === "" || !(await disk.exists(source))) return false;
     const draft = join(target, "..", `.~${randomUUID()}`);
     try {
-      await copyFile(source, draft, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+      await copyToNew(source, draft);
       await disk.giveFreely(draft, target);
       return true;
     } finally {
