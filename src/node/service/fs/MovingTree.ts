@@ -1,8 +1,9 @@
 import type { Stats } from "node:fs";
-import { constants, copyFile, link, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink, utimes } from "node:fs/promises";
+import { link, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink, utimes } from "node:fs/promises";
 import { dirname, sep } from "node:path";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
+import { copyToNew } from "@/node/service/fs/copyToNew";
 import { look } from "@/node/service/fs/Stats";
 import { writeThrough } from "@/node/service/fs/writeThrough";
 
@@ -151,7 +152,7 @@ async function canLink(original: Buffer, copy: Buffer): Promise<boolean> {
 
 async function copyContent(original: Buffer, copy: Buffer, { atime, mtime }: Stats): Promise<void> {
   // Never over another file: the new volume may take two names for one.
-  await copyFile(original, copy, constants.COPYFILE_EXCL);
+  await copyToNew(original, copy);
   await utimes(copy, atime, mtime);
   await writeThrough(copy); // the original goes next
 }

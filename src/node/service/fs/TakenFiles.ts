@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { closeSync, constants, openSync, renameSync } from "node:fs";
-import { copyFile, link, mkdir, readdir, rename, rm, rmdir } from "node:fs/promises";
+import { closeSync, openSync, renameSync } from "node:fs";
+import { link, mkdir, readdir, rename, rm, rmdir } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
+import { copyToNew } from "@/node/service/fs/copyToNew";
 import { look } from "@/node/service/fs/Stats";
 
 /** Volumes that can't hold two names of a file. */
@@ -86,10 +87,7 @@ export class TakenFiles {
     const isFree = !(await look(to));
     if (!isFree) return false;
     const draft = join(dirname(to), `.~${randomUUID()}${basename(to).slice(-20)}`);
-    await copyFile(file, draft, constants.COPYFILE_EXCL).catch(async (error: unknown) => {
-      await rm(draft, { force: true }); // a full disk takes half of it
-      throw error;
-    });
+    await copyToNew(file, draft);
     const isGiven = await this.give(draft, to);
     await rm(isGiven ? file : draft);
     if (isGiven) await this.leave(file);
