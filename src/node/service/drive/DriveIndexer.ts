@@ -318,7 +318,8 @@ export class DriveIndexer {
       }
       const { pathType, entity } = await this.parts.parser.parsePath(path);
       if (pathType === PathType.FilePath) rows.push(entity);
-      else if (pathType !== PathType.None) await this.bringBack(path, pathType === PathType.DriveRoot);
+      else if (pathType !== PathType.None)
+        await this.bringBack(path, pathType === PathType.DriveRoot, pathType === PathType.RoomPath ? entity.roomId : "");
     }
     const copies = rows.filter((row) => row.diskPath !== "" || row.versionState === Synced_OutOfDate);
     const coming = copies.filter((row) => row.isFile() && !row.hasWholeCopy());
@@ -339,10 +340,10 @@ export class DriveIndexer {
     await this.files.fastUpdateStatIno(folders);
   }
 
-  private async bringBack(path: string, isDriveRoot: boolean): Promise<void> {
+  private async bringBack(path: string, isDriveRoot: boolean, spaceId: string): Promise<void> {
     const { disk } = this.parts.local;
     disk.whiteList.addFileToWhiteListRecursively(path);
-    await disk.mkdir(path);
+    await disk.mkdir(path, spaceId);
     if (isDriveRoot) this.parts.refreshFinderSync();
   }
 

@@ -24,6 +24,7 @@ import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { identityOf, look } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { HttpError } from "@/node/service/rest/HttpError";
+import { SpaceFolders } from "@/node/service/room/SpaceFolders";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import type { WaitingTimes } from "@/node/service/waitingTimes";
@@ -53,6 +54,7 @@ export class DriveManager {
   private readonly log = new Logger("DriveManager");
   private readonly threads = new DriveThreads();
   private readonly folder: CompanyFolder;
+  private readonly spaces: SpaceFolders;
   private readonly watcher: NodeFsWatcher;
   private readonly retries: TransferRetries;
   private readonly undos: Array<() => void> = [];
@@ -73,6 +75,7 @@ export class DriveManager {
     const { signIn, local, missions, restarter, whiteList, times } = parts;
     const { tables, corpId } = signIn;
     this.folder = new CompanyFolder(corpId, tables, local.disk);
+    this.spaces = new SpaceFolders(local.disk, tables);
     const compareBy = (match: DriveThreads["match"]): DriveComparison =>
       new DriveComparison(corpId, local.disk, { ...local, tables, threads: { match } });
     const handle = (found: Found): Promise<void> => this.handle(found);
@@ -142,7 +145,7 @@ export class DriveManager {
   /** Answers after how long to try again while it can't be done, else 0. */
   private async open(): Promise<number> {
     const { claimRetryMs, companyRetryMs } = this.parts.times;
-    const { missions } = this.parts;
+    const { missions, signIn } = this.parts;
     const { disk, copies } = this.parts.local;
     const path = await this.folder.open();
     if (path === undefined) return companyRetryMs;
@@ -152,6 +155,7 @@ export class DriveManager {
       return claimRetryMs;
     }
     this.lock = lock;
+    await this.spaces.ensureDirOfAllRoom(signIn.corpId); // spaces may have come and gone while the folder was away
     disk.trash.autoClean().catch((error: unknown) => this.log.warn("the private trash is cleaned another time", error));
     this.parts.refreshFinderSync();
     this.parts.downStream.open();
@@ -167,7 +171,7 @@ export class DriveManager {
     await this.followServer();
     if (watching.value) this.parts.indexer.isSilent = false;
     else this.watcher.compareAll();
-    this.parts.signIn.tables.markAnew().catch((error: unknown) => this.log.warn("marks of folders may be wrong", error));
+    signIn.tables.markAnew().catch((error: unknown) => this.log.warn("marks of folders may be wrong", error));
     return 0;
   }
 

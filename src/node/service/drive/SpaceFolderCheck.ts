@@ -40,7 +40,7 @@ export class SpaceFolderCheck {
     const events: FsEvent[] = [];
     for (const room of await table.getRoomsByCorpIdExceptTrashRoom(corpId)) {
       const path = this.disk.localPath(room);
-      if (path === "" || (await this.folders.isMembersOwn(room))) continue;
+      if (path === "" || (await this.folders.isOthers(room))) continue;
       const folder = await this.folders.find(path, room.statIno);
       if (folder.path !== path) {
         // One that was never there is made with the first thing in it.

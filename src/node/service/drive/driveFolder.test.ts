@@ -286,6 +286,29 @@ test("a folder of the member's own is not sent into a new space that is called t
   expect(namesIn(`${own}(1)`)).toEqual(["diary.txt"]);
 });
 
+test("the folder of a space that was lost while the drive folder was away is not sent into the next one of its name", async () => {
+  const { control, colleague, drive, RoomManager: rooms, vid } = member;
+  write("a.txt", "a");
+  await drive.start();
+  await settle(member);
+  write("secret.txt", "secret");
+  const root = dirname(member.folder);
+  renameSync(root, `${root}-away`);
+  await expect.poll(() => existsSync(member.folder), patience).toBe(true); // another one has begun
+  await control.removeSpace(colleague, spaceId);
+  await rooms.getRoomListExceptTrashRoom({}, false);
+  const next = await control.addSpace(colleague, "资料");
+  await rooms.getRoomListExceptTrashRoom({}, false);
+  await settle(member);
+  renameSync(root, `${root}-between`);
+  renameSync(`${root}-away`, root);
+  await expect.poll(() => existsSync(`${folder}(1)`), patience).toBe(true);
+  write("b.txt", "b");
+  await settle(member);
+  expect((await control.filesOf(vid, next)).map(({ name }) => name)).toEqual(["b.txt"]);
+  expect(namesIn(`${folder}(1)`)).toEqual(["a.txt", "secret.txt"]);
+});
+
 test("a second profile on the same folder syncs it only when the first one has ended", async () => {
   const { drive, standins } = member;
   await drive.start();

@@ -214,7 +214,7 @@ export class DriveTree {
     if (row.isRootItem()) {
       const top = this.spaceFolder(row);
       if (top === "" || (!(await look(top)) && (await this.isElsewhere(row.space_id)))) return undefined;
-      await this.mkdir(top);
+      await this.mkdir(top, row.space_id);
       return "";
     }
     const parent = await this.files.getFileItemByRemoteFileId(row.father_id);
@@ -300,9 +300,9 @@ export class DriveTree {
     await this.files.updateColumns(Object.assign(folder, { diskPath: place, statIno }), ["diskPath", "statIno"]);
   }
 
-  private async mkdir(path: string): Promise<void> {
+  private async mkdir(path: string, spaceId = ""): Promise<void> {
     if (await look(path)) return;
     this.disk.whiteList.addFileToWhiteListRecursively(path);
-    await this.disk.mkdir(path);
+    await this.disk.mkdir(path, spaceId);
   }
 }

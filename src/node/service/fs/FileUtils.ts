@@ -257,20 +257,21 @@ export class FileUtils {
     }
   }
 
-  /** With the folders above it. */
-  async mkdir(path: string): Promise<void> {
+  /** With the folders above it. `spaceId` is given for the folder of a space. */
+  async mkdir(path: string, spaceId = ""): Promise<void> {
     if (await this.exists(path)) return this.log.info("the folder exists already", path);
     if (await this.leadsOutside(path)) return;
     await this.checkRoot();
     await mkdir(path, { recursive: true });
-    await this.createFolderHidedFile(path);
+    await this.createFolderHidedFile(path, spaceId);
   }
 
-  /** Marks a folder of the drive. It counts without the mark, too. */
-  async createFolderHidedFile(folder: string): Promise<void> {
+  /** Marks a folder of the drive. It counts without the mark, too. That of a space's folder tells in its last line which space it is. */
+  async createFolderHidedFile(folder: string, spaceId = ""): Promise<void> {
     const marker = join(folder, markerName);
     try {
-      await writeFile(marker, folder, { flag: "wx" });
+      if (spaceId !== "") await rm(marker, { force: true }); // another space may have had the folder
+      await writeFile(marker, spaceId === "" ? folder : `${folder}\n${spaceId}`, { flag: "wx" });
       this.shell.hideFile(marker);
     } catch (error) {
       if (codeOf(error) !== "EEXIST") this.log.warn("a folder stays without its mark:", error);

@@ -1,9 +1,9 @@
-import { readdir } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { isEmptyFolder, markerName, type FileUtils } from "@/node/service/fs/FileUtils";
-import { identityOf, look } from "@/node/service/fs/Stats";
+import { hasIdentity, identityOf, look } from "@/node/service/fs/Stats";
 
 /** Finds the folders of companies and spaces. They are the program's own, but members rename and move them all the same. */
 export class OwnFolders {
@@ -26,11 +26,32 @@ export class OwnFolders {
     return { path: "", statIno };
   }
 
-  /** Whether the member has a folder of their own where a new space's is to be: what is in it is none of the others' business. */
-  async isMembersOwn(room: RoomItem): Promise<boolean> {
+  /**
+   * Whether the folder in the space's place is another's: one of the member's own, or that of a space of the same name which they have
+   * lost. What is in it is none of the others' business.
+   */
+  async isOthers(room: RoomItem): Promise<boolean> {
     const path = this.disk.localPath(room);
-    if (room.statIno !== "" || !(await look(path))?.isDirectory()) return false;
-    return !(await look(join(path, markerName))) && !(await isEmptyFolder(path));
+    const there = await look(path);
+    if (!there?.isDirectory() || hasIdentity(there, room.statIno)) return false;
+    const owner = await this.readOwner(path);
+    if (owner === room.roomId) return false;
+    // Some disks give their folders other identities each time, and marks may be missing.
+    if (owner === "" && room.statIno !== "") return false;
+    return !(await isEmptyFolder(path));
+  }
+
+  /** So that no other space takes the folder for its own. */
+  async mark(room: RoomItem): Promise<void> {
+    const path = this.disk.localPath(room);
+    if (!(await look(path))?.isDirectory()) return;
+    if ((await this.readOwner(path)) !== room.roomId) await this.disk.createFolderHidedFile(path, room.roomId);
+  }
+
+  /** The space that the folder was made for; empty when its mark does not tell. */
+  private async readOwner(path: string): Promise<string> {
+    const mark = await readFile(join(path, markerName), "utf8").catch(() => "");
+    return mark.includes("\n") ? mark.slice(mark.lastIndexOf("\n") + 1) : "";
   }
 
   /** Whether the space's folder, or its company's, is somewhere else just now. It gets its place back: one made anew would be in its way. */

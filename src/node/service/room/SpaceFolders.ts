@@ -73,10 +73,11 @@ export class SpaceFolders {
       if (this.disk.localPath(room) === "") continue;
       try {
         const path = await this.follow(room, computeRoomNameWithIndex(room.roomName, room.roomId, rooms));
-        if (await this.folders.isMembersOwn(room)) await this.disk.rename(path, await this.disk.findFreePath(path));
+        if (await this.folders.isOthers(room)) await this.disk.rename(path, await this.disk.findFreePath(path));
+        await this.folders.mark(room);
         if ((await this.disk.exists(path)) || (await this.folders.isElsewhere(room))) continue;
         this.disk.whiteList.addFileToWhiteList(path);
-        await this.disk.mkdir(path);
+        await this.disk.mkdir(path, room.roomId);
       } catch (error) {
         this.log.error("the folder of space", room.roomId, "is not as it should be:", error);
       }
