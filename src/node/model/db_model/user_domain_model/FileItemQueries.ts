@@ -503,12 +503,15 @@ export class FileItemQueries extends TableController<FileItem> {
     const below = "relativeIds>=folder.relativeIds and relativeIds<folder.relativeIds || ?";
     const isOutOfStepBelow = `exists(select 1 from File where ${below} and ${isOutOfStep})`;
     const isUnlistedBelow = `exists(select 1 from File where ${below} and ${isNeverListed} and isSaveAs=0)`;
+    // An empty folder has no state of its own: it keeps the mark that the member knows.
+    const hasFiles = `exists(select 1 from File where ${below} and file_type<>${kEntryDir} and ${isShown})`;
     const sql = `select folder.file_id as father_id, folder.space_id, folder.corpId
       from File as folder left join Room on Room.space_id=folder.space_id
       where ${spaceId === undefined ? "" : "folder.space_id=? and "}folder.file_type=${kEntryDir} and folder.file_status=1 and folder.isSaveAs=0 and folder.relativeIds<>''
       and (folder.transformSubState<>${Idle}
-        or (folder.versionState=${VersionState.Synced_UpToDate}) = (${isOutOfStepBelow} or (Room.pageRequest=1 and ${isUnlistedBelow})))`;
-    const params = [afterSeparator, afterSeparator, ...(spaceId === undefined ? [] : [spaceId])];
+        or (folder.versionState=${VersionState.Synced_UpToDate}) = (${isOutOfStepBelow} or (Room.pageRequest=1 and ${isUnlistedBelow}))
+          and (folder.versionState=${VersionState.Synced_UpToDate} or ${hasFiles}))`;
+    const params = [afterSeparator, afterSeparator, afterSeparator, ...(spaceId === undefined ? [] : [spaceId])];
     return (await (await this.getSqliteHelper()).query(sql, params)) as Array<
       StoredRow & Pick<FileItem, "father_id" | "space_id" | "corpId">
     >;

@@ -84,13 +84,14 @@ test("marks that a killed process has left wrong are found and worked out", asyn
     fileItem("c/", listed),
     fileItem("d/"),
     fileItem("e/", listed),
+    fileItem("empty/", listed),
   ];
   const files = [fileItem("a/b/x", inStep), fileItem("c/y"), fileItem("d/z", inStep), fileItem("e/w", inStep)];
   await tables.files.save([...folders, ...files], "test");
-  const right = { a: upToDate, b: upToDate, c: notSynced, d: notSynced, e: upToDate };
+  const right = { a: upToDate, b: upToDate, c: notSynced, d: notSynced, e: upToDate, empty: notSynced };
   await vi.waitFor(async () => expect(await marks()).toEqual(right), limit);
 
-  await tables.store.exec(`update File set versionState=4-versionState where file_type=1 and file_id<>'e'`);
+  await tables.store.exec(`update File set versionState=4-versionState where file_type=1 and file_id not in ('e', 'empty')`);
   await tables.store.exec(`update File set transformSubState=${Downloading} where file_id='e'`);
   for (const table of ["Room", "Corp"]) await tables.store.exec(`update ${table} set versionState=${Synced_UpToDate}`);
   tables.told.length = 0;
