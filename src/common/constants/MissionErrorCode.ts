@@ -31,6 +31,7 @@ export const DownloadError = {
   DOWNLOAD_BLOCK_SOCKET_HANG_UP: -50027,
   DOWNLOAD_DNS_LOOKUP_ERROR_INNER: -50028,
   DOWNLOAD_TEMP_PATH_ENSURE_ERROR: -50029,
+  /** The disk takes no such name, of the file or of a folder above it. */
   DOWNLOAD_MKDIR_ERROR: -50030,
   DOWNLOAD_DECRYPT_ERROR: -50830,
   DOWNLOAD_UNKNOWN_ERROR: -51000,

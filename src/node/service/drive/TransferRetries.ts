@@ -24,7 +24,13 @@ export type RetryParts = {
   readonly times: Pick<WaitingTimes, "retryMs">;
 };
 
-type Failure = { readonly mission: MissionItem; count: number; timer?: NodeJS.Timeout };
+type Failure = {
+  readonly mission: MissionItem;
+  /** Where the disk did not take the file, for its name: until it belongs elsewhere there is no use in another try. */
+  refusedPath: string;
+  count: number;
+  timer?: NodeJS.Timeout;
+};
 
 /**
  * Lets transfers of the drive folder that have failed go on by themselves. What the server refuses or the member stops waits for the
@@ -56,7 +62,7 @@ export class TransferRetries {
 
   /** Whether no transfer waits for its next try. */
   get isIdle(): boolean {
-    return this.failures.size === 0;
+    return [...this.failures.values()].every(({ refusedPath }) => refusedPath !== "");
   }
 
   /** The server can be reached again. */
@@ -75,13 +81,19 @@ export class TransferRetries {
   private async take(mission: MissionItem, error: TransferFailure): Promise<void> {
     const { fileItemId: id } = mission;
     if (error.cgiErrorCode) return this.forget(id);
-    const failure: Failure = { count: 0, ...this.failures.get(id), mission };
+    const failure: Failure = { count: 0, ...this.failures.get(id), mission, refusedPath: "" };
     this.failures.set(id, failure);
     clearTimeout(failure.timer);
     // The private trash holds what the server has, too.
     const isDiskFull = error.errorCode === DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL;
     if (isDiskFull && (await this.parts.disk.trash.makeRoom().catch(() => false))) return this.retry(id);
+    if (error.errorCode === DownloadError.DOWNLOAD_MKDIR_ERROR) failure.refusedPath = await this.findPlace(id);
     this.wait(id, failure);
+  }
+
+  private async findPlace(id: number): Promise<string> {
+    const row = await this.parts.files.getFileItemById(id).catch(() => null);
+    return row ? this.parts.disk.localPath(row) : "";
   }
 
   private wait(id: number, failure: Failure): void {
@@ -98,6 +110,7 @@ export class TransferRetries {
       const row = await this.parts.files.getFileItemById(id);
       if (!row || !this.isOurs(row, failure.mission)) return this.forget(id);
       if (!(await this.parts.disk.root.isThere())) return this.wait(id, failure); // the drive folder is away for a moment
+      if (failure.refusedPath !== "" && failure.refusedPath === this.parts.disk.localPath(row)) return this.wait(id, failure);
       const isElsewhere = !failure.mission.isDownload() && !(await look(row.uploadFilePath));
       if (isElsewhere) {
         this.forget(id); // where it is gone, the comparison sees to it

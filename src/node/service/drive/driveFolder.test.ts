@@ -351,3 +351,30 @@ test("what is on its way to another space keeps its copies when the old space is
     "single",
   ]);
 });
+
+test("a file whose name the disk does not take is fetched once, and comes when it is called otherwise", async () => {
+  const { control, colleague, corpId, drive, local, tables } = member;
+  const { taken } = local.disk;
+  const give = taken.give.bind(taken);
+  const refused = vi.spyOn(taken, "give").mockImplementation(async (file, to) => {
+    if (to.endsWith("a:b.txt")) throw Object.assign(new Error("no such name here"), { code: "EINVAL" });
+    return give(file, to);
+  });
+  const tries = (): number => refused.mock.calls.filter(([, to]) => to.endsWith("a:b.txt")).length;
+  const list = () => member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  await drive.start();
+  const id = await control.putFile(colleague, spaceId, "a:b.txt", Buffer.from("theirs"));
+  await list();
+  const row = (await tables.files.getFileItemByRemoteFileId(id))!;
+  await tables.files.updateColumns(Object.assign(row, { syncFlag: SyncFlag.Sync }), ["syncFlag"]);
+  await drive.stop();
+  await drive.start();
+  await expect.poll(tries, patience).toBe(1);
+  await delay(3 * shortTimes.retryMs);
+  await settle(member);
+  expect(tries()).toBe(1);
+  expect(await tables.files.getFileItemByRemoteFileId(id)).toMatchObject({ transmitErrorCode: -50030, diskPath: "" });
+  await control.renameFile(colleague, id, "a-b.txt");
+  await list();
+  await expect.poll(() => namesIn(folder), patience).toEqual(["a-b.txt"]);
+});

@@ -4,6 +4,7 @@ import { VersionState } from "@/common/constants/fileItem";
 import { foldName } from "@/common/foldName";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
+import { isNameRefused } from "@/node/lib/isNameRefused";
 import { baseColumns, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import { conflictName } from "@/node/service/fs/conflictName";
@@ -97,9 +98,10 @@ export class Placements {
             if (await this.give(aim)) placed.push(aim.placement);
             else left.push(aim.placement);
           } catch (error) {
-            // Another of them has brought the folder to its new place. Else the disk takes no such name, say: others come all the same.
-            if (await look(dirname(aim.path))) aim.placement.failed(error);
-            else left.push(aim.placement);
+            // Another of them has brought the folder to its new place. Else others come all the same.
+            if (!(await look(dirname(aim.path)))) return void left.push(aim.placement);
+            if (isNameRefused(error)) await this.forget(aim.placement);
+            aim.placement.failed(error);
           }
         }),
       );
@@ -138,6 +140,12 @@ export class Placements {
     if (old?.isFile()) await chmod(file, old.mode & 0o777).catch(() => {}); // a script stays one; some volumes have no rights
     if (old) placement.conflictPath = (await this.putAside(known, path, base)) || placement.conflictPath;
     return { placement, place, path };
+  }
+
+  /** Of a copy that is missing where its row has it one would think that it is still to come. */
+  private async forget({ row }: Placement): Promise<void> {
+    row.forgetCopy();
+    await this.files.fastUpdateStatIno(row);
   }
 
   private async give({ placement: { row, file }, path }: Aimed): Promise<boolean> {

@@ -6,6 +6,7 @@ import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
 import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import { isDiskFull } from "@/node/lib/isDiskFull";
+import { isNameRefused } from "@/node/lib/isNameRefused";
 import { together } from "@/node/lib/together";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { baseColumns, FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -261,8 +262,10 @@ export class MissionListener {
 }
 
 /** The complete file stays where it is: the next attempt begins with it. */
-const codeOfMove = (error: Error): number =>
-  isDiskFull(error) ? DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL : DownloadError.DOWNLOAD_MOVE_TMP_FILE_FAIL;
+function codeOfMove(error: Error): number {
+  if (isDiskFull(error)) return DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL;
+  return isNameRefused(error) ? DownloadError.DOWNLOAD_MKDIR_ERROR : DownloadError.DOWNLOAD_MOVE_TMP_FILE_FAIL;
+}
 
 function codeOfCopy(error: NodeJS.ErrnoException): number {
   if (isDiskFull(error)) return UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY;
