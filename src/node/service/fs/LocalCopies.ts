@@ -47,8 +47,9 @@ export class LocalCopies {
    * `travelled` is what an uploaded file was before its first byte was read. Whatever the member has changed meanwhile stays.
    */
   async place(row: FileItem, file: string, travelled?: FileState): Promise<Placed> {
-    if (travelled && (await this.sent.isNoted(row))) return this.mark(row);
     const isAway = !(await this.disk.root.isThere());
+    const mayLieAt = async (path: string): Promise<boolean> => isAway || (await look(path)) !== undefined;
+    if (travelled && (await this.sent.isNoted(row, mayLieAt))) return this.mark(row);
     if (isAway && travelled) return { hasCopy: await this.sent.note(row, file, travelled), conflictPath: "" };
     if (await this.isOwn(row, file)) return this.noteOwn(row, file, travelled ?? (await Stats.state(file)));
     let source = file;

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { VersionState } from "@/common/constants/fileItem";
 import { baseColumns, isKnownDigest, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
@@ -50,10 +51,14 @@ export class SentFiles {
     return true;
   }
 
-  /** Whether a list was quicker than the end of the upload. Then `row` says what is known. */
-  async isNoted(row: FileItem): Promise<boolean> {
+  /**
+   * Whether a list was quicker than the end of the upload. Then `row` says what is known. Rows name their copies before these get to their
+   * places: should the program have ended in between, a copy that never was would count as deleted by the member.
+   */
+  async isNoted(row: FileItem, mayLieAt: (path: string) => Promise<boolean>): Promise<boolean> {
     const known = await this.files.getFileItemById(row.local_id!);
     if (!known || known.diskPath === "" || known.baseStoreId !== row.store_id) return false;
+    if (!(await mayLieAt(join(this.tree.spaceFolder(known), known.diskPath)))) return false;
     for (const column of baseColumns) row[column] = known[column];
     await this.files.noteCopies([row]);
     return true;

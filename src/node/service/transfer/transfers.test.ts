@@ -310,6 +310,17 @@ test("on a full disk a complete file stays, and a retry puts it in its place wit
   expect((await namesOnServer()).filter((name) => name.startsWith("large"))).toHaveLength(2);
 });
 
+test("an upload whose copy never got to its place gets one at a retry", async () => {
+  const { local, MissionManager: missions } = member;
+  const id = await newUpload("late copy", "late");
+  vi.spyOn(local.disk.taken, "give").mockRejectedValueOnce(new Error("the program ends"));
+  await expect(transfer([id], 1)).rejects.toMatchObject({ errorCode: UploadError.COPY_FILE_AFTER_UPLOAD });
+  const end = ended([id]);
+  await missions.start(id);
+  await end;
+  expect(readFileSync(pathOf(await readRow(id)), "utf8")).toBe("late");
+});
+
 test("a new file whose folder is gone fails, and keeps its place for a retry", async () => {
   const { control, colleague } = member;
   const place = await rowOf(await control.addFile(colleague, spaceId, "away", { kind: 1 }));
