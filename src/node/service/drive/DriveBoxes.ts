@@ -1,3 +1,4 @@
+import { basename, dirname, join } from "node:path";
 import type { MessageBox } from "@/common/contract/mainService";
 import { Logger } from "@/common/logsink";
 import type { InvokeShell } from "@/node/lib/invoke";
@@ -12,6 +13,12 @@ const boxes = {
   folderMoved: { type: "question", buttons: ["取消", "前往客户端操作"], message: "操作失败", detail: onlyInClient },
   companyRenamed: { type: "question", buttons: ["确认"], message: "重命名失败", detail: "不允许修改企业根文件夹的名称" },
   driveChanged: { type: "question", buttons: ["确认"], message: "操作失败", detail: onlyInClient },
+  nameless: {
+    type: "warning",
+    buttons: ["确认"],
+    message: "上传失败",
+    detail: "部分文件的名称含有无法识别的字符，重命名后才能上传",
+  },
 } satisfies Record<string, MessageBox>;
 
 export type DriveBox = keyof typeof boxes;
@@ -20,15 +27,26 @@ export type DriveBox = keyof typeof boxes;
 export class DriveBoxes {
   private readonly log = new Logger("DriveIndexer");
   private readonly open = new Set<DriveBox>();
+  /** The member has heard of them. */
+  private readonly nameless = new Set<string>();
 
   constructor(private readonly invokeShell: InvokeShell) {}
 
-  show(name: DriveBox): void {
+  show(name: DriveBox, detail: string = boxes[name].detail): void {
     if (this.open.has(name)) return;
     this.open.add(name);
-    this.invokeShell("mainService.showMessageBox", [null, { ...boxes[name], defaultId: 0 }], true)
+    this.invokeShell("mainService.showMessageBox", [null, { ...boxes[name], detail, defaultId: 0 }], true)
       .catch((error: unknown) => this.log.warn("a message is not shown", name, error))
       .finally(() => this.open.delete(name));
+  }
+
+  /** Files that can't go up as they are called. Each is told of once. */
+  showForNames(paths: readonly string[]): void {
+    const [first, ...others] = paths.filter((path) => !this.nameless.has(path));
+    if (first === undefined) return;
+    for (const path of [first, ...others]) this.nameless.add(path);
+    this.log.warn("names that are no text:", first, others.length);
+    this.show("nameless", `${boxes.nameless.detail}：${join(basename(dirname(first)), basename(first))}`);
   }
 
   /** A folder that the program owns was renamed or moved. */

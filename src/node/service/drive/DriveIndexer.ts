@@ -440,6 +440,10 @@ export class DriveIndexer {
     if (!this.isSilent) this.parts.boxes.show("notAllowed");
   }
 
+  tellOfNameless(paths: readonly string[]): void {
+    if (!this.isSilent) this.parts.boxes.showForNames(paths);
+  }
+
   createFileInReadOnlyRoom(path: string): void {
     this.log.info("createFileInReadOnlyRoom", path);
     this.parts.boxes.show("readOnlySpace");

@@ -76,8 +76,9 @@ export class DriveManager {
     const { tables, corpId } = signIn;
     this.folder = new CompanyFolder(corpId, tables, local.disk);
     this.spaces = new SpaceFolders(local.disk, tables);
+    const tellOfNameless = (paths: readonly string[]): void => parts.indexer.tellOfNameless(paths);
     const compareBy = (match: DriveThreads["match"]): DriveComparison =>
-      new DriveComparison(corpId, local.disk, { ...local, tables, threads: { match } });
+      new DriveComparison(corpId, local.disk, { ...local, tables, threads: { match }, tellOfNameless });
     const handle = (found: Found): Promise<void> => this.handle(found);
     const lost = (): void => void this.reopen();
     this.watcher = new NodeFsWatcher({

@@ -17,6 +17,8 @@ export type ComparisonParts = {
   readonly tables: UserTables;
   readonly threads: Pick<DriveThreads, "match">;
   readonly watchEvents: Pick<WatchEventStore, "hasMoveOrRenameEven">;
+  /** Hears of entries that can't go up because their names are no text, at each comparison. */
+  readonly tellOfNameless: (paths: readonly string[]) => void;
 };
 
 export type ToCompare = {
@@ -118,6 +120,7 @@ export class SpaceComparison {
     const folders = scope ? Array.from(scope, (folder) => join(top, folder)) : [top];
     const known = await this.readCopies(scope);
     const matches = await threads.match({ top, folders, isDeep: !scope, known, suspects });
+    if (matches.nameless) this.parts.tellOfNameless(matches.nameless);
     const changed = new Map(matches.changed.map((entry) => [entry.path, entry]));
     const places = [...matches.gone, ...Array.from(changed.keys(), (path) => path.slice(top.length + 1))];
     for (const row of await tables.files.getKnownCopies(room.space_id, places)) {
@@ -138,6 +141,7 @@ export class SpaceComparison {
     const inside = scope ? fresh.filter(({ isFolder }) => isFolder).map(({ path }) => path) : [];
     if (inside.length > 0) {
       const below = await threads.match({ top, folders: inside, isDeep: true, known: [], suspects: new Set() });
+      if (below.nameless) this.parts.tellOfNameless(below.nameless);
       for (const entry of below.fresh) fresh.push(entry);
     }
     for (const entry of fresh) {

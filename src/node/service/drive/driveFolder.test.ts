@@ -378,3 +378,16 @@ test("a file whose name the disk does not take is fetched once, and comes when i
   await list();
   await expect.poll(() => namesIn(folder), patience).toEqual(["a-b.txt"]);
 });
+
+test("the member hears once of a file that can't go up because its name is no text", async () => {
+  const { boxes, drive } = member;
+  await drive.start();
+  write("a.txt", "a");
+  await settle(member);
+  const path = Buffer.concat([Buffer.from(`${folder}/b`), Buffer.from([0xff]), Buffer.from(".txt")]);
+  writeFileSync(path, "b");
+  onTestFinished(() => rmSync(path, { force: true }));
+  await settle(member);
+  await settle(member);
+  expect(boxes).toMatchObject([{ message: "上传失败", detail: expect.stringContaining("资料/b\uFFFD.txt") }]);
+});

@@ -35,6 +35,8 @@ export type FolderMatches = {
   readonly changed: readonly FoundEntry[];
   /** Their places below the space's folder. */
   readonly gone: readonly string[];
+  /** Entries whose names are no text: nobody can open them by it, and the server has no name for them. */
+  readonly nameless?: readonly string[];
 };
 
 const folderType = 1;
@@ -52,6 +54,7 @@ export function matchFolders(
   const copies = unpackCopies(known);
   const fresh: FoundEntry[] = [];
   const changed: FoundEntry[] = [];
+  const nameless: string[] = [];
   /** They are there and can't be read: nobody knows what has become of what was in them. */
   const closed = new Set<string>();
   const waiting = [...folders];
@@ -62,6 +65,7 @@ export function matchFolders(
       if (name === markerName) continue;
       const path = folder + sep + name;
       const stats = tryToRead(path, (entry) => lstatSync(entry, { throwIfNoEntry: false }), closed);
+      if (!stats && name.includes("\uFFFD")) nameless.push(path);
       const isFolder = stats?.isDirectory() ?? false;
       if (!stats || (!isFolder && !stats.isFile())) continue;
       const diskPath = path.slice(top.length + 1);
@@ -83,7 +87,7 @@ export function matchFolders(
     const path = top + sep + diskPath;
     return (isDeep || asked.has(dirname(path))) && !closed.has(path) && !isInside(path, closed);
   });
-  return { fresh, changed, gone };
+  return { fresh, changed, gone, ...(nameless.length > 0 && { nameless }) };
 }
 
 /** Whether one of the folders above the path is in the set. */
