@@ -90,7 +90,7 @@ export class DriveManager {
       lost,
       handle,
     });
-    this.retries = new TransferRetries({ files: tables.files, disk: local.disk, missions, restarter, times });
+    this.retries = new TransferRetries({ files: tables.files, disk: local.disk, tree: local.tree, missions, restarter, times });
   }
 
   /** Completes when the folder is compared for the first time, or when it is known that it can't be yet: then it is tried again. */

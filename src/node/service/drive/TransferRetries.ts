@@ -5,6 +5,7 @@ import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { UploadRestarter } from "@/node/service/drive/UploadRestarter";
+import type { DriveTree } from "@/node/service/fs/DriveTree";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { pathBelow } from "@/node/service/fs/FileUtils";
 import { look } from "@/node/service/fs/Stats";
@@ -17,8 +18,9 @@ import type { WaitingTimes } from "@/node/service/waitingTimes";
 const longestPause = 60;
 
 export type RetryParts = {
-  readonly files: Pick<UserTables["files"], "getFileItemById">;
+  readonly files: Pick<UserTables["files"], "getFileItemById" | "getFileItemByDiskPath">;
   readonly disk: FileUtils;
+  readonly tree: Pick<DriveTree, "spaceFolder" | "whileReserved">;
   readonly missions: Pick<MissionManager, "on" | "start">;
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
   readonly times: Pick<WaitingTimes, "retryMs">;
@@ -111,15 +113,27 @@ export class TransferRetries {
       if (!row || !this.isOurs(row, failure.mission)) return this.forget(id);
       if (!(await this.parts.disk.root.isThere())) return this.wait(id, failure); // the drive folder is away for a moment
       if (failure.refusedPath !== "" && failure.refusedPath === this.parts.disk.localPath(row)) return this.wait(id, failure);
-      const isElsewhere = !failure.mission.isDownload() && !(await look(row.uploadFilePath));
-      if (isElsewhere) {
+      if (failure.mission.isDownload()) await this.parts.missions.start(id, "DriveManager");
+      else if (await look(row.uploadFilePath)) await this.retryUpload(row);
+      else {
         this.forget(id); // where it is gone, the comparison sees to it
         await this.parts.restarter.restartUploadMission(row);
-      } else await this.parts.missions.start(id, "DriveManager");
+      }
     } catch (error) {
       this.log.warn("a transfer does not go on", id, error);
       this.forget(id);
     }
+  }
+
+  /** The server's file may have come to the place of the member's new one. That has another name then, and the comparison finds it. */
+  private retryUpload(row: FileItem): Promise<void> {
+    const { files, tree, missions } = this.parts;
+    const place = pathBelow(tree.spaceFolder(row), row.uploadFilePath);
+    return tree.whileReserved([row.uploadFilePath], async () => {
+      const owner = place === undefined ? null : await files.getFileItemByDiskPath(row.space_id, place);
+      if (owner && owner.local_id !== row.local_id) this.forget(row.local_id!);
+      else await missions.start(row.local_id!, "DriveManager");
+    });
   }
 
   /** The mission tells what has failed: on a full disk its row does not. */
