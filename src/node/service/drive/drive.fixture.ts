@@ -31,7 +31,7 @@ export async function settle(member: TestMember, quietMs = 300): Promise<void> {
 /** No transfer, and nothing that the sync drive knows of. By looks, not by the clock: a busy machine may stand still for longer. */
 export async function waitUntilQuiet({ drive, MissionManager: missions }: TestMember, quietMs: number): Promise<void> {
   for (let looks = quietMs / lookEveryMs; looks > 0; looks--) {
-    const isAtWork = (await missions.getMissions()).some(({ transformSubState: step }) => [2, 3, 8, 9, 10].includes(step));
+    const isAtWork = (await missions.getMissions()).some(({ fileItemId }) => missions.isAtWork(fileItemId));
     if (isAtWork || !drive.isIdle) looks = quietMs / lookEveryMs;
     await delay(lookEveryMs);
   }

@@ -253,10 +253,15 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     if (mission) mission.name = name;
   }
 
-  /** Whether a local file is on its way up for that row, or its end is still to be noted. Rows tell the same, but later. */
-  isSending(id: number): boolean {
+  /** Whether a transfer runs for that row, or its end is still to be noted. Rows tell the same, but later. */
+  isAtWork(id: number): boolean {
     const mission = this.missionItems.get(id);
-    return mission !== undefined && !mission.isDownload() && (mission.isUploadingMission() || !!mission.unStoppablePromise);
+    return mission !== undefined && (mission.isUnderWay() || mission.unStoppablePromise !== undefined);
+  }
+
+  /** The same of a local file on its way up. */
+  isSending(id: number): boolean {
+    return this.isAtWork(id) && !this.missionItems.get(id)!.isDownload();
   }
 
   /** The server has made the file of a new upload, whether or not it has said so to the upload. */
