@@ -18,8 +18,11 @@ export class CompanyFolder {
     private readonly disk: FileUtils,
   ) {}
 
-  /** Answers its path; undefined while the company is not known. Fails while the drive folder's disk is away. */
-  async open(): Promise<string | undefined> {
+  /**
+   * Answers its path; undefined while the company is not known. Fails while the drive folder's disk is away. `isRunning` when comparisons
+   * see to what the member does to it: they tell the member, too.
+   */
+  async open(isRunning = false): Promise<string | undefined> {
     const { driveVolume } = (await this.tables.corps.getCorpByCorpId(this.corpId)) ?? {};
     const driveMark = await PathDamon.openDriveRoot(this.disk.getDriveRoot(), driveVolume).catch((error: unknown) => {
       this.disk.root.lose();
@@ -28,8 +31,8 @@ export class CompanyFolder {
     // Alone: what others have read of one drive folder must not be noted of the next.
     const corp = await this.disk.alone(() => this.hold(driveMark));
     if (!corp) return undefined;
-    const path = await this.disk.inTurn(() => this.followName(corp));
-    if (!(await look(path))) await this.disk.mkdir(path);
+    const path = await this.disk.inTurn(() => this.followName(corp, isRunning));
+    if (!isRunning && !(await look(path))) await this.disk.mkdir(path);
     return path;
   }
 
@@ -63,13 +66,14 @@ export class CompanyFolder {
     return statIno === "" ? null : this.disk.findFileInDirByInode(this.disk.getDriveRoot(), statIno);
   }
 
-  private async followName(corp: CorpItem): Promise<string> {
+  private async followName(corp: CorpItem, isRunning: boolean): Promise<string> {
     const { corps, rooms, files } = this.tables;
     const owners = (await corps.getAll()).map(({ corpid: id, encodedCorpName: folder }) => ({ id, folder }));
     const name = chooseFolderName(corp.name, this.corpId, [...owners, { id: "", folder: tempFolderName }]);
     const pathOf = (folder: string): string => join(this.disk.getDriveRoot(), folder);
     const from = pathOf((await this.findOwn(corp)) ?? corp.encodedCorpName);
     const to = pathOf(name);
+    if (isRunning && name === corp.encodedCorpName) return to;
     if (from !== to && (await look(from))) {
       await this.disk.rename(from, to);
       if (await look(from)) {

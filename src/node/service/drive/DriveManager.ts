@@ -179,7 +179,12 @@ export class DriveManager {
   /** Answers whether everything is as it was left. */
   private async watch(path: string): Promise<boolean> {
     this.watched = { path, statIno: await identify(path) };
-    return this.watcher.watch(path);
+    try {
+      return await this.watcher.watch(path);
+    } catch (error) {
+      this.watched.statIno = ""; // the next check begins again
+      throw error;
+    }
   }
 
   private listen(): void {
@@ -395,13 +400,21 @@ export class DriveManager {
       if (!(await this.parts.local.disk.root.isThere())) return await this.reopen();
       // Where the member has moved or deleted the company's folder, the comparison sees to it.
       if ((await identify(this.watched.path)) === "") return this.watcher.compareAll();
-      const path = await this.folder.open();
-      if (path === undefined || (path === this.watched.path && (await identify(path)) === this.watched.statIno)) return;
-      await this.watch(path);
-      this.watcher.compareAll();
+      const path = await this.folder.open(true);
+      if (path !== undefined && !(await this.isWatched(path))) await this.inTurn(() => this.watchAnew(path));
     } catch (error) {
       this.log.warn("the drive folder can't be looked after", error);
     }
+  }
+
+  private async isWatched(path: string): Promise<boolean> {
+    return this.threads.isWatching && path === this.watched.path && (await identify(path)) === this.watched.statIno;
+  }
+
+  private async watchAnew(path: string): Promise<void> {
+    if (!this.lock || (await this.isWatched(path))) return; // the drive was stopped, or an earlier check has done it
+    if ((await identify(path)) !== "") await this.watch(path);
+    this.watcher.compareAll();
   }
 }
 

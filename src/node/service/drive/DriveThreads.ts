@@ -27,6 +27,11 @@ export class DriveThreads {
   private reader?: Worker;
   private count = 0;
 
+  /** False also when the thread that did it has died. */
+  get isWatching(): boolean {
+    return this.watcher !== undefined;
+  }
+
   /** Begins with the folder itself. Those below it follow with `matchAndWatch`. */
   async watch(root: string, news: DriveNews): Promise<void> {
     await this.unwatch();

@@ -37,20 +37,23 @@ export class NodeFsWatcher {
   private readonly notices = new Map<string, Notice>();
   private readonly unwatched = new Set<string>();
   private wantsAll = false;
-  /** What an earlier run of the program has left is tried again once. */
+  /** Until everything was compared once. What an earlier run of the program has left is tried again then. */
   private isFirst = true;
   /** Whoever wants something compared may be in a transaction. */
   private readonly ownContext = new AsyncResource("NodeFsWatcher");
   private timer?: NodeJS.Timeout;
+  /** Everything is compared again after a failure. */
+  private retryTimer?: NodeJS.Timeout;
   private running?: Promise<void>;
   private isStopped = true;
 
   constructor(private readonly parts: WatcherParts) {}
 
-  /** Completes when everything in the folder is watched. Answers whether it is as the rows tell, so that nothing is left to compare. */
+  /** Answers whether everything in the folder is watched, and as the rows tell. If not, the next comparison of all sees to it. */
   async watch(watchPath: string): Promise<boolean> {
     this.log.info(`start watch directory: ${watchPath}`);
     this.isStopped = false;
+    this.isFirst = true;
     this.unwatched.clear();
     await this.parts.threads.watch(watchPath, {
       noticed: (notices) => this.take(notices),
@@ -62,7 +65,10 @@ export class NodeFsWatcher {
     });
     const found = await this.parts.firstComparison.run({ suspects: new Set() });
     // Also folders of spaces that nobody knows yet. Those that are watched by now are passed over.
-    this.parts.threads.watchBelow((await readdir(watchPath).catch(() => [])).map((name) => join(watchPath, name)));
+    this.parts.threads.watchBelow([
+      watchPath,
+      ...(await readdir(watchPath).catch(() => [])).map((name) => join(watchPath, name)),
+    ]);
     const isAsNoted = found !== undefined && found.events.length + found.orphans.length + found.resting.size === 0;
     if (isAsNoted) this.isFirst = false;
     return isAsNoted;
@@ -77,6 +83,7 @@ export class NodeFsWatcher {
 
   compareAll(): void {
     if (this.isStopped) return;
+    this.dropRetry();
     this.wantsAll = true;
     this.wake(0);
   }
@@ -90,7 +97,7 @@ export class NodeFsWatcher {
   }
 
   get isIdle(): boolean {
-    return !this.running && !this.wantsAll && this.notices.size === 0;
+    return !this.running && !this.wantsAll && !this.retryTimer && this.notices.size === 0;
   }
 
   /** Completes when nothing of it runs any more. */
@@ -99,9 +106,14 @@ export class NodeFsWatcher {
     clearTimeout(this.timer);
     this.timer = undefined;
     await this.running;
+    this.dropRetry();
     this.notices.clear();
     this.wantsAll = false;
-    this.isFirst = true;
+  }
+
+  private dropRetry(): void {
+    clearTimeout(this.retryTimer);
+    this.retryTimer = undefined;
   }
 
   private take(notices: readonly RawNotice[]): void {
@@ -152,17 +164,21 @@ export class NodeFsWatcher {
     this.wantsAll = false;
     try {
       const suspects = new Set([...asked].filter(([, { isChange }]) => isChange).map(([path]) => path));
-      const found = await this.parts.comparison.run({ ...(!wantsAll && { paths: [...asked.keys()] }), suspects });
+      // Folders that were away for a moment have no watches yet.
+      const comparison = wantsAll && isFirst ? this.parts.firstComparison : this.parts.comparison;
+      const found = await comparison.run({ ...(!wantsAll && { paths: [...asked.keys()] }), suspects });
       for (const [path, notice] of quiet) if (this.notices.get(path) === notice) this.notices.delete(path);
       if (!found) return this.parts.lost();
       const events = this.choose(found, asked, isFirst);
       if (wantsAll) this.isFirst = false;
-      if (events.length + found.orphans.length > 0) await this.parts.handle({ events, orphans: found.orphans });
+      const isInStep = wantsAll && found.events.length === 0;
+      if (isInStep || events.length + found.orphans.length > 0) await this.parts.handle({ events, orphans: found.orphans });
       if (events.length > 0) this.compareSoon(found.again);
     } catch (error) {
       this.log.error("the drive folder could not be compared", error);
       const lastAt = performance.now(); // not again at once
       for (const [path, notice] of quiet) if (this.notices.get(path) === notice) this.notices.set(path, { ...notice, lastAt });
+      if (wantsAll) this.retryTimer = setTimeout(() => this.compareAll(), this.parts.times.retryMs).unref();
     }
   }
 

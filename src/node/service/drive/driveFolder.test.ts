@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { servedIn, settle, shortTimes, waitUntilQuiet } from "@/node/service/drive/drive.fixture";
+import { PathDamon } from "@/node/service/fs/PathDamon";
 import { openMemberAt, openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
 const { UploadFail, Uploading } = TransformSubState;
@@ -99,6 +100,25 @@ test("a drive folder that comes back in the middle of a comparison is not taken 
   drive.compareAll();
   await expect.poll(() => reading.mock.calls.length, patience).toBeGreaterThan(0);
   await expect.poll(() => namesIn(join(folder, "plans")), patience).toEqual(["early.txt", "late.txt"]);
+});
+
+test("a drive folder that is away for a moment while it is read at a start is watched all the same", async () => {
+  const { drive, local, tables } = member;
+  const root = dirname(member.folder);
+  write("plans/old.txt", "old");
+  await drive.start();
+  await settle(member);
+  await drive.stop();
+  const pack = tables.files.packCopies.bind(tables.files);
+  vi.spyOn(tables.files, "packCopies").mockImplementationOnce(async (...args) => {
+    renameSync(root, `${root}-away`);
+    return pack(...args);
+  });
+  vi.spyOn(local.copies, "finishTaken").mockImplementationOnce(async () => renameSync(`${root}-away`, root));
+  await drive.start();
+  await waitUntilQuiet(member, 300);
+  write("plans/new.txt", "new");
+  await expect.poll(() => servedIn(member, spaceId), patience).toEqual({ plans: -1, "plans/old.txt": 3, "plans/new.txt": 3 });
 });
 
 test("an upload goes on with the sync drive though the store had no room for its failure", async () => {
@@ -239,10 +259,15 @@ test("folders of company and space that the member renames get their names back,
   await drive.start();
   await settle(member);
   const company = member.folder;
-  renameSync(company, `${company}2`);
+  const open = PathDamon.openDriveRoot.bind(PathDamon);
+  // Right when the program looks whether everything is in its place, which must not put it back without a word.
+  vi.spyOn(PathDamon, "openDriveRoot").mockImplementationOnce((...args) => {
+    renameSync(company, `${company}2`);
+    return open(...args);
+  });
+  await expect.poll(() => boxes, patience).toMatchObject([{ detail: "不允许修改企业根文件夹的名称" }]);
   await expect.poll(() => existsSync(folder), patience).toBe(true);
   await settle(member);
-  expect(boxes).toMatchObject([{ detail: "不允许修改企业根文件夹的名称" }]);
   await drive.stop();
   renameSync(folder, `${folder}2`);
   renameSync(company, `${company}2`);
