@@ -59,7 +59,8 @@ export class DriveComparison {
         // The server has deleted the folder, and the member's files in it have made a new one.
         if (!upload.isSyncing && folderId !== spaceId && !(await files.getFileItemByRemoteFileId(folderId))) return true;
         const place = pathBelow(tops.get(spaceId) ?? "", path);
-        return place !== undefined && (await files.getFileItemByDiskPath(spaceId, place)) !== null;
+        const there = place === undefined ? null : await files.getFileItemByDiskPath(spaceId, place);
+        return there !== null && there.local_id !== upload.local_id; // the upload itself may have ended meanwhile
       };
       const orphans = await findOrphans(found, paths, isAway);
       if (!(await root.isThere())) return undefined; // its disk may have gone meanwhile: then nothing in it is gone
