@@ -382,6 +382,8 @@ export class DriveManager {
       this.log.warn("the drive folder is not the one that it was");
       await this.end();
       await this.endUploads();
+      // A download that has come to its place in the last folder must not count as done in the next one.
+      await this.parts.missions.noteArrivals();
       await this.begin();
     });
   }

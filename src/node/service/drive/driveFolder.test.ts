@@ -75,7 +75,7 @@ test("a drive folder that is away and comes back has lost nothing, here or on th
 });
 
 test("a drive folder that comes back in the middle of a comparison is not taken for the one that stood there meanwhile", async () => {
-  const { control, colleague, corpId, drive, tables, MissionManager: missions } = member;
+  const { control, colleague, corpId, drive, local, tables, MissionManager: missions } = member;
   const root = dirname(member.folder);
   const hear = () => member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
   const folderId = await control.addFile(colleague, spaceId, "plans", { kind: 1 });
@@ -86,9 +86,16 @@ test("a drive folder that comes back in the middle of a comparison is not taken 
   await settle(member);
   renameSync(root, `${root}-away`);
   await expect.poll(() => existsSync(join(folder, "plans", "early.txt")), patience).toBe(true);
+  await settle(member);
+  const place = local.copies.place.bind(local.copies);
+  vi.spyOn(local.copies, "place").mockImplementationOnce(async (...args) => {
+    const placed = await place(...args);
+    await delay(4 * shortTimes.watchCheckMs); // the end of the download is noted when the other folder is there
+    return placed;
+  });
   await control.putFile(colleague, spaceId, "late.txt", Buffer.from("late"), { folderId });
   await hear();
-  await settle(member);
+  await expect.poll(() => existsSync(join(folder, "plans", "late.txt")), patience).toBe(true);
 
   const read = tables.corps.getCorpByCorpId.bind(tables.corps);
   const reading = vi.spyOn(tables.corps, "getCorpByCorpId").mockImplementationOnce(async (id) => {

@@ -282,6 +282,12 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     return setup;
   }
 
+  /** Completes when the ends of all transfers are noted whose files have come to their places by now. */
+  async noteArrivals(): Promise<void> {
+    const arriving = [...this.missionItems.values()].filter((mission) => mission.isArriving || mission.endedAt > 0);
+    await Promise.all(arriving.flatMap(({ unStoppablePromise }) => unStoppablePromise ?? []));
+  }
+
   /** On a full disk the rows of some have not heard that they ended, and nobody would begin these again. Fails while it is full. */
   async storeEnded(): Promise<void> {
     await this.parts.rows.settle();
