@@ -398,7 +398,8 @@ export class DriveIndexer {
 
   private async findCopy(path: string): Promise<FileItem | undefined> {
     const { pathType, entity } = await this.parts.parser.parsePath(path);
-    return pathType === PathType.FilePath && entity.diskPath !== "" ? entity : undefined;
+    // The copy of the one that belongs there may lie beside it, under a number.
+    return pathType === PathType.FilePath && this.parts.local.disk.copyPath(entity) === path ? entity : undefined;
   }
 
   /** What the server refuses is undone. When it can't be reached the next comparison finds the wish again. */

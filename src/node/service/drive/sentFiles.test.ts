@@ -146,3 +146,16 @@ test("a colleague's file that comes in the moment in which a member's of that na
   await vi.waitFor(() => expect(filter).toHaveBeenCalled(), patience);
   await expectBothOnce(spaceId, folder);
 });
+
+test("a new file whose upload had not begun when the program ended goes up, though a colleague's has its name", async () => {
+  const { spaceId, folder, put } = await keepFolder("not begun");
+  const start = vi.spyOn(member.MissionManager, "start").mockImplementation(async () => {});
+  await put("theirs");
+  await hear(spaceId);
+  writeFileSync(join(folder, "plan.txt"), "mine");
+  await vi.waitFor(() => expect(start).toHaveBeenCalledWith(expect.anything(), "DriveIndexer"), patience);
+  await member.drive.stop();
+  start.mockRestore();
+  await member.drive.start();
+  await expectBothOnce(spaceId, folder);
+});
