@@ -159,3 +159,17 @@ test("a new file whose upload had not begun when the program ended goes up, thou
   await member.drive.start();
   await expectBothOnce(spaceId, folder);
 });
+
+test("a colleague's version of a member's new file comes when the upload's end could be noted only after it", async () => {
+  const { control, colleague, tables } = member;
+  const { spaceId, folder } = await keepFolder("version at once");
+  const noting = vi.spyOn(tables.files, "fastUpdateFileInfo").mockRejectedValue(new Error("no room"));
+  writeFileSync(join(folder, "plan.txt"), "mine");
+  await vi.waitFor(() => expect(noting).toHaveBeenCalled(), patience);
+  const { id } = (await control.filesOf(colleague, spaceId)).find((entry) => entry.name === "plan.txt")!;
+  await control.putVersion(colleague, id, Buffer.from("theirs"));
+  noting.mockRestore();
+  await settle(member);
+  expect(readFileSync(join(folder, "plan.txt"), "utf8")).toBe("theirs");
+  expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6 });
+});

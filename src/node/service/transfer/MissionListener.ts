@@ -219,6 +219,9 @@ export class MissionListener {
   private async copyFileToDrive(mission: MissionItem, row: FileItem): Promise<void> {
     const source = mission.uploadSource || row.uploadSource;
     const travelled = source === "" ? undefined : (JSON.parse(source) as SourceState);
+    const { uploadFileId: store_id, uploadSize: size, sha, md5 } = mission;
+    // The server tells of the file as it is now, maybe with a colleague's newer version: the copy is of the one that was sent.
+    Object.assign(row, { store_id, size, sha, md5 });
     const { hasCopy } = await this.parts.copies.place(row, mission.uploadFilePath, travelled);
     if (!hasCopy) {
       row.versionState = VersionState.Not_Synced_Download;

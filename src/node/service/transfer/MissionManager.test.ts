@@ -189,6 +189,7 @@ test("a new file that changes while the server takes it gets a new version, not 
   const read = vi.spyOn(rig.tables.files, "getFileItemById");
   const added = manager.add(id, { syncType: 1 });
   await read.mock.results[0]!.value;
+  mission!.uploadFileId = "1";
   mission!.newFileInfo = new Vorlix_FileInfo({ file_id: "f", store_id: "1", space_id: "s", father_id: "s", name: "new (2)" });
   rig.uploader.emit("Complete", mission!);
   await manager.start(await added);
