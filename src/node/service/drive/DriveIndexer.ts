@@ -149,12 +149,15 @@ export class DriveIndexer {
 
   /** Alone: something may have been moved into it that the server has already. What else is in it follows by the next comparison. */
   private async createFolder(path: string, { spaceId, id }: Folder): Promise<void> {
-    const { local, operator, signIn } = this.parts;
-    if (await this.findCopy(path)) return; // a listing has found out meanwhile which one it is
-    const known = await this.findVacant(path);
-    if (known?.isDirectory()) {
-      await local.paths.mkdirForFileItem(known);
-      return;
+    const { local, operator, parser, signIn } = this.parts;
+    // One look for both: a listing may note at any moment which one it is.
+    const { pathType, entity } = await parser.parsePath(path);
+    if (pathType === PathType.FilePath) {
+      if (local.disk.copyPath(entity) === path) return;
+      if (entity.isDirectory() && entity.diskPath === "") {
+        await local.paths.mkdirForFileItem(entity);
+        return;
+      }
     }
     const { file_id: madeId } = await operator.takeDirectory(path, signIn.corpId, spaceId, id);
     this.made.add(madeId);
