@@ -16,7 +16,6 @@ import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { LocalCopies } from "@/node/service/fs/LocalCopies";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import { readNoted } from "@/node/service/transfer/blocks/sourceState";
-import type { SourceState } from "@/node/service/transfer/engines";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import type { SaveAsParts } from "@/node/service/transfer/SaveAs";
@@ -217,8 +216,7 @@ export class MissionListener {
 
   /** The member's own file stays where it is. If it has changed since it went up, there is no copy here. */
   private async copyFileToDrive(mission: MissionItem, row: FileItem): Promise<void> {
-    const source = mission.uploadSource || row.uploadSource;
-    const travelled = source === "" ? undefined : (JSON.parse(source) as SourceState);
+    const travelled = readNoted(mission.uploadSource || row.uploadSource);
     const { uploadFileId: store_id, uploadSize: size, sha, md5 } = mission;
     // The server tells of the file as it is now, maybe with a colleague's newer version: the copy is of the one that was sent.
     Object.assign(row, { store_id, size, sha, md5 });
