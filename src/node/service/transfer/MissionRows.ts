@@ -88,6 +88,17 @@ export class MissionRows {
     });
   });
 
+  /** The server has made a file of an earlier state of the upload, which is its next version now. */
+  async saveServed({ fileItemId: local_id, fileItemRemoteId: file_id, overideUploadStoreId }: MissionItem): Promise<void> {
+    const store = await this.files.getSqliteHelper();
+    await store.runTogether(async () => {
+      await this.files.updateColumns({ local_id, replacedStoreId: overideUploadStoreId }, ["replacedStoreId"]);
+      // A list may have been quicker, and have made a row of the file. The upload takes that over at its end.
+      if (!(await this.files.getFileItemByRemoteFileId(file_id)))
+        await this.files.updateColumns({ local_id, file_id }, ["file_id"]);
+    });
+  }
+
   private readonly write = together<Change>(async (changes) => {
     const saved = new Map<number, MissionItem>();
     for (const { mission, isGone } of changes) if (!isGone) saved.set(mission.fileItemId, mission);

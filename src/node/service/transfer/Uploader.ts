@@ -6,6 +6,7 @@ import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { isDiskFull } from "@/node/lib/isDiskFull";
 import { isRefusal } from "@/node/service/rest/HttpError";
+import { compareSources, readNoted, readSource } from "@/node/service/transfer/blocks/sourceState";
 import type { BlockUploader, Registration, TransferFailure, UploadedFile } from "@/node/service/transfer/engines";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionRepair } from "@/node/service/transfer/MissionRepair";
@@ -33,7 +34,7 @@ export type UploaderEvents = {
 export type UploaderParts = {
   readonly blocks: BlockUploader;
   readonly requests: Pick<UploadRequests, "register" | "report" | "find">;
-  readonly rows: Pick<MissionRows, "saveRegistration">;
+  readonly rows: Pick<MissionRows, "saveRegistration" | "saveServed">;
   readonly repair: Pick<MissionRepair, "handleFileNotFound" | "handleFileNotPermission">;
 };
 
@@ -101,12 +102,17 @@ export class Uploader extends Events<UploaderEvents> {
   }
 
   private async goOn(mission: MissionItem, isCurrent: () => boolean): Promise<void> {
-    const { uploadFileId: fileId, uploadSize } = mission; // its size may be that of a colleague's version
-    if (mission.syncByteCount >= Number(uploadSize)) {
-      const outcome = await this.parts.requests.find(mission, fileId);
-      if (!isCurrent()) return;
-      if (outcome) return this.finish(mission, outcome);
+    const { uploadFileId: fileId } = mission;
+    const outcome = await this.parts.requests.find(mission, fileId);
+    const isEdited = outcome !== undefined && !outcome.conflict && (await hasChanged(mission));
+    if (!isCurrent()) return;
+    if (isEdited) {
+      const { file_id, store_id: storeId, father_id: parentId, name, encry_key } = outcome.file;
+      mission.becomeVersionOf({ fileItemRemoteId: file_id, storeId, parentId, name, fileInfoEncryKey: encry_key });
+      await this.parts.rows.saveServed(mission);
+      return isCurrent() ? this.add(mission) : undefined;
     }
+    if (outcome) return this.finish(mission, outcome);
     const isThere = await access(mission.uploadFilePath).then(
       () => true,
       () => false,
@@ -203,6 +209,12 @@ export class Uploader extends Events<UploaderEvents> {
     this.signingMap = new Map();
     if (signing.size > 0) this.emit("Sign", [...signing.keys()], [...signing.values()]);
   }
+}
+
+/** Since it was read for the upload. */
+async function hasChanged({ uploadFilePath, uploadSource }: MissionItem): Promise<boolean> {
+  const [noted, found] = [readNoted(uploadSource), await readSource(uploadFilePath).catch(() => undefined)];
+  return noted !== undefined && found !== undefined && compareSources(noted, found) === "changed";
 }
 
 const describe = (mission: MissionItem) => ({

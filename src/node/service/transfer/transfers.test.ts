@@ -240,6 +240,27 @@ test.each([
   expect(rows).toMatchObject([{ local_id: id, relativeIds: rows[0]?.file_id, relativePath: `${name}.txt` }]);
 });
 
+test.each([
+  { name: "retried", isCancelled: false },
+  { name: "cancelled and begun anew", isCancelled: true },
+])("an upload that the server has taken without an answer, edited and then $name, is one file", async ({ name, isCancelled }) => {
+  const { control, MissionManager: missions } = member;
+  const id = await newUpload(`edited, ${name}`, "old");
+  await control.misbehave({ peer: "drive", name: "disk/filecreate", func: 5, times: 1, misdeed: { kind: "lost" } });
+  const list = { peer: "drive", name: "disk/newfilemgr", func: 2, times: 2 } as const;
+  await control.misbehave({ ...list, misdeed: { kind: "status", status: 503 } });
+  await expect(transfer([id], 1)).rejects.toThrow();
+  await control.behave();
+  writeFileSync((await readRow(id)).uploadFilePath, "newer");
+  if (isCancelled) await missions.cancel(id);
+  await transfer([id], 1);
+  expect((await namesOnServer()).filter((found) => found.startsWith("edited"))).toEqual([`edited, ${name}`]);
+  const row = await readRow(id);
+  expect(await control.contentOf(row.file_id)).toMatchObject({ sizeBytes: 5 });
+  expect(readFileSync(pathOf(row), "utf8")).toBe("newer");
+  await control.removeFile(member.vid, row.file_id);
+});
+
 test("an edit becomes a new version; when a colleague was quicker, both files stay", async () => {
   const { control, colleague, tables } = member;
   const kept = await rowOf(await control.putFile(colleague, spaceId, "plan.txt", Buffer.from("one")));
