@@ -18,7 +18,7 @@ export const waitingTimes = {
   /** After the last notice of the program's own change. */
   whiteListMs: 2_000,
 
-  /** What could not be done is tried again after so long, then after twice as long, up to sixty times. */
+  /** What could not be done is tried again after so long at first: see `pauseAfter`. */
   retryMs: 60_000,
   /** Another start of the program may hold the drive folder. */
   claimRetryMs: 60_000,
@@ -32,3 +32,7 @@ export const waitingTimes = {
 };
 
 export type WaitingTimes = typeof waitingTimes;
+
+/** Until the next try, after so many that have failed since the first one. */
+export const pauseAfter = (failures: number, { retryMs }: Pick<WaitingTimes, "retryMs">): number =>
+  Math.min(2 ** failures, 60) * retryMs;

@@ -1,5 +1,4 @@
-import { dirname, join } from "node:path";
-import PQueue from "p-queue";
+import { join } from "node:path";
 import { VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import type { MissionOptions } from "@/common/contract/missionManager";
@@ -15,23 +14,17 @@ import { DriveThreads } from "@/node/service/drive/DriveThreads";
 import type { DriveWhiteListManager } from "@/node/service/drive/DriveWhiteListManager";
 import type { DownStreamSynchronizer } from "@/node/service/drive/DownStreamSynchronizer";
 import type { EarlyUploads } from "@/node/service/drive/EarlyUploads";
-import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
-import { NodeFsWatcher, type Found } from "@/node/service/drive/NodeFsWatcher";
+import { MemberChanges } from "@/node/service/drive/MemberChanges";
+import { NodeFsWatcher } from "@/node/service/drive/NodeFsWatcher";
 import { TransferRetries } from "@/node/service/drive/TransferRetries";
 import type { UploadRestarter } from "@/node/service/drive/UploadRestarter";
-import { PermissionError } from "@/node/service/file/PermissionError";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { identityOf, look } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { HttpError } from "@/node/service/rest/HttpError";
 import { SpaceFolders } from "@/node/service/room/SpaceFolders";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import type { WaitingTimes } from "@/node/service/waitingTimes";
-
-const longestPause = 60;
-/** An unpacked archive may have thousands of folders, and each costs ways to the server. */
-const groupsAtOnce = 8;
 
 export type DriveParts = {
   readonly signIn: SignIn;
@@ -56,12 +49,9 @@ export class DriveManager {
   private readonly folder: CompanyFolder;
   private readonly spaces: SpaceFolders;
   private readonly watcher: NodeFsWatcher;
+  private readonly changes: MemberChanges;
   private readonly retries: TransferRetries;
   private readonly undos: Array<() => void> = [];
-  /** Wishes of the member that could not reach the server. */
-  private readonly postponed = new Set<string>();
-  private pauses = 0;
-  private retryTimer?: NodeJS.Timeout;
   private claimTimer?: NodeJS.Timeout;
   /** Starts and stops, one after the other. */
   private turn: Promise<void> = Promise.resolve();
@@ -79,7 +69,6 @@ export class DriveManager {
     const tellOfNameless = (paths: readonly string[]): void => parts.indexer.tellOfNameless(paths);
     const compareBy = (match: DriveThreads["match"]): DriveComparison =>
       new DriveComparison(corpId, local.disk, { ...local, tables, threads: { match }, tellOfNameless });
-    const handle = (found: Found): Promise<void> => this.handle(found);
     const lost = (): void => void this.reopen();
     this.watcher = new NodeFsWatcher({
       comparison: compareBy((asked) => this.threads.match(asked)),
@@ -88,8 +77,9 @@ export class DriveManager {
       whiteList,
       times,
       lost,
-      handle,
+      handle: (found) => this.changes.carryOut(found),
     });
+    this.changes = new MemberChanges({ ...parts, comparison: this.watcher, isWanted: () => this.isWanted });
     this.retries = new TransferRetries({ files: tables.files, disk: local.disk, tree: local.tree, missions, restarter, times });
   }
 
@@ -115,9 +105,8 @@ export class DriveManager {
 
   /** Whether everything that is known of has been dealt with, but for transfers under way. */
   get isIdle(): boolean {
-    return (
-      this.turns === 0 && this.watcher.isIdle && this.parts.downStream.isIdle && this.postponed.size === 0 && this.retries.isIdle
-    );
+    const { downStream } = this.parts;
+    return this.turns === 0 && [this.watcher, this.changes, this.retries, downStream].every(({ isIdle }) => isIdle);
   }
 
   private inTurn(task: () => Promise<void>): Promise<void> {
@@ -209,11 +198,9 @@ export class DriveManager {
 
   private async end(): Promise<void> {
     clearTimeout(this.claimTimer);
-    clearTimeout(this.retryTimer);
     for (const undo of this.undos.splice(0)) undo();
-    this.postponed.clear();
-    this.pauses = 0;
     await this.watcher.stop();
+    this.changes.stop();
     await this.threads.stop();
     await this.parts.downStream.stop();
     this.parts.whiteList.clear();
@@ -264,91 +251,10 @@ export class DriveManager {
     if (!isOnline) return this.parts.lists.forget();
     await this.listKept();
     this.retries.retryNow();
-    this.pauses = 0;
-    this.retryPostponed();
+    this.changes.retryNow();
   }
 
-  // What the member does
-
-  private async handle({ events, orphans }: Found): Promise<void> {
-    if (orphans.length > 0) {
-      await this.dropUploads(orphans);
-      // One may have arrived meanwhile: then its file was renamed, and is not a new one.
-      return this.compareSoon([...orphans.map((row) => row.uploadFilePath), ...events.flatMap(pathsOf)]);
-    }
-    const steps = planSteps(groupEvents(events));
-    for (const [at, step] of steps.entries()) {
-      const left: FsEvent[] = [];
-      const turns = new PQueue({ concurrency: groupsAtOnce });
-      await turns.addAll(
-        step.map((group) => async () => {
-          if (left.length > 0) left.push(...group);
-          else if (!(await this.tryToCarryOut(group))) left.push(...group);
-        }),
-      );
-      if (left.length > 0) return this.postpone([...left, ...steps.slice(at + 1).flat(2)]);
-    }
-    this.pauses = 0;
-    this.parts.indexer.isSilent = false;
-  }
-
-  /** Whether the server could be reached. */
-  private async tryToCarryOut(group: readonly FsEvent[]): Promise<boolean> {
-    // What is done while another drive folder is there would be done to its files.
-    if (!this.isWanted || !(await this.parts.local.disk.root.isThere())) return true;
-    try {
-      await this.carryOut(group);
-    } catch (error) {
-      if (error instanceof PermissionError) await this.parts.indexer.showDialogForPermission();
-      else if (error instanceof HttpError && error.ret === undefined) return false;
-      else this.log.error("a change in the drive folder is not taken over", group[0]?.kind, group[0]?.path, error);
-    }
-    return true;
-  }
-
-  private async carryOut(group: readonly FsEvent[]): Promise<void> {
-    const { indexer } = this.parts;
-    const { kind, path, oldPath, level, movedTo } = group[0]!;
-    const paths = group.map((event) => event.path);
-    if (level !== FsWatchEventLevel.Item) await indexer.clearPlace(oldPath || path);
-    if (level !== FsWatchEventLevel.Item && kind !== "Delete") {
-      await indexer.deleteImportantDirectory(oldPath, path, level);
-      return this.watcher.compareAll();
-    }
-    if (kind === "Create" || kind === "CreateDir") return indexer.createFileOrDirectory(paths);
-    if (kind === "Change") return indexer.overrideUploadFile(paths);
-    if (kind === "Rename") return indexer.renameFolderOrFile(oldPath, path);
-    if (kind === "Move") {
-      if (!(await indexer.moveFolderOrFile(oldPath, path))) this.watcher.compareAll(); // it is somewhere, and not gone
-      return;
-    }
-    await indexer.deleteFileOrDirectory(paths, movedTo);
-    if (level !== FsWatchEventLevel.Item) this.watcher.compareAll();
-  }
-
-  private postpone(events: readonly FsEvent[]): void {
-    this.parts.lists.forget(); // the server may have done what it has not answered
-    for (const path of events.flatMap(pathsOf)) this.postponed.add(path);
-    clearTimeout(this.retryTimer);
-    const pause = Math.min(2 ** this.pauses++, longestPause) * this.parts.times.retryMs;
-    this.log.warn(`the server can't be reached, ${events.length} changes wait for ${pause} ms`);
-    this.retryTimer = setTimeout(() => this.retryPostponed(), pause).unref();
-  }
-
-  private retryPostponed(): void {
-    clearTimeout(this.retryTimer);
-    const paths = [...this.postponed];
-    this.postponed.clear();
-    this.compareSoon(paths);
-  }
-
-  private async dropUploads(rows: readonly FileItem[]): Promise<void> {
-    const { missions, signIn } = this.parts;
-    const ids = rows.map(({ local_id = 0 }) => local_id);
-    await missions.del(ids);
-    const left = (await signIn.tables.files.getFileItemById(ids)).filter((row) => row.isUploadingFileItem());
-    await signIn.tables.files.deleteFileItem(left);
-  }
+  // Looking after the folder
 
   /** Members and colleagues go on working while files go up and come down. */
   private async checkArrivals(missions: readonly MissionItem[]): Promise<void> {
@@ -424,43 +330,4 @@ export class DriveManager {
 async function identify(path: string): Promise<string> {
   const found = await look(path);
   return found ? identityOf(found) : "";
-}
-
-const pathsOf = ({ path, oldPath }: FsEvent): readonly string[] => (oldPath === "" ? [path] : [path, oldPath]);
-
-type Group = readonly FsEvent[];
-
-const isCreation = ({ kind, level }: FsEvent): boolean =>
-  (kind === "Create" || kind === "CreateDir") && level === FsWatchEventLevel.Item;
-
-/** What can be done together: neighbours of one kind, new entries by their folder. */
-function groupEvents(events: readonly FsEvent[]): readonly Group[] {
-  const groups = new Map<string, FsEvent[]>();
-  let places = 0; // a name may be free only after a rename
-  for (const [at, event] of events.entries()) {
-    const { kind, level, path, movedTo } = event;
-    const isSingle = kind === "Rename" || kind === "Move" || level !== FsWatchEventLevel.Item || movedTo !== undefined;
-    if (isSingle) places = at;
-    const key = isSingle ? String(at) : isCreation(event) ? `${places} ${dirname(path)}` : kind;
-    const group = groups.get(key);
-    if (group) group.push(event);
-    else groups.set(key, [event]);
-  }
-  return [...groups.values()];
-}
-
-/** The groups of a step can be done side by side: new entries of several folders, when none of these is new itself. */
-function planSteps(groups: readonly Group[]): ReadonlyArray<readonly Group[]> {
-  const steps: Group[][] = [];
-  let added = new Set<string>();
-  for (const group of groups) {
-    const canJoin = isCreation(group[0]!) && added.size > 0 && !added.has(dirname(group[0]!.path));
-    if (canJoin) steps.at(-1)!.push(group);
-    else {
-      steps.push([group]);
-      added = new Set();
-    }
-    if (isCreation(group[0]!)) for (const { path } of group) added.add(path);
-  }
-  return steps;
 }

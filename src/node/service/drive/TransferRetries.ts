@@ -12,10 +12,7 @@ import { look } from "@/node/service/fs/Stats";
 import type { TransferFailure } from "@/node/service/transfer/engines";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
-import type { WaitingTimes } from "@/node/service/waitingTimes";
-
-/** In units of the first pause. */
-const longestPause = 60;
+import { pauseAfter, type WaitingTimes } from "@/node/service/waitingTimes";
 
 export type RetryParts = {
   readonly files: Pick<UserTables["files"], "getFileItemById" | "getFileItemByDiskPath">;
@@ -99,8 +96,7 @@ export class TransferRetries {
   }
 
   private wait(id: number, failure: Failure): void {
-    const pause = Math.min(2 ** failure.count++, longestPause) * this.parts.times.retryMs;
-    failure.timer = setTimeout(() => void this.retry(id), pause).unref();
+    failure.timer = setTimeout(() => void this.retry(id), pauseAfter(failure.count++, this.parts.times)).unref();
   }
 
   /** Never fails. */

@@ -1,0 +1,177 @@
+import { dirname } from "node:path";
+import PQueue from "p-queue";
+import { Logger } from "@/common/logsink";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { DriveIndexer } from "@/node/service/drive/DriveIndexer";
+import type { DriveLists } from "@/node/service/drive/DriveLists";
+import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
+import type { Found, NodeFsWatcher } from "@/node/service/drive/NodeFsWatcher";
+import { PermissionError } from "@/node/service/file/PermissionError";
+import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
+import type { SignIn } from "@/node/service/login/SignIn";
+import { HttpError } from "@/node/service/rest/HttpError";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import { pauseAfter, type WaitingTimes } from "@/node/service/waitingTimes";
+
+/** An unpacked archive may have thousands of folders, and each costs ways to the server. */
+const groupsAtOnce = 8;
+
+export type ChangeParts = {
+  readonly signIn: Pick<SignIn, "tables">;
+  readonly local: Pick<LocalFiles, "disk">;
+  readonly indexer: DriveIndexer;
+  readonly lists: Pick<DriveLists, "forget">;
+  readonly missions: Pick<MissionManager, "del">;
+  readonly times: Pick<WaitingTimes, "retryMs">;
+  readonly comparison: Pick<NodeFsWatcher, "compareSoon" | "compareAll">;
+  /** Whether the sync drive is to go on. */
+  readonly isWanted: () => boolean;
+};
+
+/**
+ * Has what the member does in the drive folder carried out, several folders side by side. What can't reach the server is not kept: its
+ * paths are compared again after a while, and what is still to be done shows there.
+ */
+export class MemberChanges {
+  private readonly log = new Logger("DriveManager");
+  /** Paths of wishes that could not reach the server. */
+  private readonly postponed = new Set<string>();
+  /** How often in a row it could not be reached. */
+  private failures = 0;
+  private retryTimer?: NodeJS.Timeout;
+
+  constructor(private readonly parts: ChangeParts) {}
+
+  get isIdle(): boolean {
+    return this.postponed.size === 0;
+  }
+
+  /** The next comparison waits for it. Never fails for one change alone. */
+  async carryOut({ events, orphans }: Found): Promise<void> {
+    if (orphans.length > 0) {
+      await this.dropUploads(orphans);
+      // One may have arrived meanwhile: then its file was renamed, and is not a new one.
+      return this.parts.comparison.compareSoon([...orphans.map((row) => row.uploadFilePath), ...events.flatMap(pathsOf)]);
+    }
+    const steps = planSteps(groupEvents(events));
+    for (const [at, step] of steps.entries()) {
+      const left: FsEvent[] = [];
+      const turns = new PQueue({ concurrency: groupsAtOnce });
+      await turns.addAll(
+        step.map((group) => async () => {
+          if (left.length > 0 || !(await this.reachServer(group))) left.push(...group);
+        }),
+      );
+      if (left.length > 0) return this.postpone([...left, ...steps.slice(at + 1).flat(2)]);
+    }
+    this.failures = 0;
+    this.parts.indexer.isSilent = false;
+  }
+
+  /** The server can be reached again. */
+  retryNow(): void {
+    this.failures = 0;
+    this.retry();
+  }
+
+  /** Nothing has to be remembered: the next start looks everywhere. */
+  stop(): void {
+    clearTimeout(this.retryTimer);
+    this.postponed.clear();
+    this.failures = 0;
+  }
+
+  /** False when it could not be reached. What it refuses is over and done with. */
+  private async reachServer(group: Group): Promise<boolean> {
+    // What is done while another drive folder is there would be done to its files.
+    if (!this.parts.isWanted() || !(await this.parts.local.disk.root.isThere())) return true;
+    try {
+      await this.handOver(group);
+    } catch (error) {
+      if (error instanceof PermissionError) await this.parts.indexer.showDialogForPermission();
+      else if (error instanceof HttpError && error.ret === undefined) return false;
+      else this.log.error("a change in the drive folder is not taken over", group[0]?.kind, group[0]?.path, error);
+    }
+    return true;
+  }
+
+  private async handOver(group: Group): Promise<void> {
+    const { indexer, comparison } = this.parts;
+    const { kind, path, oldPath, level, movedTo } = group[0]!;
+    const paths = group.map((event) => event.path);
+    if (level !== FsWatchEventLevel.Item) {
+      await indexer.clearPlace(oldPath || path);
+      if (kind === "Delete") await indexer.deleteFileOrDirectory(path);
+      else await indexer.deleteImportantDirectory(oldPath, path, level);
+      comparison.compareAll();
+    } else if (kind === "Create" || kind === "CreateDir") await indexer.createFileOrDirectory(paths);
+    else if (kind === "Change") await indexer.overrideUploadFile(paths);
+    else if (kind === "Delete") await indexer.deleteFileOrDirectory(paths, movedTo);
+    else if (kind === "Rename") await indexer.renameFolderOrFile(oldPath, path);
+    else if (!(await indexer.moveFolderOrFile(oldPath, path))) comparison.compareAll(); // it is somewhere, and not gone
+  }
+
+  private postpone(events: readonly FsEvent[]): void {
+    this.parts.lists.forget(); // the server may have done what it has not answered
+    for (const path of events.flatMap(pathsOf)) this.postponed.add(path);
+    clearTimeout(this.retryTimer);
+    const pauseMs = pauseAfter(this.failures++, this.parts.times);
+    this.log.warn(`the server can't be reached, ${events.length} changes wait for ${pauseMs} ms`);
+    this.retryTimer = setTimeout(() => this.retry(), pauseMs).unref();
+  }
+
+  private retry(): void {
+    clearTimeout(this.retryTimer);
+    const paths = [...this.postponed];
+    this.postponed.clear();
+    this.parts.comparison.compareSoon(paths);
+  }
+
+  /** New files that are no longer where they began to go up. */
+  private async dropUploads(rows: readonly FileItem[]): Promise<void> {
+    const { missions, signIn } = this.parts;
+    const ids = rows.map(({ local_id = 0 }) => local_id);
+    await missions.del(ids);
+    const left = (await signIn.tables.files.getFileItemById(ids)).filter((row) => row.isUploadingFileItem());
+    await signIn.tables.files.deleteFileItem(left);
+  }
+}
+
+const pathsOf = ({ path, oldPath }: FsEvent): readonly string[] => (oldPath === "" ? [path] : [path, oldPath]);
+
+type Group = readonly FsEvent[];
+
+const isCreation = ({ kind, level }: FsEvent): boolean =>
+  (kind === "Create" || kind === "CreateDir") && level === FsWatchEventLevel.Item;
+
+/** What can be done together: neighbours of one kind, new entries by their folder. */
+function groupEvents(events: readonly FsEvent[]): readonly Group[] {
+  const groups = new Map<string, FsEvent[]>();
+  let places = 0; // a name may be free only after a rename
+  for (const [at, event] of events.entries()) {
+    const { kind, level, path, movedTo } = event;
+    const isSingle = kind === "Rename" || kind === "Move" || level !== FsWatchEventLevel.Item || movedTo !== undefined;
+    if (isSingle) places = at;
+    const key = isSingle ? String(at) : isCreation(event) ? `${places} ${dirname(path)}` : kind;
+    const group = groups.get(key);
+    if (group) group.push(event);
+    else groups.set(key, [event]);
+  }
+  return [...groups.values()];
+}
+
+/** The groups of a step can be done side by side: new entries of several folders, when none of these is new itself. */
+function planSteps(groups: readonly Group[]): ReadonlyArray<readonly Group[]> {
+  const steps: Group[][] = [];
+  let added = new Set<string>();
+  for (const group of groups) {
+    const canJoin = isCreation(group[0]!) && added.size > 0 && !added.has(dirname(group[0]!.path));
+    if (canJoin) steps.at(-1)!.push(group);
+    else {
+      steps.push([group]);
+      added = new Set();
+    }
+    if (isCreation(group[0]!)) for (const { path } of group) added.add(path);
+  }
+  return steps;
+}
