@@ -29,11 +29,13 @@ export class DriveBoxes {
   private readonly open = new Set<DriveBox>();
   /** The member has heard of them. */
   private readonly nameless = new Set<string>();
+  /** What a start finds shows no message: the member may have done it long ago. */
+  isSilent = false;
 
   constructor(private readonly invokeShell: InvokeShell) {}
 
   show(name: DriveBox, detail: string = boxes[name].detail): void {
-    if (this.open.has(name)) return;
+    if (this.isSilent || this.open.has(name)) return;
     this.open.add(name);
     this.invokeShell("mainService.showMessageBox", [null, { ...boxes[name], detail, defaultId: 0 }], true)
       .catch((error: unknown) => this.log.warn("a message is not shown", name, error))
@@ -42,6 +44,7 @@ export class DriveBoxes {
 
   /** Files that can't go up as they are called. Each is told of once. */
   showForNames(paths: readonly string[]): void {
+    if (this.isSilent) return;
     const [first, ...others] = paths.filter((path) => !this.nameless.has(path));
     if (first === undefined) return;
     for (const path of [first, ...others]) this.nameless.add(path);

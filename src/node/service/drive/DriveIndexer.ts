@@ -71,8 +71,6 @@ export class DriveIndexer {
   private readonly sent = new Map<string, number>();
   /** Folders that the server has just made, by their ids: the member may put there what they may put above. */
   private readonly made = new Set<string>();
-  /** What a start finds shows no message. */
-  isSilent = false;
 
   constructor(private readonly parts: IndexerParts) {
     this.bases = new CopyBases(parts.local.disk);
@@ -174,7 +172,7 @@ export class DriveIndexer {
   private async refuse(paths: readonly string[]): Promise<void> {
     this.log.info("the folder takes no new entries", paths.length, paths[0]);
     for (const path of paths) this.refused.set(path, await describe(path));
-    if (!this.isSilent && paths.some((path) => !this.lastConflictFilepaths.includes(path))) this.parts.boxes.show("notAllowed");
+    if (paths.some((path) => !this.lastConflictFilepaths.includes(path))) this.parts.boxes.show("notAllowed");
   }
 
   async uploadFile(path: string, spaceId: string, folderId: string): Promise<void> {
@@ -434,18 +432,14 @@ export class DriveIndexer {
   async deleteImportantDirectory(from: string, to: string, level: FsWatchEventLevel): Promise<void> {
     await this.putBack(from, to);
     this.parts.refreshFinderSync();
-    if (!this.isSilent) this.parts.boxes.showFor(level, dirname(from) === dirname(to));
+    this.parts.boxes.showFor(level, dirname(from) === dirname(to));
   }
 
   /** Without paths nothing moves. */
   async showDialogForPermission(from = "", to = ""): Promise<void> {
     this.log.info("showDialogForPermission", from, to);
     if (from !== "" && to !== "" && (await look(to))) await this.putBack(from, to);
-    if (!this.isSilent) this.parts.boxes.show("notAllowed");
-  }
-
-  tellOfNameless(paths: readonly string[]): void {
-    if (!this.isSilent) this.parts.boxes.showForNames(paths);
+    this.parts.boxes.show("notAllowed");
   }
 
   createFileInReadOnlyRoom(path: string): void {

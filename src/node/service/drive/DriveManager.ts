@@ -8,6 +8,7 @@ import type { EventCenter } from "@/node/lib/serviceEvents";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { CompanyFolder } from "@/node/service/drive/CompanyFolder";
 import { DriveComparison } from "@/node/service/drive/DriveComparison";
+import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
 import type { DriveIndexer } from "@/node/service/drive/DriveIndexer";
 import type { DriveLists } from "@/node/service/drive/DriveLists";
 import { DriveThreads } from "@/node/service/drive/DriveThreads";
@@ -30,6 +31,7 @@ export type DriveParts = {
   readonly signIn: SignIn;
   readonly local: LocalFiles;
   readonly indexer: DriveIndexer;
+  readonly boxes: DriveBoxes;
   readonly lists: DriveLists;
   readonly downStream: DownStreamSynchronizer;
   readonly earlyUploads: EarlyUploads;
@@ -66,7 +68,7 @@ export class DriveManager {
     const { tables, corpId } = signIn;
     this.folder = new CompanyFolder(corpId, tables, local.disk);
     this.spaces = new SpaceFolders(local.disk, tables);
-    const tellOfNameless = (paths: readonly string[]): void => parts.indexer.tellOfNameless(paths);
+    const tellOfNameless = (paths: readonly string[]): void => parts.boxes.showForNames(paths);
     const compareBy = (match: DriveThreads["match"]): DriveComparison =>
       new DriveComparison(corpId, local.disk, { ...local, tables, threads: { match }, tellOfNameless });
     const lost = (): void => void this.reopen();
@@ -149,7 +151,7 @@ export class DriveManager {
     disk.trash.autoClean().catch((error: unknown) => this.log.warn("the private trash is cleaned another time", error));
     this.parts.refreshFinderSync();
     this.parts.downStream.open();
-    this.parts.indexer.isSilent = true;
+    this.parts.boxes.isSilent = true;
     await missions.setupMissions(); // what was under way when the program ended counts as failed from now on
     await missions.storeEnded();
     // Watches and lists come before what is done about differences: nothing falls in between.
@@ -159,7 +161,7 @@ export class DriveManager {
     if (watching.status === "rejected") throw watching.reason;
     await copies.finishTaken();
     await this.followServer();
-    if (watching.value) this.parts.indexer.isSilent = false;
+    if (watching.value) this.parts.boxes.isSilent = false;
     else this.watcher.compareAll();
     signIn.tables.markAnew().catch((error: unknown) => this.log.warn("marks of folders may be wrong", error));
     return 0;

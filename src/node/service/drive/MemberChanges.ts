@@ -2,6 +2,7 @@ import { dirname } from "node:path";
 import PQueue from "p-queue";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
 import type { DriveIndexer } from "@/node/service/drive/DriveIndexer";
 import type { DriveLists } from "@/node/service/drive/DriveLists";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
@@ -20,6 +21,7 @@ export type ChangeParts = {
   readonly signIn: Pick<SignIn, "tables">;
   readonly local: Pick<LocalFiles, "disk">;
   readonly indexer: DriveIndexer;
+  readonly boxes: DriveBoxes;
   readonly lists: Pick<DriveLists, "forget">;
   readonly missions: Pick<MissionManager, "del">;
   readonly times: Pick<WaitingTimes, "retryMs">;
@@ -65,7 +67,7 @@ export class MemberChanges {
       if (left.length > 0) return this.postpone([...left, ...steps.slice(at + 1).flat(2)]);
     }
     this.failures = 0;
-    this.parts.indexer.isSilent = false;
+    this.parts.boxes.isSilent = false;
   }
 
   /** The server can be reached again. */

@@ -60,6 +60,7 @@ export function createDrive(signIn: SignIn, { services, times = waitingTimes, ..
   const { local } = parts;
   const lists = new DriveLists(signIn.tables, fetcher);
   const earlyUploads = new EarlyUploads(signIn.tables.files, operator);
+  const boxes = new DriveBoxes(parts.invokeShell);
   const indexer = new DriveIndexer({
     ...parts,
     signIn,
@@ -69,7 +70,7 @@ export function createDrive(signIn: SignIn, { services, times = waitingTimes, ..
     operator,
     rights,
     parser: new PathParser(signIn.tables, () => local.disk.getDriveRoot()),
-    boxes: new DriveBoxes(parts.invokeShell),
+    boxes,
   });
-  return new DriveManager({ ...parts, signIn, times, lists, earlyUploads, indexer });
+  return new DriveManager({ ...parts, signIn, times, lists, earlyUploads, indexer, boxes });
 }
