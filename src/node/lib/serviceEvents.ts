@@ -6,6 +6,8 @@ export type ServiceEvents = {
   ONLINE_CHANGE: (onLine: boolean) => void;
   /** A page has got a list of the member's spaces. */
   SPACES_LISTED: (isFromStore: boolean) => void;
+  /** The member may do more in a space than before. */
+  SPACE_RIGHT_GROWN: (spaceId: string) => void;
   /** The drive server's certificate was not trusted. */
   CERTIFICATE_ERROR: () => void;
   /** The drive server has opened no session. */

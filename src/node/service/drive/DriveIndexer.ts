@@ -65,7 +65,7 @@ export class DriveIndexer {
   private readonly log = new Logger(label);
   private readonly bases: CopyBases;
   private readonly files: SignIn["tables"]["files"];
-  /** New entries in places that take none, as they were then. They are not asked for again before they change. */
+  /** New entries in places that take none, as they were then. They are not asked for again before they, or the member's rights, change. */
   private readonly refused = new Map<string, string>();
   /** How often entries, as they are, have gone to the server. */
   private readonly sent = new Map<string, number>();
@@ -166,6 +166,11 @@ export class DriveIndexer {
   private async takesUploads({ room, folder, id }: Pick<Folder, "room" | "folder" | "id">): Promise<boolean> {
     if (room) return !room.isReadOnly();
     return folder !== null && (this.made.delete(id) || this.parts.rights.isUploadableFolder(id));
+  }
+
+  /** The member's rights have grown. */
+  forgetRefusals(): void {
+    this.refused.clear();
   }
 
   /** They stay where they are, for this member alone. */

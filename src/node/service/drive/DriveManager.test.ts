@@ -197,6 +197,17 @@ test("where the member may only read, the server's version comes back and the ed
     ),
   ).toBe("my own");
   expect(await control.filesOf(vid, closed)).toHaveLength(1);
+
+  await control.shareSpace(colleague, closed, vid, 4); // may look at them here, and not even download
+  await member.RoomManager.updateRoomInfoByRoomIdForAuthResult(closed);
+  writeFileSync(join(place, "rule.txt"), "once more");
+  await settle(member);
+  await control.shareSpace(colleague, closed, vid, 2);
+  await member.RoomManager.updateRoomInfoByRoomIdForAuthResult(closed);
+  await settle(member);
+  expect(readFileSync(join(place, "rule.txt"), "utf8")).toBe("rule");
+  const sizes = Object.values(await servedIn(member, closed)).toSorted((one, other) => one - other);
+  expect(sizes).toEqual([4, 4, 6, 9]); // the rule, "mine", and both edits
 });
 
 test("a space's folder keeps its name and place", async () => {

@@ -189,6 +189,7 @@ export class DriveManager {
       earlyUploads.listen(missions),
       missions.on(MSG_MISSION.COMPLETE, (done) => void this.checkArrivals(done)),
       events.on("ONLINE_CHANGE", (isOnline) => void this.followConnection(isOnline)),
+      events.on("SPACE_RIGHT_GROWN", (spaceId) => void this.followRight(spaceId)),
     );
     every(times.watchCheckMs, () => this.checkWatch());
     every(times.compareAllMs, () => this.watcher.compareAll());
@@ -230,16 +231,26 @@ export class DriveManager {
   }
 
   private async followServer(): Promise<void> {
-    const { downStream, signIn } = this.parts;
+    const { signIn } = this.parts;
     await this.startAgain(await signIn.tables.files.getArrivedUploads(), { syncType: 1 });
     for (const { space_id } of await this.listRooms()) {
-      const outdated = await signIn.tables.files.getOutOfDateFiles(space_id);
-      await downStream.syncRoom(
-        space_id,
-        outdated.map(({ file_id }) => file_id),
-      );
+      await this.bringVersions(space_id);
       await this.startAgain(await signIn.tables.files.getMissingKeptFiles(space_id), { syncType: 0 });
     }
+  }
+
+  /** Also those whose last download has ended early. */
+  private async bringVersions(spaceId: string): Promise<void> {
+    const outdated = await this.parts.signIn.tables.files.getOutOfDateFiles(spaceId);
+    const ids = outdated.map(({ file_id }) => file_id);
+    await this.parts.downStream.syncRoom(spaceId, ids);
+  }
+
+  /** What was refused before may go up or come down now. */
+  private async followRight(spaceId: string): Promise<void> {
+    this.parts.indexer.forgetRefusals();
+    this.watcher.compareAll();
+    await this.bringVersions(spaceId).catch((error: unknown) => this.log.warn("new versions come later", error));
   }
 
   private async startAgain(rows: readonly FileItem[], options: MissionOptions): Promise<void> {

@@ -21,6 +21,7 @@ export class SpaceMirror {
   constructor(
     private readonly signIn: SignIn,
     readonly folders: SpaceFolders,
+    private readonly onRightGrown: (spaceId: string) => void,
   ) {
     this.tables = signIn.tables;
   }
@@ -45,6 +46,7 @@ export class SpaceMirror {
   async fetchList(corpId: string, vid: string): Promise<void> {
     const corpName = await this.getCorpName(corpId);
     const spaces = await retryHttpRequest(() => this.askList(corpId, vid), 3, 300);
+    const grown: RoomItem[] = [];
     const missing = await this.inTransaction(async () => {
       const { rooms, files } = this.tables;
       const trash = await rooms.getTrashRoom(corpId);
@@ -55,7 +57,9 @@ export class SpaceMirror {
         const id = space.cinfo.space_id;
         const room = all.get(id) ?? new RoomItem();
         const { roomName } = room;
+        const rights = rightsIn(room);
         fillRoom(room, space);
+        if (all.has(id) && rightsIn(room) > rights) grown.push(room);
         Object.assign(room, { corpId, corpName: room.corpName || corpName });
         room.indexedDriveRoomName ||= computeRoomNameWithIndex(room.roomName, id, [...all.values()]);
         if (all.has(id) && room.roomName !== roomName) await files.updateRoomNames(room);
@@ -65,6 +69,7 @@ export class SpaceMirror {
       await rooms.save([...listed.values()]);
       return known.filter(({ roomId }) => !listed.has(roomId));
     });
+    for (const { roomId } of grown) this.onRightGrown(roomId);
     for (const room of missing) await this.dropLost(room);
     void this.folders.ensureDirOfAllRoom(corpId);
   }
@@ -73,17 +78,21 @@ export class SpaceMirror {
   async change(spaceId: string, change: (room: RoomItem) => void): Promise<RoomItem> {
     const { rooms, files } = this.tables;
     let isRenamed = false;
+    let hasRightGrown = false;
     const changed = await this.inTransaction(async () => {
       const room = await rooms.getRoomByRoomId(spaceId);
       if (!room) throw new Error(`space ${spaceId} is not known here`);
       const { roomName } = room;
+      const rights = rightsIn(room);
       change(room);
+      hasRightGrown = rightsIn(room) > rights;
       await rooms.save(room);
       isRenamed = room.roomName !== roomName;
       if (isRenamed) await files.updateRoomNames(room);
       return room;
     });
     if (isRenamed) void this.folders.ensureDirOfAllRoom(changed.corpId);
+    if (hasRightGrown) this.onRightGrown(spaceId);
     return changed;
   }
 
@@ -129,3 +138,6 @@ export class SpaceMirror {
     }
   }
 }
+
+/** More is more: nothing, reading, writing. */
+const rightsIn = (room: RoomItem): number => Number(room.canDownload()) + Number(!room.isReadOnly());

@@ -13,7 +13,9 @@ import { StarFileListFetcher } from "@/node/service/star/StarFileListFetcher";
 
 /** Spaces, and what members may do and have done with the files in them. */
 export function createSpaceServices(signIn: SignIn, disk: FileUtils, events: EventCenter) {
-  const mirror = new SpaceMirror(signIn, new SpaceFolders(disk, signIn.tables));
+  const mirror = new SpaceMirror(signIn, new SpaceFolders(disk, signIn.tables), (spaceId) =>
+    events.emit("SPACE_RIGHT_GROWN", spaceId),
+  );
   const listedFiles = new ListedFiles(signIn.tables, new FileItemBuilder(signIn, signIn.tables));
   return {
     RoomManager: new RoomManager(signIn, mirror, (isFromStore) => events.emit("SPACES_LISTED", isFromStore)),
