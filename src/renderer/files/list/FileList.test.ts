@@ -77,7 +77,7 @@ test("who scrolls fast is given the next rows long before the end", async () => 
 
 test("a click chooses, the next one on the name renames, two together open", async () => {
   const { press, row, done } = await openList();
-  const longerThanDoubleClick = () => new Promise((resolve) => setTimeout(resolve, 300));
+  const longerThanDoubleClick = () => new Promise((resolve) => setTimeout(resolve, 600));
   press("00001.txt", "click");
   await longerThanDoubleClick();
   expect(row("00001.txt").closest("[role=row]")?.getAttribute("aria-selected")).toBe("true");

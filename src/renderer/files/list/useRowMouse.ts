@@ -6,8 +6,8 @@ import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
 
-/** So long a click waits for a second one. */
-const doubleClickMs = 200;
+/** So long browsers and systems wait for the second click: who is slow to open a file must not find its name box instead. */
+const doubleClickMs = 500;
 
 type RowMouse = {
   readonly fileAt: (event: Event) => UIFileItem | undefined;
