@@ -71,6 +71,8 @@ export function useFolderView(host: FolderViewHost): FolderView {
   let visits = 0;
   /** The server's id of the file to choose there. */
   let target = "";
+  /** Its first rows are on the screen. */
+  let painted: Promise<void> = Promise.resolve();
   let refreshTimer: ReturnType<typeof setInterval> | undefined;
   const stopRefreshing = (): void => clearInterval(refreshTimer);
   onScopeDispose(() => {
@@ -314,7 +316,10 @@ export function useFolderView(host: FolderViewHost): FolderView {
 
   /** Rows, name and way change together, so that no folder's files ever stand under another's name. */
   function showFolder(items: readonly UIFileItem[], path: readonly PathSegment[]): void {
-    if (directory.value !== wanted) failure.value = 0;
+    if (directory.value !== wanted) {
+      failure.value = 0;
+      painted = nextPicture();
+    }
     directory.value = wanted;
     breadCrumbResult.value = path;
     show(items);
@@ -354,7 +359,10 @@ export function useFolderView(host: FolderViewHost): FolderView {
     expectDirectory: (folder) => void Api.expectFolder(firstRowsOf(directoryOf(folder))),
     readAgain: () => wish({ again: true }),
     askServerAgain: fetchFolder,
-    readNextPage: () => wish({ next: true }),
+    readNextPage: async () => {
+      await painted; // nobody has scrolled yet
+      await wish({ next: true });
+    },
     readAll: async () => {
       if (hasMore.value || loading.value) await wish({ all: true });
     },
