@@ -33,6 +33,7 @@ export function drawFrame(state: () => WindowFacts, actions: FrameActions): void
   let shownEdge: string | undefined;
   let isHeld = false;
   let isSizing = false;
+  let pressed: Grip | undefined;
 
   const edgeUnder = (event: MouseEvent): Grip | undefined =>
     state().canResize ? edgeAt(event.clientX, event.clientY, innerWidth, innerHeight) : undefined;
@@ -45,11 +46,11 @@ export function drawFrame(state: () => WindowFacts, actions: FrameActions): void
   };
 
   const take = (event: MouseEvent): void => {
-    const grip = event.button === 0 ? gripUnder(event) : undefined;
-    if (!grip) return;
+    pressed = event.button === 0 ? gripUnder(event) : undefined;
+    if (!pressed) return;
     event.preventDefault(); // no text is marked on the way
     isHeld = true;
-    actions.take(grip, event.screenX, event.screenY);
+    actions.take(pressed, event.screenX, event.screenY);
   };
   addEventListener("pointerdown", (event) => (isSizing = event.button === 0 && edgeUnder(event) !== undefined), true);
   addEventListener("mousedown", take, true);
@@ -69,7 +70,8 @@ export function drawFrame(state: () => WindowFacts, actions: FrameActions): void
   addEventListener("mousemove", move, true);
   // Whatever comes back into the window, such as a file on the pointer, must find the page as it is.
   document.addEventListener("mouseleave", () => isHeld || showEdge(undefined));
-  addEventListener("dblclick", (event) => {
-    if (gripUnder(event) === "title") actions.toggleMaximized();
+  // To look at the page once it has acted would have all that it shows anew laid out an extra time.
+  addEventListener("dblclick", () => {
+    if (pressed === "title") actions.toggleMaximized();
   });
 }
