@@ -4,6 +4,8 @@ import { Events } from "@/common/events";
 export type ServiceEvents = {
   /** The drive server can be reached again, or no longer. */
   ONLINE_CHANGE: (onLine: boolean) => void;
+  /** It did not answer for a moment, too short for a change, and answers again. */
+  SERVER_BACK: () => void;
   /** A page has got a list of the member's spaces. */
   SPACES_LISTED: (isFromStore: boolean) => void;
   /** The member may do more in a space than before. */

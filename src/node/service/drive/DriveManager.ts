@@ -190,8 +190,10 @@ export class DriveManager {
       missions.on(MSG_MISSION.COMPLETE, (done) => void this.checkArrivals(done)),
       events.on("ONLINE_CHANGE", (isOnline) => void this.followConnection(isOnline)),
       events.on("SPACE_RIGHT_GROWN", (spaceId) => void this.followRight(spaceId)),
+      events.on("SERVER_BACK", () => this.retryFirst()),
     );
     every(times.watchCheckMs, () => this.checkWatch());
+    every(times.watchCheckMs, () => this.retries.lookForRoom());
     every(times.compareAllMs, () => this.watcher.compareAll());
     every(times.relistMs, () => {
       this.parts.lists.forget();
@@ -265,6 +267,11 @@ export class DriveManager {
     await this.listKept();
     this.retries.retryNow();
     this.changes.retryNow();
+  }
+
+  private retryFirst(): void {
+    this.retries.retryFirst();
+    this.changes.retryFirst();
   }
 
   // Looking after the folder

@@ -76,6 +76,11 @@ export class MemberChanges {
     this.retry();
   }
 
+  /** It did not answer for a moment. What has failed more than once waits its time. */
+  retryFirst(): void {
+    if (this.failures === 1) this.retry();
+  }
+
   /** Nothing has to be remembered: the next start looks everywhere. */
   stop(): void {
     clearTimeout(this.retryTimer);

@@ -2,8 +2,9 @@ import { EventEmitter } from "node:events";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
+import { UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/FileItem";
 import { fileItem, openTestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
@@ -12,14 +13,17 @@ import { openTestDisk } from "@/node/service/fs/disk.fixture";
 import { DriveTree } from "@/node/service/fs/DriveTree";
 import { MissionItem } from "@/node/service/transfer/MissionItem";
 
-test("a failed upload goes on, but never with the server's file that has come to its place", async () => {
+const hasRoomFor = vi.hoisted(() => vi.fn(async () => true));
+vi.mock(import("@/node/service/transfer/download/hasRoomFor"), () => ({ hasRoomFor }));
+
+async function openRetries(names: readonly string[], retryMs: number) {
   const tables = await openTestTables();
   const { files, member } = tables;
   const disk = openTestDisk(() => member.driveRoot);
   const space = join(member.driveRoot, "Acme", "Space");
   mkdirSync(space, { recursive: true });
   disk.root.hold(await disk.root.identify());
-  const uploads = ["mine.txt", "theirs.txt"].map((name) =>
+  const uploads = names.map((name) =>
     fileItem(name, {
       file_id: "",
       file_type: uploadPlaceholderType,
@@ -28,19 +32,52 @@ test("a failed upload goes on, but never with the server's file that has come to
     }),
   );
   for (const { uploadFilePath } of uploads) writeFileSync(uploadFilePath, "x");
-  await files.save([...uploads, fileItem("theirs.txt", { diskPath: "theirs.txt" })], "test");
+  await files.save(uploads, "test");
 
   const news = new EventEmitter();
-  const start = vi.fn(async () => {});
+  const start = vi.fn(async (_id: number) => {});
   const missions = { start, on: (name: string, hear: () => void) => (news.on(name, hear), () => news.off(name, hear)) };
   const restarter = { restartUploadMission: async () => {} };
-  const parts = { files, disk, tree: new DriveTree(disk, files), missions, restarter, times: { retryMs: 1 } };
-  const retries = new TransferRetries(parts as RetryParts);
+  const parts = { files, disk, tree: new DriveTree(disk, files), missions, restarter, times: { retryMs } };
+  const retries = new TransferRetries(parts as unknown as RetryParts);
   const stop = retries.listen();
-  for (const upload of uploads) news.emit(MSG_MISSION.ERROR, new MissionItem(upload), { errorCode: 1 });
-  await vi.waitFor(() => expect(start).toHaveBeenCalled());
+  onTestFinished(async () => {
+    stop();
+    await tables.close();
+  });
+  const items = uploads.map((upload) => new MissionItem(upload));
+  const fail = (at: number, errorCode = 1) => news.emit(MSG_MISSION.ERROR, items[at], { errorCode });
+  const complete = (at: number) => news.emit(MSG_MISSION.COMPLETE, [items[at]]);
+  const started = (): readonly number[] => start.mock.calls.map(([id]) => uploads.findIndex(({ local_id }) => local_id === id));
+  return { files, retries, fail, complete, started };
+}
+
+test("a failed upload goes on, but never with the server's file that has come to its place", async () => {
+  const { files, fail, started } = await openRetries(["mine.txt", "theirs.txt"], 1);
+  await files.save(fileItem("theirs.txt", { diskPath: "theirs.txt" }), "test");
+  for (const at of [0, 1]) fail(at);
+  await vi.waitFor(() => expect(started()).toContain(0));
   await delay(50);
-  expect(start.mock.calls).toEqual(Array.from(start.mock.calls, () => [uploads[0]!.local_id, "DriveManager"]));
-  stop();
-  await tables.close();
+  expect(started()).not.toContain(1);
+});
+
+test("failed transfers wait no longer than what kept them off", async () => {
+  const { retries, fail, complete, started } = await openRetries(["a", "b", "c"], 1_000_000);
+  for (const at of [0, 1]) fail(at);
+  complete(2); // had never failed
+  retries.retryFirst();
+  await vi.waitFor(() => expect(new Set(started())).toEqual(new Set([0, 1])));
+  for (const at of [0, 1]) fail(at);
+  retries.retryFirst(); // only once
+  complete(0);
+  await vi.waitFor(() => expect(started().slice(2)).toEqual([1]));
+
+  hasRoomFor.mockResolvedValue(false);
+  fail(1, UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY);
+  await vi.waitFor(() => expect(hasRoomFor).toHaveBeenCalled());
+  await retries.lookForRoom();
+  expect(started()).toHaveLength(3);
+  hasRoomFor.mockResolvedValue(true);
+  await retries.lookForRoom();
+  await vi.waitFor(() => expect(started().slice(2)).toEqual([1, 1]));
 });

@@ -1,5 +1,5 @@
 import { MSG_MISSION } from "@/common/constants/transfers";
-import { DownloadError } from "@/common/constants/MissionErrorCode";
+import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
@@ -10,9 +10,15 @@ import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { pathBelow } from "@/node/service/fs/FileUtils";
 import { look } from "@/node/service/fs/Stats";
 import type { TransferFailure } from "@/node/service/transfer/engines";
+import { hasRoomFor } from "@/node/service/transfer/download/hasRoomFor";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import { pauseAfter, type WaitingTimes } from "@/node/service/waitingTimes";
+
+const diskFullCodes: ReadonlyArray<number | undefined> = [
+  DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL,
+  UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY,
+];
 
 export type RetryParts = {
   readonly files: Pick<UserTables["files"], "getFileItemById" | "getFileItemByDiskPath">;
@@ -27,6 +33,8 @@ type Failure = {
   readonly mission: MissionItem;
   /** Where the disk did not take the file, for its name: until it belongs elsewhere there is no use in another try. */
   refusedPath: string;
+  /** The disk had no room for it. */
+  lacksRoom: boolean;
   count: number;
   timer?: NodeJS.Timeout;
 };
@@ -49,9 +57,12 @@ export class TransferRetries {
     };
     const undos = [
       missions.on(MSG_MISSION.ERROR, (mission, error) => void this.take(mission, error)),
-      ...[MSG_MISSION.COMPLETE, MSG_MISSION.STOP, MSG_MISSION.CANCEL, MSG_MISSION.DELETE].map((name) =>
-        missions.on(name, forget),
-      ),
+      missions.on(MSG_MISSION.COMPLETE, (list) => {
+        const hadFailed = list.some(({ fileItemId }) => this.failures.has(fileItemId));
+        forget(list);
+        if (hadFailed) this.retryNow(); // what kept it off kept off others, too
+      }),
+      ...[MSG_MISSION.STOP, MSG_MISSION.CANCEL, MSG_MISSION.DELETE].map((name) => missions.on(name, forget)),
     ];
     return () => {
       for (const undo of undos) undo();
@@ -68,8 +79,22 @@ export class TransferRetries {
   retryNow(): void {
     for (const [id, failure] of this.failures) {
       failure.count = 0;
-      void this.retry(id);
+      if (failure.timer) void this.retry(id);
     }
+  }
+
+  /** It did not answer for a moment. What has failed more than once waits its time. */
+  retryFirst(): void {
+    for (const [id, { count, timer }] of this.failures) if (timer && count === 1) void this.retry(id);
+  }
+
+  /** The member may have made some on the disk. */
+  async lookForRoom(): Promise<void> {
+    for (const [id, { mission, lacksRoom }] of this.failures) if (lacksRoom && (await this.hasRoom(mission))) void this.retry(id);
+  }
+
+  private hasRoom({ size }: MissionItem): Promise<boolean> {
+    return hasRoomFor(this.parts.disk.getDownloadTempdDir(), size);
   }
 
   private forget(id: number): void {
@@ -80,12 +105,13 @@ export class TransferRetries {
   private async take(mission: MissionItem, error: TransferFailure): Promise<void> {
     const { fileItemId: id } = mission;
     if (error.cgiErrorCode) return this.forget(id);
-    const failure: Failure = { count: 0, ...this.failures.get(id), mission, refusedPath: "" };
+    const failure: Failure = { count: 0, ...this.failures.get(id), mission, refusedPath: "", lacksRoom: false };
     this.failures.set(id, failure);
     clearTimeout(failure.timer);
     // The private trash holds what the server has, too.
-    const isDiskFull = error.errorCode === DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL;
+    const isDiskFull = diskFullCodes.includes(error.errorCode);
     if (isDiskFull && (await this.parts.disk.trash.makeRoom().catch(() => false))) return this.retry(id);
+    failure.lacksRoom = isDiskFull && !(await this.hasRoom(mission));
     if (error.errorCode === DownloadError.DOWNLOAD_MKDIR_ERROR) failure.refusedPath = await this.findPlace(id);
     this.wait(id, failure);
   }
@@ -104,6 +130,7 @@ export class TransferRetries {
     const failure = this.failures.get(id);
     if (!failure) return;
     clearTimeout(failure.timer);
+    failure.timer = undefined;
     try {
       const row = await this.parts.files.getFileItemById(id);
       if (!row || !this.isOurs(row, failure.mission)) return this.forget(id);

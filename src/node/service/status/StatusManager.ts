@@ -19,9 +19,13 @@ export class StatusManager implements ServiceOf<"StatusManager"> {
   ) {}
 
   updateOnlineStatus(onLine: boolean): void {
+    const wasSilent = this.timer !== undefined;
     clearTimeout(this.timer);
     this.timer = undefined;
-    if (onLine === this.onLine) return;
+    if (onLine === this.onLine) {
+      if (onLine && wasSilent) this.events.emit("SERVER_BACK");
+      return;
+    }
     this.onLine = onLine;
     this.log.info("StatusManager.updateOnlineStatus: ", onLine);
     void this.invokeShell("mainService.statesyncCommit", ["status_update", { onLine }]);
