@@ -58,6 +58,8 @@ export class SpaceComparison {
   private readonly replaced = new Map<string, string>();
   private readonly resting: string[] = [];
   private readonly identities: Array<SpaceDifferences["identities"][number]> = [];
+  /** Old and new places of what was in a moved folder or is there now. Most has come along; the rest is seen when the folder has moved. */
+  private readonly following = new Set<string>();
   /** Nothing is known of them. */
   private readonly fresh: FoundEntry[] = [];
 
@@ -82,14 +84,23 @@ export class SpaceComparison {
       ([path, row]) =>
         isLive(row) &&
         !sources.has(path) &&
+        !this.following.has(path) &&
         !isInside(path, goneFolders) &&
         !this.parts.watchEvents.hasMoveOrRenameEven(row.file_id),
     );
     // It may be in a folder that nobody has asked about: one that the program has just renamed, say.
     if (gone.length > 0 && this.asked.paths) return new SpaceComparison(this.parts, { ...this.asked, paths: undefined }).run();
     const added = this.fresh.filter(
-      ({ path }) => !targets.has(path) && !neededPaths.has(path) && !isInside(path, targets) && !isInside(path, freshFolders),
+      ({ path }) =>
+        !targets.has(path) &&
+        !neededPaths.has(path) &&
+        !this.following.has(path) &&
+        !isInside(path, targets) &&
+        !isInside(path, freshFolders),
     );
+    const takenOut = this.fresh
+      .filter(({ path }) => this.following.has(path) && !isInside(path, targets))
+      .map(({ path }) => path);
     const folders = [...needed, ...added.filter(({ isFolder }) => isFolder)].map(({ path }) => path);
     const inMoved = this.fresh.filter(({ path, isFolder }) => isFolder && isInside(path, targets)).map(({ path }) => path);
     return {
@@ -104,7 +115,7 @@ export class SpaceComparison {
         ...added.map(({ path, isFolder }) => this.event(isFolder ? "CreateDir" : "Create", path)),
       ],
       resting: this.resting,
-      again: [...folders, ...targets, ...inMoved],
+      again: [...folders, ...targets, ...inMoved, ...takenOut],
       identities: this.identities,
     };
   }
@@ -197,9 +208,13 @@ export class SpaceComparison {
       const entry = entries.get(row.statIno)!;
       const from = join(top, row.diskPath);
       if (!isLive(row) || isFolderRow(row) !== entry.isFolder || targets.has(entry.path)) continue;
-      if (isInside(from, sources) || isInside(entry.path, targets)) continue;
-      const there = await look(from);
+      const wasInside = isInside(from, sources);
+      const there = wasInside ? undefined : await look(from);
       if (there && there.isDirectory() === entry.isFolder) continue; // another name of it, or it was replaced
+      if (wasInside || isInside(entry.path, targets)) {
+        this.following.add(from).add(entry.path);
+        continue;
+      }
       sources.add(from);
       targets.add(entry.path);
       moves.push({ row, from, entry });

@@ -40,6 +40,25 @@ test("a folder that the member has made where the server has one of that name is
   expect(await servedIn(member, spaceId)).toEqual({ plans: -1, "plans/mine.txt": 4, "plans/theirs.txt": 6 });
 });
 
+test("a colleague's folder that goes into a new one, with what was just put in and taken out, is there once", async () => {
+  const { control, colleague, corpId, drive, tables, MissionManager: missions } = member;
+  const plans = await control.addFile(colleague, spaceId, "plans", { kind: 1 });
+  await control.putFile(colleague, spaceId, "out.txt", Buffer.from("out"), { folderId: plans });
+  const single = await control.putFile(colleague, spaceId, "in.txt", Buffer.from("in"));
+  await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  await drive.start();
+  const keyOf = async (id: string) => (await tables.files.getFileItemByRemoteFileId(id))!.local_id!;
+  await missions.downloadDir(await keyOf(plans));
+  await missions.start(await missions.add(await keyOf(single)));
+  await settle(member);
+  renameSync(join(folder, "in.txt"), join(folder, "plans/in.txt"));
+  renameSync(join(folder, "plans/out.txt"), join(folder, "out.txt"));
+  mkdirSync(join(folder, "new"));
+  renameSync(join(folder, "plans"), join(folder, "new/plans"));
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ new: -1, "new/plans": -1, "new/plans/in.txt": 2, "out.txt": 3 });
+});
+
 const read = (path: string): string => readFileSync(join(folder, path), "utf8");
 const copies = async (): Promise<number> => (await member.tables.files.getKnownCopies(spaceId)).length;
 /** But for what the program keeps for itself. */

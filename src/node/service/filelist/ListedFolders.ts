@@ -59,12 +59,13 @@ export class ListedFolders {
     const { disk, comparison, paths, signIn } = this.parts;
     const { files } = signIn.tables;
     const folders = await files.listFoldersByParentId(folderId);
-    if (folders.length > 0) await paths.mkdirAndUpdateInode(folders);
+    const fresh = folders.filter(({ diskPath }) => diskPath === "");
+    if (fresh.length > 0) await paths.mkdirAndUpdateInode(fresh);
     const missing: string[] = [];
-    for (const path of (await files.listCopiesByParentId(folderId)).map((row) => disk.copyPath(row)))
-      if (!(await disk.exists(path))) missing.push(path);
+    const copies = [...folders.filter(({ diskPath }) => diskPath !== ""), ...(await files.listCopiesByParentId(folderId))];
+    for (const path of copies.map((row) => disk.copyPath(row))) if (!(await disk.exists(path))) missing.push(path);
     if (missing.length === 0) return;
-    // They may have been moved: the row of a file that the member still has must not forget it.
+    // They may have been moved: a folder made anew in its old place would be another one beside it.
     this.log.info("found miss file count", missing.length);
     comparison.compareSoon(missing);
   }
