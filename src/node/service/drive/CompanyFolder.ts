@@ -69,7 +69,8 @@ export class CompanyFolder {
   private async followName(corp: CorpItem, isRunning: boolean): Promise<string> {
     const { corps, rooms, files } = this.tables;
     const owners = (await corps.getAll()).map(({ corpid: id, encodedCorpName: folder }) => ({ id, folder }));
-    const name = chooseFolderName(corp.name, this.corpId, [...owners, { id: "", folder: tempFolderName }]);
+    const { platform } = await this.disk.names.read();
+    const name = chooseFolderName(corp.name, this.corpId, [...owners, { id: "", folder: tempFolderName }], platform);
     const pathOf = (folder: string): string => join(this.disk.getDriveRoot(), folder);
     const from = pathOf((await this.findOwn(corp)) ?? corp.encodedCorpName);
     const to = pathOf(name);

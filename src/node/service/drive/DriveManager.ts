@@ -147,6 +147,7 @@ export class DriveManager {
       return claimRetryMs;
     }
     this.lock = lock;
+    await this.parts.local.paths.fitNames();
     await this.spaces.ensureDirOfAllRoom(signIn.corpId); // spaces may have come and gone while the folder was away
     disk.trash.autoClean().catch((error: unknown) => this.log.warn("the private trash is cleaned another time", error));
     this.parts.refreshFinderSync();

@@ -430,6 +430,26 @@ test("a file whose name the disk does not take is fetched once, and comes when i
   await expect.poll(() => namesIn(folder), patience).toEqual(["a-b.txt"]);
 });
 
+test("on a disk for Windows files have names that it takes, and the server's stay as they are whatever the member does", async () => {
+  const { control, colleague, corpId, drive, local, tables, MissionManager: missions } = member;
+  vi.spyOn(local.disk.names, "read").mockResolvedValue({ foldsNames: true, platform: "win32" });
+  const plans = await control.addFile(colleague, spaceId, "Q3: plans", { kind: 1 });
+  await control.putFile(colleague, spaceId, "what?.txt", Buffer.from("theirs"), { folderId: plans });
+  await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  await drive.start();
+  await missions.downloadDir((await tables.files.getFileItemByRemoteFileId(plans))!.local_id!);
+  await settle(member);
+  write("Q3_ plans/what_.txt", "mine!");
+  mkdirSync(join(folder, "new"));
+  renameSync(join(folder, "Q3_ plans"), join(folder, "new/Q3_ plans"));
+  await settle(member);
+  await drive.stop();
+  await drive.start();
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ new: -1, "new/Q3: plans": -1, "new/Q3: plans/what?.txt": 5 });
+  expect(read("new/Q3_ plans/what_.txt")).toBe("mine!");
+});
+
 test("the member hears once of a file that can't go up because its name is no text", async () => {
   const { boxes, drive } = member;
   await drive.start();

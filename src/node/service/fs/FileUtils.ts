@@ -10,10 +10,12 @@ import { liesBelow } from "@/common/node/liesBelow";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { markerName, markFileName } from "@/common/node/encodeFileName";
+import { findFittingPath } from "@/node/lib/isNameRefused";
 import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
 import type { DriveWhiteList } from "@/node/service/drive/DriveWhiteListManager";
 import { copyToNew } from "@/node/service/fs/copyToNew";
 import { EA_KEY_INODE, ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
+import { DiskNames } from "@/node/service/fs/DiskNames";
 import { DriveRoot } from "@/node/service/fs/DriveRoot";
 import { FsChecksum } from "@/node/service/fs/FsChecksum";
 import { FsRetrySet } from "@/node/service/fs/FsRetrySet";
@@ -43,6 +45,7 @@ export class FileUtils {
   /** Spaces' folders change one after the other, and not while the whole drive folder moves. */
   readonly folderTurns = new PQueue({ concurrency: 1 });
   readonly root: DriveRoot;
+  readonly names: DiskNames;
   readonly taken: TakenFiles;
   readonly trash: PrivateTrash;
   private readonly copying = new Set<string>();
@@ -55,6 +58,7 @@ export class FileUtils {
     readonly checksum: Pick<FsChecksum, "md5"> = new FsChecksum(),
   ) {
     this.root = new DriveRoot(getDriveRoot);
+    this.names = new DiskNames(this.root);
     this.taken = new TakenFiles(getDriveRoot);
     this.trash = new PrivateTrash(getDriveRoot);
   }
@@ -145,14 +149,6 @@ export class FileUtils {
     if (foldName(one) !== foldName(other)) return false; // a file may have two names
     const [first, second] = await Promise.all([look(one), look(other)]);
     return first !== undefined && second !== undefined && first.ino === second.ino && first.dev === second.dev;
-  }
-
-  /** Whether the drive folder's disk takes names for the same that differ in letter case or in the form of accents. */
-  async foldsNames(): Promise<boolean> {
-    if (process.platform === "darwin") return true;
-    const root = this.getDriveRoot();
-    if (!(await look(join(root, markerName)))) return process.platform === "win32";
-    return (await look(join(root, markerName.toUpperCase()))) !== undefined;
   }
 
   isCopingFile(path: string): boolean {
@@ -335,9 +331,15 @@ export class FileUtils {
     }
   }
 
-  /** Under that name, or where it is taken under the first free one like it. Answers the path. */
+  /** Under that name, or where it is taken or refused under the first free one like it. Answers the path. */
   async giveFreely(file: string, path: string): Promise<string> {
-    for (let free = path; ; free = await this.findFreePath(path)) if (await this.taken.give(file, free)) return free;
+    try {
+      for (let free = path; ; free = await this.findFreePath(path)) if (await this.taken.give(file, free)) return free;
+    } catch (error) {
+      const fitting = findFittingPath(path, error);
+      if (fitting === undefined) throw error;
+      return this.giveFreely(file, fitting);
+    }
   }
 
   private async change(name: "rename" | "move" | "copy", from: string, to: string, act: () => Promise<void>): Promise<void> {

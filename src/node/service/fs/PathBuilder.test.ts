@@ -51,7 +51,7 @@ test("names that the disk takes for the same are numbered, and keep their number
   await local.paths.buildForDir("s");
   expect(await place("f1", "f2")).toEqual(["a_b.txt", "a_b(2).txt"]);
 
-  vi.spyOn(local.disk, "foldsNames").mockResolvedValue(true);
+  vi.spyOn(local.disk.names, "read").mockResolvedValue({ foldsNames: true, platform: "linux" });
   const spellings = ["É.txt", "e\u0301.txt"].map((name, n) => listed(`g${n}`, { name }));
   await tables.files.save(spellings, "test");
   await local.paths.buildPathForFileItems(spellings);

@@ -9,6 +9,7 @@ import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import type { WatchEventStore } from "@/node/service/drive/WatchEventStore";
 import { chooseFileNames, nameKey, type FindOwners } from "@/node/service/fs/chooseFileNames";
+import type { NameRules } from "@/node/service/fs/DiskNames";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import type { LocalCopies } from "@/node/service/fs/LocalCopies";
@@ -63,7 +64,7 @@ export class PathBuilder {
     const { files } = this.needs;
     const timer = new TimingLogger(`buildForDir ${id}`);
     const top = await files.getFileItemByRemoteFileId(id);
-    const foldsNames = await this.needs.disk.foldsNames();
+    const rules = await this.needs.disk.names.read();
     const seen = new Set([id]);
     let level: ReadonlyArray<Chain & Pick<FileItem, "file_id">> = [{ ...(top ?? spaceTop), file_id: id }];
     let count = 0;
@@ -76,7 +77,7 @@ export class PathBuilder {
       );
       for (const folder of level) {
         const children: readonly Child[] = lists.get(folder.file_id) ?? [];
-        const names = await chooseFileNames(children, foldsNames);
+        const names = await chooseFileNames(children, rules);
         for (const [at, child] of children.entries()) {
           const isPlaced = folder.relativePath !== "" || child.father_id === child.space_id;
           if (setPlace(child, isPlaced ? folder : undefined, names[at]!)) changed.push(child);
@@ -150,6 +151,17 @@ export class PathBuilder {
     );
   }
 
+  /** Gives entries names that the disk takes: the drive folder may have lain on another one when they got theirs. */
+  async fitNames(): Promise<void> {
+    const { platform } = await this.needs.disk.names.read();
+    if (platform !== "win32" || process.platform === "win32") return;
+    const odd = (await this.needs.files.getFileItemsWithOddNames()).filter(({ relativePath }) => {
+      const name = basename(relativePath);
+      return encodeFileName(name, platform) !== name;
+    });
+    await this.buildPathForFileItems(odd);
+  }
+
   // Folders on the disk
 
   /** Whether the folder is another one than before. The row is written. What can't be made yet is made with the first thing in it. */
@@ -218,8 +230,8 @@ export class PathBuilder {
 
   /** What those of `placed` were called is free: one may have left its folder, and another have got its name. */
   private async placeLevel(level: readonly Siblings[], placed: ReadonlySet<number | undefined> = new Set()): Promise<void> {
-    const foldsNames = await this.needs.disk.foldsNames();
-    const ownersIn = await this.findOwners(level, foldsNames);
+    const rules = await this.needs.disk.names.read();
+    const ownersIn = await this.findOwners(level, rules);
     for (const { items, folder } of level) {
       if (!folder) {
         this.log.info("found not complete path", items.length, items[0]?.file_id);
@@ -228,7 +240,7 @@ export class PathBuilder {
       }
       const findOwners = ownersIn(items[0]!, folder);
       const findOthers: FindOwners = async (name) => (await findOwners(name)).filter((id) => !placed.has(id));
-      const names = await chooseFileNames(items, foldsNames, findOthers);
+      const names = await chooseFileNames(items, rules, findOthers);
       for (const [at, item] of items.entries()) setPlace(item, folder, names[at]!);
     }
   }
@@ -236,7 +248,7 @@ export class PathBuilder {
   /** Who has which name in the folders already. */
   private async findOwners(
     level: readonly Siblings[],
-    foldsNames: boolean,
+    { foldsNames, platform }: NameRules,
   ): Promise<(item: FileItem, folder: Chain) => FindOwners> {
     const { files } = this.needs;
     if (foldsNames) {
@@ -258,7 +270,7 @@ export class PathBuilder {
     for (const { items, folder } of level) {
       if (!folder) continue;
       for (const { name, relativePath } of items) {
-        asked.add(join(folder.relativePath, encodeFileName(name)));
+        asked.add(join(folder.relativePath, encodeFileName(name, platform)));
         if (relativePath !== "") asked.add(join(folder.relativePath, basename(relativePath)));
       }
     }
@@ -290,7 +302,8 @@ export class PathBuilder {
       seen.add(parent.file_id);
       above.unshift(parent);
     }
-    const names = above.map(({ name, relativePath }) => basename(relativePath) || encodeFileName(name));
+    const { platform } = await this.needs.disk.names.read();
+    const names = above.map(({ name, relativePath }) => basename(relativePath) || encodeFileName(name, platform));
     return { relativePath: join(...names), relativeIds: above.map(({ file_id }) => file_id).join(FileItem.RelativeIdSep) };
   }
 

@@ -2,6 +2,7 @@ import { basename } from "node:path";
 import { foldName } from "@/common/foldName";
 import { encodeFileName, markFileName } from "@/common/node/encodeFileName";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { NameRules } from "@/node/service/fs/DiskNames";
 
 export type Named = Pick<FileItem, "local_id" | "name" | "relativePath" | "diskPath">;
 /** The rows that have a name in the folder already, by their keys. */
@@ -16,7 +17,7 @@ export const nameKey = (name: string, foldsNames: boolean): string => (foldsName
  */
 export async function chooseFileNames(
   entries: readonly Named[],
-  foldsNames: boolean,
+  { foldsNames, platform }: NameRules,
   findOwners: FindOwners = () => [],
 ): Promise<readonly string[]> {
   const taken = new Set<string>();
@@ -36,7 +37,7 @@ export async function chooseFileNames(
     const { name } = entry;
     const isOnDisk = entry.diskPath !== "" && basename(entry.diskPath) === name;
     const current = isOnDisk ? name : basename(entry.relativePath);
-    const encoded = encodeFileName(name);
+    const encoded = encodeFileName(name, platform);
     if (!isOnDisk && (current === "" || !isNumbered(encoded, current))) continue;
     if (current !== name && encoded === name) numbered.push([at, current]);
     else await claim(at, current);
@@ -45,7 +46,7 @@ export async function chooseFileNames(
   for (const [at, current] of numbered) if (!(await claim(at, entries[at]!.name))) await claim(at, current);
   for (const [at, { name }] of entries.entries()) {
     if (names[at] !== "") continue;
-    const encoded = encodeFileName(name);
+    const encoded = encodeFileName(name, platform);
     if (await claim(at, encoded)) continue;
     for (let index = 1; !(await claim(at, markFileName(encoded, `(${index})`)));) index++;
   }

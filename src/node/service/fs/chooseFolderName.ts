@@ -10,8 +10,13 @@ type Owner = { readonly id: string; readonly folder: string };
  * The name of a folder among its neighbours: the owner's own, with a number where another one has it already. It stays as long
  * as the owner is called so, also when the other one is gone.
  */
-export function chooseFolderName(ownerName: string, ownerId: string, owners: Iterable<Owner>): string {
-  const name = cutName(encodeFileName(ownerName || ownerId), mostBytes);
+export function chooseFolderName(
+  ownerName: string,
+  ownerId: string,
+  owners: Iterable<Owner>,
+  platform = process.platform,
+): string {
+  const name = cutName(encodeFileName(ownerName || ownerId, platform), mostBytes);
   const taken = new Set<string>();
   let current = "";
   for (const { id, folder } of owners) {

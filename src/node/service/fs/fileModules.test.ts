@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync, linkSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLogSink } from "@/common/logsink";
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { openTestDisk } from "@/node/service/fs/disk.fixture";
@@ -42,6 +42,17 @@ const names = [
 test.each(names)("a name from the server stays one name on the disk: $platform $name", ({ platform, name, want }) => {
   expect(encodeFileName(name, platform)).toBe(want);
   expect(encodeFileName(want, platform)).toBe(want);
+});
+
+test("a name that the disk refuses becomes one that disks for Windows take", async () => {
+  const give = files.taken.give.bind(files.taken);
+  vi.spyOn(files.taken, "give").mockImplementation(async (file, to) => {
+    if (to.includes(":")) throw Object.assign(new Error("no such name here"), { code: "EINVAL" });
+    return give(file, to);
+  });
+  writeFileSync(at("a_b.txt"), "another one");
+  expect(await files.giveFreely(at("space/a.txt"), at("a:b.txt"))).toBe(at("a_b(1).txt"));
+  expect(readFileSync(at("a_b(1).txt"), "utf8")).toBe("a");
 });
 
 test("removes what lies in the drive folder, and nothing else", async () => {

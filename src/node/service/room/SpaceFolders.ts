@@ -69,10 +69,11 @@ export class SpaceFolders {
   private async ensureFolders(corpId: string): Promise<void> {
     if (!(await isFolder(this.disk.getDriveRoot()))) return; // whether its disk is away the sync drive finds out
     const rooms = await this.tables.rooms.getRoomsByCorpIdExceptTrashRoom(corpId);
+    const { platform } = await this.disk.names.read();
     for (const room of rooms) {
       if (this.disk.localPath(room) === "") continue;
       try {
-        const path = await this.follow(room, computeRoomNameWithIndex(room.roomName, room.roomId, rooms));
+        const path = await this.follow(room, computeRoomNameWithIndex(room.roomName, room.roomId, rooms, platform));
         if (await this.folders.isOthers(room)) await this.disk.rename(path, await this.disk.findFreePath(path));
         await this.folders.mark(room);
         if ((await this.disk.exists(path)) || (await this.folders.isElsewhere(room))) continue;

@@ -5,6 +5,7 @@ import { TransformState, TransformSubState, VersionState } from "@/common/consta
 import type { MissionOptions } from "@/common/contract/missionManager";
 import { Logger } from "@/common/logsink";
 import { encodeFileName } from "@/common/node/encodeFileName";
+import { findFittingPath } from "@/node/lib/isNameRefused";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { copyToNew } from "@/node/service/fs/copyToNew";
@@ -78,13 +79,15 @@ export class SaveAs {
     });
   }
 
-  /** A new one, under the first free name. */
+  /** A new one, under the first free name that the disk takes. */
   private async makeFolder(wanted: string): Promise<string> {
     for (let path = wanted; ; path = await this.parts.disk.findFreePath(wanted)) {
       try {
         await mkdir(path);
         return path;
       } catch (error) {
+        const fitting = findFittingPath(wanted, error);
+        if (fitting !== undefined) return this.makeFolder(fitting);
         if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
       }
     }

@@ -216,6 +216,13 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(`space_id=? and ${isNumbered}`, [spaceId]);
   }
 
+  /** Those whose places have names in them that Windows might not take, and some more. */
+  getFileItemsWithOddNames(): Promise<FileItem[]> {
+    const hasOddSign = `relativePath glob '*[:?"<>|*\\]*' or relativePath glob '*[. ]'`;
+    const isDevice = "name glob '[cCpPaAnNlL][oOrRuUpP][nNxXlLmMtT]*'";
+    return this.find(`corpId=? and ${isShown} and (${hasOddSign} or ${isDevice})`, [this.member.corpId]);
+  }
+
   /** Files and folders of a space that are on this machine. With `folder`, a path below the space's own, only those right in it. */
   async packCopies(spaceId: string, folder?: string): Promise<PackedCopies> {
     if (folder === undefined) return this.pack("space_id=? and diskPath<>''", [spaceId]);
