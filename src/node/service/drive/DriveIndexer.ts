@@ -33,6 +33,7 @@ const { Synced_LocalChanged, Synced_OutOfDate, Synced_UpToDate } = VersionState;
 const label = "DriveIndexer";
 const mostTries = 5;
 const foldersAtOnce = 8;
+const filesAtOnce = 8;
 
 export type IndexerParts = {
   readonly signIn: SignIn;
@@ -261,15 +262,12 @@ export class DriveIndexer {
 
   /** `isReadOnlyRoom` tells of files at the top of a space. */
   async overrideUploadFile(paths: OneOrMore<string>, isReadOnlyRoom = false, source = ""): Promise<void> {
+    const found: Edit[] = [];
+    for (const some of inChunks(toList(paths), filesAtOnce))
+      for (const edit of await Promise.all(some.map((path) => this.findEdit(path, source)))) if (edit) found.push(edit);
     const edits: Edit[] = [];
     const answers = new Map<string, Promise<boolean>>();
-    for (const path of toList(paths)) {
-      const { pathType, entity: row } = await this.parts.parser.parsePath(path);
-      if (pathType !== PathType.FilePath || row.diskPath === "") {
-        this.log.warn("an edit of a file that is not known", path, source);
-        continue;
-      }
-      if (row.isUploadingFile() || !(await this.isFree(path)) || !(await this.hasNewContent(row, path))) continue;
+    for (const { row, path } of found) {
       const isAtTop = row.isRootItem();
       const answer = answers.get(row.father_id) ?? this.takesVersions(row, isReadOnlyRoom);
       answers.set(row.father_id, answer);
@@ -278,6 +276,17 @@ export class DriveIndexer {
     }
     if (edits.length > 0) this.report("file_operate_sync/upload");
     await this.uploadVersions(edits);
+  }
+
+  /** Undefined when the server has the content already. After a change of rights alone that is so for each file of a folder. */
+  private async findEdit(path: string, source: string): Promise<Edit | undefined> {
+    const { pathType, entity: row } = await this.parts.parser.parsePath(path);
+    if (pathType !== PathType.FilePath || row.diskPath === "") {
+      this.log.warn("an edit of a file that is not known", path, source);
+      return undefined;
+    }
+    const isEdit = !row.isUploadingFile() && (await this.isFree(path)) && (await this.hasNewContent(row, path));
+    return isEdit ? { row, path } : undefined;
   }
 
   private async takesVersions(row: FileItem, isReadOnlyRoom: boolean): Promise<boolean> {

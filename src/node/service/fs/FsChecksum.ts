@@ -1,3 +1,6 @@
+import { createHash } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { look } from "@/node/service/fs/Stats";
 import { ProcessPool } from "@/node/service/shell/ProcessPool";
 
 export type DigestTask = { readonly algorithm: "md5" | "sha1"; readonly filePath: string };
@@ -6,15 +9,27 @@ export type Checksum =
   | { readonly success: true; readonly filePath: string; readonly checksum: string }
   | { readonly success: false; readonly filePath: string };
 
-/** Digests of whole files, computed in processes of their own. */
+/** Digests of whole files. Large ones are read by processes of their own. */
 export class FsChecksum {
   private readonly pool = new ProcessPool("Md5-ProcessPool", "md5Script", 4);
 
+  /** To start a process takes longer than to read a file of `mostBytesHere`, and thousands may have to be read. */
+  constructor(private readonly mostBytesHere = 1_048_576) {}
+
   md5(filePath: string): Promise<Checksum> {
-    return this.pool.post({ algorithm: "md5", filePath } satisfies DigestTask);
+    return this.digest({ algorithm: "md5", filePath });
   }
 
   sha1(filePath: string): Promise<Checksum> {
-    return this.pool.post({ algorithm: "sha1", filePath } satisfies DigestTask);
+    return this.digest({ algorithm: "sha1", filePath });
+  }
+
+  private async digest(task: DigestTask): Promise<Checksum> {
+    const { algorithm, filePath } = task;
+    const found = await look(filePath);
+    if (!found?.isFile() || found.size > this.mostBytesHere) return this.pool.post(task);
+    const content = await readFile(filePath).catch(() => undefined);
+    if (!content) return { success: false, filePath };
+    return { success: true, filePath, checksum: createHash(algorithm).update(content).digest("hex") };
   }
 }

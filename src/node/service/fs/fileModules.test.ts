@@ -96,12 +96,12 @@ test("a copy that can't be made fails its caller", async () => {
   await expect(files.copy(at("space"), at("space/a.txt/below"))).rejects.toThrow();
 });
 
-test("digests come from other processes, at most four, none left behind", async () => {
+test("digests of large files come from other processes, at most four, none left behind", async () => {
   const lines: string[] = [];
   setLogSink(({ msg }) => lines.push(msg.join(" ")), 1);
   writeFileSync(at("empty"), "");
   writeFileSync(at("block"), Buffer.alloc(8192, 1));
-  const checksum = new FsChecksum();
+  const checksum = new FsChecksum(-1); // all are large
   const empty = { success: true, filePath: at("empty"), checksum: "d41d8cd98f00b204e9800998ecf8427e" };
   expect(
     await Promise.all([
@@ -116,6 +116,9 @@ test("digests come from other processes, at most four, none left behind", async 
   ]);
   expect(lines.filter((line) => line.includes("Create a new worker"))).toHaveLength(4);
   expect(lines.at(-1)).toContain("Remove worker 0");
+  lines.length = 0;
+  expect(await new FsChecksum().sha1(at("block"))).toMatchObject({ checksum: "4d7b2a36c5387decf799352a3751883b7ceb96aa" });
+  expect(lines).toEqual([]);
 });
 
 test("a worker that dies fails its own task, and those that wait get another one", async () => {
