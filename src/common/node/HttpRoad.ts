@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { Agent } from "node:http";
 import { Agent as SecureAgent } from "node:https";
+import { createSecureContext } from "node:tls";
 import { Logger } from "@/common/logsink";
 import { type Answer, exchange, packings, readWhole, type Request } from "@/common/node/exchange";
 import { isLoopback } from "@/common/node/isLoopback";
@@ -95,7 +96,9 @@ export class HttpRoad {
 
   private findCompanyAgent(authorityFile: string): Promise<Agent> {
     if (this.company?.authorityFile !== authorityFile) {
-      const agent = readFile(authorityFile).then((ca) => new SecureAgent({ ...keptAlive, ca }));
+      // Made up once: each connection would read the certificate anew.
+      const trust = readFile(authorityFile).then((ca) => createSecureContext({ ca }));
+      const agent = trust.then((secureContext) => new SecureAgent({ ...keptAlive, secureContext }));
       this.company = { authorityFile, agent };
       agent.catch(() => (this.company = undefined)); // not there yet
     }

@@ -131,20 +131,27 @@ function limitSilence(outgoing: ClientRequest, limitMs: number, stop: (error: Er
 
 /** The whole body, unpacked. */
 export async function readWhole({ headers, body }: Answer, mostBytes = mostBytesRead): Promise<Buffer> {
-  const parts: Buffer[] = [];
-  let length = 0;
-  for await (const part of body as AsyncIterable<Buffer>) {
-    length += part.length;
-    if (length > mostBytes) throw new Error(`the answer is longer than ${mostBytes} bytes`);
-    parts.push(part);
-  }
-  const whole = Buffer.concat(parts, length);
+  const whole = await readBody(body, mostBytes);
   const packing = headers["content-encoding"] ?? "identity";
-  if (packing === "identity" || length === 0) return whole;
+  if (packing === "identity" || whole.length === 0) return whole;
   const { brotliDecompress, unzip } = await import("node:zlib"); // late: the shell starts without it
   const limit = { maxOutputLength: mostBytes };
   return packing === "br" ? await promisify(brotliDecompress)(whole, limit) : await promisify(unzip)(whole, limit);
 }
+
+/** By its events: thousands of short answers come, and an iterator costs more than all else that is done with one. */
+const readBody = (body: IncomingMessage, mostBytes: number): Promise<Buffer> =>
+  new Promise((resolve, reject) => {
+    if (body.destroyed) return reject(body.errored ?? new Error("the answer was given up"));
+    const parts: Buffer[] = [];
+    let length = 0;
+    body.on("data", (part: Buffer) => {
+      length += part.length;
+      parts.push(part);
+      if (length > mostBytes) body.destroy(new Error(`the answer is longer than ${mostBytes} bytes`));
+    });
+    return body.once("end", () => resolve(Buffer.concat(parts, length))).once("error", reject);
+  });
 
 /** Gives back the connection of an answer that nobody reads. */
 export async function giveUp(body: AsyncIterable<unknown>): Promise<void> {

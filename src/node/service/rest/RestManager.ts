@@ -18,6 +18,7 @@ import { readSessionCookies, writeFormCookies, writeSessionCookies } from "@/nod
 import { DriveRoad, type Road, type RoadParts } from "@/node/service/rest/DriveRoad";
 import { encodeForm } from "@/node/model/logic_model/encodeForm";
 import { HttpError } from "@/node/service/rest/HttpError";
+import { RequestLog } from "@/node/service/rest/RequestLog";
 import type { SseManager } from "@/node/service/sse/SseManager";
 import type { StatusManager } from "@/node/service/status/StatusManager";
 
@@ -73,6 +74,7 @@ const openingBrace = 0x7b;
 /** The client of the drive server: its requests carry the session, and renew it when it has run out. */
 export class RestManager implements ServiceOf<"RestManager">, RestClient {
   private readonly log = new Logger("node/service/RestManager");
+  private readonly answered = new RequestLog(this.log);
   private readonly posts = new Map<string, number>();
   private readonly device = encodeForm({
     appVersion: version,
@@ -190,7 +192,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
       const { session } = account;
       const request = this.parts.road.read(...this.write(sending, way, session));
       const { status, headers, body } = await this.reportReach(request, options.signal);
-      this.log.info(`${method} ${cgi} ${status} ${Math.round(performance.now() - startedAt)} ms`);
+      this.answered.note(`${method} ${cgi} ${status}`, Math.round(performance.now() - startedAt));
       if (status >= 300) throw new HttpError(`the server answered with status ${status}`, { url: path, response: { status } });
       // A sign-in's reply has the same in its body, and may be another member's.
       if (path !== signInPath) await this.takeCookies(headers["set-cookie"] ?? [], session.vlSid);

@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { access } from "node:fs/promises";
+import PQueue from "p-queue";
 import { NimbraCGIError, UploadError } from "@/common/constants/MissionErrorCode";
 import { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
@@ -39,6 +40,8 @@ export type UploaderParts = {
 };
 
 const signGatherMs = 100;
+/** Small files end by the dozen, and would need a new connection each. */
+const reportsAtOnce = 5;
 /** Less is sent again sooner than its registration is stored. */
 const leastBytesToResume = 8 * 1_048_560;
 
@@ -59,6 +62,7 @@ export class Uploader extends Events<UploaderEvents> {
   /** With the run that each is in: what an earlier one still does must not disturb it. */
   private readonly runs = new Map<MissionItem, object>();
   private signingMap = new Map<MissionItem, number>();
+  private readonly reports = new PQueue({ concurrency: reportsAtOnce });
 
   constructor(private readonly parts: UploaderParts) {
     super();
@@ -154,7 +158,7 @@ export class Uploader extends Events<UploaderEvents> {
     try {
       // A later run of the program finds out by this whether the file is there.
       await this.parts.rows.saveRegistration(mission);
-      outcome = await this.parts.requests.report(mission, fileId, size);
+      outcome = await this.reports.add(() => this.parts.requests.report(mission, fileId, size));
     } catch (error) {
       await this.takeRefusal(mission, error as Error & { ret?: number });
       return mission.unStoppablePromiseResolve();
