@@ -35,7 +35,6 @@ export type UploaderOptions = {
   readonly maxSingleRetryNum: number;
 };
 
-const firstBlockBytes = 1_048_560;
 const retryPauseMs = 500;
 const filesAtOnce = 5;
 const afterCancelMs = 1000;
@@ -180,11 +179,12 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
   private async uploadWhole(file: CargonFile<Raw>): Promise<void> {
     let hasBeenRefused = false;
     for (let starts = 0; ;) {
+      const blocks = this.fetcherOf(file);
       try {
-        await this.makeReady(file);
+        await this.makeReady(file, blocks);
         file.status = "UPLOAD";
         this.updateFileProgress(file);
-        if (!file.isExist) await this._doFileSend(file);
+        if (!file.isExist) await this._doFileSend(file, blocks);
         return await this.checkSource(file);
       } catch (error) {
         file.stop.signal.throwIfAborted();
@@ -194,24 +194,27 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
           throw new BaseUploaderError("the file changes all the time", UploadError.FILE_CHANGE_SIGNING);
         this.log.warn("an upload begins anew:", file.toJSON(), (error as Error).message);
         file.forgetRegistration();
+      } finally {
+        blocks.resetCache();
       }
     }
   }
 
   /** Afterwards there are digests of the file as it is now, and a registration of just that. */
-  private async makeReady(file: CargonFile<Raw>): Promise<void> {
+  private async makeReady(file: CargonFile<Raw>, blocks: Fetcher): Promise<void> {
     const { FILE_NOT_EXIST: missing, UPLOADER_ADD_FILE_ERROR: unreadable } = UploadError;
     const state = await look(file, missing, unreadable);
     file.size = state.size;
     const earlier = this.ownSources.has(file.source) ? readNoted(file.source) : undefined;
-    if (!earlier || compareSources(earlier, state) !== "same") {
-      file.status = "SIGN";
-      const { sha, md5 } = await this.hash(file);
-      if (sha !== file.sha || md5 !== file.md5) file.forgetRegistration();
-      Object.assign(file, { sha, md5 });
-    }
     await this.prepare(file);
     file.source = JSON.stringify({ ...state, cipher: file.seal?.cipher } satisfies SourceState);
+    if (!earlier || compareSources(earlier, state) !== "same") {
+      file.status = "SIGN";
+      const { sha, md5 } = await this.hash(file, blocks);
+      const isOther = sha !== file.sha || md5 !== file.md5;
+      if (isOther && file.isRegistered) throw new SourceChanged("the file is not the one that was registered");
+      Object.assign(file, { sha, md5 });
+    }
     this.ownSources.add(file.source);
     // A large file takes a while to read. It is looked at again when storage has it.
     if (file.size > this.options.uploadFileBlockSize) await this.checkSource(file);
@@ -219,7 +222,7 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
     file.stop.signal.throwIfAborted();
   }
 
-  private async hash(file: CargonFile<Raw>): Promise<FileDigests> {
+  private async hash(file: CargonFile<Raw>, blocks: Fetcher): Promise<FileDigests> {
     const onProgress = (readBytes: number): void => {
       const percent = Math.floor((readBytes / file.size) * 100);
       if (percent === file.signPercent || file.status !== "SIGN") return;
@@ -227,7 +230,7 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
       this.updateFileProgress(file);
     };
     try {
-      return await this.fetcherOf(file).fetchWholeFile(onProgress, file.stop.signal);
+      return await blocks.fetchDigests(onProgress, file.stop.signal);
     } catch (error) {
       throw digestError(error as WorkerTaskError);
     }
@@ -239,7 +242,7 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
     const state = await look(file, missing, unreadable);
     const change = compareSources(readNoted(file.source) as SourceState, state);
     if (change === "same") return;
-    const digests = change === "touched" ? await this.hash(file) : undefined;
+    const digests = change === "touched" ? await this.hash(file, this.fetcherOf(file)) : undefined;
     if (digests?.sha !== file.sha || digests.md5 !== file.md5) throw new SourceChanged("the file has changed");
     file.source = JSON.stringify({ ...state, cipher: file.seal?.cipher } satisfies SourceState);
     this.ownSources.add(file.source);
@@ -260,38 +263,33 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
   }
 
   /** Sends what the storage service asks for, until it has all. */
-  private async _doFileSend(file: CargonFile<Raw>): Promise<void> {
+  private async _doFileSend(file: CargonFile<Raw>, blocks: Fetcher): Promise<void> {
     const startOffset = file.uploadedSize < file.size ? file.uploadedSize : 0;
-    const fetcher = this.fetcherOf(file);
-    fetcher.addCache(startOffset, firstBlockBytes);
-    try {
-      let standstills = 0;
-      for (let offset = startOffset; ;) {
-        const { end, nextOffset } = await this.sendPatiently(file, fetcher, offset);
-        file.uploadedSize = end ? file.size : nextOffset;
-        this.updateFileProgress(file);
-        if (end) return;
-        await this.checkOffset(file, startOffset, nextOffset);
-        standstills = nextOffset > offset ? 0 : standstills + 1;
-        if (standstills === mostStandstills)
-          throw new BaseUploaderError(`storage stays at ${nextOffset}`, UploadError.CARGON_RESPONSE_RETURN_ERROR);
-        offset = nextOffset;
-      }
-    } finally {
-      fetcher.resetCache();
+    blocks.begin(startOffset);
+    let standstills = 0;
+    for (let offset = startOffset; ;) {
+      const { end, nextOffset } = await this.sendPatiently(file, blocks, offset);
+      file.uploadedSize = end ? file.size : nextOffset;
+      this.updateFileProgress(file);
+      if (end) return;
+      await this.checkOffset(file, startOffset, nextOffset);
+      standstills = nextOffset > offset ? 0 : standstills + 1;
+      if (standstills === mostStandstills)
+        throw new BaseUploaderError(`storage stays at ${nextOffset}`, UploadError.CARGON_RESPONSE_RETURN_ERROR);
+      offset = nextOffset;
     }
   }
 
-  private async sendPatiently(file: CargonFile<Raw>, fetcher: Fetcher, offset: number): Promise<CARGONResponse> {
+  private async sendPatiently(file: CargonFile<Raw>, blocks: Fetcher, offset: number): Promise<CARGONResponse> {
     const { signal } = file.stop;
     for (let retries = 0; ; retries++) {
       try {
-        const block = await fetcher.fetch(offset).catch((error: WorkerTaskError) => {
+        const block = await blocks.fetch(offset).catch((error: WorkerTaskError) => {
           throw blockError(error);
         });
         signal.throwIfAborted();
         const reply = await this.sendData(file, offset, block.md5, block.buffer);
-        fetcher.giveBack(block); // not after a failure: it may still be on its way
+        blocks.giveBack(block); // not after a failure: it may still be on its way
         return reply;
       } catch (error) {
         signal.throwIfAborted();
@@ -340,9 +338,12 @@ async function look({ path }: { readonly path: string }, missing: number, unread
 }
 
 function digestError({ message, kind, code }: WorkerTaskError): BaseUploaderError {
-  const { CARGON_SIGN_FORK_WORKER_ERROR, CARGON_SIGN_FILE_MISSED, CARGON_SIGN_WORKER_LOGIC_ERROR } = UploadError;
-  if (kind === "Inner") return new BaseUploaderError(message, CARGON_SIGN_FORK_WORKER_ERROR);
-  return new BaseUploaderError(message, code === "ENOENT" ? CARGON_SIGN_FILE_MISSED : CARGON_SIGN_WORKER_LOGIC_ERROR);
+  if (kind === "Inner") return new BaseUploaderError(message, UploadError.CARGON_SIGN_FORK_WORKER_ERROR);
+  const codes: Readonly<Record<string, number>> = {
+    ENOENT: UploadError.CARGON_SIGN_FILE_MISSED,
+    EOF: UploadError.FILE_CHANGE_SIGNING, // it has become shorter
+  };
+  return new BaseUploaderError(message, codes[code] ?? UploadError.CARGON_SIGN_WORKER_LOGIC_ERROR);
 }
 
 function blockError({ message, kind, code }: WorkerTaskError): BaseUploaderError {

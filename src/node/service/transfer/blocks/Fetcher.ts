@@ -4,6 +4,9 @@ import type { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 
 type BlockTask = WorkerTask<BlockResult>;
 
+/** Of each run. The later ones are as long as the uploader's option says. */
+const firstBlockBytes = 1_048_560;
+
 /** Reads the blocks of one file, the next ones while one is on its way. */
 export class Fetcher {
   /** By offset. */
@@ -18,6 +21,11 @@ export class Fetcher {
     /** Each holds a block. */
     private readonly rooms: Rooms,
   ) {}
+
+  /** From there the run begins. */
+  begin(offset: number): void {
+    if (!this.tasks.has(offset)) this.addCache(offset, firstBlockBytes);
+  }
 
   /** Nothing runs yet. */
   addCache(offset: number, length: number, isAhead = false): BlockTask {
@@ -44,7 +52,15 @@ export class Fetcher {
     this.rooms.giveBack([buffer.buffer]);
   }
 
-  async fetchWholeFile(onProgress: (readBytes: number) => void, signal: AbortSignal): Promise<FileDigests> {
+  /** A file of one block is read once: `fetch` has it then. */
+  async fetchDigests(onProgress: (readBytes: number) => void, signal: AbortSignal): Promise<FileDigests> {
+    if (this.file.size > firstBlockBytes) return this.fetchWholeFile(onProgress, signal);
+    const task = this.addCache(0, firstBlockBytes);
+    await this.pool.run(task);
+    return (await task.result()).whole!;
+  }
+
+  private async fetchWholeFile(onProgress: (readBytes: number) => void, signal: AbortSignal): Promise<FileDigests> {
     const task = this.pool.task<FileDigests>({ type: "hash", path: this.file.path, offset: 0 }, "FileSHA1", onProgress);
     const stop = (): void => task.abort();
     signal.addEventListener("abort", stop);

@@ -20,18 +20,21 @@ const room = Buffer.allocUnsafeSlow(storedPieceBytes);
 /** The one that "cancel" ends. */
 let hashing: { isCancelled: boolean } | undefined;
 
-function readBlock({ path, offset, size, seal, room: shared }: BlockRequest): BlockResult {
+function readBlock({ path, offset, size, fileSize, seal, room: shared }: BlockRequest): BlockResult {
   const file = openSync(path, "r");
   try {
     const plain = Buffer.from(shared, 0, size);
     const length = fill(file, plain, offset);
     if (length < size) throw Object.assign(new Error(`the file ends at ${offset + length}`), { code: "EOF" });
+    const whole = size === fileSize ? { md5: digest("md5", plain), sha: digest("sha1", plain) } : undefined;
     const block = seal && size > 0 ? sealPiece(plain, Buffer.from(shared), seal) : plain;
-    return { md5: createHash("md5").update(block).digest("hex"), buffer: new Uint8Array(shared, 0, block.length) };
+    return { md5: digest("md5", block), buffer: new Uint8Array(shared, 0, block.length), whole };
   } finally {
     closeSync(file);
   }
 }
+
+const digest = (algorithm: "md5" | "sha1", bytes: Buffer): string => createHash(algorithm).update(bytes).digest("hex");
 
 /** Nothing when it was cancelled. */
 async function digestFile({ path, offset, size }: HashRequest): Promise<FileDigests | undefined> {

@@ -19,8 +19,13 @@ export type HashRequest = { readonly type: "hash"; readonly path: string; readon
 export type WorkerRequest = BlockRequest | HashRequest | { readonly type: "cancel" };
 
 /** Digests are small hexadecimal letters. */
-export type BlockResult = { readonly md5: string; readonly buffer: Uint8Array<SharedArrayBuffer> };
 export type FileDigests = { readonly md5: string; readonly sha: string };
+export type BlockResult = {
+  readonly md5: string;
+  readonly buffer: Uint8Array<SharedArrayBuffer>;
+  /** Of a file that is no longer than this block, as it was just read. */
+  readonly whole?: FileDigests;
+};
 
 export type HashReply =
   | { readonly type: "ready" }
