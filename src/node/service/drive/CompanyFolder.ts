@@ -18,11 +18,8 @@ export class CompanyFolder {
     private readonly disk: FileUtils,
   ) {}
 
-  /**
-   * Answers its path; undefined while the company is not known. Fails while the drive folder's disk is away. `isRunning` when comparisons
-   * see to what the member does to it: they tell the member, too.
-   */
-  async open(isRunning = false): Promise<string | undefined> {
+  /** Answers its path; undefined while the company is not known. Fails while the drive folder's disk is away. */
+  async open(): Promise<string | undefined> {
     const { driveVolume } = (await this.tables.corps.getCorpByCorpId(this.corpId)) ?? {};
     const driveMark = await PathDamon.openDriveRoot(this.disk.getDriveRoot(), driveVolume).catch((error: unknown) => {
       this.disk.root.lose();
@@ -31,9 +28,17 @@ export class CompanyFolder {
     // Alone: what others have read of one drive folder must not be noted of the next.
     const corp = await this.disk.alone(() => this.hold(driveMark));
     if (!corp) return undefined;
-    const path = await this.disk.inTurn(() => this.followName(corp, isRunning));
-    if (!isRunning && !(await look(path))) await this.disk.mkdir(path);
+    const path = await this.disk.inTurn(() => this.followName(corp));
+    if (!(await look(path))) await this.disk.mkdir(path);
     return path;
+  }
+
+  /**
+   * Answers its path while the drive is at work, where the company may be called otherwise by now. What the member does to the folder
+   * comparisons see to: they tell the member, too. Fails when another drive folder is there, which has to be opened.
+   */
+  check(): Promise<string> {
+    return this.disk.inTurn(async () => this.followName((await this.tables.corps.getCorpByCorpId(this.corpId))!, true));
   }
 
   private async hold(driveMark: string): Promise<CorpItem | undefined> {
@@ -66,7 +71,7 @@ export class CompanyFolder {
     return statIno === "" ? null : this.disk.findFileInDirByInode(this.disk.getDriveRoot(), statIno);
   }
 
-  private async followName(corp: CorpItem, isRunning: boolean): Promise<string> {
+  private async followName(corp: CorpItem, isRunning = false): Promise<string> {
     const { corps, rooms, files } = this.tables;
     const owners = (await corps.getAll()).map(({ corpid: id, encodedCorpName: folder }) => ({ id, folder }));
     const { platform } = await this.disk.names.read();

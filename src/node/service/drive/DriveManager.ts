@@ -329,8 +329,8 @@ export class DriveManager {
       if (!(await this.parts.local.disk.root.isThere())) return await this.reopen();
       // Where the member has moved or deleted the company's folder, the comparison sees to it.
       if ((await identify(this.watched.path)) === "") return this.watcher.compareAll();
-      const path = await this.folder.open(true);
-      if (path !== undefined && !(await this.isWatched(path))) await this.inTurn(() => this.watchAnew(path));
+      const path = await this.folder.check();
+      if (!(await this.isWatched(path))) await this.inTurn(() => this.watchAnew(path));
     } catch (error) {
       this.log.warn("the drive folder can't be looked after", error);
     }

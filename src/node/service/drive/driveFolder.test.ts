@@ -5,7 +5,6 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { servedIn, settle, shortTimes, waitUntilQuiet } from "@/node/service/drive/drive.fixture";
-import { PathDamon } from "@/node/service/fs/PathDamon";
 import { openMemberAt, openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
 const { UploadFail, Uploading } = TransformSubState;
@@ -281,15 +280,16 @@ test("a file that the member saves again while its deletion is dealt with stays,
 
 test("folders of company and space that the member renames get their names back, with all that is in them", async () => {
   const { drive, boxes } = member;
+  const { corps } = member.tables;
   write("a.txt", "a");
   await drive.start();
   await settle(member);
   const company = member.folder;
-  const open = PathDamon.openDriveRoot.bind(PathDamon);
+  const read = corps.getCorpByCorpId.bind(corps);
   // Right when the program looks whether everything is in its place, which must not put it back without a word.
-  vi.spyOn(PathDamon, "openDriveRoot").mockImplementationOnce((...args) => {
+  vi.spyOn(corps, "getCorpByCorpId").mockImplementationOnce((...args) => {
     renameSync(company, `${company}2`);
-    return open(...args);
+    return read(...args);
   });
   await expect.poll(() => boxes, patience).toMatchObject([{ detail: "不允许修改企业根文件夹的名称" }]);
   await expect.poll(() => existsSync(folder), patience).toBe(true);
