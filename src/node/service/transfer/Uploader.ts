@@ -215,10 +215,10 @@ export class Uploader extends Events<UploaderEvents> {
   }
 }
 
-/** Since it was read for the upload. */
+/** Since it was read for the upload. In the drive folder a colleague's file may have come to its place, which is no edit of it. */
 async function hasChanged({ uploadFilePath, uploadSource }: MissionItem): Promise<boolean> {
   const [noted, found] = [readNoted(uploadSource), await readSource(uploadFilePath).catch(() => undefined)];
-  return noted !== undefined && found !== undefined && compareSources(noted, found) === "changed";
+  return noted !== undefined && found?.statIno === noted.statIno && compareSources(noted, found) === "changed";
 }
 
 const describe = (mission: MissionItem) => ({
