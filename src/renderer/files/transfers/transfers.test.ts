@@ -66,9 +66,12 @@ test("of many uploads that find no room the member hears once", async () => {
   await press("确认");
   vi.advanceTimersByTime(1_000);
   const closed = boxes();
-  bridge.emit("MissionManagerError", full);
-  await flushPromises();
-  expect(boxes()).toBe(closed);
+  for (const _stillFull of [1, 2, 3]) {
+    bridge.emit("MissionManagerError", full);
+    await flushPromises();
+    expect(boxes()).toBe(closed);
+    vi.advanceTimersByTime(6_000);
+  }
   vi.advanceTimersByTime(10_000);
   bridge.emit("MissionManagerError", full);
   await flushPromises();

@@ -43,16 +43,31 @@ export function useTransferAlerts(page: PageContext): void {
   const { translate } = useI18n();
 
   let spaceFullAlertShown = false;
+  let quietTimer: ReturnType<typeof setTimeout> | undefined;
   const timers = new Set<ReturnType<typeof setTimeout>>();
-  onScopeDispose(() => timers.forEach(clearTimeout));
+  onScopeDispose(() => {
+    timers.forEach(clearTimeout);
+    clearTimeout(quietTimer);
+  });
 
-  /** One for a whole folder of files that find no room. */
+  /** One for a whole folder of files that find no room, however long they go on failing. */
   async function showSpaceFullAlert(code: number): Promise<void> {
     const texts = fullAlerts.get(code);
-    if (!texts || spaceFullAlertShown) return;
+    if (!texts) return;
+    if (spaceFullAlertShown) {
+      if (quietTimer !== undefined) keepQuiet();
+      return;
+    }
     spaceFullAlertShown = true;
     await messages.alert({ ...texts, confirmButtonText: "确认" });
-    timers.add(setTimeout(() => (spaceFullAlertShown = false), quietMs));
+    keepQuiet();
+  }
+  function keepQuiet(): void {
+    clearTimeout(quietTimer);
+    quietTimer = setTimeout(() => {
+      spaceFullAlertShown = false;
+      quietTimer = undefined;
+    }, quietMs);
   }
   useShellEvent(EventsCenter.missionError, (_event, missions) => {
     for (const { transmitErrorCode } of missions) void showSpaceFullAlert(transmitErrorCode);
