@@ -14,11 +14,9 @@ import { isEmptyFolder } from "@/node/service/fs/FileUtils";
 import { look } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { ReportManager } from "@/node/service/ReportManager";
-import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const label = "DownStreamSynchronizer";
-const { CANCEL, COMPLETE, DELETE, ERROR, STOP } = MSG_MISSION;
 const { DownloadFail, DownloadPause, DownloadCancel, UploadFail } = TransformSubState;
 const hasEnded = ({ transformSubState: step }: FileItem): boolean =>
   step === DownloadFail || step === DownloadPause || step === DownloadCancel;
@@ -32,7 +30,7 @@ export type DownStreamParts = {
   readonly local: LocalFiles;
   readonly conflicts: Pick<ConflictCopies, "putAside">;
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
-  readonly missions: Pick<MissionManager, "add" | "start" | "del" | "emitMessage" | "on" | "isSending">;
+  readonly missions: Pick<MissionManager, "add" | "start" | "del" | "emitMessage" | "isAtWork" | "isSending">;
   readonly comparison: Pick<DriveManager, "compareSoon">;
   readonly reports: Pick<ReportManager, "oss">;
 };
@@ -46,8 +44,6 @@ export class DownStreamSynchronizer {
   private readonly files: SignIn["tables"]["files"];
   /** Spaces that wait for their turn, with the entries that have changed. */
   private readonly waiting = new Map<string, Set<string>>();
-  /** Downloads under way. Rows show them a moment later. */
-  private readonly coming = new Set<number>();
   /** Callers may be in a transaction that is over by the time when their space has its turn. */
   private readonly ownContext = new AsyncResource(label);
   private running?: Promise<void>;
@@ -55,12 +51,6 @@ export class DownStreamSynchronizer {
 
   constructor(private readonly parts: DownStreamParts) {
     this.files = parts.signIn.tables.files;
-    const { missions } = parts;
-    const forget = (ended: readonly MissionItem[]): void => {
-      for (const { fileItemId } of ended) this.coming.delete(fileItemId);
-    };
-    for (const name of [COMPLETE, STOP, CANCEL, DELETE] as const) missions.on(name, forget);
-    missions.on(ERROR, (mission) => forget([mission]));
   }
 
   /** Until then the drive folder is somebody else's, or not there. */
@@ -170,17 +160,17 @@ export class DownStreamSynchronizer {
   // New versions
 
   private async bringVersions(room: RoomItem, ids: ReadonlySet<string>): Promise<void> {
+    const { missions } = this.parts;
     const outdated = await this.files.getOutOfDateFiles(room.space_id);
     const wanted: FileItem[] = [];
     const unsettled: number[] = [];
     for (const row of outdated) {
-      if (this.parts.missions.isSending(row.local_id!))
+      if (missions.isSending(row.local_id!))
         this.log.info("skip upgrate download caused by it's a uploading file", row.name);
       else if (mayHaveArrived(row)) unsettled.push(row.local_id!);
-      else if (this.coming.has(row.local_id!) || (hasEnded(row) && !ids.has(row.file_id))) continue;
+      else if (missions.isAtWork(row.local_id!) || (hasEnded(row) && !ids.has(row.file_id))) continue;
       else if (!(await this.settleEdit(row, room))) wanted.push(row);
     }
-    const { missions } = this.parts;
     if (unsettled.length > 0) await missions.start(await missions.add(unsettled, { syncType: 1 }, label), label);
     if (wanted.length === 0) return;
     for (const _row of wanted)
@@ -200,7 +190,6 @@ export class DownStreamSynchronizer {
     const { missions } = this.parts;
     const ids = rows.map(({ local_id = 0 }) => local_id);
     const added = await missions.add(ids, { syncType: 0 }, label);
-    for (const id of added) this.coming.add(id);
     if (added.length > 0) await missions.start(added, label);
   }
 
