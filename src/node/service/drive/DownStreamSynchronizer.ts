@@ -165,8 +165,7 @@ export class DownStreamSynchronizer {
     const wanted: FileItem[] = [];
     const unsettled: number[] = [];
     for (const row of outdated) {
-      if (missions.isSending(row.local_id!))
-        this.log.info("skip upgrate download caused by it's a uploading file", row.name);
+      if (missions.isSending(row.local_id!)) this.log.info("skip upgrate download caused by it's a uploading file", row.name);
       else if (mayHaveArrived(row)) unsettled.push(row.local_id!);
       else if (missions.isAtWork(row.local_id!) || (hasEnded(row) && !ids.has(row.file_id))) continue;
       else if (!(await this.settleEdit(row, room))) wanted.push(row);

@@ -14,7 +14,7 @@ import type { DriveLists } from "@/node/service/drive/DriveLists";
 import type { DriveManager } from "@/node/service/drive/DriveManager";
 import type { EarlyUploads } from "@/node/service/drive/EarlyUploads";
 import type { FsWatchEventLevel } from "@/node/service/drive/fsEvents";
-import { findFolderOf, PathType, type PathParser } from "@/node/service/drive/PathParser";
+import { findFolderOf, PathType, type PathParser, type ServedFolder } from "@/node/service/drive/PathParser";
 import type { UploadRestarter } from "@/node/service/drive/UploadRestarter";
 import type { FileManager } from "@/node/service/file/FileManager";
 import type { FileOperator } from "@/node/service/file/FileOperator";
@@ -59,7 +59,6 @@ export type IndexerParts = {
 
 /** `row` as it was when the file was judged. */
 type Edit = { readonly row: FileItem; readonly path: string };
-type Folder = NonNullable<Awaited<ReturnType<typeof findFolderOf>>>;
 
 /** Carries out on the server what the member does in the drive folder. Fails when the server refuses or can't be reached. */
 export class DriveIndexer {
@@ -84,18 +83,9 @@ export class DriveIndexer {
 
   // New entries
 
-  /** Those of one folder are asked for and handed over together. */
-  async createFileOrDirectory(paths: OneOrMore<string>): Promise<void> {
-    const groups = new Map<string, string[]>();
-    for (const path of toList(paths)) {
-      const group = groups.get(dirname(path));
-      if (group) group.push(path);
-      else groups.set(dirname(path), [path]);
-    }
-    for (const group of groups.values()) await this.createIn(group);
-  }
-
-  private async createIn(paths: readonly string[]): Promise<void> {
+  /** All of one folder: they are asked for and handed over together. */
+  async createFileOrDirectory(chosen: OneOrMore<string>): Promise<void> {
+    const paths = toList(chosen);
     const folder = await findFolderOf(this.parts.parser, paths[0]!);
     if (!folder) return this.log.warn("new entries wait for their folder", dirname(paths[0]!));
     const wanted: string[] = [];
@@ -147,7 +137,7 @@ export class DriveIndexer {
   }
 
   /** Alone: something may have been moved into it that the server has already. What else is in it follows by the next comparison. */
-  private async createFolder(path: string, { spaceId, id }: Folder): Promise<void> {
+  private async createFolder(path: string, { spaceId, id }: ServedFolder): Promise<void> {
     const { local, operator, parser, signIn } = this.parts;
     // One look for both: a listing may note at any moment which one it is.
     const { pathType, entity } = await parser.parsePath(path);
@@ -164,9 +154,11 @@ export class DriveIndexer {
     await this.noteSent(path);
   }
 
-  private async takesUploads({ room, folder, id }: Pick<Folder, "room" | "folder" | "id">): Promise<boolean> {
-    if (room) return !room.isReadOnly();
-    return folder !== null && (this.made.delete(id) || this.parts.rights.isUploadableFolder(id));
+  /** New files, and new versions of those that are there. */
+  private async takesUploads({ spaceId, id }: ServedFolder): Promise<boolean> {
+    if (id !== spaceId) return this.made.delete(id) || this.parts.rights.isUploadableFolder(id);
+    const room = await this.parts.signIn.tables.rooms.getRoomByRoomId(spaceId);
+    return room !== null && !room.isReadOnly();
   }
 
   /** The member's rights have grown. */
@@ -260,39 +252,31 @@ export class DriveIndexer {
 
   // Edits
 
-  /** `isReadOnlyRoom` tells of files at the top of a space. */
-  async overrideUploadFile(paths: OneOrMore<string>, isReadOnlyRoom = false, source = ""): Promise<void> {
+  async overrideUploadFile(paths: OneOrMore<string>): Promise<void> {
     const found: Edit[] = [];
     for (const some of inChunks(toList(paths), filesAtOnce))
-      for (const edit of await Promise.all(some.map((path) => this.findEdit(path, source)))) if (edit) found.push(edit);
+      for (const edit of await Promise.all(some.map((path) => this.findEdit(path)))) if (edit) found.push(edit);
     const edits: Edit[] = [];
     const answers = new Map<string, Promise<boolean>>();
     for (const { row, path } of found) {
-      const isAtTop = row.isRootItem();
-      const answer = answers.get(row.father_id) ?? this.takesVersions(row, isReadOnlyRoom);
+      const answer = answers.get(row.father_id) ?? this.takesUploads({ spaceId: row.space_id, id: row.father_id });
       answers.set(row.father_id, answer);
       if (await answer) edits.push({ row, path });
-      else await this.keepAside(row, isAtTop ? "conflict-of-readonly-space" : "conflict-of-readonly-file");
+      else await this.keepAside(row, row.isRootItem() ? "conflict-of-readonly-space" : "conflict-of-readonly-file");
     }
     if (edits.length > 0) this.report("file_operate_sync/upload");
     await this.uploadVersions(edits);
   }
 
   /** Undefined when the server has the content already. After a change of rights alone that is so for each file of a folder. */
-  private async findEdit(path: string, source: string): Promise<Edit | undefined> {
+  private async findEdit(path: string): Promise<Edit | undefined> {
     const { pathType, entity: row } = await this.parts.parser.parsePath(path);
     if (pathType !== PathType.FilePath || row.diskPath === "") {
-      this.log.warn("an edit of a file that is not known", path, source);
+      this.log.warn("an edit of a file that is not known", path);
       return undefined;
     }
     const isEdit = !row.isUploadingFile() && (await this.isFree(path)) && (await this.hasNewContent(row, path));
     return isEdit ? { row, path } : undefined;
-  }
-
-  private async takesVersions(row: FileItem, isReadOnlyRoom: boolean): Promise<boolean> {
-    if (!row.isRootItem()) return this.parts.rights.isUploadableFolder(row.father_id);
-    const room = await this.parts.signIn.tables.rooms.getRoomByRoomId(row.space_id);
-    return !isReadOnlyRoom && room !== null && !room.isReadOnly();
   }
 
   private async keepAside(row: FileItem, source: string): Promise<void> {

@@ -60,10 +60,13 @@ export class PathParser {
   }
 }
 
-/** A folder or space that can take new entries, as requests name it. */
-export async function findFolderOf(parser: PathParser, path: string) {
+/** A folder of the server's, as requests name it. The top of a space has the space's own id. */
+export type ServedFolder = { readonly spaceId: string; readonly id: string };
+
+/** Where an entry at that path belongs; undefined while the server has no such folder. */
+export async function findFolderOf(parser: PathParser, path: string): Promise<ServedFolder | undefined> {
   const { pathType, entity } = await parser.parsePath(dirname(path));
-  if (pathType === PathType.RoomPath) return { room: entity, folder: null, spaceId: entity.space_id, id: entity.space_id };
+  if (pathType === PathType.RoomPath) return { spaceId: entity.space_id, id: entity.space_id };
   if (pathType !== PathType.FilePath || !entity.isDirectory() || entity.file_id === "") return undefined;
-  return { room: null, folder: entity, spaceId: entity.space_id, id: entity.file_id };
+  return { spaceId: entity.space_id, id: entity.file_id };
 }
