@@ -4,7 +4,7 @@ import type { ServiceHost } from "@/node/service";
 import { createAccountServices } from "@/node/service/account/createAccountServices";
 import type { Stores } from "@/node/service/createStores";
 import { createDownStream, createDrive } from "@/node/service/drive/createDrive";
-import { DriveWhiteListManager } from "@/node/service/drive/DriveWhiteListManager";
+import { DriveWhiteListManager } from "@/node/service/fs/DriveWhiteListManager";
 import { createFileOperator } from "@/node/service/file/createFileOperator";
 import { createFileLists, createFileServices } from "@/node/service/filelist/createFileServices";
 import { createLocalFiles } from "@/node/service/fs/createLocalFiles";

@@ -8,7 +8,7 @@ import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { ConflictCopies } from "@/node/service/drive/ConflictCopies";
 import type { DriveManager } from "@/node/service/drive/DriveManager";
-import type { UploadRestarter } from "@/node/service/drive/UploadRestarter";
+import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { isEmptyFolder } from "@/node/service/fs/FileUtils";
 import { look } from "@/node/service/fs/Stats";

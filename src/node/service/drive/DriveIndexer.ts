@@ -9,13 +9,13 @@ import { baseColumns, type FileItem } from "@/node/model/db_model/user_domain_mo
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import type { ConflictCopies } from "@/node/service/drive/ConflictCopies";
 import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
-import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
+import { DriveFileFilter } from "@/node/service/fs/DriveFileFilter";
 import type { DriveLists } from "@/node/service/drive/DriveLists";
 import type { DriveManager } from "@/node/service/drive/DriveManager";
 import type { EarlyUploads } from "@/node/service/drive/EarlyUploads";
 import type { FsWatchEventLevel } from "@/node/service/drive/fsEvents";
 import { findFolderOf, PathType, type PathParser, type ServedFolder } from "@/node/service/drive/PathParser";
-import type { UploadRestarter } from "@/node/service/drive/UploadRestarter";
+import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { FileManager } from "@/node/service/file/FileManager";
 import type { FileOperator } from "@/node/service/file/FileOperator";
 import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";

@@ -4,7 +4,7 @@ import { dirname, join, sep } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { Differences, DriveComparison } from "@/node/service/drive/DriveComparison";
 import type { DriveThreads } from "@/node/service/drive/DriveThreads";
-import type { DriveWhiteListManager } from "@/node/service/drive/DriveWhiteListManager";
+import type { DriveWhiteListManager } from "@/node/service/fs/DriveWhiteListManager";
 import type { Notice as RawNotice } from "@/node/service/drive/FolderWatches";
 import type { FsEvent } from "@/node/service/drive/fsEvents";
 import { FsRetrySet } from "@/node/service/fs/FsRetrySet";

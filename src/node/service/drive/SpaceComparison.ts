@@ -7,7 +7,7 @@ import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem"
 import type { DriveThreads } from "@/node/service/drive/DriveThreads";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
 import { isFolderRow, isInside, type FoundEntry } from "@/node/service/drive/matchFolders";
-import type { WatchEventStore } from "@/node/service/drive/WatchEventStore";
+import type { WatchEventStore } from "@/node/service/fs/WatchEventStore";
 import { look } from "@/node/service/fs/Stats";
 
 /** With more folders to look into, all rows of the space are read at once. */

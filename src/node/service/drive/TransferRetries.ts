@@ -4,7 +4,7 @@ import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fi
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import type { UploadRestarter } from "@/node/service/drive/UploadRestarter";
+import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { pathBelow } from "@/node/service/fs/FileUtils";

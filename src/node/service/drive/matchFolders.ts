@@ -8,7 +8,7 @@ import {
   type KnownCopy,
   type PackedCopies,
 } from "@/node/model/db_model/user_domain_model/knownCopy";
-import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
+import { DriveFileFilter } from "@/node/service/fs/DriveFileFilter";
 import type { FolderWatches } from "@/node/service/drive/FolderWatches";
 import { hasIdentity, identityOf, type FileState } from "@/node/service/fs/Stats";
 

@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
-import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
+import { DriveFileFilter } from "@/node/service/fs/DriveFileFilter";
 import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { openMemberAt, type TestMember } from "@/node/service/room/member.fixture";
 import { startStandins, type Standins } from "../../../../standins";

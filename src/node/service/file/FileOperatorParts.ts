@@ -1,7 +1,7 @@
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileNews } from "@/node/service/file/FileNews";
 import type { ServerFiles } from "@/node/service/file/ServerFiles";
-import type { UploadRestarter } from "@/node/service/drive/UploadRestarter";
+import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { FileItemTaskQueue } from "@/node/service/filelist/FileItemTaskQueue";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import type { SignIn } from "@/node/service/login/SignIn";

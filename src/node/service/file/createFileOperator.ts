@@ -1,5 +1,5 @@
 import type { SseMessage } from "@/common/contract/sseMessages";
-import { UploadRestarter } from "@/node/service/drive/UploadRestarter";
+import { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import { FileNews } from "@/node/service/file/FileNews";
 import { FileOperator, type FileOperatorNeeds } from "@/node/service/file/FileOperator";
 import { ServerFiles } from "@/node/service/file/ServerFiles";

@@ -7,7 +7,7 @@ import { inChunks } from "@/common/utils/inChunks";
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
-import type { WatchEventStore } from "@/node/service/drive/WatchEventStore";
+import type { WatchEventStore } from "@/node/service/fs/WatchEventStore";
 import { chooseFileNames, nameKey, type FindOwners } from "@/node/service/fs/chooseFileNames";
 import type { NameRules } from "@/node/service/fs/DiskNames";
 import type { DriveTree } from "@/node/service/fs/DriveTree";

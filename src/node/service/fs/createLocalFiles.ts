@@ -1,6 +1,6 @@
 import type { SseMessage } from "@/common/contract/sseMessages";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { WatchEventStore } from "@/node/service/drive/WatchEventStore";
+import { WatchEventStore } from "@/node/service/fs/WatchEventStore";
 import { DriveTree } from "@/node/service/fs/DriveTree";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { LocalCopies } from "@/node/service/fs/LocalCopies";

@@ -3,7 +3,7 @@ import { access, lstat, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
+import { DriveFileFilter } from "@/node/service/fs/DriveFileFilter";
 
 const maxBatchFileCount = 100;
 

@@ -13,7 +13,7 @@ import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { createDownStream, createDrive } from "@/node/service/drive/createDrive";
 import type { DriveManager } from "@/node/service/drive/DriveManager";
-import { DriveWhiteListManager } from "@/node/service/drive/DriveWhiteListManager";
+import { DriveWhiteListManager } from "@/node/service/fs/DriveWhiteListManager";
 import { createFileOperator } from "@/node/service/file/createFileOperator";
 import type { FileOperator } from "@/node/service/file/FileOperator";
 import { createFileLists, createFileServices, type FileLists } from "@/node/service/filelist/createFileServices";

@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
 import { uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/FileItem";
 import { fileItem, openTestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
-import { UploadRestarter } from "@/node/service/drive/UploadRestarter";
+import { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import { openTestDisk } from "@/node/service/fs/disk.fixture";
 
 test("uploads whose files have moved with their folder begin again from there; others go on", async () => {

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { DriveFileFilter } from "@/node/service/drive/DriveFileFilter";
+import { DriveFileFilter } from "@/node/service/fs/DriveFileFilter";
 
 test.each([
   { name: "~$plan.docx", isSynced: false },
