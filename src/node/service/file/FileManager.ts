@@ -36,7 +36,8 @@ export type FileManagerParts = {
   readonly missions: Pick<MissionManager, "del">;
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
   readonly comparison: Pick<DriveManager, "compareSoon">;
-  readonly peers: Pick<P2PManager, "reportAddr">;
+  /** Colleagues' machines get files from this one. */
+  readonly peers?: Pick<P2PManager, "reportAddr">;
   /** Tells the pages. */
   readonly broadcast: (message: SseMessage) => void;
 };
@@ -76,7 +77,7 @@ export class FileManager implements ServiceOf<"FileManager"> {
     const chosen = await files.getFileItemByLocalIds(toList(ids));
     if (chosen.length === 0) return;
     const reported = chosen.flatMap(({ file_id: id }) => id || []);
-    void peers.reportAddr({ func: Vorlix_ReportAddrFunc.kReportRemoveFile, fileId: reported }).catch(this.logged("reportAddr"));
+    peers?.reportAddr({ func: Vorlix_ReportAddrFunc.kReportRemoveFile, fileId: reported }).catch(this.logged("reportAddr"));
     const rows = new Map<number | undefined, FileItem>();
     for (const row of chosen) {
       const below = row.isDirectory() ? await files.getFilesInsideCertainFolderRecursively(row) : [row];

@@ -1,85 +1,65 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { WindowMessage } from "@/common/constants/windowMessages";
 import { HttpRoad } from "@/common/node/HttpRoad";
 import type { AdminServerAddress } from "@/common/contract/restManager";
 import { parseWithTextIds } from "@/common/bigIntSafeJson";
 import type { MessageBox } from "@/common/contract/mainService";
-import type { SseMessage } from "@/common/contract/sseMessages";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { createEventCenter, type EventCenter } from "@/node/lib/serviceEvents";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
-import { createDownStream, createDrive } from "@/node/service/drive/createDrive";
+import { createMemberFiles } from "@/node/service/createMemberFiles";
 import type { DriveManager } from "@/node/service/drive/DriveManager";
-import { DriveWhiteListManager } from "@/node/service/fs/DriveWhiteListManager";
-import { createFileOperator } from "@/node/service/file/createFileOperator";
-import type { FileOperator } from "@/node/service/file/FileOperator";
-import { createFileLists, createFileServices, type FileLists } from "@/node/service/filelist/createFileServices";
-import { createLocalFiles, type LocalFiles } from "@/node/service/fs/createLocalFiles";
-import { FileUtils } from "@/node/service/fs/FileUtils";
 import { PathDamon } from "@/node/service/fs/PathDamon";
 import { encodeForm } from "@/node/model/logic_model/encodeForm";
 import { openTestSignIn, type TestSignIn } from "@/node/service/login/signIn.fixture";
 import type { DriveRequests } from "@/node/service/rest/bindRequests";
 import { HttpError } from "@/node/service/rest/HttpError";
 import { toServedPath } from "@/node/service/rest/RestManager";
-import { createInitiator, createOperations } from "@/node/service/operation/createOperations";
-import type { FileOperationManager } from "@/node/service/operation/FileOperationManager";
 import { P2PManager } from "@/node/service/peers/P2PManager";
 import type { PeerTimes } from "@/node/service/peers/P2PRequest";
 import type { P2PServer } from "@/node/service/peers/P2PServer";
-import { createSpaceServices } from "@/node/service/room/createSpaceServices";
 import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
-import { createTransferServices } from "@/node/service/transfer/createTransferServices";
 import { waitingTimes } from "@/node/service/waitingTimes";
 import { DriveClient, LinkClient } from "../../../../standins/clients.fixture";
 import type { Control } from "../../../../standins/control";
 import { startStandins } from "../../../../standins";
 import type { Seat } from "../../../../standins/seats";
 
-type Services = ReturnType<typeof createSpaceServices> &
-  ReturnType<typeof createFileServices> &
-  ReturnType<typeof createTransferServices> & {
-    readonly FileOperator: FileOperator;
-    readonly FileOperationManager: FileOperationManager;
-  };
+type MemberFiles = ReturnType<typeof createMemberFiles>;
 
-export type TestMember = Services & {
-  readonly lists: FileLists;
-  readonly local: LocalFiles;
-  /** Begins with its `start`. */
-  readonly drive: DriveManager;
-  /** What the sync drive has told the member. */
-  readonly boxes: readonly MessageBox[];
-  readonly events: EventCenter;
-  /** Paths in the drive folder that were to be looked at. */
-  readonly compared: readonly string[];
-  /** What the system was asked to open. */
-  readonly opened: readonly string[];
-  /** What the windows have been told. */
-  readonly heard: readonly WindowMessage[];
-  readonly vid: string;
-  readonly corpId: string;
-  /** Has the run of the company's other members. */
-  readonly control: Control;
-  readonly colleague: string;
-  readonly signIn: TestSignIn;
-  readonly tables: UserTables;
-  /** The drive server. */
-  readonly server: AdminServerAddress;
-  /** The company's folder in the drive folder. */
-  readonly folder: string;
-  /** For requests that other services make. */
-  send(cgi: string, fields: object): Promise<unknown>;
-  /** Holds back what the server has answered to a request. */
-  beforeAnswer: (form: Readonly<Record<string, unknown>>) => Promise<void>;
-  /** Signs out. */
-  end(): Promise<void>;
-  /** With what was begun for the member. */
-  close(): Promise<void>;
-};
+export type TestMember = MemberFiles["services"] &
+  Pick<MemberFiles, "lists" | "local"> & {
+    /** Begins with its `start`. */
+    readonly drive: DriveManager;
+    /** What the sync drive has told the member. */
+    readonly boxes: readonly MessageBox[];
+    readonly events: EventCenter;
+    /** Paths in the drive folder that were to be looked at. */
+    readonly compared: readonly string[];
+    /** What the system was asked to open. */
+    readonly opened: readonly string[];
+    readonly vid: string;
+    readonly corpId: string;
+    /** Has the run of the company's other members. */
+    readonly control: Control;
+    readonly colleague: string;
+    readonly signIn: TestSignIn;
+    readonly tables: UserTables;
+    /** The drive server. */
+    readonly server: AdminServerAddress;
+    /** The company's folder in the drive folder. */
+    readonly folder: string;
+    /** For requests that other services make. */
+    send(cgi: string, fields: object): Promise<unknown>;
+    /** Holds back what the server has answered to a request. */
+    beforeAnswer: (form: Readonly<Record<string, unknown>>) => Promise<void>;
+    /** Signs out. */
+    end(): Promise<void>;
+    /** With what was begun for the member. */
+    close(): Promise<void>;
+  };
 
 /** The services of one member with stores and a drive folder of their own, and the drive server behind them. */
 export async function openTestMember({ times = waitingTimes } = {}) {
@@ -128,85 +108,40 @@ export async function openMemberAt(
   const { tables } = signIn;
   await PathDamon.openDriveRoot(driveRoot);
   await tables.corps.save(Object.assign(new CorpItem(), { corpid: corpId, name: "Acme", encodedCorpName: "Acme" }));
-  const compared: string[] = [];
-  const comparison = {
-    compareSoon(paths: readonly string[]) {
-      compared.push(...paths);
-      driveManager.compareSoon(paths);
-    },
-  };
-  const whiteList = new DriveWhiteListManager(times.whiteListMs, (paths) => driveManager.compareSoon(paths));
-  const disk = new FileUtils(() => driveRoot, { hideFile: () => {} }, whiteList);
-  const broadcast = (message: SseMessage): void => void signIn.told.push(message);
-  const local = createLocalFiles(signIn, disk, broadcast);
-  const peers = network && new P2PManager(signIn, network.server);
   const { nimbra_admin_address: host, nimbra_admin_port: port, cacert_path: cacertPath } = drive.server;
   const server = { url: `https://${host}:${port}`, host, cacertPath };
   const events = createEventCenter();
-  const spaces = createSpaceServices(signIn, disk, events);
-  const heard: WindowMessage[] = [];
+  const [boxes, opened, compared]: [MessageBox[], string[], string[]] = [[], [], []];
+  const invokeShell = async (method: string, params: readonly unknown[]): Promise<void> => {
+    if (method === "mainService.showMessageBox") boxes.push(params[1] as MessageBox);
+    if (method === "mainService.openFileInSystem") opened.push(...(params as string[]));
+  };
   const hashWorkers = new WorkerQueue();
-  const transfers = createTransferServices(signIn, {
-    local,
+  const files = createMemberFiles(signIn, {
     hashWorkers,
-    broadcast,
-    peers,
+    events,
+    times,
+    peers: network && new P2PManager(signIn, network.server),
     peerTimes: network?.times,
-    getLists: () => lists.request,
-    recent: spaces.RecentFileManager,
+    broadcast: (message) => void signIn.told.push(message),
     reports: { oss: () => {}, ossNoAuth: () => {}, moniter: () => {}, moniterNoAuth: () => {} },
     road: new HttpRoad({ getProxyConfig: async () => ({}) as never }),
     getServer: async () => server,
     halyx: { getEncryptMode: async () => ({ cryptType: 0 }) },
     preference: { get: async () => null, set: async () => {} },
-    invokeShell: (async (method: string, params: never) => {
-      if (method === "mainService.broadcast") heard.push(params);
-      else opened.push(...(params as string[]));
-    }) as InvokeShell,
-  });
-  const { MissionManager: missions } = transfers;
-  const reports = { moniter: () => {}, oss: () => {} };
-  const driveParts = { local, missions, broadcast, comparison, reports };
-  const downStreamParts = createDownStream(signIn, driveParts);
-  const listParts = { ...local, missions, downStream: downStreamParts.downStream };
-  const lists = createFileLists(signIn, listParts);
-  const operationParts = { ...lists, paths: local.paths, missions, broadcast };
-  const initiator = createInitiator(signIn, operationParts);
-  const operator = createFileOperator(signIn, { ...driveParts, ...lists, reloadLists: () => {} });
-  const opened: string[] = [];
-  const shell = { openFile: (path: string) => void opened.push(path) };
-  const colleague = (await control.members()).find((other) => other.vid !== vid)?.vid ?? "";
-  const files = {
-    ...createFileServices(signIn, {
-      ...listParts,
-      lists,
-      shell,
-      initiator,
-      comparison,
-      peers: peers ?? { reportAddr: async () => {} },
-      broadcast,
-      times,
-    }),
-    FileOperator: operator,
-  };
-  const boxes: MessageBox[] = [];
-  const driveManager = createDrive(signIn, {
-    ...driveParts,
-    ...downStreamParts,
-    whiteList,
-    initiator,
-    events,
-    times,
-    services: { ...spaces, ...files },
+    invokeShell: invokeShell as InvokeShell,
+    shell: { hideFile: () => {}, openFile: (path) => void opened.push(path) },
     refreshFinderSync: () => {},
-    invokeShell: (async (_method: string, [, box]: [null, MessageBox]) => void boxes.push(box)) as never as InvokeShell,
   });
-  signIn.onEnd(() => driveManager.stop());
+  const { driveManager, local, lists } = files;
+  const compareSoon = driveManager.compareSoon.bind(driveManager);
+  driveManager.compareSoon = (paths) => {
+    compared.push(...paths);
+    compareSoon(paths);
+  };
+  const colleague = (await control.members()).find((other) => other.vid !== vid)?.vid ?? "";
   const member: TestMember = {
-    ...spaces,
-    ...transfers,
-    ...files,
-    FileOperationManager: createOperations(signIn, { ...operationParts, operator, initiator }),
+    ...files.services,
     drive: driveManager,
     boxes,
     events,
@@ -214,7 +149,6 @@ export async function openMemberAt(
     compared,
     local,
     opened,
-    heard,
     vid,
     corpId,
     control,

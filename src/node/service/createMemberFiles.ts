@@ -1,0 +1,74 @@
+import type { EventCenter } from "@/node/lib/serviceEvents";
+import { createDownStream, createDrive } from "@/node/service/drive/createDrive";
+import { createFileOperator } from "@/node/service/file/createFileOperator";
+import { createFileLists, createFileServices } from "@/node/service/filelist/createFileServices";
+import { createLocalFiles } from "@/node/service/fs/createLocalFiles";
+import { DriveWhiteListManager } from "@/node/service/fs/DriveWhiteListManager";
+import { FileUtils } from "@/node/service/fs/FileUtils";
+import type { SignIn } from "@/node/service/login/SignIn";
+import { createInitiator, createOperations } from "@/node/service/operation/createOperations";
+import { createSpaceServices } from "@/node/service/room/createSpaceServices";
+import type { ShellManager } from "@/node/service/shell/ShellManager";
+import { createTransferServices, type TransferParts } from "@/node/service/transfer/createTransferServices";
+import { waitingTimes } from "@/node/service/waitingTimes";
+
+type Parts = Omit<TransferParts, "local" | "getLists" | "recent"> & {
+  readonly events: EventCenter;
+  readonly shell: Pick<ShellManager, "hideFile" | "openFile">;
+  /** The system's file browser shows the drive folder's state anew. */
+  readonly refreshFinderSync: () => void;
+  readonly times?: typeof waitingTimes;
+};
+
+/**
+ * A member's files, here and on the server: the drive folder, transfers, lists, changes on the server, and the sync drive, which keeps
+ * the folder in step once somebody starts it. They end with the sign-in, in the opposite order, and still have its tables while they stop.
+ */
+export function createMemberFiles(signIn: SignIn, parts: Parts) {
+  const { broadcast, events, invokeShell, times = waitingTimes } = parts;
+  // The sync drive comes last, and all others tell it where to look.
+  const comparison = { compareSoon: (paths: readonly string[]) => driveManager.compareSoon(paths) };
+  const whiteList = new DriveWhiteListManager(times.whiteListMs, comparison.compareSoon);
+  const disk = new FileUtils(() => signIn.driveRoot, parts.shell, whiteList);
+  signIn.onEnd(() => disk.folderTurns.onIdle());
+  const local = createLocalFiles(signIn, disk, broadcast);
+  const spaces = createSpaceServices(signIn, disk, events);
+  const transfers = createTransferServices(signIn, {
+    ...parts,
+    local,
+    getLists: () => lists.request,
+    recent: spaces.RecentFileManager,
+  });
+  const { MissionManager: missions } = transfers;
+
+  const driveParts = { ...parts, local, missions, comparison, whiteList, times };
+  const downStreamParts = createDownStream(signIn, driveParts);
+  const listParts = { ...local, missions, downStream: downStreamParts.downStream };
+  const lists = createFileLists(signIn, listParts);
+  const operationParts = { ...lists, paths: local.paths, missions, broadcast };
+  const initiator = createInitiator(signIn, operationParts);
+  const operator = createFileOperator(signIn, {
+    ...driveParts,
+    ...lists,
+    reloadLists: (fileId) => void invokeShell("mainService.broadcast", ["file_reloadFilelist", fileId]),
+  });
+  const files = {
+    ...createFileServices(signIn, { ...driveParts, ...listParts, lists, initiator }),
+    FileOperator: operator,
+  };
+  const services = { ...spaces, ...transfers, ...files };
+  const driveManager = createDrive(signIn, { ...driveParts, ...downStreamParts, initiator, services });
+  signIn.onEnd(() => driveManager.stop());
+
+  return {
+    disk,
+    local,
+    lists,
+    driveManager,
+    services: {
+      ...services,
+      FileOperationManager: createOperations(signIn, { ...operationParts, operator, initiator }),
+      MoveCompat: local.moveCompat,
+    },
+  };
+}
