@@ -43,13 +43,14 @@ test("the chosen files go into the folder on which they are dropped, which itsel
 });
 
 test("what another page drags under the same name moves nothing, nor does a drop on a file", async () => {
-  const { dataTransfer, fire, moved } = await openDrag();
+  const { dataTransfer, fire, moved, store, button } = await openDrag();
+  store.commit("folder_updateFileHubInfo", { path: "id-b4.txt" });
   dataTransfer.setData("nb_moveFileIds", JSON.stringify(["id-a3.txt"]));
   await fire("drop", "target 2");
   await fire("mousedown", "b4.txt");
   await fire("dragstart", "b4.txt");
   await fire("drop", "a3.txt");
-  expect(moved()).toEqual([]);
+  expect([moved(), button("仍要移动")]).toEqual([[], undefined]);
 });
 
 const answers = [

@@ -26,7 +26,7 @@ const found = (rows: readonly FileRow[]) => ({ totalCount: rows.length, pageData
 test("a search reads on page by page; the place where it began narrows it", async () => {
   const asked: object[] = [];
   const all = storedRows(120);
-  const { value: search } = await openWith(
+  const { value: search, platform } = await openWith(
     () => useFileSearch(() => ({ keyword: "a", contactVid: "", roomId: "s", folderId: "s_d1" })),
     (method, [query]) => {
       if (!method.startsWith("SearchFileListFetcher")) return undefined;
@@ -37,6 +37,7 @@ test("a search reads on page by page; the place where it began narrows it", asyn
   );
   await search.searchInDisk();
   while (search.hasMore.value) await search.readNextPage();
+  platform.Sse.emit("MSG_FILE_FILE_ADD", all.slice(0, 2)); // what is found already
   expect([search.children.value.length, asked.length]).toEqual([120, 3]);
   expect(asked[0]).not.toHaveProperty("roomId");
   await search.toggleSearchArea();
@@ -47,10 +48,16 @@ test("the answer to a search that was replaced counts for nothing, and a failed 
   const keyword = shallowRef("slow");
   const answers = new Map<string, (answer: unknown) => void>();
   const { value: search } = await openWith(
-    () => useFileSearch(() => ({ keyword: keyword.value, contactVid: "", roomId: "", folderId: "" })),
+    () =>
+      useFileSearch(() => ({
+        keyword: keyword.value,
+        contactVid: keyword.value === "quick" ? "7" : "",
+        roomId: "",
+        folderId: "",
+      })),
     (method, [query]) =>
       method.startsWith("SearchFileListFetcher")
-        ? new Promise((resolve) => answers.set((query as { text: string }).text, resolve))
+        ? new Promise((resolve) => answers.set((query as { text?: string }).text ?? "quick", resolve))
         : undefined,
   );
   void search.searchInDisk();

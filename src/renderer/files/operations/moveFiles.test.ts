@@ -1,5 +1,5 @@
 import { flushPromises } from "@vue/test-utils";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { FILE_CHANGE } from "@/renderer/files/fileChange";
 import { useFileObserver } from "@/renderer/files/folder/FileObserver";
 import { fileOf, openOperations, withCopy } from "@/renderer/files/operations/operations.fixture";
@@ -58,6 +58,17 @@ test("files that another program has copied go up", async () => {
   const { page, asked } = await openOperations([], { answer: drive, pasted: ["/home/a.txt"] });
   await page.pasteMixinOperation();
   expect(sentTo(asked, "upload")).toEqual([[["/home/a.txt"], "s", "s_d1", "Client"]]);
+});
+
+test.each([
+  { may: "may", asked: ["writeFileByContent"] },
+  { may: "may not", allowed: [], asked: [] },
+])("a copied web address where the member $may paste", async ({ allowed, asked }) => {
+  const { page, platform, store, methods } = await openOperations([], allowed && { allowed });
+  store.commit("updateopenRiver", true);
+  vi.spyOn(platform.Logic, "readClipboard").mockReturnValue("https://drive.test");
+  await page.pasteMixinOperation();
+  expect(methods().filter((method) => method === "writeFileByContent")).toEqual(asked);
 });
 
 test("cut files arrive in the folder that is open when they are pasted, and both folders are told", async () => {

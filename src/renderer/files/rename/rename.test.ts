@@ -28,6 +28,7 @@ test("the extension stays out of what is typed over; the new name shows before t
   expect(field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)).toBe("a1.tar");
   await type(" new.gz ");
   expect([names()[0], box(), store.state.folder.fileListStatus]).toEqual(["new.gz", null, "normal"]);
+  expect(document.activeElement?.getAttribute("role")).toBe("grid");
   expect(asked.find(([method]) => method === "rename")).toContain("new.gz");
   finish();
 });
@@ -35,12 +36,14 @@ test("the extension stays out of what is typed over; the new name shows before t
 test.each(["rename", "checkFileItemListLocked"])(
   "when %s fails, the old name is back, and the member hears of it",
   async (refused) => {
-    const { page, file, type, names, box } = await openBox({ refused });
+    const { page, file, type, names, box, store } = await openBox({ refused });
+    store.commit("folder_updateFileHubInfo", { path: "id-c3.txt" });
     page.showRenameInput(file("c3.txt"));
     await nextTick();
     await type("d.txt");
     await expect.poll(names).toEqual(["a1.tar.gz", "b2", "c3.txt"]);
     expect([box(), document.body.textContent]).toEqual([null, expect.stringContaining("重命名失败")]);
+    expect(store.state.folder.filehubPath).toBe("id-c3.txt");
   },
 );
 
