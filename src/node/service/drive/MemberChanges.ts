@@ -66,8 +66,8 @@ export class MemberChanges {
       );
       if (left.length > 0) return this.postpone([...left, ...steps.slice(at + 1).flat(2)]);
     }
-    this.failures = 0;
     this.parts.boxes.isSilent = false;
+    this.retryNow();
   }
 
   /** The server can be reached again. */
@@ -84,6 +84,7 @@ export class MemberChanges {
   /** Nothing has to be remembered: the next start looks everywhere. */
   stop(): void {
     clearTimeout(this.retryTimer);
+    this.retryTimer = undefined;
     this.postponed.clear();
     this.failures = 0;
   }
@@ -121,7 +122,8 @@ export class MemberChanges {
   private postpone(events: readonly FsEvent[]): void {
     this.parts.lists.forget(); // the server may have done what it has not answered
     for (const path of events.flatMap(pathsOf)) this.postponed.add(path);
-    clearTimeout(this.retryTimer);
+    // What the member does meanwhile makes the pause no longer.
+    if (this.retryTimer) return;
     const pauseMs = pauseAfter(this.failures++, this.parts.times);
     this.log.warn(`the server can't be reached, ${events.length} changes wait for ${pauseMs} ms`);
     this.retryTimer = setTimeout(() => this.retry(), pauseMs).unref();
@@ -129,6 +131,7 @@ export class MemberChanges {
 
   private retry(): void {
     clearTimeout(this.retryTimer);
+    this.retryTimer = undefined;
     const paths = [...this.postponed];
     this.postponed.clear();
     this.parts.comparison.compareSoon(paths);

@@ -63,7 +63,7 @@ test("a failed upload goes on, but never with the server's file that has come to
 
 test("failed transfers wait no longer than what kept them off", async () => {
   const { retries, fail, complete, started } = await openRetries(["a", "b", "c"], 1_000_000);
-  for (const at of [0, 1]) fail(at);
+  for (const at of [0, 1, 1]) fail(at); // the second time somebody else has tried it
   complete(2); // had never failed
   retries.retryFirst();
   await vi.waitFor(() => expect(new Set(started())).toEqual(new Set([0, 1])));

@@ -107,13 +107,12 @@ export class TransferRetries {
     if (error.cgiErrorCode) return this.forget(id);
     const failure: Failure = { count: 0, ...this.failures.get(id), mission, refusedPath: "", lacksRoom: false };
     this.failures.set(id, failure);
-    clearTimeout(failure.timer);
     // The private trash holds what the server has, too.
     const isDiskFull = diskFullCodes.includes(error.errorCode);
     if (isDiskFull && (await this.parts.disk.trash.makeRoom().catch(() => false))) return this.retry(id);
     failure.lacksRoom = isDiskFull && !(await this.hasRoom(mission));
     if (error.errorCode === DownloadError.DOWNLOAD_MKDIR_ERROR) failure.refusedPath = await this.findPlace(id);
-    this.wait(id, failure);
+    if (!failure.timer) this.wait(id, failure); // or else somebody has tried it in a pause, which is no longer for that
   }
 
   private async findPlace(id: number): Promise<string> {
