@@ -127,6 +127,29 @@ test("a drive folder that comes back in the middle of a comparison is not taken 
   await expect.poll(() => namesIn(join(folder, "plans")), patience).toEqual(["early.txt", "late.txt"]);
 });
 
+test("kept files that are back with their drive folder are not fetched again", async () => {
+  const { control, colleague, corpId, drive, tables, MissionManager: missions } = member;
+  const root = dirname(member.folder);
+  const folderId = await control.addFile(colleague, spaceId, "plans", { kind: 1 });
+  const fileId = await control.putFile(colleague, spaceId, "kept.txt", Buffer.from("kept"), { folderId });
+  await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  await drive.start();
+  await missions.downloadDir((await tables.files.getFileItemByRemoteFileId(folderId))!.local_id!);
+  await settle(member);
+  await control.misbehave({ peer: "storage", misdeed: { kind: "cut" } });
+  renameSync(root, `${root}-away`);
+  const stateOf = async () => (await missions.getMissions()).find(({ fileItemRemoteId: id }) => id === fileId)?.transformSubState;
+  await expect.poll(stateOf, patience).toBe(TransformSubState.DownloadFail); // in the one that has begun
+  const adding = vi.spyOn(missions, "add");
+  renameSync(root, `${root}-between`);
+  renameSync(`${root}-away`, root);
+  await expect.poll(copies, patience).toBe(2);
+  await control.behave();
+  await settle(member);
+  expect(await stateOf()).toBe(TransformSubState.DownloadSuccess);
+  expect(adding.mock.calls.flatMap(([ids]) => ids)).toEqual([]);
+});
+
 test("a drive folder that is away for a moment while it is read at a start is watched all the same", async () => {
   const { drive, local, tables } = member;
   const root = dirname(member.folder);

@@ -1,4 +1,4 @@
-import { TransformState, TransformSubState } from "@/common/constants/fileItem";
+import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 
@@ -157,6 +157,13 @@ export class MissionItem {
     this.isArriving = false;
     this.forgetRegistration();
     this.endedAt = performance.now();
+  }
+
+  /** Whether the file of a failed download is in its place all the same: then there is nothing to fetch. */
+  noteCopy({ versionState, baseStoreId, store_id }: FileItem): boolean {
+    const isHere = this.isDownloadFail() && versionState === VersionState.Synced_UpToDate && baseStoreId === store_id;
+    if (isHere) this.transformSubState = DownloadSuccess;
+    return isHere;
   }
 
   /** The server has made a file of an earlier state of this one. */

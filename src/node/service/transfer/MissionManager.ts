@@ -291,7 +291,11 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   /** On a full disk the rows of some have not heard that they ended, and nobody would begin these again. Fails while it is full. */
   async storeEnded(): Promise<void> {
     await this.parts.rows.settle();
-    await this.parts.rows.saveNow([...this.missionItems.values()].filter((mission) => mission.hasEndedEarly()));
+    const ended = [...this.missionItems.values()].filter((mission) => mission.hasEndedEarly());
+    // The drive folder in which the copies of some lie may just have come back.
+    for (const row of await this.files.getFileItemById(ended.map(({ fileItemId }) => fileItemId)))
+      this.missionItems.get(row.local_id!)?.noteCopy(row);
+    await this.parts.rows.saveNow(ended);
   }
 
   /** Completes when no transfer touches the drive folder or the store any more. Their rows show them as failed. */
@@ -325,11 +329,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       const mission = new MissionItem(row);
       this.missionItems.set(mission.fileItemId, mission);
       if (mission.isUploadingMission()) lost.push(mission);
-      // It was in its place, and the program ended before the row said so.
-      const isHere = row.versionState === Synced_UpToDate && row.baseStoreId === row.store_id;
-      if (!isHere || !mission.isDownloadFail()) continue;
-      mission.transformSubState = TransformSubState.DownloadSuccess;
-      rows.save([mission]);
+      if (mission.noteCopy(row)) rows.save([mission]); // the program ended before the row said so
     }
     await tempFiles.removeUnlessWanted((id) => this.missionItems.get(id));
     if (lost.length > 0) void this.startLost(lost);
