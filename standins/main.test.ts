@@ -90,6 +90,8 @@ test("it ends when its parent is gone, unless told to stay", async () => {
   (await LinkClient.open(keptFile)).close();
   process.kill(keptFile.pid, "SIGTERM");
   await vi.waitFor(() => expectNothingLeft(keptFile, kept), 10_000);
+  // Their memory is written last: the folder must not go before.
+  for (const { pid } of [file, keptFile]) await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"), 10_000);
 });
 
 test("a second client joins as another member and leaves with the first one's stand-ins", async () => {

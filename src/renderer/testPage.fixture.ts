@@ -24,6 +24,7 @@ export async function openTestPage(
     page.app.unmount();
     root.remove();
     vi.unstubAllGlobals();
+    vi.stubGlobal("fetch", () => new Promise(() => {})); // what the page still asks goes to no real address
   });
   await flushPromises();
   return { ...page, bridge, root };

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { setLogSink } from "@/common/logsink";
 import { outOfSession } from "@/common/wire/session";
 import { SpaceType } from "@/common/wire/spaces";
@@ -119,6 +119,7 @@ test("the server's own code reaches the caller", async () => {
 });
 
 test("only the company's authority vouches for its server", async () => {
+  vi.spyOn(console, "log").mockReturnValue(); // it is said there that this system has no authorities of its own
   const { codes } = rig.world;
   const code = codes.give(member.vid);
   shell.authorityFile = join(runs.userData, "other.pem");
