@@ -97,13 +97,13 @@ export const RoomManager = {
       iconIndex: number,
       members: readonly string[],
     ) => Promise<SpaceInfo & { readonly ret: 0 }>
-  >(),
+  >(lasting),
   /** "exit" leaves the space, anything else disbands it. Its folder goes too. */
   deleteRoom: new Call<(kind: string, spaceId: string) => Promise<true>>(change),
   /** False when it failed. */
   renameRoom: new Call<(corpId: string, spaceId: string, newName: string) => Promise<boolean>>(change),
   updateAuthList: new Call<(change: MemberListChange) => Promise<SpaceInfo>>(change),
-  updateRoomInfoByRoomIdForAuthResult: new Call<(spaceId: string) => Promise<SpaceInfo>>(),
+  updateRoomInfoByRoomIdForAuthResult: new Call<(spaceId: string) => Promise<SpaceInfo>>(lasting),
   updateRoomInfoByRoomIdForAuthResultWithPos: new Call<(spaceId: string, position: SpacePosition) => Promise<SpaceInfo>>(),
   /** With the link to join the space. */
   getRoomAuthInfoByRoomId: new Call<(spaceId: string) => Promise<SpaceInfo>>(),

@@ -1,6 +1,7 @@
 import { flushPromises } from "@vue/test-utils";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SpaceInfo } from "@/common/contract/roomManager";
+import { NoticeType } from "@/common/wire/notices";
 import { busKey, type Bus } from "@/renderer/bus/bus";
 import { corps, later, mine, openMainWindow, serviceWith, space } from "@/renderer/pages/index/mainWindow.fixture";
 import type { FakeService } from "@/renderer/platform/fakeService";
@@ -105,6 +106,26 @@ test.each([
   vi.advanceTimersByTime(200);
   await flushPromises();
   expect(names().slice(2)).toEqual(want.map((id) => `空间 ${id}`));
+});
+
+test("rights that change while the member makes a space show, those of the new space and of others", async () => {
+  const made = later<SpaceInfo>();
+  const asked = { a: later<SpaceInfo>(), new: later<SpaceInfo>() };
+  const { bus, bridge, store } = await open((method, args) => {
+    if (method === "RoomManager.createRoomForAuthResult") return made.promise;
+    if (method === "RoomManager.updateRoomInfoByRoomIdForAuthResult") return asked[args[0] as "a"].promise;
+    return service(method, args);
+  });
+  bus.emit("leftbar_createSpaceFormAdpterEvent", { party_id: "1", space_name: "new" });
+  for (const id of ["a", "new"]) bridge.emit("receiveNoticeInfo", id, 1, notice(NoticeType.spaceRightsChanged), false);
+  vi.advanceTimersByTime(1_100);
+  await flushPromises();
+  made.resolve(space("new"));
+  await flushPromises();
+  for (const id of ["a", "new"] as const) asked[id].resolve(space(id, { operatorAuth: 1 }));
+  await flushPromises();
+  const rights = store.state.folder.spaceList.map(({ id, operatorAuth }) => [id, operatorAuth]);
+  expect(Object.fromEntries(rights)).toMatchObject({ a: 1, b: 2, new: 1 });
 });
 
 test("a space that the member has left elsewhere goes at once, and what can't be read changes nothing", async () => {

@@ -35,8 +35,11 @@ export function useSpaceChanges({ redirect, onBanned }: Host) {
 
   const findSpace = (id: string): SpaceItem | undefined => store.state.folder.spaceList.find((space) => space.id === id);
   const format = (space: SpaceInfo): SpaceItem => formatSpace(space, findSpace(space.space_id));
+  /** Spaces whose members or rights have changed before they were in the list. */
+  const changedEarly = new Set<string>();
   function addSpace(space: SpaceItem): void {
     if (!findSpace(space.id)) store.commit("folder_updateSpaceList", { action: "add", params: { space } });
+    if (changedEarly.delete(space.id)) takeAuthChange(space.id).catch(logFailure);
   }
   const updateSpaceAttr = (spaceId: string, attrs: Partial<SpaceItem>): void =>
     store.commit("folder_updateSpaceList", { action: "updateSpaceAttr", params: { spaceId, attrs } });
@@ -130,8 +133,8 @@ export function useSpaceChanges({ redirect, onBanned }: Host) {
   }
 
   async function takeAuthChange(roomId: string): Promise<void> {
-    // Of a space that has just been made, this notice may come first.
-    const info = findSpace(roomId) && (await Api.updateRoomInfoByRoomId(roomId));
+    if (!findSpace(roomId)) return void changedEarly.add(roomId);
+    const info = await Api.updateRoomInfoByRoomId(roomId);
     if (!info) return;
     const { authList, quitList, authListVersion, secureSetting, isOutSide, operatorAuth, roleInfo } = format(info);
     updateSpaceAttr(roomId, { authList, quitList, authListVersion, secureSetting, isOutSide, operatorAuth, roleInfo });
