@@ -12,6 +12,8 @@ export type OperationRecord = {
   readonly fileType: number;
   readonly fileName: string;
   readonly fileCount: number;
+  /** Why it has failed, as far as it is known: one of `MissionErrorCode`. */
+  readonly errorCode?: number;
   /** The name, and how many more there are. */
   readonly fileTitle: string;
   /** Large enough for a card of its own. Uploads and downloads always have one. */

@@ -2,6 +2,7 @@ import { TransformState, TransformSubState, VersionState } from "@/common/consta
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { SpaceType } from "@/common/wire/spaces";
 import * as entryTypes from "@/renderer/files/entryTypes";
+import { findFailureReason } from "@/renderer/files/failureReason";
 
 type Typed = Pick<UIFileItem, "type">;
 type Synced = Typed & Pick<UIFileItem, "versionState" | "transformState" | "transformSubState">;
@@ -77,9 +78,9 @@ export const getSyncClass = (file: Synced, { isGridView = false } = {}): string 
   `nb_file nb_file_${badgeOf(file)}${isGridView ? 16 : 14}`;
 
 /** What the badge means; to be translated. */
-export function getSyncDesc(file: Synced): string {
+export function getSyncDesc(file: Synced & Pick<UIFileItem, "transmitErrorCode">): string {
   if (isSyncing(file)) return "同步中";
-  if (!isDir(file) && isTransformFail(file)) return "文件同步异常";
+  if (!isDir(file) && isTransformFail(file)) return findFailureReason(file.transmitErrorCode) ?? "文件同步异常";
   return isUpToDate(file) ? "文件已同步到最新版本" : "点击同步文件到本地";
 }
 

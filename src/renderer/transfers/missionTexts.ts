@@ -1,6 +1,7 @@
 import { TransformSubState as State } from "@/common/constants/fileItem";
 import type { MissionRecord } from "@/common/contract/missionManager";
 import type { Translator } from "@/common/texts/translator";
+import { findFailureReason } from "@/renderer/files/failureReason";
 import { formatProgress } from "@/renderer/files/formatFile";
 
 const statusTexts: ReadonlyMap<number, string> = new Map([
@@ -58,9 +59,14 @@ export function formatRemainTime(
   return translatePlural(unit.text, x, { x });
 }
 
+function describeState(mission: MissionRecord): string {
+  const reason = hasFailed(mission) ? findFailureReason(mission.transmitErrorCode) : undefined;
+  return reason ?? statusTexts.get(mission.transformSubState) ?? "状态异常";
+}
+
 /** What a row shows of its mission. */
 export const describeMission = (mission: MissionRecord) => ({
-  statusText: statusTexts.get(mission.transformSubState) ?? "状态异常",
+  statusText: describeState(mission),
   showStatusTime: hasSucceeded(mission),
   showHoverRetry: isRetryable(mission),
   showSpeed: isMoving(mission),

@@ -1,5 +1,6 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
+import { UploadError } from "@/common/constants/MissionErrorCode";
 import { TransformSubState as State } from "@/common/constants/fileItem";
 import { MSG_OPERATION, OPERATE_TYPE, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
@@ -72,9 +73,11 @@ test("the record keeps in step with the missions, also while it is being read, a
   });
   bridge.emit("MissionManagerComplete", [mission(1, State.UploadSuccess)]);
   bridge.emit("MissionManagerDelete", [mission(2, State.Idle)]);
-  answer([mission(1, State.Uploading), mission(2, State.Uploading), mission(3, State.UploadFail)]);
+  const { NIMBRA_CGI_ERROR_NOT_PERMISSION: transmitErrorCode } = UploadError;
+  answer([mission(1, State.Uploading), mission(2, State.Uploading), mission(3, State.UploadFail, { transmitErrorCode })]);
   await vi.waitFor(() => expect(names()).toEqual(["3.txt", "1.txt"]));
   expect(shown()).toContain("进行中(1)");
+  expect(shown()).toContain("3.txt当前权限无法上传");
 
   await press("重试");
   document.querySelectorAll(".nb_assistantItem")[0]?.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true }));
@@ -130,5 +133,8 @@ test("the card shows what runs long or has failed, and asks before it ends an up
   platform.Sse.emit(MSG_OPERATION.DELETE, 1);
   platform.Sse.emit(MSG_OPERATION.UPDATE, { ...small, fileStatus: OPERATION_STATUS.FAIL });
   await vi.waitFor(() => expect(shown()).toContain("等3个文件复制异常"));
+  const refused = { fileStatus: OPERATION_STATUS.FAIL, errorCode: UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION };
+  platform.Sse.emit(MSG_OPERATION.UPDATE, { ...task, ...refused });
+  await vi.waitFor(() => expect(shown()).toContain("当前权限无法上传"));
   expect(shown()).not.toContain("正在上传");
 });

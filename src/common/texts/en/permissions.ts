@@ -256,6 +256,7 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
   企业管理员禁止了企业外访问: "Your organization's admin has forbidden access from outside the organization",
   团队管理员禁止了团队外访问: "The team admin has forbidden access from outside the team",
   "修改{A}为编辑权限": "changed the access of {A} to Allow Edit",
+  当前权限无法上传: "You can't upload with your current access",
   当前权限无法下载: "can't download file with current permissions",
   "限制成员权限后，【{x}】新添加的成员将默认禁止访问此文件夹。上级文件夹的分享链接也不会包括此文件夹。":
     "Once you set the folder permissions, the newly added space members of {x} will not be able to access the folder by default, and the sharing link of parent folder will not contain this folder.",

@@ -2,7 +2,7 @@ import { OPERATE_TYPE, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import { TransferTask, type TransferMissions } from "@/node/service/operation/TransferTask";
+import { TransferTask, type Failure, type TransferMissions } from "@/node/service/operation/TransferTask";
 
 const { ACTION, FAIL, SUCCESS } = OPERATION_STATUS;
 
@@ -14,7 +14,7 @@ export class FileDownloadOperationTask extends TransferTask {
   private existCount = 0;
   private totalSaveAsFileCount = 0;
   /** What could not even begin. */
-  protected readonly otherFailures: string[] = [];
+  protected readonly otherFailures: Failure[] = [];
 
   constructor(missions: TransferMissions) {
     super(OPERATE_TYPE.DOWNLOAD, missions);
@@ -37,7 +37,7 @@ export class FileDownloadOperationTask extends TransferTask {
       } catch (error) {
         if (this.stopping.signal.aborted) return;
         this.log.error("a copy is not complete", name, error);
-        this.otherFailures.push(name);
+        this.otherFailures.push({ name });
       }
     }
     this.isPreparing = false;
@@ -52,7 +52,7 @@ export class FileDownloadOperationTask extends TransferTask {
   override toJSON(): OperationRecord {
     const record = super.toJSON();
     const { failures } = this;
-    const [fileName] = failures;
+    const fileName = failures[0]?.name;
     if (this.status !== FAIL || fileName === undefined) return record;
     const fileCount = failures.length;
     return { ...record, fileName, fileCount, fileTitle: `${fileName} 等 ${fileCount} 个文件下载异常` };

@@ -7,7 +7,7 @@ import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { displayContent } from "@/node/service/operation/FileOperationTask";
 import type { MissionInitiator, PathFailure, UploadNews } from "@/node/service/operation/MissionInitiator";
-import { TransferTask, type TransferMissions } from "@/node/service/operation/TransferTask";
+import { TransferTask, type Failure, type TransferMissions } from "@/node/service/operation/TransferTask";
 
 const { ACTION, FAIL, PENDING, SUCCESS, UPDATE } = OPERATION_STATUS;
 const { kEntryDir, kEntryFile } = Vldiskfilecomm_EntryType;
@@ -35,13 +35,13 @@ export class FileUploadOperationTask extends TransferTask {
     super(OPERATE_TYPE.UPLOAD, missions);
   }
 
-  protected get otherFailures(): readonly string[] {
-    return this.uploadFailFileParams.map(({ filePath }) => basename(filePath));
+  protected get otherFailures(): readonly Failure[] {
+    return this.uploadFailFileParams.map(({ filePath, errorCode }) => ({ name: basename(filePath), errorCode }));
   }
 
   get operateTitle(): string {
     const { status, failures } = this;
-    if (status === FAIL) return `${failures[0]}等${failures.length}个文件上传异常`;
+    if (status === FAIL) return `${failures[0]?.name}等${failures.length}个文件上传异常`;
     if (status === SUCCESS) return "上传成功";
     return status === PENDING || status === UPDATE ? "准备上传" : "正在上传";
   }
@@ -71,7 +71,7 @@ export class FileUploadOperationTask extends TransferTask {
       if (failed.size > 0) await this.startMissions([...failed.keys()], source);
     } catch (error) {
       this.log.error("failed uploads do not begin again", error);
-      for (const [id, name] of failed) this.failFileItemInfo.set(id, name);
+      for (const [id, failure] of failed) this.failFileItemInfo.set(id, failure);
     }
     await this.initiate(
       paths.map(({ filePath, roomId, fatherId }) => [[filePath], roomId, fatherId]),
@@ -87,7 +87,7 @@ export class FileUploadOperationTask extends TransferTask {
   override toJSON(): OperationRecord {
     const record = super.toJSON();
     const { failures, failFileItemInfo, failedPathType } = this;
-    const [fileName] = failures;
+    const fileName = failures[0]?.name;
     if (this.status !== FAIL || fileName === undefined) return record;
     const fileType = failFileItemInfo.size > 0 ? kEntryFile : failedPathType;
     const fileCount = failures.length;

@@ -27,7 +27,7 @@ export class MissionTreeParam {
 }
 
 export type MissionFileParam = { readonly filePath: string; readonly father: MissionTreeParam; readonly size: number };
-export type LostPath = Pick<MissionFileParam, "filePath" | "father">;
+export type LostPath = Pick<MissionFileParam, "filePath" | "father"> & { readonly errorCode?: number };
 
 export type Batch = {
   /** Each after the one that it lies in. */

@@ -1,8 +1,10 @@
 import PQueue from "p-queue";
 import { MSG_FILE, VersionState } from "@/common/constants/fileItem";
+import { UploadError } from "@/common/constants/MissionErrorCode";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
+import { DriveResult } from "@/common/wire/results";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
@@ -12,12 +14,19 @@ import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { LocalWalk, MissionTreeParam, type Batch, type MissionFileParam } from "@/node/service/operation/LocalWalk";
+import type { HttpError } from "@/node/service/rest/HttpError";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const foldersAtOnce = 8;
 
 /** A path that is not on its way. The ids name where it was to go. */
-export type PathFailure = { readonly filePath: string; readonly roomId: string; readonly fatherId: string };
+export type PathFailure = {
+  readonly filePath: string;
+  readonly roomId: string;
+  readonly fatherId: string;
+  /** One of `MissionErrorCode`. */
+  readonly errorCode?: number;
+};
 export type UploadNews = { readonly fileItemLocalIds: readonly number[]; readonly errorInfos: readonly PathFailure[] };
 
 export type InitiatorParts = {
@@ -81,7 +90,7 @@ export class MissionInitiator {
       for (const id of fileItemLocalIds) all.push(id);
       // What lies in a folder that has failed is lost with that.
       const lost = walk.lost.splice(0).filter(({ father }) => !father.hasFailed);
-      const errorInfos = lost.map(({ filePath, father }) => ({ filePath, roomId: spaceId, fatherId: father.fileRemoteId }));
+      const errorInfos = lost.map(({ father, ...path }) => ({ ...path, roomId: spaceId, fatherId: father.fileRemoteId }));
       return (onProgress?.({ fileItemLocalIds, errorInfos }) ?? true) && !signIn.signal.aborted;
     };
     const job: Job = { room, source, walk, tell, refusals: [] };
@@ -133,7 +142,9 @@ export class MissionInitiator {
           else records.push(await this.createFolder(folder, room.space_id));
         } catch (error) {
           this.log.error("create parent error, now skip all below it", folder.filePath, error);
-          walk.lost.push({ filePath: folder.filePath, father: folder.father! });
+          const isForbidden = (error as HttpError).ret === DriveResult.notAllowed;
+          const errorCode = isForbidden ? UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION : undefined;
+          walk.lost.push({ filePath: folder.filePath, father: folder.father!, errorCode });
           folder.hasFailed = true;
           refusals.push(error);
         }

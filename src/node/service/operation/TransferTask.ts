@@ -9,12 +9,15 @@ const { ACTION, FAIL, SUCCESS } = OPERATION_STATUS;
 
 export type TransferMissions = Pick<MissionManager, "on" | "add" | "start" | "del" | "saveAs">;
 
+/** What has failed, and one of `MissionErrorCode` where it is known why. */
+export type Failure = { readonly name: string; readonly errorCode?: number };
+
 /** Transfers that a member has begun together. They are followed by what the mission manager tells of them. */
 export abstract class TransferTask extends FileOperationTask {
   protected readonly fileItemIds = new Set<number>();
   protected readonly completeFileItemIds = new Set<number>();
-  /** The names of those that have failed, in that order. */
-  protected readonly failFileItemInfo = new Map<number, string>();
+  /** Those that have failed, in that order. */
+  protected readonly failFileItemInfo = new Map<number, Failure>();
   /** More of them may come. */
   protected isPreparing = false;
   private singleMissionPercent = 0;
@@ -38,9 +41,9 @@ export abstract class TransferTask extends FileOperationTask {
   }
 
   /** Failures that are no missions. */
-  protected abstract get otherFailures(): readonly string[];
+  protected abstract get otherFailures(): readonly Failure[];
 
-  get failures(): readonly string[] {
+  get failures(): readonly Failure[] {
     return [...this.failFileItemInfo.values(), ...this.otherFailures];
   }
 
@@ -51,8 +54,8 @@ export abstract class TransferTask extends FileOperationTask {
   }
 
   override toJSON(): OperationRecord {
-    const { percent } = this;
-    return { ...super.toJSON(), percent, showProgress: true };
+    const { percent, status, failures } = this;
+    return { ...super.toJSON(), percent, showProgress: true, ...(status === FAIL && { errorCode: failures[0]?.errorCode }) };
   }
 
   /** What is finished stays. */
@@ -95,9 +98,9 @@ export abstract class TransferTask extends FileOperationTask {
 
   private handleMissionFail(missions: readonly MissionItem[]): void {
     if (missions.length === 0) return;
-    for (const { fileItemId, name } of missions) {
+    for (const { fileItemId, name, transmitErrorCode: errorCode } of missions) {
       this.completeFileItemIds.delete(fileItemId); // the member may have changed the file since
-      this.failFileItemInfo.set(fileItemId, name);
+      this.failFileItemInfo.set(fileItemId, { name, errorCode });
     }
     this.handleOperationTaskFinish();
   }
@@ -113,9 +116,9 @@ export abstract class TransferTask extends FileOperationTask {
 
   private handleMissionDelete(missions: readonly MissionItem[]): void {
     if (missions.length === 0) return;
-    for (const { fileItemId, name, transmitErrorCode } of missions) {
-      const isRefused = transmitErrorCode !== 0 && !this.failFileItemInfo.has(fileItemId);
-      if (isRefused) this.failFileItemInfo.set(fileItemId, name);
+    for (const { fileItemId, name, transmitErrorCode: errorCode } of missions) {
+      const isRefused = errorCode !== 0 && !this.failFileItemInfo.has(fileItemId);
+      if (isRefused) this.failFileItemInfo.set(fileItemId, { name, errorCode });
       else {
         this.fileItemIds.delete(fileItemId);
         this.completeFileItemIds.delete(fileItemId);

@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { UploadError } from "@/common/constants/MissionErrorCode";
 import { TransformSubState } from "@/common/constants/fileItem";
 import { MSG_MISSION, MSG_OPERATION, OPERATE_TYPE, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
@@ -106,6 +107,23 @@ test("what could not go up is a failure, and a retry brings that alone", async (
   const all = ["missing.txt", "外", "外/甲", "外/甲/1.txt", "外/乙", "外/乙/2.txt", "外/3.txt"];
   expect(await pathsOnServer()).toEqual(all.sort());
 });
+
+test.each(["files", "a folder"])(
+  "who may not upload there learns it of %s, and so does the record of transfers",
+  async (what) => {
+    const { control, colleague, tables } = member;
+    const closed = await control.addSpace(colleague, "只读");
+    await control.shareSpace(colleague, closed, member.vid, 1);
+    await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+    const path = localFolder("资料", ["a.txt"]);
+    await member.FileOperationManager.upload([what === "files" ? join(path, "a.txt") : path], closed, closed, "Client");
+    await ended(FAIL);
+    const errorCode = UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION;
+    expect(lastRecord()).toMatchObject({ errorCode });
+    const rows = await tables.files.listFileByParentId(closed);
+    expect(rows.map(({ transmitErrorCode }) => transmitErrorCode)).toEqual(what === "files" ? [errorCode] : []);
+  },
+);
 
 test("a pipe is named as what can't go up: nobody waits for its end", async () => {
   const pipe = join(folder, "pipe");

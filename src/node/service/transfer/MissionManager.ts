@@ -448,7 +448,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     hasConflict: (mission) => this.emitMessage(CONFLICT, mission.conflictFileInfo!, mission.newFileInfo!, mission),
     failed: (mission, error) => this.fail(mission, error),
     refused: (mission) => {
-      mission.transmitErrorCode = UploadError.NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED; // or it would look like a wish of the member
+      mission.transmitErrorCode ||= UploadError.NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED; // or it would look like a wish of the member
       this.del(mission.fileItemId).catch((error: unknown) => this.log.warn("a refused upload is left", error));
     },
   };

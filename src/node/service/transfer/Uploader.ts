@@ -45,10 +45,17 @@ const reportsAtOnce = 5;
 /** Less is sent again sooner than its registration is stored. */
 const leastBytesToResume = 8 * 1_048_560;
 
+const { NIMBRA_CGI_ERROR_NOT_PERMISSION } = UploadError;
 const registrationErrors = new Map<number | undefined, number>([
+  [NimbraCGIError.NOT_PERMISSION, NIMBRA_CGI_ERROR_NOT_PERMISSION],
   [NimbraCGIError.PERSONAL_CAPACITY_FULL, UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_PERSON],
   [NimbraCGIError.CORP_CAPACITY_FULL, UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_CORP],
   [NimbraCGIError.FILE_SPAM, UploadError.CREATE_FILE_ANTI_SPAM],
+]);
+
+const reportErrors = new Map<number | undefined, number>([
+  [NimbraCGIError.NOT_PERMISSION, NIMBRA_CGI_ERROR_NOT_PERMISSION],
+  [NimbraCGIError.FILE_SPAM, UploadError.UPLOAD_RESULT_ANTI_SPAM],
 ]);
 
 const failure = (error: unknown, errorCode: number): TransferFailure => {
@@ -187,14 +194,13 @@ export class Uploader extends Events<UploaderEvents> {
         this.log.error("the row of a refused file is as it was", reason),
       );
       this.runs.delete(mission);
+      if (!isGone) mission.transmitErrorCode = NIMBRA_CGI_ERROR_NOT_PERMISSION;
       return this.emit("Cancel", mission);
     }
     if (isRefusal(error)) mission.uploadFileId = ""; // so it is known that no file was made
     // Nothing was reported: its registration could not be stored.
     if (isDiskFull(error)) return this.fail(mission, failure(error, UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY));
-    const { UPLOAD_RESULT_ANTI_SPAM, NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED } = UploadError;
-    const isSpam = ret === NimbraCGIError.FILE_SPAM;
-    this.fail(mission, failure(error, isSpam ? UPLOAD_RESULT_ANTI_SPAM : NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED));
+    this.fail(mission, failure(error, reportErrors.get(ret) ?? UploadError.NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED));
   }
 
   private fail(mission: MissionItem, error: TransferFailure): void {

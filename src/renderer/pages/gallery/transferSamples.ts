@@ -1,3 +1,4 @@
+import { UploadError } from "@/common/constants/MissionErrorCode";
 import { TransformSubState as State } from "@/common/constants/fileItem";
 import { OPERATE_TYPE, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
@@ -35,7 +36,7 @@ export const missions: readonly MissionRecord[] = [
   mission(4, "发布会视频（终剪）.mp4", State.Downloading, { syncByteCount: 6.2e8, speed: 2.1e6 }),
   mission(3, "固件交付包 2.8.1.tar.gz", State.Uploading, { syncByteCount: 1.8e8, speed: 1.1e6 }),
   mission(2, "现场照片 杭州产线 03.jpg", State.UploadPending),
-  mission(1, `${longName}.step`, State.UploadFail),
+  mission(1, `${longName}.step`, State.UploadFail, { transmitErrorCode: UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION }),
   mission(5, "供应商合同（盖章扫描件）.pdf", State.DownloadCancel),
   ...Array.from({ length: 120 }, (_, at) => mission(at + 6, `手持终端需求说明书 v${at}.docx`, State.UploadSuccess)),
 ];
@@ -69,6 +70,7 @@ export const operations: readonly OperationRecord[] = [
     fileStatus: OPERATION_STATUS.FAIL,
     operateTitle: "",
     fileName: "整机装配图.step",
+    errorCode: UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION,
     fileCount: 3,
     fileTitle: "",
     percent: "0.34",

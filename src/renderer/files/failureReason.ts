@@ -1,0 +1,11 @@
+import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
+
+const reasons: ReadonlyMap<number | undefined, string> = new Map([
+  [UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION, "当前权限无法上传"],
+  [UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_CORP, "操作失败，企业容量已满"],
+  [UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY, "磁盘空间不足"],
+  [DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL, "磁盘空间不足"],
+]);
+
+/** Why a transfer has failed, where the member can do something about it; to be translated. */
+export const findFailureReason = (transmitErrorCode: number | undefined): string | undefined => reasons.get(transmitErrorCode);
