@@ -200,6 +200,7 @@ test("what the server refuses changes nothing here, and says why", async () => {
   await expect(FileOperator.move([file], corpId, otherId, otherId)).rejects.toMatchObject({ ret: DriveResult.notAllowed });
   await expect(FileOperator.star(file, corpId, true)).rejects.toThrow();
   await control.behave();
+  await expect(FileOperator.rename("gone", corpId, "yours.txt")).rejects.toMatchObject({ ret: DriveResult.noSuchFile });
   expect(told("file_move_error")).toMatchObject([{ fileIdList: [file], err: { ret: DriveResult.notAllowed } }]);
   expect(await row(file)).toMatchObject({ name: "mine.txt", star: false, diskPath: "mine.txt" });
   expect(member.local.watchEvents.hasMoveOrRenameEven(file)).toBe(false);

@@ -14,7 +14,7 @@ import { FileMover } from "@/node/service/file/FileMover";
 import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
 import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { ReportManager } from "@/node/service/ReportManager";
-import type { HttpError } from "@/node/service/rest/HttpError";
+import { HttpError } from "@/node/service/rest/HttpError";
 
 const requestsAtOnce = 8;
 
@@ -83,7 +83,12 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
     const { news, local, turns } = this.needs;
     const { files } = this.tables;
     const row = await files.getFileItemByRemoteFileId(fileId);
-    if (!row) return this.log.warn("rename, no row of file", fileId);
+    if (!row) {
+      this.log.warn("rename, no row of file", fileId);
+      if (fromDriveWatcher) return;
+      // Whoever has typed a name while a colleague removed the file must not take it for given.
+      throw new HttpError("the file is gone", { ret: DriveResult.noSuchFile, url: "disk/newfilemgr" });
+    }
     if (fromDriveWatcher) local.watchEvents.setRenameEvent(fileId, newName);
     try {
       const isRenamed = await turns.getQueue(row.space_id).add(() => this.renameOnServer(fileId, corpId, newName));
