@@ -16,6 +16,7 @@ export type FolderLists = {
 type Transfers = {
   add(ids: number | readonly number[], options?: MissionOptions, label?: string): Promise<readonly number[]>;
   start(ids: readonly number[], label?: string): Promise<void>;
+  isAtWork(id: number): boolean;
 };
 
 const { NotSync } = FileItem.SyncFlag;
@@ -39,6 +40,8 @@ export class FolderDownload {
     const folder = await files.getFileItemById(folderId);
     if (!folder) return this.log.warn("downloadDir: can not find fileItem by the giving id!", folderId);
     if (!folder.isDirectory()) return this.log.warn("downloadDir id is not a dir id", folderId);
+    // Before anything else: the lists may take minutes, and what fails or ends until then is tried again only for a kept folder.
+    if (!options.isAutoSync) await files.updateFileSyncFlag(folder, FileItem.SyncFlag.Sync);
     const isListedByFolder = await rooms.getPageRequestByRoomId(folder.space_id);
     const isIncomplete = isListedByFolder && (await files.getCountOfNeverListChildDirUnderCertainFolder(folder)) > 0;
     const failures: unknown[] = [];
@@ -46,7 +49,6 @@ export class FolderDownload {
       ? await this.listAndDownload(folder, options, label, failures)
       : await this.download([folder], options, label);
     await this.markUpToDate(done);
-    if (!options.isAutoSync) await files.updateFileSyncFlag(folder, FileItem.SyncFlag.Sync);
     if (failures.length > 0) throw failures[0]; // not all of it is on its way
   }
 
@@ -68,9 +70,9 @@ export class FolderDownload {
         }
         const left = await files.getUnDownloadFilesInsideCertainFolderRecursively(folder);
         if (left.length === 0) done.push(folder);
-        // What lies deeper was there before its folder was listed, perhaps.
+        // What lies deeper was there before its folder was listed, perhaps. The member may have stopped keeping some of it meanwhile.
         const fresh = left.filter(
-          ({ local_id, syncFlag }) => !begun.has(local_id) && !(options.isAutoSync && syncFlag === NotSync),
+          ({ local_id, syncFlag }) => !begun.has(local_id) && syncFlag !== NotSync && !this.transfers.isAtWork(local_id!),
         );
         for (const { local_id } of fresh) begun.add(local_id);
         if (fresh.length > 0) await this.download(fresh, options, label);

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
-import { TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
@@ -373,6 +373,26 @@ test("copies for the member replace nothing and stay in the folder that was chos
   }, 10_000);
   expect(read("report.pdf")).toBe("the member's");
   expect(readdirSync(folder)).not.toContain("evil");
+});
+
+test("a folder counts as kept while its lists still come, and nothing more comes once the member no longer keeps it", async () => {
+  const { control, colleague, MissionManager: missions, tables } = member;
+  const top = await control.addFile(colleague, spaceId, "slow", { kind: 1 });
+  const below = await control.addFile(colleague, spaceId, "er", { kind: 1, folderId: top });
+  const file = await control.putFile(colleague, spaceId, "late.txt", Buffer.from("late"), { folderId: below });
+  await tables.rooms.staticSetPageRequest(spaceId);
+  const { local_id: id = 0 } = await rowOf(top);
+  const flags: number[] = [];
+  member.beforeAnswer = async ({ father_id: asked }) => {
+    if (asked !== below) return;
+    flags.push((await readRow(id)).syncFlag);
+    await member.FileManager.stopSyncFileItem(id);
+  };
+  await missions.downloadDir(id, {}, "Client");
+  member.beforeAnswer = async () => {};
+  expect(flags[0]).toBe(SyncFlag.Sync);
+  expect((await readRow(id)).syncFlag).toBe(SyncFlag.NotSync);
+  expect((await missions.getMissions()).map(({ fileItemRemoteId }) => fileItemRemoteId)).not.toContain(file);
 });
 
 test("a folder that was never listed comes down whole", async () => {
