@@ -20,16 +20,20 @@ export class BareTransfers {
     private readonly spaceId: string,
   ) {}
 
+  /** Into a new folder, as the program does: where thousands lie already, the stand-in takes its time. */
   async sendAll(name: string, contents: readonly Buffer[]): Promise<void> {
+    const space = { space_id: this.spaceId, father_id: this.spaceId };
+    const folder = { ...space, func: Vorlix_FileCreateFunc.kNewCreateDir, name };
+    const { new_file_2: made } = await this.ask<{ new_file_2: FileRecord }>("disk/filecreate", folder);
     let next = 0;
     const work = async (): Promise<void> => {
-      for (let at = next++; at < contents.length; at = next++) await this.send(`${name} ${at}`, contents[at]!);
+      for (let at = next++; at < contents.length; at = next++) await this.send(made.file_id, String(at), contents[at]!);
     };
     await Promise.all(Array.from({ length: sideBySide }, work));
   }
 
-  private async send(name: string, plain: Buffer): Promise<void> {
-    const place = { space_id: this.spaceId, father_id: this.spaceId };
+  private async send(father_id: string, name: string, plain: Buffer): Promise<void> {
+    const place = { space_id: this.spaceId, father_id };
     const encry_key = randomBytes(16).toString("base64");
     const stored = sealPiece(plain, Buffer.alloc(storedSizeOf(plain.length)), { key: encry_key, cipher: "aes" });
     const digests = { sha: digestOf("sha1", plain), md5: digestOf("md5", plain) };

@@ -18,7 +18,7 @@ export type RoadParts = {
   readonly getUserAgent: () => Promise<string>;
 };
 
-const momentMs = 50;
+const momentMs = 500;
 
 /** Where the drive server is, who vouches for it, and what goes along whoever asks. */
 export class DriveRoad {
@@ -46,7 +46,10 @@ export class DriveRoad {
    * a failure: a host app that does not run takes its time to be silent.
    */
   async find(member: string): Promise<Road> {
-    if (member === "" || this.asked?.member !== member) this.asked = { member, answer: this.getAddress() };
+    if (member === "" || this.asked?.member !== member) {
+      this.asked = { member, answer: this.getAddress() };
+      this.cookies = undefined; // the shell keeps others by now
+    }
     await this.asked.answer;
     const { address } = this;
     if (!address.url) throw new Error("the address of the drive server is not known");

@@ -10,7 +10,7 @@ type Name = Exclude<(typeof MSG_MISSION)[keyof typeof MSG_MISSION], (typeof MSG_
 /** A message with more records would hold up the windows. */
 const mostInMessage = 500;
 /** Small files begin and end by the dozen. */
-const gatherMs = 50;
+const gatherMs = 200;
 
 /** Tells the windows of missions, in lists and in order. */
 export class MissionNews {
