@@ -9,6 +9,7 @@ import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem"
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { ServerFiles } from "@/node/service/file/ServerFiles";
+import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
 import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
@@ -32,6 +33,7 @@ export type UploadNews = { readonly fileItemLocalIds: readonly number[]; readonl
 export type InitiatorParts = {
   readonly signIn: SignIn;
   readonly server: Pick<ServerFiles, "create">;
+  readonly request: Pick<FileListRequest, "fetchFileInfo">;
   readonly saver: Pick<FileInfoSaver, "saveUpdateFileInfoListInQueue">;
   readonly builder: Pick<FileItemBuilder, "createUploadFileItem">;
   readonly paths: Pick<PathBuilder, "mkdirForFileItem">;
@@ -113,9 +115,25 @@ export class MissionInitiator {
   private async findTop(spaceId: string, folderId: string): Promise<MissionTreeParam> {
     const top = Object.assign(new MissionTreeParam(), { fileRemoteId: folderId });
     if (folderId === spaceId) return top;
-    const row = await this.parts.signIn.tables.files.getFileItemByRemoteFileId(folderId);
+    const { files } = this.parts.signIn.tables;
+    const find = () => files.getFileItemByRemoteFileId(folderId);
+    const row = (await find()) ?? (await this.noteFolder(spaceId, folderId), await find());
     if (!row) throw new Error(`folder ${folderId} is not known`);
     return Object.assign(top, { row });
+  }
+
+  /** One that the server has, and perhaps has made for an earlier try: the store had no room for it, nor for those above it. */
+  private async noteFolder(spaceId: string, folderId: string): Promise<void> {
+    const { signIn, request, saver } = this.parts;
+    const missing = new Map<string, Vorlix_FileInfo>();
+    for (let id = folderId; id !== spaceId && !missing.has(id);) {
+      if (await signIn.tables.files.getFileItemByRemoteFileId(id)) break;
+      const record = await request.fetchFileInfo(id);
+      if (record?.space_id !== spaceId) return;
+      missing.set(id, record);
+      id = record.father_id;
+    }
+    await saver.saveUpdateFileInfoListInQueue([...missing.values()].reverse(), spaceId);
   }
 
   /** Answers whether to go on. */

@@ -150,6 +150,19 @@ test("when the store refuses a batch, all that has not gone up is named and goes
   expect(await pathsOnServer()).toEqual(["大", ...names].sort());
 });
 
+test("a retry learns of the folders that the server has made while the store had no room for them", async () => {
+  const { lists, FileOperationManager } = member;
+  const path = localFolder("满", ["里/深/a.txt", "b.txt"]);
+  const failing = vi.spyOn(lists.saver, "saveUpdateFileInfoListInQueue").mockRejectedValue(new Error("database or disk is full"));
+  await upload([path]);
+  await ended(FAIL);
+  failing.mockRestore();
+  await FileOperationManager.retry(lastRecord()!.id);
+  await ended(SUCCESS);
+  const names = readdirSync(path, { recursive: true }).map((name) => join("满", String(name)));
+  expect(await pathsOnServer()).toEqual(["满", ...names].sort());
+});
+
 test("a cancelled upload leaves what is finished, and no rows of the rest", async () => {
   const { control, FileOperationManager, tables } = member;
   await control.misbehave({ peer: "storage", name: "cargon_handler", nth: 3, misdeed: { kind: "silence" } });
