@@ -1,11 +1,11 @@
-import { join } from "node:path";
 import { VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import type { MissionOptions } from "@/common/contract/missionManager";
 import { Logger } from "@/common/logsink";
-import { FileLock } from "@/common/node/FileLock";
+import type { FileLock } from "@/common/node/FileLock";
 import type { EventCenter } from "@/node/lib/serviceEvents";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { claimDrive } from "@/node/service/drive/claimDrive";
 import { CompanyFolder } from "@/node/service/drive/CompanyFolder";
 import { DriveComparison } from "@/node/service/drive/DriveComparison";
 import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
@@ -141,8 +141,8 @@ export class DriveManager {
     const { disk, copies } = this.parts.local;
     const path = await this.folder.open();
     if (path === undefined) return companyRetryMs;
-    const lock = new FileLock(join(await disk.ensureDownloadTempDir(), ".lock"));
-    if (!lock.take()) {
+    const lock = await claimDrive(disk);
+    if (!lock) {
       this.log.info("another start of the program syncs the drive folder");
       return claimRetryMs;
     }

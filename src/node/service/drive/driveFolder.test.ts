@@ -1,4 +1,15 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
@@ -381,6 +392,33 @@ test("the folder of a space that was lost while the drive folder was away is not
   await settle(member);
   expect((await control.filesOf(vid, next)).map(({ name }) => name)).toEqual(["b.txt"]);
   expect(namesIn(`${folder}(1)`)).toEqual(["a.txt", "secret.txt"]);
+});
+
+test("a removable disk can be ejected while the drive on it is synced, and only one profile at a time syncs it", async () => {
+  vi.stubEnv("HOME", dirname(dirname(member.folder)));
+  const disk = mkdtempSync("/dev/shm/nb-drive-");
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(disk, { recursive: true });
+  });
+  const open = (name: string) => {
+    const profile = join(dirname(dirname(member.folder)), name);
+    mkdirSync(profile);
+    return openMemberAt(profile, member.standins, shortTimes, undefined, join(disk, "drive"));
+  };
+  const [first, second] = [await open("first"), await open("second")];
+  await first.drive.start();
+  const openFiles = readdirSync("/proc/self/fd").map((name) => {
+    const path = join("/proc/self/fd", name);
+    return existsSync(path) ? readlinkSync(path) : "";
+  });
+  expect(openFiles.filter((path) => path.startsWith(disk))).toEqual([]);
+  const watched = vi.spyOn(second.local.paths, "fitNames");
+  await second.drive.start();
+  expect(watched).not.toHaveBeenCalled();
+  await first.close();
+  await expect.poll(() => watched.mock.calls.length, patience).toBe(1);
+  await second.close();
 });
 
 test("a second profile on the same folder syncs it only when the first one has ended", async () => {
