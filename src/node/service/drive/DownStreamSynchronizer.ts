@@ -132,7 +132,7 @@ export class DownStreamSynchronizer {
     const { disk } = this.parts.local;
     const path = disk.copyPath(row);
     try {
-      if (row.isSyncing) await this.parts.missions.del(row.local_id!, true);
+      if (row.isSyncing) await this.parts.missions.del(row.local_id!);
       const isGone = await (row.isDirectory() ? this.removeFolder(row, path) : this.parts.local.copies.withdraw(row));
       if (isGone === undefined) return;
       row.forgetCopy();

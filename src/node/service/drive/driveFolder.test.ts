@@ -312,6 +312,32 @@ test("a file that the member saves again while its deletion is dealt with stays,
   expect(await servedIn(member, spaceId)).toEqual({ "plan.txt": 5 });
 });
 
+test("a new file on its way up stays when a colleague deletes its folder, and goes up with a new one", async () => {
+  const { control, colleague, corpId, drive, tables } = member;
+  write("plans/old.txt", "old");
+  await drive.start();
+  await settle(member);
+  let answer = (): void => {};
+  const answered = new Promise<void>((done) => (answer = done));
+  const asked = vi.fn();
+  member.beforeAnswer = async ({ name }) => {
+    if (name !== "new.txt") return;
+    asked();
+    await answered;
+  };
+  write("plans/new.txt", "new");
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled(), patience);
+  const id = await idOf("plans");
+  await expect.poll(async () => (await tables.files.getFileItemByRemoteFileId(id))!.isSyncing, patience).toBe(true);
+  await control.removeFile(colleague, id);
+  await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  await expect.poll(() => namesIn(join(folder, "plans")), patience).toEqual(["new.txt"]);
+  await delay(500);
+  answer();
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ plans: -1, "plans/new.txt": 3 });
+});
+
 test("folders of company and space that the member renames get their names back, with all that is in them", async () => {
   const { drive, boxes } = member;
   const { corps } = member.tables;
