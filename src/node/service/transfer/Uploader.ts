@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { access } from "node:fs/promises";
+import { join, sep } from "node:path";
 import PQueue from "p-queue";
 import { NimbraCGIError, UploadError } from "@/common/constants/MissionErrorCode";
 import { Events } from "@/common/events";
@@ -222,9 +223,11 @@ export class Uploader extends Events<UploaderEvents> {
 }
 
 /** Since it was read for the upload. In the drive folder a colleague's file may have come to its place, which is no edit of it. */
-async function hasChanged({ uploadFilePath, uploadSource }: MissionItem): Promise<boolean> {
+async function hasChanged({ uploadFilePath, uploadSource, drivePath }: MissionItem): Promise<boolean> {
   const [noted, found] = [readNoted(uploadSource), await readSource(uploadFilePath).catch(() => undefined)];
-  return noted !== undefined && found?.statIno === noted.statIno && compareSources(noted, found) === "changed";
+  if (!noted || !found || compareSources(noted, found) !== "changed") return false;
+  const spaceFolder = join(sep, ...drivePath.split(sep).slice(0, 2), sep);
+  return found.statIno === noted.statIno || !uploadFilePath.includes(spaceFolder);
 }
 
 const describe = (mission: MissionItem) => ({

@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from "node:crypto";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
@@ -251,7 +251,9 @@ test.each([
   await control.misbehave({ ...list, misdeed: { kind: "status", status: 503 } });
   await expect(transfer([id], 1)).rejects.toThrow();
   await control.behave();
-  writeFileSync((await readRow(id)).uploadFilePath, "newer");
+  const { uploadFilePath } = await readRow(id);
+  writeFileSync(`${uploadFilePath}.part`, "newer");
+  renameSync(`${uploadFilePath}.part`, uploadFilePath); // as most programs save
   if (isCancelled) await missions.cancel(id);
   await transfer([id], 1);
   expect((await namesOnServer()).filter((found) => found.startsWith("edited"))).toEqual([`edited, ${name}`]);
