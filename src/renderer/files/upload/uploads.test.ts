@@ -39,8 +39,9 @@ const folder = { file_type: 1, store_id: "" };
 
 test("what has the name and the kind of a new file is replaced; all else goes up beside it", async () => {
   const there = [at("1.TXT"), at("2.txt", folder), at("3", folder), at("4.txt"), at("4.TXT", { file_id: "other", local_id: 40 })];
-  const { page, changes, choose } = await openFolder(there, { getFolderPaths: ["/home/3"] });
+  const { page, changes, choose, text } = await openFolder(there, { getFolderPaths: ["/home/3"] });
   const done = page.handleFileUpload(["/home/1.txt", "/home/2.txt", "/home/3", "/home/4.txt", "/home/5.txt", "/other/1.txt"]);
+  await expect.poll(text).toContain("原文件夹会被移动到回收站");
   await choose("替换");
   await done;
   expect(changes()).toEqual([
