@@ -125,9 +125,19 @@ export class MissionListener {
           void this.tellComplete(mission);
         } catch (error) {
           this.takeFailure(mission, error as NodeJS.ErrnoException);
+          if (!row) await this.dropLost(mission);
         }
       }),
     );
+  }
+
+  /** Somebody has deleted the file meanwhile. What has come of it goes, too. */
+  private async dropLost({ fileItemId: id }: MissionItem): Promise<void> {
+    try {
+      if (!(await this.parts.tables.files.getFileItemById(id))) await this.manager.del(id);
+    } catch (error) {
+      this.log.warn("what is left of a transfer goes at the next start", error);
+    }
   }
 
   private takeFailure(mission: MissionItem, error: NodeJS.ErrnoException): void {

@@ -344,6 +344,19 @@ test("an upload whose copy never got to its place gets one at a retry", async ()
   expect(readFileSync(pathOf(await readRow(id)), "utf8")).toBe("late");
 });
 
+test("nothing is left of a download whose file somebody deletes before it is in its place", async () => {
+  const { control, colleague, local, MissionManager: missions, tables } = member;
+  const row = await rowOf(await control.putFile(colleague, spaceId, "deleted", Buffer.from("1")));
+  await missions.add(row.local_id!);
+  await tables.files.deleteFileItem(row);
+  await missions.start(row.local_id!);
+  await vi.waitFor(async () => {
+    expect((await missions.getMissions()).filter(({ fileItemId }) => fileItemId === row.local_id)).toEqual([]);
+    const parts = readdirSync(local.disk.getDownloadTempdDir()).filter((name) => name.includes(`-${row.local_id}-`));
+    expect(parts).toEqual([]);
+  }, 10_000);
+});
+
 test("a new file whose folder is gone fails, and keeps its place for a retry", async () => {
   const { control, colleague } = member;
   const place = await rowOf(await control.addFile(colleague, spaceId, "away", { kind: 1 }));
