@@ -167,7 +167,12 @@ export class SpaceComparison {
   private async findScope(): Promise<ReadonlySet<string> | undefined> {
     const { top, paths, room } = this.asked;
     if (!paths) return undefined;
-    const known = new Map<string, boolean>([["", true]]);
+    const places = paths.map((path) => path.slice(top.length + 1));
+    // Most are files, and many.
+    const copies = await this.parts.tables.files.getKnownCopies(room.space_id, places);
+    const folders = new Set(copies.filter(isFolderRow).map(({ diskPath }) => diskPath));
+    const known = new Map(places.filter((place) => !folders.has(place)).map((place) => [place, false]));
+    known.set("", true);
     const isKnown = async (folder: string): Promise<boolean> => {
       let answer = known.get(folder);
       if (answer === undefined) {
@@ -178,8 +183,7 @@ export class SpaceComparison {
       return answer;
     };
     const scope = new Set<string>();
-    for (const path of paths) {
-      const own = path.slice(top.length + 1);
+    for (const own of places) {
       if (await isKnown(own)) scope.add(own);
       let above = own;
       do above = above.includes(sep) ? dirname(above) : "";

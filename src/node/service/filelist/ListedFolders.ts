@@ -11,7 +11,7 @@ import type { WaitingTimes } from "@/node/service/waitingTimes";
 
 export type ListedFoldersParts = {
   readonly signIn: SignIn;
-  readonly disk: Pick<FileUtils, "copyPath" | "exists">;
+  readonly disk: Pick<FileUtils, "copyPath" | "findMissing">;
   readonly paths: Pick<PathBuilder, "mkdirAndUpdateInode">;
   readonly comparison: Pick<DriveManager, "compareSoon">;
   readonly missions: Pick<MissionManager, "add" | "start" | "getMissions">;
@@ -61,9 +61,8 @@ export class ListedFolders {
     const folders = await files.listFoldersByParentId(folderId);
     const fresh = folders.filter(({ diskPath }) => diskPath === "");
     if (fresh.length > 0) await paths.mkdirAndUpdateInode(fresh);
-    const missing: string[] = [];
     const copies = [...folders.filter(({ diskPath }) => diskPath !== ""), ...(await files.listCopiesByParentId(folderId))];
-    for (const path of copies.map((row) => disk.copyPath(row))) if (!(await disk.exists(path))) missing.push(path);
+    const missing = await disk.findMissing(copies.map((row) => disk.copyPath(row)));
     if (missing.length === 0) return;
     // They may have been moved: a folder made anew in its old place would be another one beside it.
     this.log.info("found miss file count", missing.length);

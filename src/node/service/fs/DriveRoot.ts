@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
 import { dirname, sep } from "node:path";
+import { askTogether } from "@/node/lib/askTogether";
 import { identityOf, look } from "@/node/service/fs/Stats";
 
 /** The folder in which the drive lies. Its disk may be away for a while, and another folder stand in its place. */
@@ -29,11 +30,16 @@ export class DriveRoot {
     return this.held.identity !== "" && (await this.identify()) === this.held.identity;
   }
 
-  /** Of the folder that is there now; empty when there is none. */
-  async identify(): Promise<string> {
-    const found = await look(this.getPath());
-    return found?.isDirectory() ? `${found.dev}-${identityOf(found)}` : "";
+  /** Of the folder that is there now; empty when there is none. Whoever does something in it asks before. */
+  identify(): Promise<string> {
+    return this.look();
   }
+
+  private readonly look = askTogether(async (asked: readonly void[]) => {
+    const found = await look(this.getPath());
+    const identity = found?.isDirectory() ? `${found.dev}-${identityOf(found)}` : "";
+    return asked.map(() => identity);
+  });
 }
 
 /** Where the volume is mounted that holds the folder. */

@@ -2,7 +2,6 @@ import { Logger } from "@/common/logsink";
 import { isSame } from "@/node/service/fs/CopyBases";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import type { FileState } from "@/node/service/fs/Stats";
-import { writeThrough } from "@/node/service/fs/writeThrough";
 
 /** Smaller files are copied in a moment. */
 const leastBytes = 1024 ** 2;
@@ -22,7 +21,7 @@ export class EarlyCopies {
   begin(file: string, state: FileState): void {
     this.drop(file);
     if (state.size < leastBytes) return;
-    const copy = this.last.then(() => this.make(file));
+    const copy = this.last.then(() => this.disk.copyToTemp(file));
     this.last = copy.catch((error: unknown) => this.log.warn("no copy while it goes up:", file, error));
     this.copies.set(file, { state, copy });
   }
@@ -41,16 +40,5 @@ export class EarlyCopies {
     const early = this.copies.get(file);
     this.copies.delete(file);
     early?.copy.then((copy) => this.disk.remove(copy)).catch(() => {}); // the next start removes what is left
-  }
-
-  private async make(file: string): Promise<string> {
-    const copy = await this.disk.copyToTemp(file);
-    try {
-      await writeThrough(copy);
-      return copy;
-    } catch (error) {
-      await this.disk.remove(copy); // the system tells only once that it has lost something
-      throw error;
-    }
   }
 }

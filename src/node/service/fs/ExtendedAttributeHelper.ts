@@ -1,6 +1,5 @@
 import { getAttribute, setAttribute } from "fs-xattr";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import { Stats } from "@/node/service/fs/Stats";
 
 const nameOf = (mark: string): string => `user.com.quorvane.nimbra.${mark}`;
 
@@ -25,9 +24,10 @@ export const ExtendedAttributeHelper = {
     return this.getEa(path, fileId);
   },
 
-  async storeFileItemDetailIntoEa(path: string, { file_id }: Pick<FileItem, "file_id">): Promise<void> {
+  /** Of the row whose copy it is. */
+  async storeFileItemDetailIntoEa(path: string, { file_id, statIno }: Pick<FileItem, "file_id" | "statIno">): Promise<void> {
     await setAttribute(path, fileId, file_id).catch(() => {});
-    await setAttribute(path, EA_KEY_INODE, await Stats.inode(path).catch(() => "")).catch(() => {});
+    await setAttribute(path, EA_KEY_INODE, statIno).catch(() => {});
   },
 
   /** It could only be copied to its new place, because another program has it open. */

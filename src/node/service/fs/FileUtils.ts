@@ -1,4 +1,4 @@
-import { access, mkdir, open, readdir, rename, rm, utimes, writeFile } from "node:fs/promises";
+import { access, mkdir, open, readdir, rename, rm, writeFile } from "node:fs/promises";
 import { AsyncResource } from "node:async_hooks";
 import { randomUUID } from "node:crypto";
 import { basename, dirname, extname, join, relative, sep } from "node:path";
@@ -9,6 +9,7 @@ import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { liesBelow } from "@/common/node/liesBelow";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
+import { askTogether } from "@/node/lib/askTogether";
 import { markerName, markFileName } from "@/common/node/encodeFileName";
 import { findFittingPath } from "@/node/lib/isNameRefused";
 import { DriveFileFilter } from "@/node/service/fs/DriveFileFilter";
@@ -105,13 +106,13 @@ export class FileUtils {
     return join(this.getDriveRoot(), tempFolderName);
   }
 
-  async ensureDownloadTempDir(): Promise<string> {
+  readonly ensureDownloadTempDir: () => Promise<string> = askTogether(async (asked: readonly void[]) => {
     await this.checkRoot();
     const folder = this.getDownloadTempdDir();
     await mkdir(folder, { recursive: true });
     this.shell.hideFile(folder);
-    return folder;
-  }
+    return asked.map(() => folder);
+  });
 
   isTemporary(path: string): boolean {
     return path.startsWith(this.getDownloadTempdDir() + sep);
@@ -136,6 +137,17 @@ export class FileUtils {
       () => true,
       () => false,
     );
+  }
+
+  /** Those where nothing is. Many lie in one folder, which is read once. */
+  async findMissing(paths: readonly string[]): Promise<readonly string[]> {
+    const there = new Set<string>();
+    for (const folder of new Set(paths.map((path) => dirname(path))))
+      for (const name of await readdir(folder).catch((): string[] => [])) there.add(join(folder, name));
+    const missing: string[] = [];
+    // Some disks call a file otherwise than it was called when it was made.
+    for (const path of paths) if (!there.has(path) && !(await this.exists(path))) missing.push(path);
+    return missing;
   }
 
   /** Also on a disk that takes "A.txt" and "a.txt" for the same. */
@@ -286,15 +298,8 @@ export class FileUtils {
 
   private async copyOnce(from: string): Promise<string> {
     const copy = join(await this.ensureDownloadTempDir(), randomUUID() + extname(from).slice(0, 20));
-    try {
-      await copyToNew(from, copy);
-      const { atime, mtime } = (await look(from)) ?? {};
-      if (atime && mtime) await utimes(copy, atime, mtime);
-      return copy;
-    } catch (error) {
-      await rm(copy, { force: true });
-      throw error;
-    }
+    await copyToNew(from, copy);
+    return copy;
   }
 
   /** A folder on the way may have been replaced by a link. Places that are not meant to be in the drive folder are free. */

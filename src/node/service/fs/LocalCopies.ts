@@ -12,7 +12,6 @@ import { servedAmong } from "@/node/service/fs/PrivateTrash";
 import { Placements } from "@/node/service/fs/Placements";
 import { SentFiles } from "@/node/service/fs/SentFiles";
 import { identityOf, look, stateOf, Stats, type FileState } from "@/node/service/fs/Stats";
-import { writeThrough } from "@/node/service/fs/writeThrough";
 
 export type Placed = {
   /** False when the file that went up has changed since: then the row has no copy here. */
@@ -61,7 +60,6 @@ export class LocalCopies {
         return { hasCopy: false, conflictPath: "" };
       }
     }
-    await writeThrough(source);
     const base = await this.bases.describe(row, source, await Stats.state(source));
     return { hasCopy: true, conflictPath: await this.placements.add({ row, file: source, base }) };
   }

@@ -1,11 +1,10 @@
 import type { Stats } from "node:fs";
-import { link, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink, utimes } from "node:fs/promises";
+import { link, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink } from "node:fs/promises";
 import { dirname, sep } from "node:path";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
 import { copyToNew } from "@/node/service/fs/copyToNew";
 import { look } from "@/node/service/fs/Stats";
-import { writeThrough } from "@/node/service/fs/writeThrough";
 
 const filesAtOnce = 16;
 const mostPasses = 10;
@@ -135,7 +134,7 @@ async function copyEntry(original: Buffer, copy: Buffer, entry: Stats): Promise<
   if (entry.isSymbolicLink()) return symlink(await readlink(original, "buffer"), copy);
   if (entry.isDirectory()) await mkdir(copy, { mode: entry.mode | 0o700 });
   else if (await canLink(original, copy)) return;
-  else await copyContent(original, copy, entry);
+  else await copyToNew(original, copy); // never over another file: the new volume may take two names for one
   await copyAttributes(String(original), String(copy));
 }
 
@@ -148,13 +147,6 @@ async function canLink(original: Buffer, copy: Buffer): Promise<boolean> {
     if (linkRefusals.has(String((error as NodeJS.ErrnoException).code))) return false;
     throw error;
   }
-}
-
-async function copyContent(original: Buffer, copy: Buffer, { atime, mtime }: Stats): Promise<void> {
-  // Never over another file: the new volume may take two names for one.
-  await copyToNew(original, copy);
-  await utimes(copy, atime, mtime);
-  await writeThrough(copy); // the original goes next
 }
 
 /** They say which file of the drive it is. Some volumes keep none, and do without. */

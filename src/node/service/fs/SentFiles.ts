@@ -19,6 +19,7 @@ export class SentFiles {
 
   /** A list tells of the file `fileId`, whose content was sent from `upload`. */
   async noteListed(upload: FileItem, fileId: string): Promise<void> {
+    if (pathBelow(this.tree.spaceFolder(upload), upload.uploadFilePath) === undefined) return; // sent from elsewhere
     const row = await this.files.getFileItemByRemoteFileId(fileId);
     const travelled = readNoted(upload.uploadSource);
     if (row && travelled) await this.note(row, upload.uploadFilePath, travelled, upload.local_id);

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { FILELIST_SORTTYPE, TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
 import { FileItem } from "./FileItem";
 import { RoomItem } from "./RoomItem";
@@ -30,6 +30,29 @@ test("a page gets a row whatever numbers the server gives", async () => {
   await save(fileItem("x", { id: Number("1688850000000000123") }));
   const rows = await tables.files.listFileFieldsByParentId(["id", "name"], "s");
   expect(JSON.stringify(rows)).toBe('[{"id":1688850000000000000,"name":"x"}]');
+});
+
+test("rows that are asked for side by side come together, each caller's own; a transaction sees what it has written", async () => {
+  const { files, store } = tables;
+  const [a, b] = [fileItem("a"), fileItem("b", { diskPath: "b" })];
+  await save(a, b);
+  const query = vi.spyOn(store, "query");
+  const [first, second, other, none] = await Promise.all(
+    [a, a, b, fileItem("c", { local_id: 99 })].map((row) => files.getFileItemById(row.local_id!)),
+  );
+  expect(query.mock.calls.filter(([sql]) => sql.includes("local_id in (select"))).toHaveLength(1);
+  expect([first, second, other, none]).toEqual([a, a, b, null]);
+  expect(first).not.toBe(second);
+  const places = [
+    ["s", "b"],
+    ["t", "b"],
+    ["s", "a"],
+  ] as const;
+  expect(await Promise.all(places.map((place) => files.getFileItemByDiskPath(...place)))).toEqual([b, null, null]);
+  await store.runInTransaction(async () => {
+    await files.updateColumns(Object.assign(a, { name: "new" }), ["name"]);
+    expect(await files.getFileItemByRemoteFileId("a")).toMatchObject({ name: "new" });
+  });
 });
 
 // Removal

@@ -52,6 +52,8 @@ export type PathSegment = { readonly topId: string; readonly name: string; reado
 /** Which part of an ordered list is wanted. A `pageSize` of 0 is all of it. */
 export type ListPart = { readonly offset?: number; readonly pageSize?: number; readonly only?: "folders" | "files" };
 
+type DiskPlace = { readonly spaceId: string; readonly diskPath: string };
+
 /** What lies anywhere below a folder. */
 export type Subtree = {
   readonly isOutOfStepBelow: boolean;
@@ -119,10 +121,18 @@ export class FileItemQueries extends TableController<FileItem> {
 
   // By id
 
+  private readonly findById = this.askedTogether(async (ids: readonly number[]) =>
+    this.handOut(await this.findIn("local_id", ids), (row) => row.local_id!, ids),
+  );
+
+  private readonly findByFileId = this.askedTogether(async (ids: readonly string[]) =>
+    this.handOut(await this.findIn("file_id", ids, `file_id<>'' and ${isShown}`), (row) => row.file_id, ids),
+  );
+
   getFileItemById(localId: number): Promise<FileItem | null>;
   getFileItemById(localIds: readonly number[]): Promise<FileItem[]>;
   getFileItemById(ids: OneOrMore<number>): Promise<FileItem | null | FileItem[]> {
-    return typeof ids === "number" ? this.findOne("local_id=?", [ids]) : this.getFileItemByLocalIds(ids);
+    return typeof ids === "number" ? this.findById(ids) : this.getFileItemByLocalIds(ids);
   }
 
   getFileItemByLocalIds(localIds: readonly number[]): Promise<FileItem[]> {
@@ -139,7 +149,7 @@ export class FileItemQueries extends TableController<FileItem> {
   }
 
   getFileItemByRemoteFileId(fileId: string): Promise<FileItem | null> {
-    return this.findOne(`file_id=? and file_id<>'' and ${isShown}`, [fileId]);
+    return this.findByFileId(fileId);
   }
 
   /** Also a row that is deleted on the server. */
@@ -178,9 +188,20 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.findOne(condition, [relativePath, corpName, roomName]);
   }
 
+  private readonly findByDiskPath = this.askedTogether(async (places: readonly DiskPlace[]) => {
+    const found: FileItem[] = [];
+    for (const spaceId of new Set(places.map((place) => place.spaceId))) {
+      const paths = places.filter((place) => place.spaceId === spaceId).map(({ diskPath }) => diskPath);
+      const condition = `space_id=? and diskPath<>'' and diskPath ${inList}`;
+      found.push(...(await this.find(condition, [spaceId, JSON.stringify(paths)])));
+    }
+    const keys = places.map(({ spaceId, diskPath }) => spaceId + sep + diskPath);
+    return this.handOut(found, (row) => row.space_id + sep + row.diskPath, keys);
+  });
+
   /** Whose copy lies there, below the space's folder. */
   getFileItemByDiskPath(spaceId: string, diskPath: string): Promise<FileItem | null> {
-    return this.findOne("space_id=? and diskPath=? and diskPath<>''", [spaceId, diskPath]);
+    return this.findByDiskPath({ spaceId, diskPath });
   }
 
   /** The rows that belong to one of these places, below the folder of any space. */
@@ -273,12 +294,14 @@ export class FileItemQueries extends TableController<FileItem> {
   }
 
   /** Whether a new file is on its way up from there, or about to be; also when the server has it, until it is noted as the copy here. */
-  async isBeingSent(path: string): Promise<boolean> {
+  readonly isBeingSent = this.askedTogether(async (paths: readonly string[]) => {
     const hasEnded = [UploadPause, UploadFail, UploadCancel].join();
     const isNew = `file_type=-100 and transformSubState not in (${hasEnded})`;
     const isArriving = "diskPath='' and transformSubState in (8,9,10)";
-    return (await this.count(`uploadFilePath=? and uploadFilePath<>'' and (${isNew} or ${isArriving})`, [path])) > 0;
-  }
+    const condition = `uploadFilePath ${inList} and uploadFilePath<>'' and (${isNew} or ${isArriving})`;
+    const sent = await this.findFields(["uploadFilePath"], condition, [JSON.stringify(paths)]);
+    return paths.map((path) => sent.some(({ uploadFilePath }) => uploadFilePath === path));
+  });
 
   /** Entries that the server has deleted and that still have something on the disk, what is in a folder before it. */
   getDeletedCopies(spaceId: string): Promise<FileItem[]> {

@@ -75,8 +75,8 @@ export class StateRollUp {
     const parentsOf = (list: readonly Change[]): string[] => [...new Set(list.map(({ father_id }) => father_id))];
     const busy = await this.tables.files.getAllParentToRoomRoot(parentsOf(real.filter(({ isSyncing }) => isSyncing)));
     for (const folder of busy) {
-      folder.performVersionAction(MayBeAnyState_trigger_NotSyncDownload);
-      folder.updateTransformStateAndTransformSubState(null, Downloading);
+      if (folder.versionState !== Not_Synced_Download) folder.performVersionAction(MayBeAnyState_trigger_NotSyncDownload);
+      if (folder.transformSubState !== Downloading) folder.updateTransformStateAndTransformSubState(null, Downloading);
     }
     const isBusy = new Set(busy.map(({ local_id }) => local_id));
     const quiet = (await this.tables.files.getAllParentToRoomRoot(parentsOf(real))).filter(

@@ -1,6 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 import type { Params, Row as StoredRow, SQLiteHelper, SqlValue } from "@quorvane/nm-db";
 import { inChunks } from "@/common/utils/inChunks";
+import { askTogether } from "@/node/lib/askTogether";
 import type { RowTable } from "@/node/model/db_model/user_domain_model/RowTable";
 
 /** Lists of ids and the like are bound as one value: one statement does for all of them, and thousands are found at once. */
@@ -55,6 +56,31 @@ export class TableController<Row extends object> {
     for (const chunk of inChunks([...new Set(values)], idsPerStatement))
       for (const row of await this.find(`${column} ${inList} and ${condition}`, [JSON.stringify(chunk)])) found.push(row);
     return found;
+  }
+
+  /** Single questions of one moment go to the store as one. Those of a transaction stay in it. */
+  protected askedTogether<Question, Answer>(
+    answerAll: (questions: readonly Question[]) => Promise<readonly Answer[]>,
+  ): (question: Question) => Promise<Answer> {
+    const ask = askTogether(answerAll);
+    return async (question) => {
+      const { isInTransaction } = await this.store();
+      return isInTransaction ? (await answerAll([question]))[0]! : ask(question);
+    };
+  }
+
+  /** A row for each of the keys. Callers change their rows, so nobody shares one. */
+  protected handOut<Key>(rows: readonly Row[], keyOf: (row: Row) => Key, keys: readonly Key[]): Array<Row | null> {
+    const found = new Map<Key, Row>();
+    for (const row of rows) if (!found.has(keyOf(row))) found.set(keyOf(row), row);
+    const given = new Set<Row>();
+    return keys.map((key) => {
+      const row = found.get(key) ?? null;
+      if (row === null) return null;
+      if (given.has(row)) return Object.assign(this.table.toRow([], []), row);
+      given.add(row);
+      return row;
+    });
   }
 
   /** Rows with some of their columns. The others have their defaults: callers answer a type without them. */
