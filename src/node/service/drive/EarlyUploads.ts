@@ -8,7 +8,7 @@ import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 /** What tells whether anybody has touched the file on the server since. */
-const versionOf = ({ store_id, name, father_id }: FileItem): string => JSON.stringify([store_id, name, father_id]);
+const versionOf = ({ store_id, name, father_id }: Pick<FileItem, "store_id" | "name" | "father_id">): string => JSON.stringify([store_id, name, father_id]);
 
 /**
  * Programs save under a temporary name and then rename it over the old file. Where the temporary file was quicker on its way up it is
@@ -27,7 +27,7 @@ export class EarlyUploads {
   ) {}
 
   listen(missions: Pick<MissionManager, "on">): () => void {
-    return missions.on(MSG_MISSION.COMPLETE, (done) => void this.take(done));
+    return missions.on(MSG_MISSION.COMPLETE, (done) => void this.take(done.filter((mission) => !mission.isDownload())));
   }
 
   /** `row` was renamed over the copy of `other`. */
@@ -37,10 +37,9 @@ export class EarlyUploads {
     if (other.versionState === VersionState.Synced_UpToDate) await this.clear(other.local_id!);
   }
 
-  private async take(missions: readonly MissionItem[]): Promise<void> {
-    const uploads = missions.filter((mission) => !mission.isDownload());
-    const added = uploads.filter((mission) => !mission.isOverrideUpload).map(({ fileItemId }) => fileItemId);
-    for (const row of await this.files.getFileItemById(added)) this.sent.set(row.local_id!, versionOf(row));
+  private async take(uploads: readonly MissionItem[]): Promise<void> {
+    for (const { fileItemId, isOverrideUpload, storeId: store_id, name, parentId: father_id } of uploads)
+      if (!isOverrideUpload) this.sent.set(fileItemId, versionOf({ store_id, name, father_id }));
     for (const { fileItemId } of uploads) await this.clear(fileItemId);
   }
 

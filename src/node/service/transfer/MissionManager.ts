@@ -441,7 +441,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     syncing: (missions) => this.emitMessage(SYNCING, missions),
     started: (mission) => {
       this.emit(START, mission);
-      this.news.tellSoon(START, mission);
+      this.news.tell(START, [mission]);
     },
     // The listener brings the file to its place. Until then nobody may touch the mission.
     arrived: (mission) => this.emit(SYNCED, mission),
@@ -456,7 +456,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   private fail(mission: MissionItem, error: TransferFailure): void {
     mission.transmitErrorCode = error.errorCode ?? 0;
     this.emit(ERROR, mission, error);
-    this.news.tellSoon(ERROR, mission);
+    this.news.tell(ERROR, [mission]);
   }
 }
 

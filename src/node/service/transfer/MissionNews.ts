@@ -7,6 +7,12 @@ import type { MissionItem } from "@/node/service/transfer/MissionItem";
 
 type Name = Exclude<(typeof MSG_MISSION)[keyof typeof MSG_MISSION], (typeof MSG_MISSION)["CONFLICT" | "SYNCED" | "FILE_MOVED"]>;
 
+const { ADD, CANCEL, DELETE, PEND, SIGNING, START, STOP, SYNCING } = MSG_MISSION;
+/** What a member has asked for is seen at once. */
+const urgent: ReadonlySet<Name> = new Set([ADD, PEND, STOP, CANCEL, DELETE]);
+/** A message shows how its missions are by then: these are worth none when another one follows anyway. */
+const passing: ReadonlySet<Name> = new Set([SIGNING, START, SYNCING]);
+
 /** A message with more records would hold up the windows. */
 const mostInMessage = 500;
 /** Small files begin and end by the dozen. */
@@ -23,16 +29,10 @@ export class MissionNews {
     private readonly localPath: (place: { readonly drivePath: string }) => string,
   ) {}
 
-  /** What a member has asked for is seen at once. */
   tell(name: Name, missions: readonly MissionItem[]): void {
     this.add(name, missions);
-    void this.flush();
-  }
-
-  /** Together with what else happens at the moment. */
-  tellSoon(name: Name, mission: MissionItem): void {
-    this.add(name, [mission]);
-    this.timer ??= setTimeout(() => void this.flush(), gatherMs).unref();
+    if (urgent.has(name)) void this.flush();
+    else this.timer ??= setTimeout(() => void this.flush(), gatherMs).unref();
   }
 
   describe = (mission: MissionItem): MissionRecord => {
@@ -62,6 +62,8 @@ export class MissionNews {
   };
 
   private add(name: Name, missions: readonly MissionItem[]): void {
+    for (const earlier of this.waiting)
+      if (passing.has(earlier.name)) for (const mission of missions) earlier.missions.delete(mission);
     const last = this.waiting.at(-1);
     if (last?.name === name) for (const mission of missions) last.missions.add(mission);
     else this.waiting.push({ name, missions: new Set(missions) });

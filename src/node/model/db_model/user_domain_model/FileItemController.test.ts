@@ -48,7 +48,11 @@ test("rows that are asked for side by side come together, each caller's own; a t
     ["t", "b"],
     ["s", "a"],
   ] as const;
-  expect(await Promise.all(places.map((place) => files.getFileItemByDiskPath(...place)))).toEqual([b, null, null]);
+  expect(await Promise.all(places.map(([spaceId, place]) => files.getFileItemByDiskPath(spaceId, place)))).toEqual([
+    b,
+    null,
+    null,
+  ]);
   await store.runInTransaction(async () => {
     await files.updateColumns(Object.assign(a, { name: "new" }), ["name"]);
     expect(await files.getFileItemByRemoteFileId("a")).toMatchObject({ name: "new" });
