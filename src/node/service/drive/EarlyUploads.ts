@@ -8,7 +8,8 @@ import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 /** What tells whether anybody has touched the file on the server since. */
-const versionOf = ({ store_id, name, father_id }: Pick<FileItem, "store_id" | "name" | "father_id">): string => JSON.stringify([store_id, name, father_id]);
+const versionOf = ({ store_id, name, father_id }: Pick<FileItem, "store_id" | "name" | "father_id">): string =>
+  JSON.stringify([store_id, name, father_id]);
 
 /**
  * Programs save under a temporary name and then rename it over the old file. Where the temporary file was quicker on its way up it is
