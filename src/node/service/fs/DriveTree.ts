@@ -1,5 +1,7 @@
+import type { Stats } from "node:fs";
 import { basename, join, relative } from "node:path";
 import { Logger } from "@/common/logsink";
+import { askTogether } from "@/node/lib/askTogether";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import { isKnownDigest, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
@@ -13,6 +15,9 @@ const mostTries = 5;
 const isSameVersion = ({ baseStoreId, store_id, baseMD5, baseSize }: FileItem, to: FileItem): boolean =>
   baseStoreId === store_id &&
   (to.store_id === store_id || (isKnownDigest(to.md5) && to.md5.toLowerCase() === baseMD5 && String(to.size) === baseSize));
+
+/** Where a copy lies, or is to lie, below the space's folder, and what stands there. */
+export type Place = { readonly diskPath: string; readonly found: Stats | undefined };
 
 /** What is on the way of one change of places. */
 type Journey = {
@@ -89,8 +94,9 @@ export class DriveTree {
       const path = this.disk.copyPath(from);
       const copy = path === "" ? undefined : await look(path);
       if (!copy) return false;
-      const wanted = join(this.spaceFolder(to), await this.openPlace(to));
-      const target = (await look(wanted)) ? await this.findFreePath(to, wanted) : wanted;
+      const { diskPath: place, found } = await this.openPlace(to);
+      const wanted = join(this.spaceFolder(to), place);
+      const target = found ? await this.findFreePath(to, wanted) : wanted;
       await this.disk.rename(path, target);
       const moved = await look(target);
       if (!moved || identityOf(moved) !== identityOf(copy)) return false;
@@ -137,19 +143,22 @@ export class DriveTree {
    * Where the copy of an entry lies, or is to lie, below the space's folder; the folders above it are there then. No other row lays
    * claim to the place, and no folder stands in it. `row` has just been read.
    */
-  async openPlace(row: FileItem): Promise<string> {
+  async openPlace(row: FileItem): Promise<Place> {
     const journey = startJourney();
+    const top = this.spaceFolder(row);
     const { diskPath } = await this.settle(row, journey);
-    const hasCopy = diskPath !== "" && (await look(join(this.spaceFolder(row), diskPath))) !== undefined;
-    const folder = hasCopy ? "" : await this.openParent(row, journey);
+    const copy = diskPath === "" ? undefined : await look(join(top, diskPath));
+    const folder = copy ? "" : await this.openParent(row, journey);
     await this.settleAll(journey.displaced);
-    if (hasCopy) return diskPath;
+    if (copy) return { diskPath, found: copy };
     if (folder === undefined || row.relativePath === "")
       throw new Error(`the place of ${row.name} in the drive folder is not known`);
     const wanted = join(folder, basename(row.relativePath));
-    const path = join(this.spaceFolder(row), wanted);
-    const isTaken = (await this.isClaimed(row, path)) || (await look(path))?.isDirectory();
-    return isTaken ? relative(this.spaceFolder(row), await this.findFreePath(row, path)) : wanted;
+    const path = join(top, wanted);
+    const isOthers = await this.isClaimed(row, path);
+    const found = await look(path);
+    if (!isOthers && !found?.isDirectory()) return { diskPath: wanted, found };
+    return { diskPath: relative(top, await this.findFreePath(row, path)), found: undefined };
   }
 
   /** The folder of a row that has just been read, and those above it. Whether it is there. */
@@ -169,6 +178,12 @@ export class DriveTree {
   private findFreePath(row: FileItem, path: string): Promise<string> {
     return this.disk.findFreePath(path, (free) => this.isClaimed(row, free));
   }
+
+  /** Undefined when there is nothing. Many files come into one folder at the same moment. */
+  private readonly isFolder = askTogether(async (paths: readonly string[]) => {
+    const found = new Map(Array.from(new Set(paths), (path) => [path, look(path)]));
+    return Promise.all(paths.map(async (path) => (await found.get(path))?.isDirectory()));
+  });
 
   private async settleAll(rows: readonly FileItem[]): Promise<void> {
     const waiting = [...rows];
@@ -193,8 +208,7 @@ export class DriveTree {
     if (!isNeeded && row.diskPath === "") return row;
     const top = this.spaceFolder(row);
     // Then all folders above it are where they belong, too.
-    if (row.diskPath === row.relativePath && (await look(join(top, row.diskPath)))?.isDirectory() === row.isDirectory())
-      return row;
+    if (row.diskPath === row.relativePath && (await this.isFolder(join(top, row.diskPath))) === row.isDirectory()) return row;
     if (row.isDirectory()) journey.folders.add(row.file_id);
     const { moves } = journey;
     const folder = await this.openParent(row, journey);

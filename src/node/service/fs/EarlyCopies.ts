@@ -1,12 +1,12 @@
 import { Logger } from "@/common/logsink";
 import { isSame } from "@/node/service/fs/CopyBases";
-import type { FileUtils } from "@/node/service/fs/FileUtils";
+import type { FileUtils, TempCopy } from "@/node/service/fs/FileUtils";
 import type { FileState } from "@/node/service/fs/Stats";
 
 /** Smaller files are copied in a moment. */
 const leastBytes = 1024 ** 2;
 
-type EarlyCopy = { readonly state: FileState; readonly copy: Promise<string> };
+type EarlyCopy = { readonly state: FileState; readonly copy: Promise<TempCopy> };
 
 /** Copies for the drive folder that are made while their files go up, by the paths of those. */
 export class EarlyCopies {
@@ -26,19 +26,19 @@ export class EarlyCopies {
     this.copies.set(file, { state, copy });
   }
 
-  /** Empty when there is none of the file in that state. Whoever takes it looks whether the file still is as it was. */
-  async take(file: string, state: FileState): Promise<string> {
+  /** Of the file in that state, if there is one. Whoever takes it looks whether the file still is as it was. */
+  async take(file: string, state: FileState): Promise<TempCopy | undefined> {
     const early = this.copies.get(file);
     const isOfState = early && isSame(early.state, state) && early.state.ctimeMs === state.ctimeMs;
     if (!isOfState) this.drop(file);
     this.copies.delete(file);
-    return isOfState ? early.copy.catch(() => "") : "";
+    return isOfState ? early.copy.catch(() => undefined) : undefined;
   }
 
   /** The file does not go up after all. */
   drop(file: string): void {
     const early = this.copies.get(file);
     this.copies.delete(file);
-    early?.copy.then((copy) => this.disk.remove(copy)).catch(() => {}); // the next start removes what is left
+    early?.copy.then(({ path }) => this.disk.remove(path)).catch(() => {}); // the next start removes what is left
   }
 }

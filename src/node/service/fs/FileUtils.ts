@@ -21,7 +21,7 @@ import { DriveRoot } from "@/node/service/fs/DriveRoot";
 import { FsChecksum } from "@/node/service/fs/FsChecksum";
 import { FsRetrySet } from "@/node/service/fs/FsRetrySet";
 import { PrivateTrash, type ServedFiles } from "@/node/service/fs/PrivateTrash";
-import { identityOf, look } from "@/node/service/fs/Stats";
+import { identityOf, look, type FileState } from "@/node/service/fs/Stats";
 import { TakenFiles } from "@/node/service/fs/TakenFiles";
 import { isKnownDigest } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
@@ -37,6 +37,8 @@ const lockRetryMs = 2_000;
 const busyCodes = new Set(["EBUSY", "EPERM"]);
 
 const codeOf = (error: unknown): string => String((error as NodeJS.ErrnoException).code);
+
+export type TempCopy = { readonly path: string; readonly state: FileState };
 
 /**
  * The one door to what lies in the member's drive folder. It tells the watcher which changes are the program's own. What can't
@@ -286,8 +288,8 @@ export class FileUtils {
     }
   }
 
-  /** A copy below ".Temp", with the time of the file; answers its path. */
-  async copyToTemp(from: string): Promise<string> {
+  /** A copy below ".Temp", with the time of the file. */
+  async copyToTemp(from: string): Promise<TempCopy> {
     try {
       return await this.copyOnce(from);
     } catch (error) {
@@ -296,10 +298,9 @@ export class FileUtils {
     }
   }
 
-  private async copyOnce(from: string): Promise<string> {
-    const copy = join(await this.ensureDownloadTempDir(), randomUUID() + extname(from).slice(0, 20));
-    await copyToNew(from, copy);
-    return copy;
+  private async copyOnce(from: string): Promise<TempCopy> {
+    const path = join(await this.ensureDownloadTempDir(), randomUUID() + extname(from).slice(0, 20));
+    return { path, state: await copyToNew(from, path) };
   }
 
   /** A folder on the way may have been replaced by a link. Places that are not meant to be in the drive folder are free. */

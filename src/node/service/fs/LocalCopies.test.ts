@@ -145,9 +145,9 @@ test("a place that was looked at while the drive folder was away tells nothing o
   disk.root.hold(await disk.root.identify());
   const open = tree.openPlace.bind(tree);
   vi.spyOn(tree, "openPlace").mockImplementationOnce(async (known) => {
-    const place = await open(known);
+    const { diskPath } = await open(known);
     renameSync(driveRoot, `${driveRoot}-away`);
-    return place;
+    return { diskPath, found: undefined };
   });
   await expect(download(await stored(row), "two")).rejects.toThrow("away");
   renameSync(`${driveRoot}-away`, driveRoot);

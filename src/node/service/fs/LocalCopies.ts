@@ -7,7 +7,7 @@ import { CopyBases, isSame } from "@/node/service/fs/CopyBases";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
 import { EarlyCopies } from "@/node/service/fs/EarlyCopies";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
-import { pathBelow, type FileUtils } from "@/node/service/fs/FileUtils";
+import { pathBelow, type FileUtils, type TempCopy } from "@/node/service/fs/FileUtils";
 import { servedAmong } from "@/node/service/fs/PrivateTrash";
 import { Placements } from "@/node/service/fs/Placements";
 import { SentFiles } from "@/node/service/fs/SentFiles";
@@ -51,17 +51,19 @@ export class LocalCopies {
     if (travelled && (await this.sent.isNoted(row, mayLieAt))) return this.mark(row);
     if (isAway && travelled) return { hasCopy: await this.sent.note(row, file, travelled), conflictPath: "" };
     if (await this.isOwn(row, file)) return this.noteOwn(row, file, travelled ?? (await Stats.state(file)));
-    let source = file;
-    if (!this.disk.isTemporary(file)) {
-      source = (travelled && (await this.early.take(file, travelled))) || (await this.disk.copyToTemp(file));
-      if (travelled && !isSame(travelled, await Stats.state(file))) {
-        this.log.warn("the file has changed since it went up:", file);
-        await this.disk.remove(source);
-        return { hasCopy: false, conflictPath: "" };
-      }
-    }
-    const base = await this.bases.describe(row, source, await Stats.state(source));
-    return { hasCopy: true, conflictPath: await this.placements.add({ row, file: source, base }) };
+    const copy = this.disk.isTemporary(file) ? { path: file, state: await Stats.state(file) } : await this.copy(file, travelled);
+    if (!copy) return { hasCopy: false, conflictPath: "" };
+    const base = await this.bases.describe(row, copy.path, copy.state);
+    return { hasCopy: true, conflictPath: await this.placements.add({ row, file: copy.path, base }) };
+  }
+
+  /** Of a file from elsewhere. None when that has changed since it went up. */
+  private async copy(file: string, travelled: FileState | undefined): Promise<TempCopy | undefined> {
+    const copy = (travelled && (await this.early.take(file, travelled))) ?? (await this.disk.copyToTemp(file));
+    if (!travelled || isSame(travelled, await Stats.state(file))) return copy;
+    this.log.warn("the file has changed since it went up:", file);
+    await this.disk.remove(copy.path);
+    return undefined;
   }
 
   /** A file from elsewhere begins to go up. Its copy is ready by the time when `place` needs it. */

@@ -77,8 +77,8 @@ export class Placements {
     const left: Placement[] = [];
     const take = async (placement: Placement): Promise<void> => {
       try {
-        if (await this.isPlaced(placement)) return placement.done("");
         const aim = await this.aim(placement);
+        if (!aim) return placement.done("");
         if (aimed.has(aim.path)) left.push(placement);
         else aimed.set(aim.path, aim);
       } catch (error) {
@@ -118,17 +118,8 @@ export class Placements {
     }
   }
 
-  /** A transfer that was started twice ends twice, with one file. What is in its place by then must not make way for nothing. */
-  private async isPlaced({ row, file, base, ownPlace }: Placement): Promise<boolean> {
-    if (ownPlace !== undefined || (await look(file))) return false;
-    const known = await this.files.getFileItemById(row.local_id!);
-    const copy = known && (await look(this.disk.copyPath(known)));
-    if (!copy || identityOf(copy) !== base.statIno) throw new Error(`${file} is gone`);
-    return true;
-  }
-
-  /** Clears the place. */
-  private async aim(placement: Placement): Promise<Aimed> {
+  /** Clears the place. Undefined when the file is there already: a transfer that was started twice ends twice, with one file. */
+  private async aim(placement: Placement): Promise<Aimed | undefined> {
     const { row, base, ownPlace, file } = placement;
     if (ownPlace !== undefined) {
       this.disk.whiteList.addFileToWhiteList(file); // it gets its marks
@@ -137,10 +128,14 @@ export class Placements {
     if (++placement.tries > mostTries) throw new Error(`${row.name} does not stop changing`);
     const known = await this.files.getFileItemById(row.local_id!);
     if (!known) throw new Error(`${row.name} is gone`);
-    const place = await this.tree.openPlace(known);
+    const { diskPath: place, found: old } = await this.tree.openPlace(known);
+    // It must not make way for nothing.
+    if (old && !(await look(file))) {
+      if (identityOf(old) === base.statIno) return undefined;
+      throw new Error(`${file} is gone`);
+    }
     const path = join(this.tree.spaceFolder(known), place);
     this.disk.whiteList.addFileToWhiteList(path);
-    const old = await look(path);
     if (old?.isFile()) await chmod(file, old.mode & 0o777).catch(() => {}); // a script stays one; some volumes have no rights
     if (old) placement.conflictPath = (await this.putAside(known, path, base)) || placement.conflictPath;
     return { placement, place, path };

@@ -1,5 +1,6 @@
 import { constants, type PathLike, type Stats } from "node:fs";
 import { copyFile, open, rm, type FileHandle } from "node:fs/promises";
+import { stateOf, type FileState } from "@/node/service/fs/Stats";
 
 const { COPYFILE_EXCL, COPYFILE_FICLONE_FORCE } = constants;
 const partBytes = 1024 ** 2;
@@ -9,9 +10,9 @@ const flushable = process.platform === "win32" ? "r+" : "r";
 /**
  * Copies a file as it is now, with its times and rights, to a path where nothing is yet. Afterwards the copy outlives a power cut. When
  * the file becomes shorter meanwhile, `copyFile` alone would never end: it keeps one of the few threads for files, and the process can't
- * end either.
+ * end either. Answers the state of the copy.
  */
-export async function copyToNew(from: PathLike, to: PathLike): Promise<void> {
+export async function copyToNew(from: PathLike, to: PathLike): Promise<FileState> {
   const source = await open(from);
   try {
     const found = await source.stat();
@@ -19,7 +20,7 @@ export async function copyToNew(from: PathLike, to: PathLike): Promise<void> {
     const copy = await open(to, isCloned ? flushable : "wx", found.mode);
     try {
       const filled = isCloned ? Promise.resolve() : pour(source, copy, found.size);
-      await filled.then(() => finish(copy, found)).finally(() => copy.close());
+      return await filled.then(() => finish(copy, found)).finally(() => copy.close());
     } catch (error) {
       await rm(to, { force: true }); // a full disk takes half of it
       throw error;
@@ -46,8 +47,10 @@ async function pour(source: FileHandle, copy: FileHandle, sizeBytes: number): Pr
   }
 }
 
-async function finish(copy: FileHandle, { mode, atime, mtime }: Stats): Promise<void> {
-  if ((await copy.stat()).mode !== mode) await copy.chmod(mode); // the system may leave out some rights of new files
+async function finish(copy: FileHandle, { mode, atime, mtime }: Stats): Promise<FileState> {
   await copy.utimes(atime, mtime);
+  const made = await copy.stat();
+  if (made.mode !== mode) await copy.chmod(mode); // the system may leave out some rights of new files
   await copy.sync();
+  return stateOf(made);
 }
