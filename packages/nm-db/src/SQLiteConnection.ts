@@ -32,10 +32,10 @@ export class SQLiteConnection {
 
   /**
    * Runs one writing statement for each list of parameters and gives the row ids. All travel to the thread together;
-   * they are stored together only within a transaction.
+   * they are stored together only within a transaction, which they are themselves with `isTransaction`.
    */
-  async runForEach(sql: string, paramLists: readonly Params[]): Promise<readonly number[]> {
-    return (await this.ask({ sql, paramLists })).lastIDs ?? [];
+  async runForEach(sql: string, paramLists: readonly Params[], isTransaction = false): Promise<readonly number[]> {
+    return (await this.ask({ sql, paramLists, isTransaction })).lastIDs ?? [];
   }
 
   private ask(request: Omit<StatementRequest, "id">): Promise<StatementResult> {

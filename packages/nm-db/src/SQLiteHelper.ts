@@ -96,6 +96,7 @@ export class SQLiteHelper {
 
   /** One writing statement with each list of parameters, all of them or none; gives the row ids. */
   runForEach(sql: string, paramLists: Iterable<Params>): Promise<readonly number[]> {
+    if (!this.isInTransaction && Array.isArray(paramLists) && paramLists.length <= chunkRows) return this.runFew(sql, paramLists);
     return this.runTogether(async () => {
       const { connection } = this.transactions.getStore()!;
       const ids: number[] = [];
@@ -109,6 +110,13 @@ export class SQLiteHelper {
       for (const id of await running) ids.push(id);
       return ids;
     });
+  }
+
+  /** The thread makes a transaction of them by itself: nobody else's write waits while messages go to and fro. */
+  private async runFew(sql: string, paramLists: readonly Params[]): Promise<readonly number[]> {
+    if (paramLists.length === 0) return [];
+    this.refuseRest();
+    return this.connectionPool.use(true, (connection) => connection.runForEach(sql, paramLists, true));
   }
 
   hasColumn(table: string, column: string): boolean {

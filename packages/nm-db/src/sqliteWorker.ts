@@ -39,13 +39,15 @@ function open(): Handle {
   return opened;
 }
 
-function run(database: Handle, { sql, params = [], firstOnly, paramLists }: Omit<StatementRequest, "id">): StatementResult {
+function run(database: Handle, request: Omit<StatementRequest, "id">): StatementResult {
+  const { sql, params = [], firstOnly, paramLists, isTransaction } = request;
   const ends = /^(commit|rollback)/i.test(sql);
   // After some failures, a full disk among them, SQLite rolls back by itself: what follows would be stored without the rest.
   if (hasBegun && !ends && !database.inTransaction) throw new Error("the transaction has been rolled back");
   const statement = prepare(database, sql);
   if (paramLists) {
-    const lastIDs = paramLists.map((list) => Number(statement.run(list.map(toSql)).lastInsertRowid));
+    const runAll = (): number[] => paramLists.map((list) => Number(statement.run(list.map(toSql)).lastInsertRowid));
+    const lastIDs = isTransaction ? database.transaction(runAll).immediate() : runAll();
     return { rows: [], lastID: lastIDs.at(-1) ?? 0, changes: lastIDs.length, lastIDs };
   }
   const values = params.map(toSql);

@@ -15,6 +15,8 @@ export type StatementRequest = {
   readonly firstOnly?: boolean;
   /** Instead of `params`: the statement runs once with each. */
   readonly paramLists?: readonly Params[];
+  /** They are stored together, or none of them. */
+  readonly isTransaction?: boolean;
 };
 export type StatementResult = WriteResult & { readonly rows: Row[]; readonly lastIDs?: readonly number[] };
 export type StatementReply = { readonly id: number } & (

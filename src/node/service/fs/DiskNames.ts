@@ -24,7 +24,8 @@ export class DiskNames {
   constructor(private readonly root: DriveRoot) {}
 
   async read(): Promise<NameRules> {
-    return { foldsNames: await this.foldsNames(), platform: await this.findPlatform() };
+    const [foldsNames, platform] = await Promise.all([this.foldsNames(), this.findPlatform()]);
+    return { foldsNames, platform };
   }
 
   private async foldsNames(): Promise<boolean> {

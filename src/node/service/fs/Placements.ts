@@ -16,7 +16,7 @@ import { identityOf, look, Stats } from "@/node/service/fs/Stats";
 
 /** Members save at any moment, also while their last version is being put aside. */
 const mostTries = 10;
-const placesAtOnce = 32;
+const placesAtOnce = 128;
 
 /** A complete file on its way to the place of its row. */
 type Placement = {

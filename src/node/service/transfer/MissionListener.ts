@@ -10,7 +10,6 @@ import { isNameRefused } from "@/node/lib/isNameRefused";
 import { together } from "@/node/lib/together";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { baseColumns, FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { LocalCopies } from "@/node/service/fs/LocalCopies";
@@ -198,13 +197,14 @@ export class MissionListener {
     const { files } = tables;
     const store = await files.getSqliteHelper();
     await store.runTogether(async () => {
-      const known = await files.getFileItemByRemoteFileIds(uploads.map(({ file }) => file.file_id));
-      const current = new Map(
-        (await files.getFileItemById(uploads.map(({ row }) => row.local_id!))).map((row) => [row.local_id, row]),
-      );
+      const [known, stored, spaces] = await Promise.all([
+        files.getFileItemByRemoteFileIds(uploads.map(({ file }) => file.file_id)),
+        files.getFileItemById(uploads.map(({ row }) => row.local_id!)),
+        tables.rooms.getRoomByRoomIds(uploads.map(({ file }) => file.space_id)),
+      ]);
+      const current = new Map(stored.map((row) => [row.local_id, row]));
       const listed = new Map(known.filter(isThere).map((row) => [row.file_id, row]));
-      const rooms = new Map<string, RoomItem | null>();
-      for (const id of new Set(uploads.map(({ file }) => file.space_id))) rooms.set(id, await tables.rooms.getRoomByRoomId(id));
+      const rooms = new Map(spaces.map((room) => [room.space_id, room]));
       const others: FileItem[] = [];
       for (const { row, file } of uploads) {
         for (const column of baseColumns) row[column] = current.get(row.local_id)?.[column] ?? "";

@@ -133,11 +133,10 @@ export class TableController<Row extends object> {
       if (group) group.push(values);
       else groups.set(sql, [values]);
     }
-    if (groups.size > 0) {
-      await store.runTogether(async () => {
-        for (const [sql, values] of groups) await store.runForEach(sql, values);
-      });
-    }
+    const write = async (): Promise<void> => {
+      for (const [sql, values] of groups) await store.runForEach(sql, values);
+    };
+    await (groups.size > 1 ? store.runTogether(write) : write());
     return store;
   }
 
