@@ -8,7 +8,11 @@ export type DriveWhiteList = Pick<
   "addFileToWhiteList" | "deleteWhiteList" | "addFileToWhiteListRecursively"
 >;
 
-type Entry = { timer?: NodeJS.Timeout; readonly dropped: Set<string> };
+type Entry = {
+  /** Undefined as long as nothing was noticed there. */
+  lastHitAt?: number;
+  readonly dropped: Set<string>;
+};
 
 /**
  * Paths that the program itself is changing: what is noticed there is none of the member's doing. They may be at work there all the same,
@@ -17,6 +21,7 @@ type Entry = { timer?: NodeJS.Timeout; readonly dropped: Set<string> };
 export class DriveWhiteListManager {
   private readonly log = new Logger("DriveWhiteListManager");
   private readonly entries = new Map<string, Entry>();
+  private sweeper?: NodeJS.Timeout;
 
   constructor(
     private readonly quietMs: number,
@@ -29,27 +34,17 @@ export class DriveWhiteListManager {
     const entry = hit === undefined ? undefined : this.entries.get(hit);
     if (hit === undefined || !entry) return false;
     entry.dropped.add(path);
-    clearTimeout(entry.timer);
-    entry.timer = setTimeout(() => this.deleteWhiteList(hit), this.quietMs).unref();
+    entry.lastHitAt = performance.now();
+    this.sweeper ??= setInterval(() => this.sweep(), this.quietMs / 4).unref();
     return true;
   }
 
   addFileToWhiteList(...paths: string[]): void {
-    for (const path of paths) {
-      const entry = this.entries.get(path);
-      clearTimeout(entry?.timer);
-      this.entries.set(path, { dropped: entry?.dropped ?? new Set() });
-    }
+    for (const path of paths) this.entries.set(path, { dropped: this.entries.get(path)?.dropped ?? new Set() });
   }
 
   deleteWhiteList(...paths: string[]): void {
-    for (const path of paths) {
-      const entry = this.entries.get(path);
-      if (!entry) continue;
-      clearTimeout(entry.timer);
-      this.entries.delete(path);
-      if (entry.dropped.size > 0) this.lookAt([...entry.dropped]);
-    }
+    this.release(paths);
   }
 
   addFileToWhiteListRecursively(path: string): void {
@@ -63,8 +58,25 @@ export class DriveWhiteListManager {
   }
 
   clear(): void {
-    for (const { timer } of this.entries.values()) clearTimeout(timer);
     this.entries.clear();
+  }
+
+  /** Those that are quiet go together: each look compares whole folders, in which files go on coming. */
+  private sweep(): void {
+    const hit = [...this.entries].filter(([, { lastHitAt }]) => lastHitAt !== undefined);
+    const quietSince = performance.now() - this.quietMs;
+    const quiet = hit.filter(([, { lastHitAt = 0 }]) => lastHitAt <= quietSince).map(([path]) => path);
+    if (hit.length === quiet.length) {
+      clearInterval(this.sweeper);
+      this.sweeper = undefined;
+    }
+    this.release(quiet);
+  }
+
+  private release(paths: readonly string[]): void {
+    const dropped = paths.flatMap((path) => [...(this.entries.get(path)?.dropped ?? [])]);
+    for (const path of paths) this.entries.delete(path);
+    if (dropped.length > 0) this.lookAt(dropped);
   }
 
   private find(path: string, coversInsides: boolean): string | undefined {
