@@ -1,4 +1,4 @@
-import type { Plugin } from "vue";
+import { shallowRef, type Plugin } from "vue";
 import type { I18n } from "@/renderer/i18n/i18n";
 import { createTimeTexts, type TimeTexts } from "@/renderer/utils/timeTexts";
 
@@ -20,12 +20,16 @@ export const translateSpaceName = (name: string, translate: (text: string) => st
   name.replace(builtInSpace, (space) => translate(space));
 
 export const templateFilters = (i18n: I18n): Plugin => ({
-  install({ config }) {
+  install(app) {
+    // "Just now" would stand there for as long as nothing else changes.
+    const minute = shallowRef(Date.now());
+    const timer = setInterval(() => (minute.value = Date.now()), 60_000);
+    app.onUnmount(() => clearInterval(timer));
     const filters: TemplateFilters = {
-      ...createTimeTexts(i18n),
+      ...createTimeTexts(i18n, () => Math.max(minute.value, Date.now())),
       translate: i18n.translate,
       $tSpaceName: (name) => translateSpaceName(name, i18n.translate),
     };
-    Object.assign(config.globalProperties, filters);
+    Object.assign(app.config.globalProperties, filters);
   },
 });

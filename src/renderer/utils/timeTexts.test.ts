@@ -53,3 +53,15 @@ test("templates have the texts at hand, in the member's language", async () => {
   });
   await expect.poll(() => root.textContent).toBe("1 min ago; 2 mins ago; -; 5/3/2024; Recent; Recent/最近浏览; 我的文件夹");
 });
+
+test("a time grows older while it stands there", async () => {
+  vi.useFakeTimers({ now: new Date(thursday) });
+  const seconds = new Date(thursday).getTime() / 1000;
+  const shown = defineComponent({ render() { return h("p", this.formatTimeForList(seconds)); } }); // prettier-ignore
+  const { root, app } = await openTestPage(shown, {});
+  expect(root.textContent).toBe("刚刚");
+  await vi.advanceTimersByTimeAsync(180_000);
+  expect(root.textContent).toBe("3 分钟前");
+  app.unmount();
+  expect(vi.getTimerCount()).toBe(0);
+});

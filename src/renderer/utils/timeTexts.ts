@@ -15,10 +15,13 @@ export type TimeTexts = {
   readonly formatExpiredTimeForList: (seconds?: number) => string;
 };
 
-export function createTimeTexts({ translate, translatePlural }: Pick<I18n, "translate" | "translatePlural">): TimeTexts {
+export function createTimeTexts(
+  { translate, translatePlural }: Pick<I18n, "translate" | "translatePlural">,
+  getNow: () => number = Date.now,
+): TimeTexts {
   /** Within an hour of now. */
   const nearNow = (timeMs: number): string | undefined => {
-    const minutes = (Date.now() - timeMs) / minuteMs;
+    const minutes = (getNow() - timeMs) / minuteMs;
     if (minutes > -5 && minutes < 1) return translate("刚刚");
     if (Math.abs(minutes) >= 60) return undefined;
     const count = Math.floor(Math.abs(minutes));
