@@ -12,7 +12,7 @@ import { createAppIPC, type AppIPC } from "@/renderer/platform/AppIPC";
 import { createEventsCenter, type EventsCenter, type Subscribe } from "@/renderer/platform/EventsCenter";
 import { createGetGlobal, type GetGlobal } from "@/renderer/platform/getGlobal";
 import { createLogic, type Logic } from "@/renderer/platform/Logic";
-import { postFromPage } from "@/renderer/platform/postFromPage";
+import { createPostFromPage } from "@/renderer/platform/postFromPage";
 import { createSetting, type Setting } from "@/renderer/platform/Setting";
 import { Sse } from "@/renderer/platform/Sse";
 import { createTransmitter, type Transmitter } from "@/renderer/platform/Transmitter";
@@ -49,7 +49,8 @@ export function createPlatform(bridge: PageBridge, host: CallHost): Platform {
     await getNodeServerState(); // a service that starts anew may end up at another port
     return (await getConfig()).NODE_SVR_PORT;
   };
-  const invoke = createInvoke({ getToken: () => getGlobal("httpIpcToken"), getPort, onRestart, post: postFromPage });
+  const post = createPostFromPage(bridge.facts.pageId);
+  const invoke = createInvoke({ getToken: () => getGlobal("httpIpcToken"), getPort, onRestart, post });
   const Logic = createLogic(bridge, getGlobal, invoke);
   // The browser opens six connections to one host at most, for all windows together, and each stream holds one for good:
   // under a host name of its own no page takes them from another, nor from its calls.
