@@ -33,6 +33,7 @@ const firstFiles = ["docs/x.txt", "docs/y.txt", "plans/x.txt"];
 const kindOfFolder = 1;
 const mostRounds = 12;
 const mostLooks = 4;
+const filesToUnpack = 15;
 
 type Client = {
   readonly who: Who;
@@ -57,6 +58,8 @@ export class SyncWorld {
   /** Nothing has gone wrong since the clients were new. */
   private isSound = false;
   private roundCount = 0;
+  /** How long it took until all was quiet after the last steps, with both clients open. */
+  restedAfterMs = 0;
   /** By the folders in them that are kept in step. */
   private readonly spaces = new Map<string, Space>();
   private contents = new Contents("");
@@ -69,6 +72,8 @@ export class SyncWorld {
   /** A client has changed a file in the very moment in which its member did: nobody can say what should be left. */
   private isUnclear = false;
   private isClosed = false;
+  /** What is being unpacked while other things happen. */
+  private unpacking: Array<Promise<void>> = [];
 
   private constructor(
     private readonly folder: string,
@@ -78,13 +83,13 @@ export class SyncWorld {
     private readonly entry: string,
   ) {}
 
-  /** `entry` is the program whose processes serve members. */
-  static async open(folder: string, entry: string): Promise<SyncWorld> {
+  /** `entry` is the program whose processes serve members. Both clients can be machines of the same one. */
+  static async open(folder: string, entry: string, areOneMember = false): Promise<SyncWorld> {
     const standins = await startStandins({ profile: join(folder, "0") });
     const openClient = async (who: Who): Promise<Client> => {
       const profile = join(folder, String(who));
       mkdirSync(profile, { recursive: true });
-      const seat = who === 0 ? standins : await standins.join(profile);
+      const seat = who === 0 || areOneMember ? standins : await standins.join(profile);
       const log: string[] = [];
       return { who, profile, seat, log, process: new MemberProcess(entry, log), isOpen: false, clockMs: 0 };
     };
@@ -119,13 +124,17 @@ export class SyncWorld {
       await this.act(step);
       await delay(step.pauseMs);
     }
+    await this.endUnpacking();
     await this.control.behave();
     for (const client of this.clients) await this.leaveAlone(client);
+    await Promise.all(this.clients.map((client) => this.start(client)));
+    const beganAt = performance.now();
     let faults: readonly string[] = [];
     // On a busy machine something may still be on its way though all seems quiet.
     for (let tries = 0; tries < mostLooks; tries++) {
       const tree = await this.settle();
       await this.giveUpDeleted();
+      this.restedAfterMs = performance.now() - beganAt;
       faults = tree ? this.check(tree) : ["restless: one more round always changes something"];
       if (tree && faults.length === 0) return this.roundCount % 8 === 0 ? this.checkRestart(tree) : []; // a start takes its time
       await delay(1000);
@@ -222,9 +231,7 @@ export class SyncWorld {
       else if (step.do === "settle") await this.settle(3);
       else await this.actOnServer(step);
     } catch (error) {
-      // Somebody else was quicker, as it happens to members.
-      if (!["ENOENT", "EEXIST", "ENOTDIR", "EISDIR", "ENOTEMPTY", "EINVAL"].includes((error as NodeJS.ErrnoException).code ?? ""))
-        throw error;
+      ifQuicker(error);
     }
   }
 
@@ -246,6 +253,7 @@ export class SyncWorld {
       return this.actInWindow(client, step);
     const path = this.pathOf(client, step.at);
     if (step.do === "save") await this.save(client, path, step.how);
+    else if (step.do === "unpack") this.unpacking.push(this.unpack(client, path));
     else if (step.do === "writeOn") this.writeOn(client, path);
     else if (step.do === "makeFolder") mkdirSync(path, { recursive: true });
     else if (step.do === "remove") {
@@ -257,10 +265,15 @@ export class SyncWorld {
       const bytes = readFileSync(path);
       writeFileSync(this.pathOf(client, step.to), bytes, { flag: "wx" });
       this.contents.copy(bytes);
-    } else this.move(client, path, this.pathOf(client, step.to), topOf(step.at) !== topOf(step.to));
+    } else {
+      // A folder becomes the one that the server has there: that of its old place is no longer kept.
+      if (statSync(path).isDirectory() && (await this.listServed()).has(step.to)) this.removers.add(client.who);
+      this.move(client, path, this.pathOf(client, step.to), topOf(step.at) !== topOf(step.to));
+    }
   }
 
   private async unplug({ profile }: Client, forMs: number): Promise<void> {
+    await this.endUnpacking();
     const drive = join(profile, "drive");
     renameSync(drive, `${drive}-away`);
     await delay(forMs);
@@ -370,6 +383,19 @@ export class SyncWorld {
     } finally {
       closeSync(file);
     }
+  }
+
+  /** New folders with files in them, one after the other, wherever the folder is meanwhile. */
+  private async unpack(client: Client, path: string): Promise<void> {
+    const name = `new${++this.outside}`;
+    for (let count = 0; count < filesToUnpack; count++) {
+      await this.save(client, join(path, name, `${count % 3}`, `${count}.txt`), "write").catch(ifQuicker);
+      await delay(10);
+    }
+  }
+
+  private async endUnpacking(): Promise<void> {
+    await Promise.all(this.unpacking.splice(0));
   }
 
   private async actOnServer(step: Extract<Act, { do: "put" | "removeServed" | "moveServed" }>): Promise<void> {
@@ -527,6 +553,12 @@ export class SyncWorld {
     }
     return ["server:", ...lines].join("\n");
   }
+}
+
+/** Somebody else was, as it happens to members. */
+function ifQuicker(error: unknown): void {
+  const { code = "" } = error as NodeJS.ErrnoException;
+  if (!["ENOENT", "EEXIST", "ENOTDIR", "EISDIR", "ENOTEMPTY", "EINVAL"].includes(code)) throw error;
 }
 
 function isSame(contents: readonly Buffer[], path: string): boolean {

@@ -12,6 +12,8 @@ export type Act =
   | Doing<"save", { who: Who; at: string; how: "write" | "replace" | "slowly" }>
   | Doing<"move" | "copy", { who: Who; at: string; to: string }>
   | Doing<"remove" | "makeFolder", { who: Who; at: string }>
+  /** New folders and files, while the next steps are taken. */
+  | Doing<"unpack", { who: Who; at: string }>
   /** A program opens the file, and from then on writes into the same one, wherever it is. */
   | Doing<"writeOn", { who: Who; at: string }>
   /** As pages do it. */
@@ -63,6 +65,7 @@ export function chooseSteps(random: Random): Step[] {
     [1, () => ({ do: "copy", who: who(), at: file(), to: file() })],
     [2, () => ({ do: "remove", who: who(), at: entry() })],
     [1, () => ({ do: "makeFolder", who: who(), at: folder() })],
+    [1, () => ({ do: "unpack", who: who(), at: folder() })],
     [1, () => ({ do: "writeOn", who: who(), at: file() })],
     [2, () => ({ do: "moveInWindow", who: who(), ...move() })],
     [1, () => ({ do: "removeInWindow", who: who(), at: entry() })],

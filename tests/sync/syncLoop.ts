@@ -1,7 +1,7 @@
 /**
  * Lets two members and a colleague work on the same files at random, with faults and sudden ends, and checks what is left.
  *
- *     syncLoop.js [SECONDS [SEED]]  tells of the seeds that fail
+ *     syncLoop.js [SECONDS [SEED]]  tells of the seeds that fail, and of those that come to rest late
  *     syncLoop.js shrink SEED       finds the shortest steps that still fail
  *     syncLoop.js steps JSON        takes these steps
  */
@@ -17,10 +17,12 @@ import { SyncWorld } from "./SyncWorld";
 /** Timing differs from run to run. */
 const triesEach = 5;
 const roundsBetweenNews = 50;
-const worldsAtOnce = 2;
+/** Members see the drive folder at work until then. */
+const longestRestMs = 30_000;
 
-async function withWorld<Result>(use: (world: SyncWorld) => Promise<Result>): Promise<Result> {
-  const world = await SyncWorld.open(mkdtempSync(join(tmpdir(), "sync-")), fileURLToPath(import.meta.url));
+async function withWorld<Result>(use: (world: SyncWorld) => Promise<Result>, areOneMember = false): Promise<Result> {
+  const folder = mkdtempSync(join(tmpdir(), "sync-"));
+  const world = await SyncWorld.open(folder, fileURLToPath(import.meta.url), areOneMember);
   try {
     return await use(world);
   } finally {
@@ -48,7 +50,7 @@ async function shrink(world: SyncWorld, steps: readonly Step[]): Promise<readonl
 
 async function tell(world: SyncWorld, faults: readonly string[]): Promise<void> {
   console.log(`${faults.join("\n")}\n${await world.tell()}`);
-  process.exitCode = 1;
+  if (faults.length > 0) process.exitCode = 1;
 }
 
 async function runMany(seconds: number, seed: string): Promise<void> {
@@ -61,12 +63,15 @@ async function runMany(seconds: number, seed: string): Promise<void> {
       const steps = chooseSteps(new Random(own));
       const faults = await world.run(steps);
       if (++done % roundsBetweenNews === 0) console.log(`${done} rounds`);
-      if (faults.length === 0) continue;
-      console.log(`seed ${own} fails\nsteps '${JSON.stringify(steps)}'`);
+      const restedAfterMs = Math.round(world.restedAfterMs);
+      if (faults.length === 0 && restedAfterMs < longestRestMs) continue;
+      const result = faults.length > 0 ? "fails" : `comes to rest only after ${restedAfterMs} ms`;
+      console.log(`seed ${own} ${result}\nsteps '${JSON.stringify(steps)}'`);
       await tell(world, faults);
     }
   };
-  await Promise.all(Array.from({ length: worldsAtOnce }, () => withWorld(work)));
+  // In one of them two members work, in the other a single one on two machines.
+  await Promise.all([withWorld(work), withWorld(work, true)]);
   console.log(`${done} rounds`);
 }
 
