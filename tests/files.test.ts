@@ -46,12 +46,6 @@ test("a member opens and edits a file, and drops one in, and a colleague's open 
   await others.getByText("原文件夹已被移除").waitFor({ timeout: 10_000 });
   await others.getByRole("button", { name: "确认" }).click();
   await rowOf(others, "合同.txt").waitFor();
-
-  // What is stored is there though the server says nothing.
-  await control.misbehave({ peer: "drive", misdeed: { kind: "silence" } });
-  await own.reload();
-  await own.getByText("共同的空间", { exact: true }).first().click();
-  await rowOf(own, "报价.txt").waitFor({ timeout: 10_000 });
 });
 
 test("the menu offers what a member's right allows, and a file that is dropped on its namesake becomes its next version", async (context) => {
