@@ -1,10 +1,10 @@
 import { fileURLToPath } from "node:url";
-import { Worker } from "node:worker_threads";
+import { MessageChannel, Worker, type MessagePort } from "node:worker_threads";
 import { entryFile } from "@/common/entryFile";
 import { Logger } from "@/common/logsink";
 import type { DriveReply, DriveTask } from "@/node/service/drive/driveWorker";
 import type { Notice } from "@/node/service/drive/FolderWatches";
-import type { FolderMatches, FoldersToMatch } from "@/node/service/drive/matchFolders";
+import type { CopiesToMatch, FolderMatches, FoldersToRead } from "@/node/service/drive/matchFolders";
 
 export type DriveNews = {
   readonly noticed: (notices: readonly Notice[]) => void;
@@ -13,8 +13,14 @@ export type DriveNews = {
   readonly lost: () => void;
 };
 
+export type FoldersToMatch = FoldersToRead &
+  Omit<CopiesToMatch, "known"> & {
+    /** Called while the folders are read. */
+    readonly getKnown: () => Promise<CopiesToMatch["known"]>;
+  };
+
 type Waiting = {
-  readonly thread: Worker;
+  readonly threads: ReadonlyArray<Worker | undefined>;
   readonly done: (matches: FolderMatches) => void;
   readonly fail: (error: Error) => void;
 };
@@ -47,7 +53,7 @@ export class DriveThreads {
       this.watcher = undefined;
       news.lost();
     });
-    thread.postMessage({ watch: root, isFirst: true } satisfies DriveTask);
+    thread.postMessage({ watch: root, isAlone: true } satisfies DriveTask);
   }
 
   /** Folders with all below them. What still can't be watched is told of again. */
@@ -55,29 +61,36 @@ export class DriveThreads {
     for (const folder of folders) this.watcher?.postMessage({ watch: folder } satisfies DriveTask);
   }
 
-  match(asked: FoldersToMatch): Promise<FolderMatches> {
-    if (!this.reader) {
-      const thread = this.begin();
-      this.reader = thread;
-      thread.on("exit", () => {
-        if (this.reader === thread) this.reader = undefined;
-      });
-    }
-    return this.ask(this.reader, asked);
+  /** One thread watches the folders and tells the other one what lies in them: nothing falls in between, and nothing is read twice. */
+  async matchAndWatch(asked: FoldersToMatch): Promise<FolderMatches> {
+    if (!this.watcher) throw new Error("the drive folder is not watched any more");
+    const { port1: from, port2: to } = new MessageChannel();
+    this.watcher.postMessage({ list: asked.folders, to } satisfies DriveTask, [to]);
+    return this.match(asked, from);
   }
 
-  /** Each folder is watched before it is read, so that nothing falls in between, and nothing has to be read twice. */
-  matchAndWatch(asked: FoldersToMatch): Promise<FolderMatches> {
-    return this.ask(this.watcher, asked);
-  }
-
-  private ask(thread: Worker | undefined, match: FoldersToMatch): Promise<FolderMatches> {
+  async match({ folders, isDeep, getKnown, ...asked }: FoldersToMatch, from?: MessagePort): Promise<FolderMatches> {
     const id = ++this.count;
-    return new Promise((done, fail) => {
-      if (!thread) return fail(new Error("the drive folder is not watched any more"));
-      this.waiting.set(id, { thread, done, fail });
-      thread.postMessage({ match, id } satisfies DriveTask);
+    const thread = this.openReader();
+    thread.postMessage({ id, read: { folders, isDeep }, from } satisfies DriveTask, from ? [from] : []);
+    const matching = new Promise<FolderMatches>((done, fail) => {
+      this.waiting.set(id, { threads: from ? [thread, this.watcher] : [thread], done, fail });
     });
+    const tell = async (): Promise<void> => {
+      const match = { ...asked, known: await getKnown() };
+      thread.postMessage({ id, match } satisfies DriveTask);
+    };
+    return (await Promise.all([matching, tell()]))[0];
+  }
+
+  private openReader(): Worker {
+    if (this.reader) return this.reader;
+    const thread = this.begin();
+    this.reader = thread;
+    thread.on("exit", () => {
+      if (this.reader === thread) this.reader = undefined;
+    });
+    return thread;
   }
 
   async stop(): Promise<void> {
@@ -101,7 +114,7 @@ export class DriveThreads {
     });
     thread.on("exit", () => {
       for (const [id, asked] of this.waiting) {
-        if (asked.thread !== thread) continue;
+        if (!asked.threads.includes(thread)) continue;
         this.waiting.delete(id);
         asked.fail(new Error("the drive folder can't be read"));
       }

@@ -8,6 +8,9 @@ export type WatchNews = {
   readonly unwatched: (folder: string) => void;
 };
 
+/** Without names the folder could not be read. */
+export type ListedFolder = { readonly path: string; readonly names?: readonly string[] };
+
 type Watch = { readonly watcher: FSWatcher; readonly ino: number };
 
 /** On Linux a recursive watch takes one for each file, and loses those that a new file replaces. */
@@ -25,11 +28,21 @@ export class FolderWatches {
     for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
       if (!this.begin(folder)) continue;
       if (isRecursive && !isNew) return;
-      for (const entry of readEntries(folder)) {
-        const path = join(folder, entry.name);
-        if (isNew) this.news.noticed({ path, isChange: false });
-        if (entry.isDirectory() && !isRecursive) waiting.push(path);
+      for (const entry of readEntries(folder) ?? []) {
+        if (isNew) this.news.noticed({ path: join(folder, entry.name), isChange: false });
+        if (entry.isDirectory() && !isRecursive) waiting.push(join(folder, entry.name));
       }
+    }
+  }
+
+  /** Every folder of a tree, also those that are watched already, each before those in it. */
+  *list(root: string): Generator<ListedFolder> {
+    const waiting = [root];
+    for (let path = waiting.pop(); path !== undefined; path = waiting.pop()) {
+      this.begin(path);
+      const entries = readEntries(path);
+      yield { path, names: entries?.map(({ name }) => name) };
+      for (const entry of entries ?? []) if (entry.isDirectory()) waiting.push(path + sep + entry.name);
     }
   }
 
@@ -94,6 +107,6 @@ function readEntries(folder: string) {
   try {
     return readdirSync(folder, { withFileTypes: true });
   } catch {
-    return [];
+    return undefined;
   }
 }

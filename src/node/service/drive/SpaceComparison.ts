@@ -129,8 +129,8 @@ export class SpaceComparison {
     const { tables, threads } = this.parts;
     const scope = await this.findScope();
     const folders = scope ? Array.from(scope, (folder) => join(top, folder)) : [top];
-    const known = await this.readCopies(scope);
-    const matches = await threads.match({ top, folders, isDeep: !scope, known, suspects });
+    const getKnown = (): Promise<readonly PackedCopies[]> => this.readCopies(scope);
+    const matches = await threads.match({ top, folders, isDeep: !scope, getKnown, suspects });
     if (matches.nameless) this.parts.tellOfNameless(matches.nameless);
     const changed = new Map(matches.changed.map((entry) => [entry.path, entry]));
     const places = [...matches.gone, ...Array.from(changed.keys(), (path) => path.slice(top.length + 1))];
@@ -151,7 +151,7 @@ export class SpaceComparison {
     const fresh = [...matches.fresh];
     const inside = scope ? fresh.filter(({ isFolder }) => isFolder).map(({ path }) => path) : [];
     if (inside.length > 0) {
-      const below = await threads.match({ top, folders: inside, isDeep: true, known: [], suspects: new Set() });
+      const below = await threads.match({ top, folders: inside, isDeep: true, getKnown: async () => [], suspects: new Set() });
       if (below.nameless) this.parts.tellOfNameless(below.nameless);
       for (const entry of below.fresh) fresh.push(entry);
     }
@@ -196,8 +196,8 @@ export class SpaceComparison {
   private async readCopies(scope: ReadonlySet<string> | undefined): Promise<readonly PackedCopies[]> {
     const { files } = this.parts.tables;
     const { space_id: spaceId } = this.asked.room;
-    if (!scope || scope.size > mostSingleFolders) return [await files.packCopies(spaceId)];
-    return Promise.all(Array.from(scope, (folder) => files.packCopies(spaceId, folder)));
+    if (!scope || scope.size > mostSingleFolders) return files.packCopies(spaceId);
+    return (await Promise.all(Array.from(scope, (folder) => files.packCopies(spaceId, folder)))).flat();
   }
 
   /** New entries that are known from another place, which is empty now. What is in a moved folder comes along. */

@@ -1,11 +1,16 @@
-/** The thread that watches the drive folder, and those that read it. A busy one would miss notices, so each does one thing. */
-import { parentPort } from "node:worker_threads";
-import { FolderWatches, type Notice } from "@/node/service/drive/FolderWatches";
-import { matchFolders, type FolderMatches, type FoldersToMatch } from "@/node/service/drive/matchFolders";
+/** The thread that watches the drive folder, and the one that reads it. A busy one would miss notices, so each does one thing. */
+import { parentPort, type MessagePort } from "node:worker_threads";
+import { FolderReading } from "@/node/service/drive/FolderReading";
+import { FolderWatches, type ListedFolder, type Notice } from "@/node/service/drive/FolderWatches";
+import { matchFolders, type CopiesToMatch, type FolderMatches, type FoldersToRead } from "@/node/service/drive/matchFolders";
 
 export type DriveTask =
-  /** Of the first folder that is watched those below it are watched as they are matched. */
-  { readonly watch: string; readonly isFirst?: boolean } | { readonly match: FoldersToMatch; readonly id: number };
+  | { readonly watch: string; readonly isAlone?: boolean }
+  /** Folders are watched with all below them, and what lies in them is told to the thread that reads. */
+  | { readonly list: readonly string[]; readonly to: MessagePort }
+  /** Folders are read while the store is asked what is known of them. `from` tells what lies in them. */
+  | { readonly id: number; readonly read: FoldersToRead; readonly from?: MessagePort }
+  | { readonly id: number; readonly match: CopiesToMatch };
 export type DriveReply =
   | { readonly notices: readonly Notice[]; readonly unwatched: readonly string[] }
   | { readonly matches: FolderMatches; readonly id: number };
@@ -38,14 +43,48 @@ const watches = new FolderWatches({
   },
 });
 
-let isWatching = false;
+const foldersAtOnce = 100;
+
+function list(folders: readonly string[], to: MessagePort): void {
+  let listed: ListedFolder[] = [];
+  for (const folder of folders) {
+    for (const one of watches.list(folder)) {
+      if (listed.push(one) < foldersAtOnce) continue;
+      to.postMessage(listed);
+      listed = [];
+    }
+  }
+  to.postMessage(listed);
+  to.postMessage("end");
+}
+
+/** Never completes when the other thread dies: then nobody waits for it any more. */
+function readListed(from: MessagePort): Promise<FolderReading> {
+  const reading = new FolderReading();
+  return new Promise((done) => {
+    from.on("message", (listed: readonly ListedFolder[] | "end") => {
+      if (listed !== "end") for (const { path, names } of listed) reading.read(path, names);
+      else {
+        from.close();
+        done(reading);
+      }
+    });
+  });
+}
+
+type Reading = { readonly asked: FoldersToRead; readonly read: FolderReading | Promise<FolderReading> };
+const readings = new Map<number, Reading>();
+
+async function match(id: number, copies: CopiesToMatch): Promise<void> {
+  const { asked, read } = readings.get(id)!;
+  readings.delete(id);
+  reply({ id, matches: matchFolders(await read, { ...asked, ...copies }) });
+}
 
 parentPort?.on("message", (task: DriveTask) => {
-  if ("match" in task) {
-    const matches = matchFolders(task.match, isWatching ? watches : undefined);
-    return reply({ matches, id: task.id });
-  }
-  isWatching = true;
-  if (task.isFirst) watches.begin(task.watch);
-  else watches.add(task.watch);
+  if ("watch" in task) return task.isAlone ? void watches.begin(task.watch) : watches.add(task.watch);
+  if ("list" in task) return list(task.list, task.to);
+  if ("match" in task) return void match(task.id, task.match);
+  const { id, read: asked, from } = task;
+  readings.set(id, { asked, read: from ? readListed(from) : new FolderReading().readAll(asked.folders, asked.isDeep) });
 });

@@ -4,13 +4,19 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { CopyFacts, PackedCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
 import { FolderWatches } from "@/node/service/drive/FolderWatches";
-import { matchFolders } from "@/node/service/drive/matchFolders";
+import { FolderReading } from "@/node/service/drive/FolderReading";
+import { matchFolders, type FolderMatches } from "@/node/service/drive/matchFolders";
 
 type Copy = CopyFacts & { readonly diskPath: string };
 const pack = (copies: readonly Copy[]): PackedCopies => ({
-  paths: JSON.stringify(copies.map(({ diskPath }) => diskPath)),
-  facts: JSON.stringify(copies.map((copy) => [copy.file_type, copy.statIno, copy.baseSize, copy.localBaseMTime].join(" "))),
+  paths: copies.map(({ diskPath }) => diskPath).join("\0"),
+  facts: copies.map((copy) => [copy.file_type, copy.statIno, copy.baseSize, copy.localBaseMTime].join(" ")).join("\0"),
 });
+
+/** Everything in a folder. */
+function match(top: string, known: readonly Copy[], reading = new FolderReading().readAll([top], true)): FolderMatches {
+  return matchFolders(reading, { top, folders: [top], isDeep: true, known: [pack(known)], suspects: new Set() });
+}
 
 test("each difference is found, also below folders that are gone or not synced", async () => {
   const top = mkdtempSync(join(tmpdir(), "nb-match-"));
@@ -20,8 +26,7 @@ test("each difference is found, also below folders that are gone or not synced",
     writeFileSync(join(top, path), path);
   };
   for (let n = 0; n < 20; n++) write(`folder ${n}/inner/file.txt`);
-  const whole = { top, folders: [top], isDeep: true, suspects: new Set<string>() };
-  const { fresh } = matchFolders({ ...whole, known: [] });
+  const { fresh } = match(top, []);
   const known = fresh.map(({ path, isFolder, size, mtimeMs, statIno }) => ({
     diskPath: path.slice(top.length + 1),
     file_type: isFolder ? "1" : "2",
@@ -34,7 +39,7 @@ test("each difference is found, also below folders that are gone or not synced",
   rmSync(join(top, "folder 4"), { recursive: true });
   for (const path of ["folder 5/inner/file.txt", "folder 6/inner/file.txt"]) writeFileSync(join(top, path), "changed");
   for (const path of ["page.doc", "page.files/picture.png", "new 1/a.txt", "new 2/a.txt"]) write(path);
-  const matches = matchFolders({ ...whole, known: [pack(known)] });
+  const matches = match(top, known);
   const below = (path: string): string => path.slice(top.length + 1);
   expect(matches.fresh.map(({ path }) => below(path)).toSorted()).toEqual(
     ["new 1", "new 1/a.txt", "new 2", "new 2/a.txt", "page.doc"].toSorted(),
@@ -61,12 +66,10 @@ test("what can't be read ends nobody's work, and counts neither as new nor as go
   const diskPath = join("upper", nest, "lower", nest);
   const copy = { file_type: "1", statIno: "1-1", baseSize: "", localBaseMTime: "" };
   const known = [
-    pack([
-      { ...copy, diskPath },
-      { ...copy, diskPath: "gone" },
-    ]),
+    { ...copy, diskPath },
+    { ...copy, diskPath: "gone" },
   ];
-  const { fresh, gone } = matchFolders({ top, folders: [top], isDeep: true, known, suspects: new Set() });
+  const { fresh, gone } = match(top, known);
   expect(gone).toEqual(["gone"]);
   expect(fresh.length).toBeGreaterThan(10);
 
@@ -75,4 +78,7 @@ test("what can't be read ends nobody's work, and counts neither as new nor as go
   onTestFinished(() => watches.close());
   watches.add(top);
   expect(unwatched).toHaveLength(1);
+  const listed = new FolderReading();
+  for (const { path, names } of watches.list(top)) listed.read(path, names);
+  expect(match(top, known, listed).gone).toEqual(["gone"]);
 });

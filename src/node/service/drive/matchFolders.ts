@@ -1,4 +1,3 @@
-import { lstatSync, readdirSync, type Stats } from "node:fs";
 import { dirname, sep } from "node:path";
 import { markerName } from "@/common/node/encodeFileName";
 import {
@@ -9,7 +8,7 @@ import {
   type PackedCopies,
 } from "@/node/model/db_model/user_domain_model/knownCopy";
 import { DriveFileFilter } from "@/node/service/fs/DriveFileFilter";
-import type { FolderWatches } from "@/node/service/drive/FolderWatches";
+import { entriesOf, type FolderReading, type ReadEntry } from "@/node/service/drive/FolderReading";
 import { hasIdentity, identityOf, type FileState } from "@/node/service/fs/Stats";
 
 export type FoundEntry = Pick<FileState, "size" | "mtimeMs" | "statIno"> & {
@@ -17,12 +16,15 @@ export type FoundEntry = Pick<FileState, "size" | "mtimeMs" | "statIno"> & {
   readonly isFolder: boolean;
 };
 
-export type FoldersToMatch = {
-  /** The space's folder. */
-  readonly top: string;
+export type FoldersToRead = {
   readonly folders: readonly string[];
   /** With all that is below them. */
   readonly isDeep: boolean;
+};
+
+export type CopiesToMatch = {
+  /** The space's folder. */
+  readonly top: string;
   /** What is known of the entries, and perhaps of others. */
   readonly known: readonly PackedCopies[];
   /** Files that are told of even if they are as they were. */
@@ -42,50 +44,44 @@ export type FolderMatches = {
 const folderType = 1;
 export const isFolderRow = ({ file_type }: Pick<KnownCopy | CopyFacts, "file_type">): boolean => Number(file_type) === folderType;
 
-/**
- * Holds what lies in folders against what is known, by the places alone: a new file under an old name is still the same entry. Links and
- * the like count as absent. The calls wait for the disk, which takes a fraction of the time: a thread of its own makes them. Nothing is
- * kept of an unchanged entry, for that would take longer than reading it. With `watches` each folder is watched before it is read.
- */
+/** Holds what lies in folders against what is known, by the places alone: a new file under an old name is still the same entry. */
 export function matchFolders(
-  { top, folders, isDeep, known, suspects }: FoldersToMatch,
-  watches?: Pick<FolderWatches, "add" | "begin">,
+  reading: FolderReading,
+  { folders, isDeep, top, known, suspects }: FoldersToRead & CopiesToMatch,
 ): FolderMatches {
   const copies = unpackCopies(known);
   const fresh: FoundEntry[] = [];
   const changed: FoundEntry[] = [];
   const nameless: string[] = [];
-  /** They are there and can't be read: nobody knows what has become of what was in them. */
-  const closed = new Set<string>();
-  const waiting = [...folders];
-  for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
-    watches?.begin(folder);
-    const names = tryToRead(folder, (path) => readdirSync(path), closed) ?? [];
-    for (const name of names) {
+  const synced = new Set(folders); // what is in a folder that is not synced is none of ours either
+  for (const folder of reading.folders) {
+    if (!synced.has(folder.path)) continue;
+    for (const entry of entriesOf(folder)) {
+      const { name, kind } = entry;
       if (name === markerName) continue;
-      const path = folder + sep + name;
-      const stats = tryToRead(path, (entry) => lstatSync(entry, { throwIfNoEntry: false }), closed);
-      if (!stats && name.includes("\uFFFD")) nameless.push(path);
-      const isFolder = stats?.isDirectory() ?? false;
-      if (!stats || (!isFolder && !stats.isFile())) continue;
+      const path = folder.path + sep + name;
+      if (kind === "missing" && name.includes("\uFFFD")) nameless.push(path);
+      if (kind !== "file" && kind !== "folder") continue;
+      const isFolder = kind === "folder";
       const diskPath = path.slice(top.length + 1);
       const noted = copies.get(diskPath);
       const facts = noted === undefined ? undefined : readFacts(noted);
       if (facts && isFolderRow(facts) === isFolder) {
         copies.delete(diskPath);
-        if (suspects.has(path) || !isAsNoted(facts, stats)) changed.push(describe(path, stats));
-      } else if (DriveFileFilter.filterAmong({ name, isFolder, siblings: names })) fresh.push(describe(path, stats));
-      else {
-        if (isFolder) watches?.add(path); // what is in a folder that is not synced is none of ours, until it has another name
-        continue;
-      }
-      if (isDeep && isFolder) waiting.push(path);
+        if (suspects.has(path) || !isAsNoted(facts, entry)) changed.push(describe(path, entry));
+      } else if (DriveFileFilter.filterAmong({ name, isFolder, siblings: folder.names })) fresh.push(describe(path, entry));
+      else continue;
+      if (isFolder) synced.add(path);
     }
   }
   const asked = new Set(folders);
+  const { closed } = reading;
+  // It may have come, and been noted, since its folder was read.
+  const isBack = (diskPath: string): boolean =>
+    reading.findKind(top + sep + diskPath) === (isFolderRow(readFacts(copies.get(diskPath)!)) ? "folder" : "file");
   const gone = [...copies.keys()].filter((diskPath) => {
     const path = top + sep + diskPath;
-    return (isDeep || asked.has(dirname(path))) && !closed.has(path) && !isInside(path, closed);
+    return (isDeep || asked.has(dirname(path))) && !isBack(diskPath) && !closed.has(path) && !isInside(path, closed);
   });
   return { fresh, changed, gone, ...(nameless.length > 0 && { nameless }) };
 }
@@ -98,26 +94,16 @@ export function isInside(path: string, folders: ReadonlySet<string>): boolean {
   return false;
 }
 
-const describe = (path: string, stats: Stats): FoundEntry => ({
+const describe = (path: string, entry: ReadEntry): FoundEntry => ({
   path,
-  isFolder: stats.isDirectory(),
-  size: stats.size,
-  mtimeMs: stats.mtimeMs,
-  statIno: identityOf(stats),
+  isFolder: entry.kind === "folder",
+  size: entry.size,
+  mtimeMs: entry.mtimeMs,
+  statIno: identityOf(entry),
 });
 
-function isAsNoted({ statIno, baseSize, localBaseMTime }: CopyFacts, stats: Stats): boolean {
-  if (!hasIdentity(stats, statIno)) return false;
-  if (stats.isDirectory()) return true;
-  return baseSize !== "" && Number(baseSize) === stats.size && Number(localBaseMTime) === stats.mtimeMs;
-}
-
-/** Undefined when there is nothing, or when it is closed to the member. */
-function tryToRead<Found>(path: string, read: (path: string) => Found, closed: Set<string>): Found | undefined {
-  try {
-    return read(path);
-  } catch (error) {
-    if (!["ENOENT", "ENOTDIR"].includes((error as NodeJS.ErrnoException).code ?? "")) closed.add(path);
-    return undefined;
-  }
+function isAsNoted({ statIno, baseSize, localBaseMTime }: CopyFacts, entry: ReadEntry): boolean {
+  if (!hasIdentity(entry, statIno)) return false;
+  if (entry.kind === "folder") return true;
+  return baseSize !== "" && Number(baseSize) === entry.size && Number(localBaseMTime) === entry.mtimeMs;
 }

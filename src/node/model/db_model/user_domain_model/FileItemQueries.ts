@@ -68,6 +68,9 @@ const shallowestFirst = "order by length(relativeIds)";
 /** Folders first, and the same order at each call, so that pages of a list fit together. */
 const plainOrder = "order by file_type, name, local_id";
 
+/** One text for 100,000 copies takes twice the time: it is copied again and again while it grows. */
+const copiesPerText = 2_000;
+
 /** Download addresses that the server refused. */
 const GET_URL_FAIL = -50005;
 
@@ -245,13 +248,21 @@ export class FileItemQueries extends TableController<FileItem> {
   }
 
   /** Files and folders of a space that are on this machine. With `folder`, a path below the space's own, only those right in it. */
-  async packCopies(spaceId: string, folder?: string): Promise<PackedCopies> {
-    if (folder === undefined) return this.pack("space_id=? and diskPath<>''", [spaceId]);
-    const start = folder === "" ? "" : folder + sep;
-    const end = folder === "" ? "\u{10FFFF}" : folder + String.fromCharCode(sep.charCodeAt(0) + 1);
-    const isRightIn = "instr(substr(diskPath, length(?) + 1), ?)=0";
+  async packCopies(spaceId: string, folder?: string): Promise<readonly PackedCopies[]> {
+    const store = await this.getSqliteHelper();
+    const start = folder ? folder + sep : "";
+    const end = folder ? folder + String.fromCharCode(sep.charCodeAt(0) + 1) : "\u{10FFFF}";
+    const isRightIn = folder === undefined ? "true" : "instr(substr(diskPath, length(?) + 1), ?)=0";
     const condition = `space_id=? and diskPath<>'' and diskPath>? and diskPath<? and ${isRightIn}`;
-    return this.pack(condition, [spaceId, start, end, start, sep]);
+    const sql = packingText(`where ${condition} order by diskPath limit ${copiesPerText}`);
+    const parts: PackedCopies[] = [];
+    for (let last = start, count = copiesPerText; count === copiesPerText;) {
+      const params = [spaceId, last, end, ...(folder === undefined ? [] : [start, sep])];
+      const part = (await store.queryOne(sql, params)) as PackedCopies & { last: string; count: number };
+      ({ last, count } = part);
+      if (count > 0) parts.push(part);
+    }
+    return parts;
   }
 
   /** All of a space, or those that lie in the given places below its folder. */
@@ -332,11 +343,6 @@ export class FileItemQueries extends TableController<FileItem> {
     const holders = await this.findFields(["father_id"], `${hasCopy} group by father_id`, [spaceId]);
     const chosen = await this.findFields(["file_id"], isChosen, [spaceId]);
     return [...new Set([...holders.map(({ father_id }) => String(father_id)), ...idsOf(chosen)])];
-  }
-
-  private async pack(condition: string, params: Params): Promise<PackedCopies> {
-    const store = await this.getSqliteHelper();
-    return (await store.queryOne(`select ${packingText} from File where ${condition}`, params)) as PackedCopies;
   }
 
   getFileItemByStatIno(statIno: string): Promise<FileItem | null> {
