@@ -15,6 +15,8 @@ type Listing = { readonly startedAt: number; readonly files: Promise<readonly Vo
 const attempts = 3;
 const pauseMs = 300;
 const filesInPage = 3000;
+/** A folder may have 100,000 files. */
+const longestKeptMs = 60_000;
 
 /** Tells the drive server of an upload, before its first block and after the last one. */
 export class UploadRequests {
@@ -80,7 +82,9 @@ export class UploadRequests {
     if (!listing || listing.startedAt <= (this.reportedAt.get(mission) ?? mission.createdAt)) {
       listing = { startedAt: performance.now(), files: this.list(mission) };
       this.listings.set(parentId, listing);
-      listing.files.catch(() => this.listings.delete(parentId));
+      const forget = (): void => void this.listings.delete(parentId);
+      listing.files.catch(forget);
+      setTimeout(forget, longestKeptMs).unref();
     }
     const files = await listing.files;
     const file = files.find(({ store_id }) => store_id === storeId);
