@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { closeSync, openSync, renameSync } from "node:fs";
-import { link, mkdir, readdir, rename, rm, rmdir } from "node:fs/promises";
+import { link, mkdir, readdir, rename, rm, rmdir, unlink } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import { copyToNew } from "@/node/service/fs/copyToNew";
 import { look } from "@/node/service/fs/Stats";
@@ -43,7 +43,7 @@ export class TakenFiles {
   async give(file: string, to: string): Promise<boolean> {
     try {
       await link(file, to);
-      await rm(file);
+      await unlink(file);
     } catch (error) {
       const { code = "" } = error as NodeJS.ErrnoException;
       if (code === "EEXIST") return false;
