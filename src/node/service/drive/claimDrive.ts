@@ -17,7 +17,7 @@ async function findLockPath(disk: FileUtils): Promise<string> {
   const folder = await disk.ensureDownloadTempDir();
   const [drive, home] = await Promise.all([stat(folder), stat(homedir())]);
   if (drive.dev === home.dev) return join(folder, ".lock");
-  const locks = join(homedir(), ".local", "share", "nimbra", "drives");
+  const locks = join(homedir(), ".local", "share", "Nimbra", "drives");
   await mkdir(locks, { recursive: true });
   const mark = await PathDamon.readMark(disk.getDriveRoot());
   return join(locks, createHash("md5").update(mark).digest("hex"));
