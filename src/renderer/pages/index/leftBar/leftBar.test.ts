@@ -133,6 +133,22 @@ test.each([
   expect([opened, store.state.folder.spaceList.some(({ id }) => id === left)]).toEqual([[want], false]);
 });
 
+test("a window that opens before the network is there asks for the company's settings again", async () => {
+  let isOffline = true;
+  const Host = defineComponent(() => (useCompany(), () => null));
+  const { store } = await openTestPage(Host, {
+    service(method) {
+      if (isOffline) throw new Error("offline");
+      return method === "PartyManager.checkManagerAuth" ? { is_manager: true } : undefined;
+    },
+  });
+  store.commit("account_update", { corps: [{ corpid: "8" }] as never });
+  await pass(0);
+  isOffline = false;
+  await pass(60_000);
+  expect(store.state.contact.admin).toBe(true);
+});
+
 test("a company that asks for logs gets them once a day", async () => {
   const days: unknown[] = [];
   const Host = defineComponent(() => (useCompany(), () => null));

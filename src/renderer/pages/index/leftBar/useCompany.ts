@@ -40,7 +40,7 @@ export function useCompany() {
     if (!config) return;
     createSpaceButtonVisible.value = config.canCreateSpace ?? true;
     if (config.service_config) store.commit("updateGlobalConfig", config.service_config as ServiceSettings);
-    await sendLogs(config);
+    sendLogs(config).catch((error: unknown) => logger.warn("the logs are sent another time", error));
   }
 
   async function getUserAuth(): Promise<void> {
@@ -66,8 +66,25 @@ export function useCompany() {
     for (const isLocal of [true, false]) takeSetting((await ask("CorpManager.getCorpSetting", isLocal)) ?? {});
   }
 
-  const inBackground = (work: () => Promise<void>): void =>
-    void work().catch((error: unknown) => logger.warn("the company's settings are those of before", error));
+  type Work = () => Promise<void>;
+  const retries = new Map<Work, ReturnType<typeof setTimeout>>();
+  let isOver = false;
+  onScopeDispose(() => {
+    isOver = true;
+    retries.forEach(clearTimeout);
+  });
+  /** Again after a failure: a window that opens before the network is there would do without for as long as it is open. */
+  function inBackground(work: Work): void {
+    clearTimeout(retries.get(work));
+    work().catch((error: unknown) => {
+      logger.warn("the company's settings are those of before", error);
+      if (!isOver)
+        retries.set(
+          work,
+          setTimeout(() => inBackground(work), minuteMs),
+        );
+    });
+  }
 
   watch(
     () => store.getters.account_hadInit,
