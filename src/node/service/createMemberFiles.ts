@@ -49,6 +49,7 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
   const initiator = createInitiator(signIn, operationParts);
   const operator = createFileOperator(signIn, {
     ...driveParts,
+    ...downStreamParts,
     ...lists,
     reloadLists: (fileId) => void invokeShell("mainService.broadcast", ["file_reloadFilelist", fileId]),
   });

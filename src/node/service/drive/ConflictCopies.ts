@@ -14,7 +14,7 @@ export type ConflictParts = {
   readonly signIn: Pick<SignIn, "tables" | "nickname">;
   readonly disk: LocalFiles["disk"];
   readonly tree: Pick<DriveTree, "isReserved">;
-  readonly missions: Pick<MissionManager, "add" | "start" | "isSending">;
+  readonly missions: Pick<MissionManager, "download" | "isSending">;
 };
 
 /** Gives members' own versions of files names of their own, so that the server's can come. */
@@ -75,6 +75,6 @@ export class ConflictCopies {
     row.versionState = VersionState.Synced_OutOfDate; // so it still comes after a restart
     await signIn.tables.files.fastUpdateStatIno(row);
     await signIn.tables.files.forceUpdateFileItemState(row);
-    await missions.start(await missions.add(row.local_id!, { syncType: 0 }, "DriveIndexer"), "DriveIndexer");
+    await missions.download([row], "DriveIndexer");
   }
 }

@@ -30,7 +30,7 @@ export type DownStreamParts = {
   readonly local: LocalFiles;
   readonly conflicts: Pick<ConflictCopies, "putAside">;
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
-  readonly missions: Pick<MissionManager, "add" | "start" | "del" | "emitMessage" | "isAtWork" | "isSending">;
+  readonly missions: Pick<MissionManager, "upload" | "download" | "del" | "emitMessage" | "isAtWork" | "isSending">;
   readonly comparison: Pick<DriveManager, "compareSoon">;
   readonly reports: Pick<ReportManager, "oss">;
 };
@@ -163,18 +163,17 @@ export class DownStreamSynchronizer {
     const { missions } = this.parts;
     const outdated = await this.files.getOutOfDateFiles(room.space_id);
     const wanted: FileItem[] = [];
-    const unsettled: number[] = [];
+    const unsettled: FileItem[] = [];
     for (const row of outdated) {
       if (missions.isSending(row.local_id!)) this.log.info("skip upgrate download caused by it's a uploading file", row.name);
-      else if (mayHaveArrived(row)) unsettled.push(row.local_id!);
+      else if (mayHaveArrived(row)) unsettled.push(row);
       else if (missions.isAtWork(row.local_id!) || (hasEnded(row) && !ids.has(row.file_id))) continue;
       else if (!(await this.settleEdit(row, room))) wanted.push(row);
     }
-    if (unsettled.length > 0) await missions.start(await missions.add(unsettled, { syncType: 1 }, label), label);
-    if (wanted.length === 0) return;
+    await missions.upload(unsettled, label);
     for (const _row of wanted)
       this.parts.reports.oss({ itemname: "file_operate_sync/download", CropID: this.parts.signIn.corpId }, { biz: "file" });
-    await this.download(wanted);
+    await missions.download(wanted, label);
   }
 
   async startDownloadFile(row: FileItem): Promise<void> {
@@ -182,14 +181,7 @@ export class DownStreamSynchronizer {
       row.versionState = VersionState.Synced_OutOfDate;
       await this.files.forceUpdateFileItemState(row);
     }
-    await this.download([row]);
-  }
-
-  private async download(rows: readonly FileItem[]): Promise<void> {
-    const { missions } = this.parts;
-    const ids = rows.map(({ local_id = 0 }) => local_id);
-    const added = await missions.add(ids, { syncType: 0 }, label);
-    if (added.length > 0) await missions.start(added, label);
+    await this.parts.missions.download([row], label);
   }
 
   /** Both sides have changed the file: the member's version gets a name of its own. Whether the server's is taken care of. */

@@ -45,7 +45,7 @@ export type IndexerParts = {
   readonly manager: Pick<FileManager, "noteGone">;
   readonly operator: Pick<FileOperator, "takeDirectory" | "rename" | "moveInSameSpace">;
   readonly rights: Pick<FileAuthManager, "isUploadableFolder">;
-  readonly missions: Pick<MissionManager, "add" | "start">;
+  readonly missions: Pick<MissionManager, "upload">;
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
   readonly earlyUploads: Pick<EarlyUploads, "replace">;
@@ -194,7 +194,8 @@ export class DriveIndexer {
     const earlier = new Map((await this.files.getUploadsFrom(dirname(wanted[0]!))).map((row) => [row.uploadFilePath, row]));
     // One that has failed goes on: a second one beside it would be a second file.
     const again = wanted.flatMap((path) => earlier.get(path) ?? []);
-    await this.startUploads(again.filter((row) => !row.isUploadingFile()));
+    const stopped = again.filter((row) => !row.isUploadingFile());
+    await this.parts.missions.upload(stopped, label);
     const added = wanted.filter((path) => !earlier.has(path));
     if (added.length === 0) return;
     this.report("file_operate_upload/drive");
@@ -213,13 +214,6 @@ export class DriveIndexer {
       return false;
     }
     return true;
-  }
-
-  private async startUploads(rows: readonly FileItem[]): Promise<void> {
-    if (rows.length === 0) return;
-    const { missions } = this.parts;
-    const ids = rows.map(({ local_id = 0 }) => local_id);
-    await missions.start(await missions.add(ids, { syncType: 1 }, label), label);
   }
 
   private async uploadVersions(edits: readonly Edit[]): Promise<void> {
@@ -247,7 +241,7 @@ export class DriveIndexer {
     }
     await this.files.forceUpdateFileItemState(rows);
     await this.files.updateColumns(rows, ["uploadFilePath"]);
-    await this.startUploads(rows);
+    await this.parts.missions.upload(rows, label);
   }
 
   // Edits

@@ -1,10 +1,8 @@
 import { VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
-import type { MissionOptions } from "@/common/contract/missionManager";
 import { Logger } from "@/common/logsink";
 import type { FileLock } from "@/common/node/FileLock";
 import type { EventCenter } from "@/node/lib/serviceEvents";
-import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { claimDrive } from "@/node/service/drive/claimDrive";
 import { CompanyFolder } from "@/node/service/drive/CompanyFolder";
 import { DriveComparison } from "@/node/service/drive/DriveComparison";
@@ -234,11 +232,12 @@ export class DriveManager {
   }
 
   private async followServer(): Promise<void> {
-    const { signIn } = this.parts;
-    await this.startAgain(await signIn.tables.files.getArrivedUploads(), { syncType: 1 });
+    const { missions, signIn } = this.parts;
+    const { files } = signIn.tables;
+    await missions.upload(await files.getArrivedUploads(), "DriveManager"); // their ends are still to be noted
     for (const { space_id } of await this.listRooms()) {
       await this.bringVersions(space_id);
-      await this.startAgain(await signIn.tables.files.getMissingKeptFiles(space_id), { syncType: 0 });
+      await missions.download(await files.getMissingKeptFiles(space_id), "DriveManager");
     }
   }
 
@@ -254,13 +253,6 @@ export class DriveManager {
     this.parts.indexer.forgetRefusals();
     this.watcher.compareAll();
     await this.bringVersions(spaceId).catch((error: unknown) => this.log.warn("new versions come later", error));
-  }
-
-  private async startAgain(rows: readonly FileItem[], options: MissionOptions): Promise<void> {
-    const { missions } = this.parts;
-    const all = rows.map(({ local_id = 0 }) => local_id);
-    const ids = await missions.add(all, options, "DriveManager");
-    if (ids.length > 0) await missions.start(ids, "DriveManager");
   }
 
   private async followConnection(isOnline: boolean): Promise<void> {

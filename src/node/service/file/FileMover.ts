@@ -70,7 +70,7 @@ export class FileMover {
       const moved = await this.read(fileIds);
       news.gone(before);
       news.added(moved);
-      for (const row of moved) await this.parts.uploads.restartUploadMission(row);
+      for (const row of moved) await this.parts.restarter.restartUploadMission(row);
       return true as const;
     });
   }
@@ -186,19 +186,15 @@ export class FileMover {
     to.versionState = isNewer && from.versionState === Synced_UpToDate ? Synced_OutOfDate : from.versionState;
     if (from.isUploadingFile()) to.updateTransformStateAndTransformSubState(TransformState.Uploading, from.transformSubState);
     await files.forceUpdateFileItemState(to);
-    await this.parts.uploads.restartUploadMission(to);
+    await this.parts.restarter.restartUploadMission(to);
     return true;
   }
 
   /** What was on its way down goes on in the new place, and a version that nobody has heard of comes. */
   private async downloadAgain(before: readonly FileItem[], after: readonly FileItem[]): Promise<void> {
-    const { missions } = this.parts;
     const isWanted = (row: FileItem, at: number): boolean =>
       row.versionState === Synced_OutOfDate || (row.diskPath === "" && before[at]!.isDownloadingFile());
-    const wanted = after.filter(isWanted);
-    if (wanted.length === 0) return;
-    const ids = wanted.map(({ local_id = 0 }) => local_id);
-    await missions.start(await missions.add(ids, { syncType: 0 }, "FileOperator"), "FileOperator");
+    await this.parts.missions.download(after.filter(isWanted), "FileOperator");
   }
 
   /** Their copies are those of deleted files: the rows stay until that has been seen to. */

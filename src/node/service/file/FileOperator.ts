@@ -101,7 +101,7 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
     }
     const renamed = (await files.getFileItemByRemoteFileId(fileId)) ?? row;
     news.renamed(renamed);
-    await this.needs.uploads.restartUploadMission(renamed);
+    await this.needs.restarter.restartUploadMission(renamed);
   }
 
   /** False when it is called so already. */

@@ -16,6 +16,6 @@ export type FileOperatorParts = {
   readonly turns: FileItemTaskQueue;
   /** Takes records of the server over into the rows of a space, in its turn. */
   readonly saveRecords: (records: readonly Vorlix_FileInfo[], spaceId: string) => Promise<unknown>;
-  readonly missions: Pick<MissionManager, "del" | "add" | "start">;
-  readonly uploads: Pick<UploadRestarter, "restartUploadMission">;
+  readonly missions: Pick<MissionManager, "del" | "download">;
+  readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
 };

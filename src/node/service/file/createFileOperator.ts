@@ -1,5 +1,4 @@
 import type { SseMessage } from "@/common/contract/sseMessages";
-import { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import { FileNews } from "@/node/service/file/FileNews";
 import { FileOperator, type FileOperatorNeeds } from "@/node/service/file/FileOperator";
 import { ServerFiles } from "@/node/service/file/ServerFiles";
@@ -7,7 +6,7 @@ import type { FileLists } from "@/node/service/filelist/createFileServices";
 import { FileItemTaskQueue } from "@/node/service/filelist/FileItemTaskQueue";
 import type { SignIn } from "@/node/service/login/SignIn";
 
-type Parts = Omit<FileOperatorNeeds, "signIn" | "server" | "turns" | "news" | "saveRecords" | "uploads"> &
+type Parts = Omit<FileOperatorNeeds, "signIn" | "server" | "turns" | "news" | "saveRecords"> &
   Pick<FileLists, "saver"> & {
     /** Tells the pages. */
     readonly broadcast: (message: SseMessage) => void;
@@ -20,7 +19,6 @@ export const createFileOperator = (signIn: SignIn, { saver, broadcast, ...parts 
     signIn,
     server: new ServerFiles(signIn),
     turns: new FileItemTaskQueue(),
-    uploads: new UploadRestarter(signIn.tables.files, parts.local.disk, parts.missions),
     news: new FileNews(broadcast),
     saveRecords: (records, spaceId) => saver.saveUpdateFileInfoListInQueue(records, spaceId),
   });

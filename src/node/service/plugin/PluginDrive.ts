@@ -12,7 +12,7 @@ export type PluginDriveParts = {
   readonly signIn: SignIn;
   readonly disk: FileUtils;
   readonly parser: Pick<PathParser, "parsePath">;
-  readonly missions: Pick<MissionManager, "add" | "start">;
+  readonly missions: Pick<MissionManager, "download">;
   readonly lists: Pick<FileListFetcher, "listFilesInDir">;
   readonly spaces: Pick<RoomManager, "ensureDirOfAllRoom">;
 };
@@ -52,9 +52,7 @@ export class PluginDrive {
   async download(path: string): Promise<void> {
     const { pathType, entity } = await this.parts.parser.parsePath(path);
     if (pathType !== PathType.FilePath || entity.isDirectory() || entity.local_id === undefined) return;
-    const { missions } = this.parts;
-    const added = await missions.add(entity.local_id, { syncType: 0 }, "PluginService");
-    if (added.length > 0) await missions.start(added, "PluginService");
+    await this.parts.missions.download([entity], "PluginService");
   }
 
   async refresh(dir: string): Promise<void> {

@@ -264,7 +264,7 @@ export class MissionListener {
       await mission.unStoppablePromise;
       // The drive folder may have been away when the upload ended.
       const isWanted = wasKept || row.syncFlag === SyncFlag.Sync;
-      if (isWanted) await this.manager.start(await this.manager.add(row.local_id!, {}, "MissionListener"), "MissionListener");
+      if (isWanted) await this.manager.download([row], "MissionListener");
     } catch (error) {
       this.takeFailure(mission, error as NodeJS.ErrnoException);
     }

@@ -226,6 +226,16 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
 
   // What other services need
 
+  /** Sends the files of these rows up. Rows that are gone by now are left out. `label` says who asks. */
+  upload(rows: readonly FileItem[], label: string): Promise<void> {
+    return this.bring(rows, { syncType: 1 }, label);
+  }
+
+  /** The same for those that are to come down. */
+  download(rows: readonly FileItem[], label: string): Promise<void> {
+    return this.bring(rows, { syncType: 0 }, label);
+  }
+
   /** Tells the service and the windows. */
   emitMessage<Name extends Exclude<keyof MissionEvents, typeof ERROR | typeof START>>(
     name: Name,
@@ -311,6 +321,12 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     });
     this.resetting = resetting;
     return resetting;
+  }
+
+  private async bring(rows: readonly FileItem[], options: MissionOptions, label: string): Promise<void> {
+    const ids = rows.map(({ local_id = 0 }) => local_id);
+    const added = await this.add(ids, options, label);
+    if (added.length > 0) await this.start(added, label);
   }
 
   private async setup(): Promise<void> {

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
-import { uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/FileItem";
+import { uploadPlaceholderType, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { fileItem, openTestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import { openTestDisk } from "@/node/service/fs/disk.fixture";
@@ -12,7 +12,7 @@ test("uploads whose files have moved with their folder begin again from there; o
   const disk = openTestDisk(() => tables.member.driveRoot);
   const elsewhere = join(tables.folder, "elsewhere.txt");
   writeFileSync(elsewhere, "x");
-  const upload = (name: string, uploadFilePath: string) =>
+  const placeholder = (name: string, uploadFilePath: string) =>
     fileItem(`f/${name}`, {
       file_id: "",
       file_type: uploadPlaceholderType,
@@ -20,14 +20,14 @@ test("uploads whose files have moved with their folder begin again from there; o
       transformSubState: TransformSubState.Uploading,
       uploadFilePath,
     });
-  const [folder, moved, other] = [fileItem("f/"), upload("moved", "/old/moved"), upload("other", elsewhere)];
+  const [folder, moved, other] = [fileItem("f/"), placeholder("moved", "/old/moved"), placeholder("other", elsewhere)];
   await tables.files.save([folder, moved, other], "test");
   const path = disk.localPath(moved);
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, "x");
-  const missions = { add: vi.fn(async (ids) => ids as number[]), start: vi.fn(async () => {}) };
-  await new UploadRestarter(tables.files, disk, missions).restartUploadMission(folder);
-  expect(missions.start.mock.calls).toEqual([[[moved.local_id], "DriveIndexer"]]);
+  const upload = vi.fn(async (_rows: readonly FileItem[]) => {});
+  await new UploadRestarter(tables.files, disk, { upload }).restartUploadMission(folder);
+  expect(upload.mock.calls[0]?.[0].map(({ local_id }) => local_id)).toEqual([moved.local_id]);
   expect((await tables.files.getFileItemById(moved.local_id!))?.uploadFilePath).toBe(path);
   await tables.close();
 });

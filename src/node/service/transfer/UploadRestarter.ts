@@ -12,7 +12,7 @@ export class UploadRestarter {
   constructor(
     private readonly files: FileItemController,
     private readonly disk: FileUtils,
-    private readonly missions: Pick<MissionManager, "add" | "start">,
+    private readonly missions: Pick<MissionManager, "upload">,
   ) {}
 
   /** The entry lies elsewhere now, with all that is in it. What failed in a folder may have failed for that. Never fails. */
@@ -27,9 +27,7 @@ export class UploadRestarter {
         await this.files.updateUploadFilePath(upload.local_id!, path);
         moved.push(upload);
       }
-      if (moved.length === 0) return;
-      const ids = moved.map(({ local_id = 0 }) => local_id);
-      await this.missions.start(await this.missions.add(ids, { syncType: 1 }, "DriveIndexer"), "DriveIndexer");
+      await this.missions.upload(moved, "DriveIndexer");
     } catch (error) {
       this.log.error("uploads are left where they were", row.name, error);
     }
