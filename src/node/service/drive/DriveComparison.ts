@@ -39,30 +39,27 @@ export class DriveComparison {
   /** Undefined while the drive folder is away. */
   async run({ paths, suspects }: Scope): Promise<Differences | undefined> {
     const { root } = this.disk;
+    const { files } = this.parts.tables;
     if (!(await root.isThere())) return undefined;
     return this.disk.inTurn(async () => {
       const { rooms, events } = await this.folders.run(this.corpId);
-      const found = await this.parts.tables.files.getUploadsFrom(this.disk.getDriveRoot());
+      const found = await files.getUploadsFrom(this.disk.getDriveRoot());
       const uploads = new Map(found.map((row) => [row.uploadFilePath, row]));
+      const tops = new Map(rooms.map((room) => [room.space_id, this.disk.localPath(room)]));
       const spaces = [];
       for (const room of rooms) {
-        const top = this.disk.localPath(room);
+        const top = tops.get(room.space_id)!;
         const inside = paths?.filter((path) => path === top || path.startsWith(top + sep));
         if (inside?.length !== 0)
           spaces.push(await new SpaceComparison(this.parts, { room, top, paths: inside, suspects, uploads }).run());
       }
-      const tops = new Map(rooms.map((room) => [room.space_id, this.disk.localPath(room)]));
-      const { files } = this.parts.tables;
-      const isAway = async (upload: FileItem): Promise<boolean> => {
-        const { space_id: spaceId, father_id: folderId, uploadFilePath: path } = upload;
-        if (!(await look(path))) return true;
-        // The server has deleted the folder, and the member's files in it have made a new one.
-        if (!upload.isSyncing && folderId !== spaceId && !(await files.getFileItemByRemoteFileId(folderId))) return true;
-        const place = pathBelow(tops.get(spaceId) ?? "", path);
-        const there = place === undefined ? null : await files.getFileItemByDiskPath(spaceId, place);
-        return there !== null && there.local_id !== upload.local_id; // the upload itself may have ended meanwhile
-      };
-      const orphans = await findOrphans(found, paths, isAway);
+      const asked = paths && new Set(paths.flatMap((path) => [path, dirname(path)]));
+      const orphans: FileItem[] = [];
+      for (const row of found) {
+        const { uploadFilePath: path, space_id: spaceId } = row;
+        const isAsked = !asked || asked.has(path) || asked.has(dirname(path));
+        if (isAsked && row.isUploadingFileItem() && (await this.isOrphan(row, tops.get(spaceId) ?? ""))) orphans.push(row);
+      }
       if (!(await root.isThere())) return undefined; // its disk may have gone meanwhile: then nothing in it is gone
       await files.updateColumns(
         spaces.flatMap(({ identities }) => identities),
@@ -76,20 +73,16 @@ export class DriveComparison {
       };
     });
   }
-}
 
-/** `isAway` tells whether the upload has lost the member's file, in whose place the server's may have come, or its folder. */
-async function findOrphans(
-  uploads: readonly FileItem[],
-  paths: readonly string[] | undefined,
-  isAway: (upload: FileItem) => Promise<boolean>,
-): Promise<readonly FileItem[]> {
-  const asked = paths && new Set(paths.flatMap((path) => [path, dirname(path)]));
-  const orphans: FileItem[] = [];
-  for (const row of uploads) {
-    if (!row.isUploadingFileItem() || (asked && !asked.has(row.uploadFilePath) && !asked.has(dirname(row.uploadFilePath))))
-      continue;
-    if (await isAway(row)) orphans.push(row);
+  /** Whether the upload of a new file has lost that file, in whose place the server's may have come, or its folder. */
+  private async isOrphan(upload: FileItem, spaceFolder: string): Promise<boolean> {
+    const { files } = this.parts.tables;
+    const { space_id: spaceId, father_id: folderId, uploadFilePath: path } = upload;
+    if (!(await look(path))) return true;
+    // The server has deleted the folder, and the member's files in it have made a new one.
+    if (!upload.isSyncing && folderId !== spaceId && !(await files.getFileItemByRemoteFileId(folderId))) return true;
+    const place = pathBelow(spaceFolder, path);
+    const owner = place === undefined ? null : await files.getFileItemByDiskPath(spaceId, place);
+    return owner !== null && owner.local_id !== upload.local_id; // the upload itself may have ended meanwhile
   }
-  return orphans;
 }
