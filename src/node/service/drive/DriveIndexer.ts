@@ -14,6 +14,7 @@ import type { DriveLists } from "@/node/service/drive/DriveLists";
 import type { DriveManager } from "@/node/service/drive/DriveManager";
 import type { EarlyUploads } from "@/node/service/drive/EarlyUploads";
 import type { FsWatchEventLevel } from "@/node/service/drive/fsEvents";
+import { NewEntries } from "@/node/service/drive/NewEntries";
 import { findFolderOf, PathType, type PathParser, type ServedFolder } from "@/node/service/drive/PathParser";
 import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { FileManager } from "@/node/service/file/FileManager";
@@ -31,7 +32,6 @@ import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const { Synced_LocalChanged, Synced_OutOfDate, Synced_UpToDate } = VersionState;
 const label = "DriveIndexer";
-const mostTries = 5;
 const foldersAtOnce = 8;
 const filesAtOnce = 8;
 
@@ -65,10 +65,7 @@ export class DriveIndexer {
   private readonly log = new Logger(label);
   private readonly bases: CopyBases;
   private readonly files: SignIn["tables"]["files"];
-  /** New entries in places that take none, as they were then. They are not asked for again before they, or the member's rights, change. */
-  private readonly refused = new Map<string, string>();
-  /** How often entries, as they are, have gone to the server. */
-  private readonly sent = new Map<string, number>();
+  private readonly newEntries = new NewEntries();
   /** Folders that the server has just made, by their ids: the member may put there what they may put above. */
   private readonly made = new Set<string>();
 
@@ -89,51 +86,30 @@ export class DriveIndexer {
     const folder = await findFolderOf(this.parts.parser, paths[0]!);
     if (!folder) return this.log.warn("new entries wait for their folder", dirname(paths[0]!));
     const wanted: string[] = [];
-    for (const path of paths) if (await this.mayTry(path)) wanted.push(path);
+    for (const path of paths) if (await this.newEntries.mayTry(path)) wanted.push(path);
     if (wanted.length === 0) return;
     // They may be there already: from another machine, or from before the program ended.
     await this.parts.lists.ensureListed(folder.spaceId, folder.id);
     if (!(await this.takesUploads(folder))) return this.refuse(wanted);
-    const uploads: string[] = [];
-    const edits: FileItem[] = [];
-    const folders: string[] = [];
+    const [folders, uploads]: [string[], string[]] = [[], []];
+    const edits: Edit[] = [];
     for (const path of wanted) {
       const found = await look(path);
-      if (!found) continue;
-      if (found.isDirectory()) {
-        folders.push(path);
-        continue;
-      }
-      const known = await this.findVacant(path);
-      if (known?.isFile() && !known.isUploadingFileItem()) {
-        if (await this.parts.local.copies.adopt(known)) continue;
-        if (known.baseStoreId !== "" && known.baseStoreId === known.store_id) edits.push(known);
-        else uploads.push(path);
-      } else uploads.push(path);
+      const row = found?.isDirectory() ? undefined : await this.findVacant(path);
+      if (!found || (row && (await this.parts.local.copies.adopt(row)))) continue;
+      if (found.isDirectory()) folders.push(path);
+      else if (row && row.baseStoreId !== "" && row.baseStoreId === row.store_id) edits.push({ row, path });
+      else uploads.push(path);
     }
     for (const part of inChunks(folders, foldersAtOnce)) await Promise.all(part.map((path) => this.createFolder(path, folder)));
-    await this.uploadVersions(edits.map((row) => ({ row, path: this.parts.local.disk.localPath(row) })));
+    await this.uploadVersions(edits);
     await this.uploadFiles(uploads, folder.spaceId, folder.id);
   }
 
-  /** What the server takes and what still seems new afterwards would fill it with copies. */
-  private async mayTry(path: string): Promise<boolean> {
-    const state = await describe(path);
-    if (this.refused.get(path) === state) return false;
-    const isEndless = (this.sent.get(path + state) ?? 0) >= mostTries;
-    if (isEndless) this.log.error("it is sent up again and again, and so left:", path);
-    return !isEndless;
-  }
-
-  private async noteSent(path: string): Promise<void> {
-    const key = path + (await describe(path));
-    this.sent.set(key, (this.sent.get(key) ?? 0) + 1);
-  }
-
-  /** The entry that belongs there and has no copy on this machine. */
+  /** The file that belongs there and has no copy on this machine. */
   private async findVacant(path: string): Promise<FileItem | undefined> {
     const row = await this.files.getFileByLocalPath(path);
-    return row && row.diskPath === "" ? row : undefined;
+    return row?.isFile() && row.diskPath === "" && !row.isUploadingFileItem() ? row : undefined;
   }
 
   /** Alone: something may have been moved into it that the server has already. What else is in it follows by the next comparison. */
@@ -151,7 +127,7 @@ export class DriveIndexer {
     const { file_id: madeId } = await operator.takeDirectory(path, signIn.corpId, spaceId, id);
     this.made.add(madeId);
     this.parts.lists.noteNew(madeId);
-    await this.noteSent(path);
+    await this.newEntries.noteSent(path);
   }
 
   /** New files, and new versions of those that are there. */
@@ -163,13 +139,13 @@ export class DriveIndexer {
 
   /** The member's rights have grown. */
   forgetRefusals(): void {
-    this.refused.clear();
+    this.newEntries.forgetRefusals();
   }
 
   /** They stay where they are, for this member alone. */
   private async refuse(paths: readonly string[]): Promise<void> {
     this.log.info("the folder takes no new entries", paths.length, paths[0]);
-    for (const path of paths) this.refused.set(path, await describe(path));
+    for (const path of paths) await this.newEntries.noteRefused(path);
     if (paths.some((path) => !this.lastConflictFilepaths.includes(path))) this.parts.boxes.show("notAllowed");
   }
 
@@ -200,7 +176,7 @@ export class DriveIndexer {
     if (added.length === 0) return;
     this.report("file_operate_upload/drive");
     await this.parts.initiator.uploadFilePaths(added, spaceId, folderId, null, label);
-    for (const path of added) await this.noteSent(path);
+    for (const path of added) await this.newEntries.noteSent(path);
   }
 
   /** Of a file that another program keeps to itself the turn comes when that is done. One that is only read goes up all the same. */
@@ -456,10 +432,4 @@ export class DriveIndexer {
   private report(itemname: string): void {
     this.parts.reports.oss({ itemname, CropID: this.parts.signIn.corpId }, { biz: "file" });
   }
-}
-
-/** But for marks, which the program itself writes. */
-async function describe(path: string): Promise<string> {
-  const found = await look(path);
-  return found ? `${found.size} ${found.mtimeMs} ${stateOf(found).statIno}` : "";
 }
