@@ -23,10 +23,10 @@ test.each(scenes)("scene $query", async ({ query, title, message }) => {
 test("the button brings Halyx up, then asks for the sign-in, and waits for its end", async () => {
   let signedIn: (value: undefined) => void = () => {};
   const openLoginWindow = () => new Promise<undefined>((resolve) => (signedIn = resolve));
-  const { root, bridge } = await openTestPage(LoginUnOpenHalyx, {
+  const { bridge } = await openTestPage(LoginUnOpenHalyx, {
     shell: { modules: { LoginWindowController: { openLoginWindow } } },
   });
-  const button = root.querySelector<HTMLButtonElement>(".nb_btn_Blue");
+  const button = document.activeElement as HTMLButtonElement | null; // Enter presses it
 
   button?.click();
   await flushPromises();
