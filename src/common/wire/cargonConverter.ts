@@ -90,8 +90,13 @@ export class CargonConverter {
   private fieldsOf(storeId: string, fileKey: string, sha: string): Uint8Array {
     const known = this.keyFields.get(storeId);
     if (known?.fileKey === fileKey && known.sha === sha) return known.bytes;
-    const parts = [fileKey, sha].map(decodeHex).flatMap((part) => [part.length >> 8, part.length & 0xff, ...part]);
-    const bytes = Uint8Array.from(parts);
+    const [key, digest] = [decodeHex(fileKey), decodeHex(sha)];
+    const bytes = new Uint8Array(4 + key.length + digest.length);
+    const view = viewOf(bytes);
+    view.setUint16(0, key.length);
+    bytes.set(key, 2);
+    view.setUint16(2 + key.length, digest.length);
+    bytes.set(digest, 4 + key.length);
     this.keyFields.set(storeId, { fileKey, sha, bytes });
     return bytes;
   }
@@ -144,7 +149,9 @@ const viewOf = ({ buffer, byteOffset, byteLength }: Uint8Array): DataView => new
 
 function decodeHex(text: string): Uint8Array {
   if (!/^(?:[\da-f]{2})*$/i.test(text)) throw new Error("parse hex err");
-  return Uint8Array.from({ length: text.length / 2 }, (_, at) => Number.parseInt(text.slice(at * 2, at * 2 + 2), 16));
+  const bytes = new Uint8Array(text.length / 2);
+  for (let at = 0; at < bytes.length; at++) bytes[at] = Number.parseInt(text.slice(at * 2, at * 2 + 2), 16);
+  return bytes;
 }
 
 const encodeHex = (bytes: Uint8Array): string => Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
