@@ -37,6 +37,8 @@ export type UploaderOptions = {
 
 const retryPauseMs = 500;
 const filesAtOnce = 5;
+/** Those of a single block mostly wait for answers. */
+const smallFilesAtOnce = 10;
 const afterCancelMs = 1000;
 /** The server gets nowhere when it wants the same bytes again and again. */
 const mostStandstills = 5;
@@ -138,7 +140,8 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
 
   private uploadNextFile(): void {
     for (const file of this.waiting) {
-      if (this.running.size >= filesAtOnce) return;
+      const isSmall = file.size <= this.options.uploadFileBlockSize;
+      if (this.running.size >= (isSmall ? smallFilesAtOnce : filesAtOnce)) return;
       this.waiting.delete(file);
       this.running.add(file);
       void this.carryOut(file);
