@@ -42,7 +42,7 @@ export type UploaderParts = {
 
 const signGatherMs = 100;
 /** Small files end by the dozen, and would need a new connection each. */
-const reportsAtOnce = 5;
+const reportsAtOnce = 10;
 /** Less is sent again sooner than its registration is stored. */
 const leastBytesToResume = 8 * 1_048_560;
 
