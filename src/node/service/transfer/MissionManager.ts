@@ -303,8 +303,12 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     await this.parts.rows.settle();
     const ended = [...this.missionItems.values()].filter((mission) => mission.hasEndedEarly());
     // The drive folder in which the copies of some lie may just have come back.
-    for (const row of await this.files.getFileItemById(ended.map(({ fileItemId }) => fileItemId)))
-      this.missionItems.get(row.local_id!)?.noteCopy(row);
+    const here: MissionItem[] = [];
+    for (const row of await this.files.getFileItemById(ended.map(({ fileItemId }) => fileItemId))) {
+      const mission = this.missionItems.get(row.local_id!);
+      if (mission?.noteCopy(row)) here.push(mission);
+    }
+    await this.removeParts(here);
     await this.parts.rows.saveNow(ended);
   }
 

@@ -68,7 +68,7 @@ const failure = (error: unknown, errorCode: number): TransferFailure => {
 export class Uploader extends Events<UploaderEvents> {
   private readonly log = new Logger("node/module/Uploader");
   /** With the run that each is in: what an earlier one still does must not disturb it. */
-  private readonly runs = new Map<MissionItem, object>();
+  private readonly runs = new Map<MissionItem, { readonly isResumed: boolean }>();
   private signingMap = new Map<MissionItem, number>();
   private readonly reports = new PQueue({ concurrency: reportsAtOnce });
 
@@ -87,7 +87,7 @@ export class Uploader extends Events<UploaderEvents> {
   }
 
   add(mission: MissionItem): void {
-    this.runs.set(mission, {});
+    this.runs.set(mission, { isResumed: false });
     // The key of the versions before, if there are any: members' programs have it.
     mission.fileInfoEncryKey ||= randomBytes(16).toString("base64");
     this.parts.blocks.add([describe(mission)]);
@@ -95,7 +95,7 @@ export class Uploader extends Events<UploaderEvents> {
 
   /** Goes on with what the server has registered, and with what storage has. */
   resume(mission: MissionItem): void {
-    const run = {};
+    const run = { isResumed: true };
     this.runs.set(mission, run);
     const isCurrent = (): boolean => this.runs.get(mission) === run;
     this.goOn(mission, isCurrent).catch((error: unknown) => {
@@ -199,6 +199,8 @@ export class Uploader extends Events<UploaderEvents> {
       return this.emit("Cancel", mission);
     }
     if (isRefusal(error)) mission.uploadFileId = ""; // so it is known that no file was made
+    // It was registered before a colleague's newer version brought another key.
+    if (isRefusal(error) && this.runs.get(mission)?.isResumed) return this.add(mission);
     // Nothing was reported: its registration could not be stored.
     if (isDiskFull(error)) return this.fail(mission, failure(error, UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY));
     this.fail(mission, failure(error, reportErrors.get(ret) ?? UploadError.NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED));

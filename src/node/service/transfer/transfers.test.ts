@@ -292,6 +292,25 @@ test("an edit becomes a new version; when a colleague was quicker, both files st
   expect((await namesOnServer()).filter((name) => name.startsWith("plan"))).toHaveLength(2);
 });
 
+test("an edit that could not end before a colleague's version came with another key goes up beside it", async () => {
+  const { control, colleague, tables } = member;
+  const kept = await rowOf(await control.putFile(colleague, spaceId, "key.txt", Buffer.from("one")));
+  const id = kept.local_id!;
+  await transfer([id], 0);
+  const path = pathOf(await readRow(id));
+  writeFileSync(path, "mine!");
+  const edit = { local_id: id, uploadFilePath: path, versionState: VersionState.Synced_LocalChanged };
+  await tables.files.updateColumns(edit, ["uploadFilePath", "versionState"]);
+  await control.misbehave({ peer: "drive", name: "disk/filecreate", func: 5, misdeed: { kind: "status", status: 503 } });
+  await expect(transfer([id], 1)).rejects.toThrow();
+  await control.behave();
+  await control.putVersion(colleague, kept.file_id, Buffer.from("theirs"));
+  await rowOf(kept.file_id);
+  await transfer([id], 1);
+  expect((await namesOnServer()).filter((name) => name.startsWith("key"))).toEqual(["key.txt", "key (2).txt"]);
+  await vi.waitFor(() => expect(readFileSync(path, "utf8")).toBe("theirs"), 10_000);
+});
+
 test("a file that is not kept here is replaced by another one, and by none that was on its way before", async () => {
   const { control, colleague, FileManager: files } = member;
   const theirs = await rowOf(await control.putFile(colleague, spaceId, "offer.pdf", Buffer.from("theirs")));
