@@ -18,7 +18,7 @@ import {
 import { fetchBrief } from "@/node/service/corp/fetchBrief";
 import { readStatistic } from "@/node/service/corp/readStatistic";
 import { chooseFolderName } from "@/node/service/fs/chooseFolderName";
-import { tempFolderName } from "@/node/service/fs/FileUtils";
+import { tempFolderName } from "@/node/service/fs/DriveRoot";
 import type { SignIn } from "@/node/service/login/SignIn";
 
 /** Accounts and companies that have signed in on this machine. The stores' files are named by them. */

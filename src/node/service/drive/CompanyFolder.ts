@@ -3,8 +3,8 @@ import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { chooseFolderName } from "@/node/service/fs/chooseFolderName";
-import { tempFolderName, type FileUtils } from "@/node/service/fs/FileUtils";
-import { findVolume } from "@/node/service/fs/DriveRoot";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
+import { findVolume, tempFolderName } from "@/node/service/fs/DriveRoot";
 import { PathDamon } from "@/node/service/fs/PathDamon";
 import { look } from "@/node/service/fs/Stats";
 

@@ -47,7 +47,7 @@ export class DiskNames {
 
   /** By trying: systems and their drivers differ in how they tell. Undefined when the disk takes nothing at all now. */
   private async takesOddNames(): Promise<boolean | undefined> {
-    const folder = join(this.root.getPath(), ".Temp");
+    const folder = this.root.tempFolder;
     const file = join(folder, randomUUID());
     const odd = file + oddEnding;
     await mkdir(folder).catch(() => {}); // is there already

@@ -1,7 +1,10 @@
 import { stat } from "node:fs/promises";
-import { dirname, sep } from "node:path";
+import { dirname, join, sep } from "node:path";
 import { askTogether } from "@/node/lib/askTogether";
 import { identityOf, look } from "@/node/service/fs/Stats";
+
+/** Beside the companies' folders: what the program keeps for itself on the drive folder's volume. */
+export const tempFolderName = ".Temp";
 
 /** The folder in which the drive lies. Its disk may be away for a while, and another folder stand in its place. */
 export class DriveRoot {
@@ -9,6 +12,10 @@ export class DriveRoot {
   private held?: { readonly path: string; readonly identity: string };
 
   constructor(readonly getPath: () => string) {}
+
+  get tempFolder(): string {
+    return join(this.getPath(), tempFolderName);
+  }
 
   /** Empty as long as nobody has said which it is, and while it is away. */
   get identity(): string {

@@ -28,9 +28,6 @@ import type { ShellManager } from "@/node/service/shell/ShellManager";
 
 export { markerName };
 
-/** Beside the companies' folders: what the program keeps for itself on the drive folder's volume. */
-export const tempFolderName = ".Temp";
-
 const copyAttempts = 3;
 const lockRetryMs = 2_000;
 /** Another program has the file open. */
@@ -62,8 +59,8 @@ export class FileUtils {
   ) {
     this.root = new DriveRoot(getDriveRoot);
     this.names = new DiskNames(this.root);
-    this.taken = new TakenFiles(getDriveRoot);
-    this.trash = new PrivateTrash(getDriveRoot);
+    this.taken = new TakenFiles(this.root);
+    this.trash = new PrivateTrash(this.root);
   }
 
   /**
@@ -105,7 +102,7 @@ export class FileUtils {
 
   /** On the volume of the drive folder, so that what is complete needs but a new name. */
   getDownloadTempdDir(): string {
-    return join(this.getDriveRoot(), tempFolderName);
+    return this.root.tempFolder;
   }
 
   readonly ensureDownloadTempDir: () => Promise<string> = askTogether(async (asked: readonly void[]) => {

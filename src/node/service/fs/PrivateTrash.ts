@@ -3,6 +3,7 @@ import { appendFile, mkdir, readdir, readFile, rename, rm, rmdir, writeFile } fr
 import { dirname, join, relative } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { DriveRoot } from "@/node/service/fs/DriveRoot";
 import { look, type FileState } from "@/node/service/fs/Stats";
 
 /** As long as the program is used so many days more, a member can get back what was removed. */
@@ -37,10 +38,10 @@ export class PrivateTrash {
   private readonly log = new Logger("PrivateTrash");
   private today?: { readonly name: string; readonly folder: Promise<string> };
 
-  constructor(private readonly getDriveRoot: () => string) {}
+  constructor(private readonly root: Pick<DriveRoot, "getPath" | "tempFolder">) {}
 
   private get folder(): string {
-    return join(this.getDriveRoot(), ".Temp", ".trash");
+    return join(this.root.tempFolder, ".trash");
   }
 
   /** A file or a whole folder, in one step. `served` holds files by the paths that they had below `origin`. */
@@ -57,7 +58,7 @@ export class PrivateTrash {
   private async move(path: string, served: ServedFiles, origin: string): Promise<void> {
     const day = await this.openDay();
     const folder = randomUUID();
-    const placeOf = (from: string): string => join(folder, relative(this.getDriveRoot(), from));
+    const placeOf = (from: string): string => join(folder, relative(this.root.getPath(), from));
     const place = join(day, placeOf(origin));
     await mkdir(dirname(place), { recursive: true });
     const notes = Array.from(served, ([from, { size, mtimeMs }]): Note => ({ path: placeOf(from), size, mtimeMs }));

@@ -3,6 +3,7 @@ import { closeSync, openSync, renameSync } from "node:fs";
 import { link, mkdir, readdir, rename, rm, rmdir, unlink } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import { copyToNew } from "@/node/service/fs/copyToNew";
+import type { DriveRoot } from "@/node/service/fs/DriveRoot";
 import { look } from "@/node/service/fs/Stats";
 
 /** Volumes that can't hold two names of a file. */
@@ -20,15 +21,15 @@ export class TakenFiles {
   private readonly run = randomUUID();
   private count = 0;
 
-  constructor(private readonly getDriveRoot: () => string) {}
+  constructor(private readonly root: Pick<DriveRoot, "getPath" | "tempFolder">) {}
 
   private get folder(): string {
-    return join(this.getDriveRoot(), ".Temp", ".taken");
+    return join(this.root.tempFolder, ".taken");
   }
 
   /** Answers where it lies meanwhile: the path tells where it was, should the program end now. */
   async take(path: string): Promise<string> {
-    const place = join(this.folder, `${this.run}-${++this.count}`, relative(this.getDriveRoot(), path));
+    const place = join(this.folder, `${this.run}-${++this.count}`, relative(this.root.getPath(), path));
     await mkdir(dirname(place), { recursive: true });
     try {
       await rename(path, place);
@@ -64,7 +65,7 @@ export class TakenFiles {
       const entries = await readdir(top, { recursive: true, withFileTypes: true });
       const files = entries.filter((entry) => !entry.isDirectory()).map((entry) => join(entry.parentPath, entry.name));
       if (files.length === 0) await rm(top, { recursive: true, force: true });
-      for (const path of files) found.push({ path, origin: join(this.getDriveRoot(), relative(top, path)) });
+      for (const path of files) found.push({ path, origin: join(this.root.getPath(), relative(top, path)) });
     }
     return found;
   }
