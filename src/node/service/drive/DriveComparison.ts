@@ -24,6 +24,9 @@ export type Scope = {
   readonly suspects: ReadonlySet<string>;
 };
 
+/** With more of them the whole space is looked through: to find out about each by itself takes longer. */
+const mostPlaces = 1_000;
+
 /** Finds out what the member has done in the drive folder. It only reads, and it does so while nobody else changes places there. */
 export class DriveComparison {
   private readonly folders: SpaceFolderCheck;
@@ -50,8 +53,9 @@ export class DriveComparison {
       for (const room of rooms) {
         const top = tops.get(room.space_id)!;
         const inside = paths?.filter((path) => path === top || path.startsWith(top + sep));
-        if (inside?.length !== 0)
-          spaces.push(await new SpaceComparison(this.parts, { room, top, paths: inside, suspects, uploads }).run());
+        if (inside?.length === 0) continue;
+        const places = inside && inside.length <= mostPlaces ? inside : undefined;
+        spaces.push(await new SpaceComparison(this.parts, { room, top, paths: places, suspects, uploads }).run());
       }
       const asked = paths && new Set(paths.flatMap((path) => [path, dirname(path)]));
       const orphans: FileItem[] = [];

@@ -303,8 +303,7 @@ export class DriveIndexer {
   }
 
   private async forgetFolders(folder: FileItem): Promise<void> {
-    const below = await this.files.getAllChildrenUnderCertainFolder(folder);
-    const folders = [folder, ...below.filter((row) => row.isDirectory())];
+    const folders = [folder, ...(await this.files.getFoldersOfSubtree(folder))];
     for (const row of folders) row.forgetCopy();
     await this.files.fastUpdateStatIno(folders);
   }

@@ -62,16 +62,29 @@ export class FileManager implements ServiceOf<"FileManager"> {
   // Copies on this machine
 
   stopSyncFileItem(ids: OneOrMore<number>): Promise<void> {
-    return this.endSync(ids, (row) => (row.isUploadingFileItem() ? this.removeNewFile(row) : this.parts.copies.drop(row)));
+    return this.endSync(ids, async (rows) => {
+      const left: FileItem[] = [];
+      for (const row of rows) {
+        if (row.isUploadingFileItem()) await this.removeNewFile(row);
+        else if (!(await this.parts.copies.drop(row))) left.push(row);
+      }
+      return left;
+    });
   }
 
   /** The member has taken the copies away. What has come to their places since is new, and stays. */
   noteGone(ids: OneOrMore<number>): Promise<void> {
-    return this.endSync(ids, (row) => this.parts.copies.forget(row));
+    return this.endSync(ids, async (rows) => {
+      await this.parts.copies.forget(rows); // together: there may be thousands
+      return [];
+    });
   }
 
-  /** `clear` answers false when the copy has to stay. */
-  private async endSync(ids: OneOrMore<number>, clear: (row: FileItem) => Promise<boolean | void>): Promise<void> {
+  /** `clear` answers the rows whose copies have to stay. */
+  private async endSync(
+    ids: OneOrMore<number>,
+    clear: (rows: readonly FileItem[]) => Promise<readonly FileItem[]>,
+  ): Promise<void> {
     const { files } = this.tables;
     const { missions, peers, broadcast } = this.parts;
     const chosen = await files.getFileItemByLocalIds(toList(ids));
@@ -89,22 +102,19 @@ export class FileManager implements ServiceOf<"FileManager"> {
     // A new version on its way up belongs to a file that stays on the server; only new files end here.
     const uploads = [...rows.values()].filter((row) => row.isUploadingFileItem());
     const others = [...rows.values()].filter((row) => !row.isUploadingFileItem());
-    const ended: FileItem[] = [];
-    for (const row of others) {
-      if ((await clear(row)) === false) row.updateTransformStateAndTransformSubState(TransformState.Idle, TransformSubState.Idle);
-      else {
-        row.resetUnSync();
-        ended.push(row);
-      }
-    }
+    const left = new Set(await clear(others));
+    for (const row of left) row.updateTransformStateAndTransformSubState(TransformState.Idle, TransformSubState.Idle);
+    const ended = others.filter((row) => !left.has(row));
+    for (const row of ended) row.resetUnSync();
     await files.fastUpdateFileItemState(others);
-    for (const row of uploads) await clear(row);
+    await clear(uploads);
     await files.deleteFileItem(uploads);
 
     if (others.length > 0) broadcast({ type: MSG_FILE.FILE_UPDATE, data: others });
     const gone = uploads.flatMap(({ file_id: id }) => id || []);
     if (gone.length > 0) broadcast({ type: MSG_FILE.FILE_DELETE, data: gone });
-    await this.reportFileMarkNotSync(ended.map(({ file_id }) => file_id)).catch(this.logged("reportFileMarkNotSync")); // it has ended all the same
+    // It has ended, whatever the server says; and thousands take it seconds.
+    this.reportFileMarkNotSync(ended.map(({ file_id }) => file_id)).catch(this.logged("reportFileMarkNotSync"));
   }
 
   async reportFileMarkNotSync(fileIds: readonly string[]): Promise<void> {

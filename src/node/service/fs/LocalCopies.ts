@@ -122,11 +122,11 @@ export class LocalCopies {
     });
   }
 
-  /** The copy is gone already. */
-  async forget(row: FileItem): Promise<void> {
+  /** The copies are gone already. */
+  async forget(rows: readonly FileItem[]): Promise<void> {
     await this.disk.inTurn(async () => {
-      row.forgetCopy();
-      await this.files.fastUpdateStatIno(row);
+      for (const row of rows) row.forgetCopy();
+      await this.files.fastUpdateStatIno(rows);
     });
   }
 

@@ -485,6 +485,11 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(`${inSubtree} and ${isShown}`, subtreeOf(folder));
   }
 
+  /** With the folder itself. */
+  getFoldersOfSubtree(folder: FileItem): Promise<FileItem[]> {
+    return this.find(`${inSubtree} and ${isShown} and file_type=${kEntryDir}`, subtreeOf(folder));
+  }
+
   getCountOfChildrenUnderCertainFolder(folder: FileItem): Promise<number> {
     return this.count(`${inSubtree} and ${isShown}`, subtreeOf(folder));
   }
