@@ -87,9 +87,18 @@ export class SQLiteHelper {
     return { lastID, changes };
   }
 
-  /** All records or none, as `insertEntity` writes one; they travel to the connection's thread together. */
-  async insertEntityList(table: string, records: readonly object[], conflict: "" | "OR REPLACE" = "OR REPLACE"): Promise<void> {
-    const { columns, key } = this.getTable(table);
+  /**
+   * All records or none, as `insertEntity` writes one; they travel to the connection's thread together. Columns that are left out get their
+   * defaults.
+   */
+  async insertEntityList(
+    table: string,
+    records: readonly object[],
+    conflict: "" | "OR REPLACE" = "OR REPLACE",
+    chosen?: readonly string[],
+  ): Promise<void> {
+    const { columns: all, key } = this.getTable(table);
+    const columns = chosen ?? all;
     const ids = await this.runForEach(insertText(table, columns, conflict), valueLists(records, columns));
     if (key) this.setKeys(records, key, ids);
   }

@@ -97,7 +97,7 @@ export class PathBuilder {
 
   async buildForFileItem(item: FileItem | null, save = true): Promise<void> {
     if (!item) return this.log.error("buildForFileItem quit!, you can't pass a null item");
-    await this.placeLevel([{ items: [item], folder: await this.findFolder(item) }]);
+    await this.placeOne(item, await this.findFolder(item));
     if (save) await this.save([item]);
   }
 
@@ -110,13 +110,13 @@ export class PathBuilder {
 
   /** By way of all folders above it. */
   async buildForFileItemFromRoot(item: FileItem, save = true): Promise<void> {
-    await this.placeLevel([{ items: [item], folder: await this.walkUp(item) }]);
+    await this.placeOne(item, await this.walkUp(item));
     if (save) await this.save([item]);
   }
 
   /** Without a parent it lies at the top of the space. */
   async buildForFileItemFromParent(item: FileItem, parent: Chain | null, save = true): Promise<void> {
-    await this.placeLevel([{ items: [item], folder: parent ?? spaceTop }]);
+    await this.placeOne(item, parent ?? spaceTop);
     if (save) await this.save([item]);
   }
 
@@ -213,11 +213,12 @@ export class PathBuilder {
     const listed = new Set(items.map(({ file_id }) => file_id));
     const tops = [...groups.values()].filter(([first]) => !listed.has(first!.father_id));
     const known = await this.needs.files.getChains(tops.map(([first]) => first!.father_id));
+    const rules = await this.needs.disk.names.read();
     let level: Siblings[] = [];
     for (const group of tops)
       level.push({ items: group, folder: known.get(group[0]!.father_id) ?? (await this.findFolder(group[0]!)) });
     while (level.length > 0) {
-      await this.placeLevel(level, placed);
+      await this.placeLevel(level, rules, placed);
       for (const { items: siblings } of level) groups.delete(siblings[0]!.father_id);
       const folders = level.flatMap(({ items: siblings }) => siblings.filter(({ file_id }) => groups.has(file_id)));
       level = folders.map((folder) => ({
@@ -228,9 +229,16 @@ export class PathBuilder {
     for (const group of groups.values()) for (const item of group) Object.assign(item, nowhere); // in a ring of folders
   }
 
+  private async placeOne(item: FileItem, folder: Chain | undefined): Promise<void> {
+    await this.placeLevel([{ items: [item], folder }], await this.needs.disk.names.read());
+  }
+
   /** What those of `placed` were called is free: one may have left its folder, and another have got its name. */
-  private async placeLevel(level: readonly Siblings[], placed: ReadonlySet<number | undefined> = new Set()): Promise<void> {
-    const rules = await this.needs.disk.names.read();
+  private async placeLevel(
+    level: readonly Siblings[],
+    rules: NameRules,
+    placed: ReadonlySet<number | undefined> = new Set(),
+  ): Promise<void> {
     const ownersIn = await this.findOwners(level, rules);
     for (const { items, folder } of level) {
       if (!folder) {

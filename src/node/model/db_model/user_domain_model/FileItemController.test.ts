@@ -26,6 +26,18 @@ test("a row comes back as it was saved, booleans and long sizes included, and is
   expect(item.local_id).toBe(1);
 });
 
+test("the rows of a long list come back as they were saved, and replace what was there", async () => {
+  const old = fileItem("0", { star: true, uploadFilePath: "/old" });
+  await save(old);
+  const { local_id } = old;
+  const rows = Array.from({ length: 200 }, (_, n) =>
+    fileItem(String(n), n === 0 ? { local_id } : n === 199 ? { md5: "last" } : {}),
+  );
+  await save(...rows);
+  const stored = await tables.files.listFileItemBySpaceId("s");
+  expect(stored.toSorted((one, other) => Number(one.name) - Number(other.name))).toEqual(rows);
+});
+
 test("a page gets a row whatever numbers the server gives", async () => {
   await save(fileItem("x", { id: Number("1688850000000000123") }));
   const rows = await tables.files.listFileFieldsByParentId(["id", "name"], "s");

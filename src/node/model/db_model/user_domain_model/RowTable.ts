@@ -37,6 +37,13 @@ export class RowTable<Row extends object> {
     );
   }
 
+  /** The columns in which one of the rows has something else than the default. */
+  findColumnsIn(rows: readonly Row[]): readonly string[] {
+    const found = this.defaults.filter(([column, initial]) => rows.some((row) => row[column as keyof Row] !== initial));
+    const hasKey = rows.some((row) => row[this.key as keyof Row] !== undefined);
+    return [...(hasKey ? [this.key] : []), ...found.map(([column]) => column)];
+  }
+
   toRow(values: readonly SqlValue[], columns = this.columns): Row {
     return this.fill(new this.rowClass(), columns, values);
   }

@@ -13,6 +13,8 @@ export const idsPerStatement = 1000;
 /** Reading so many takes some milliseconds. */
 const rowsPerTurn = 500;
 
+const longList = 100;
+
 export type OneOrMore<Value> = Value | readonly Value[];
 
 export const toList = <Value>(values: OneOrMore<Value>): readonly Value[] =>
@@ -36,7 +38,9 @@ export class TableController<Row extends object> {
     const { name, key } = this.table;
     // No row can be in the way of one without a key, and looking for it takes as long as writing.
     const conflict = toList(rows).every((row) => row[key as keyof Row] === undefined) ? "" : "OR REPLACE";
-    if (Array.isArray(rows)) await store.insertEntityList(name, rows, conflict);
+    // Most columns of a long list have their defaults. Each other choice of columns is a statement that stays prepared.
+    const columns = toList(rows).length < longList ? undefined : this.table.findColumnsIn(toList(rows));
+    if (Array.isArray(rows)) await store.insertEntityList(name, rows, conflict, columns);
     else await store.insertEntity(name, rows, conflict);
     return store;
   }
