@@ -38,7 +38,8 @@ export class DiskNames {
   private async findPlatform(): Promise<NodeJS.Platform> {
     if (process.platform === "win32") return "win32";
     const identity = await this.root.identify();
-    if (identity !== "" && identity !== this.tried.identity && (await this.root.isThere())) {
+    // Before somebody has said which folder it is, the disk may be away, and this its empty mount point.
+    if (identity !== "" && identity !== this.tried.identity && identity === this.root.identity) {
       const takesAll = await this.takesOddNames();
       if (takesAll !== undefined) this.tried = { identity, platform: takesAll ? process.platform : "win32" };
     }

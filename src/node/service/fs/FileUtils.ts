@@ -35,6 +35,8 @@ const busyCodes = new Set(["EBUSY", "EPERM"]);
 
 const codeOf = (error: unknown): string => String((error as NodeJS.ErrnoException).code);
 
+const copiesAtOnce = 32;
+
 export type TempCopy = { readonly path: string; readonly state: FileState };
 
 /**
@@ -49,6 +51,8 @@ export class FileUtils {
   readonly taken: TakenFiles;
   readonly trash: PrivateTrash;
   private readonly copying = new Set<string>();
+  /** Files go up faster than a slow disk takes their copies, and each holds up to a mebibyte of memory. */
+  private readonly copies = new PQueue({ concurrency: copiesAtOnce });
   private readonly log = new Logger("FileUtils");
 
   constructor(
@@ -297,7 +301,7 @@ export class FileUtils {
 
   private async copyOnce(from: string): Promise<TempCopy> {
     const path = join(await this.ensureDownloadTempDir(), randomUUID() + extname(from).slice(0, 20));
-    return { path, state: await copyToNew(from, path) };
+    return this.copies.add(async () => ({ path, state: await copyToNew(from, path) }));
   }
 
   /** A folder on the way may have been replaced by a link. Places that are not meant to be in the drive folder are free. */

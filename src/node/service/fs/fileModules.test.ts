@@ -1,5 +1,15 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, linkSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -90,6 +100,19 @@ test("two names of a file are not two spellings of one", async () => {
 test("a file that can't get its new name keeps the old one", async () => {
   await expect(files.rename(at("space/a.txt"), at("gone/a.txt"))).rejects.toThrow("ENOENT");
   expect(readFileSync(at("space/a.txt"), "utf8")).toBe("a");
+});
+
+test("thousands of copies take their turns: each needs memory", async () => {
+  const copies = Array.from({ length: 200 }, () => files.copyToTemp(at("space/a.txt")));
+  await Promise.race(copies);
+  expect(readdirSync(at(".Temp")).length).toBeLessThan(100);
+  expect(new Set((await Promise.all(copies)).map(({ path }) => readFileSync(path, "utf8")))).toEqual(new Set(["a"]));
+});
+
+test("before it is known which folder the drive is, nothing is tried in it: it may be an empty mount point", async () => {
+  const before = readdirSync(drive);
+  await files.names.read();
+  expect(readdirSync(drive)).toEqual(before);
 });
 
 test("a copy that can't be made fails its caller", async () => {
