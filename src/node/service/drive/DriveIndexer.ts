@@ -25,7 +25,7 @@ import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import { look, stateOf, type FileState } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { isRefusal } from "@/node/service/rest/HttpError";
+import { isRefusal, isUnanswered } from "@/node/service/rest/HttpError";
 import type { MissionInitiator } from "@/node/service/operation/MissionInitiator";
 import type { ReportManager } from "@/node/service/ReportManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -101,7 +101,7 @@ export class DriveIndexer {
       else if (row && row.baseStoreId !== "" && row.baseStoreId === row.store_id) edits.push({ row, path });
       else uploads.push(path);
     }
-    for (const part of inChunks(folders, foldersAtOnce)) await Promise.all(part.map((path) => this.createFolder(path, folder)));
+    await this.createFolders(folders, folder);
     await this.uploadVersions(edits);
     await this.uploadFiles(uploads, folder.spaceId, folder.id);
   }
@@ -112,22 +112,32 @@ export class DriveIndexer {
     return row?.isFile() && row.diskPath === "" && !row.isUploadingFileItem() ? row : undefined;
   }
 
-  /** Alone: something may have been moved into it that the server has already. What else is in it follows by the next comparison. */
+  /** One that the server refuses keeps back no others. Fails when it can't be reached, and then only once nothing is under way. */
+  private async createFolders(paths: readonly string[], parent: ServedFolder): Promise<void> {
+    for (const part of inChunks(paths, foldersAtOnce)) {
+      const ends = await Promise.allSettled(part.map((path) => this.createFolder(path, parent)));
+      const failures = ends.flatMap((end) => (end.status === "rejected" ? [end.reason as unknown] : []));
+      for (const error of failures) this.log.warn("a new folder is not on the server", error);
+      const lost = failures.find(isUnanswered);
+      if (lost) throw lost;
+    }
+  }
+
+  /** Alone: something may have been moved into it that the server has already. What else is in it is looked at once it is there. */
   private async createFolder(path: string, { spaceId, id }: ServedFolder): Promise<void> {
-    const { local, operator, parser, signIn } = this.parts;
+    const { comparison, local, operator, parser, signIn } = this.parts;
     // One look for both: a listing may note at any moment which one it is.
     const { pathType, entity } = await parser.parsePath(path);
-    if (pathType === PathType.FilePath) {
-      if (local.disk.copyPath(entity) === path) return;
-      if (entity.isDirectory() && entity.diskPath === "") {
-        await local.paths.mkdirForFileItem(entity);
-        return;
-      }
-    }
-    const { file_id: madeId } = await operator.takeDirectory(path, signIn.corpId, spaceId, id);
-    this.made.add(madeId);
-    this.parts.lists.noteNew(madeId);
-    await this.newEntries.noteSent(path);
+    if (pathType === PathType.FilePath && entity.isDirectory() && entity.diskPath === "") {
+      await local.paths.mkdirForFileItem(entity);
+      if (entity.diskPath === "") return;
+    } else if (pathType !== PathType.FilePath || local.disk.copyPath(entity) !== path) {
+      const { file_id: madeId } = await operator.takeDirectory(path, signIn.corpId, spaceId, id);
+      this.made.add(madeId);
+      this.parts.lists.noteNew(madeId);
+      await this.newEntries.noteSent(path);
+    } else if (!entity.isDirectory()) return; // the file that it has replaced is seen to first
+    comparison.compareSoon([path]);
   }
 
   /** New files, and new versions of those that are there. */
@@ -135,6 +145,17 @@ export class DriveIndexer {
     if (id !== spaceId) return this.made.delete(id) || this.parts.rights.isUploadableFolder(id);
     const room = await this.parts.signIn.tables.rooms.getRoomByRoomId(spaceId);
     return room !== null && !room.isReadOnly();
+  }
+
+  /** Undefined when the folder is gone: a list is about to tell what becomes of its files, and those of others need not wait for it. */
+  private async takesVersions(folder: ServedFolder): Promise<boolean | undefined> {
+    try {
+      return await this.takesUploads(folder);
+    } catch (error) {
+      if (!isRefusal(error)) throw error;
+      this.log.warn("edits wait until it is known what has become of their folder", folder.id, error);
+      return undefined;
+    }
   }
 
   /** The member's rights have grown. */
@@ -227,12 +248,14 @@ export class DriveIndexer {
     for (const some of inChunks(toList(paths), filesAtOnce))
       for (const edit of await Promise.all(some.map((path) => this.findEdit(path)))) if (edit) found.push(edit);
     const edits: Edit[] = [];
-    const answers = new Map<string, Promise<boolean>>();
+    const answers = new Map<string, Promise<boolean | undefined>>();
     for (const { row, path } of found) {
-      const answer = answers.get(row.father_id) ?? this.takesUploads({ spaceId: row.space_id, id: row.father_id });
+      const answer = answers.get(row.father_id) ?? this.takesVersions({ spaceId: row.space_id, id: row.father_id });
       answers.set(row.father_id, answer);
-      if (await answer) edits.push({ row, path });
-      else await this.keepAside(row, row.isRootItem() ? "conflict-of-readonly-space" : "conflict-of-readonly-file");
+      const isTaken = await answer;
+      if (isTaken) edits.push({ row, path });
+      else if (isTaken === false)
+        await this.keepAside(row, row.isRootItem() ? "conflict-of-readonly-space" : "conflict-of-readonly-file");
     }
     if (edits.length > 0) this.report("file_operate_sync/upload");
     await this.uploadVersions(edits);

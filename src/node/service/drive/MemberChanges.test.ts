@@ -18,7 +18,7 @@ test("what a member does without the server waits one pause together, or until s
   } as unknown as ChangeParts);
   const save = async (path: string): Promise<void> => {
     const event: FsEvent = { kind: "Create", path, oldPath: "", level: FsWatchEventLevel.Item, spaceType: 0 };
-    await changes.carryOut({ events: [event], orphans: [] });
+    await changes.carryOut({ events: [event], orphans: [], again: [] });
   };
   createFileOrDirectory.mockRejectedValue(new HttpError("no answer", { url: "" }));
   for (const path of ["/a", "/b", "/c", "/d"]) await save(path);

@@ -7,10 +7,11 @@ import type { DriveIndexer } from "@/node/service/drive/DriveIndexer";
 import type { DriveLists } from "@/node/service/drive/DriveLists";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
 import type { Found, NodeFsWatcher } from "@/node/service/drive/NodeFsWatcher";
+import { isInside } from "@/node/service/drive/matchFolders";
 import { PermissionError } from "@/node/service/file/PermissionError";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { HttpError } from "@/node/service/rest/HttpError";
+import { isUnanswered } from "@/node/service/rest/HttpError";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import { pauseAfter, type WaitingTimes } from "@/node/service/waitingTimes";
 
@@ -49,24 +50,30 @@ export class MemberChanges {
   }
 
   /** The next comparison waits for it. Never fails for one change alone. */
-  async carryOut({ events, orphans }: Found): Promise<void> {
+  async carryOut({ events, orphans, again }: Found): Promise<void> {
+    const { boxes, comparison } = this.parts;
     if (orphans.length > 0) {
       await this.dropUploads(orphans);
       // One may have arrived meanwhile: then its file was renamed, and is not a new one.
-      return this.parts.comparison.compareSoon([...orphans.map((row) => row.uploadFilePath), ...events.flatMap(pathsOf)]);
+      return comparison.compareSoon([...orphans.map((row) => row.uploadFilePath), ...events.flatMap(pathsOf)]);
     }
+    const refused = new Set<string>();
     const steps = planSteps(groupEvents(events));
     for (const [at, step] of steps.entries()) {
       const left: FsEvent[] = [];
       const turns = new PQueue({ concurrency: groupsAtOnce });
       await turns.addAll(
         step.map((group) => async () => {
-          if (left.length > 0 || !(await this.reachServer(group))) left.push(...group);
+          const outcome = left.length > 0 ? "unanswered" : await this.tryToHandOver(group);
+          if (outcome === "unanswered") left.push(...group);
+          if (outcome === "refused") for (const { path } of group) refused.add(path);
         }),
       );
-      if (left.length > 0) return this.postpone([...left, ...steps.slice(at + 1).flat(2)]);
+      if (left.length > 0) return this.postpone([...left, ...steps.slice(at + 1).flat(2)], again);
     }
-    this.parts.boxes.isSilent = false;
+    boxes.isSilent = false;
+    // What is refused would be found, and asked for, without end.
+    comparison.compareSoon(again.filter((path) => !refused.has(path) && !isInside(path, refused)));
     this.retryNow();
   }
 
@@ -89,18 +96,18 @@ export class MemberChanges {
     this.failures = 0;
   }
 
-  /** False when it could not be reached. What it refuses is over and done with. */
-  private async reachServer(group: Group): Promise<boolean> {
+  private async tryToHandOver(group: Group): Promise<"done" | "refused" | "unanswered"> {
     // What is done while another drive folder is there would be done to its files.
-    if (!this.parts.isWanted() || !(await this.parts.local.disk.root.isThere())) return true;
+    if (!this.parts.isWanted() || !(await this.parts.local.disk.root.isThere())) return "done";
     try {
       await this.handOver(group);
+      return "done";
     } catch (error) {
+      if (isUnanswered(error)) return "unanswered";
       if (error instanceof PermissionError) await this.parts.indexer.showDialogForPermission();
-      else if (error instanceof HttpError && error.ret === undefined) return false;
       else this.log.error("a change in the drive folder is not taken over", group[0]?.kind, group[0]?.path, error);
+      return "refused";
     }
-    return true;
   }
 
   private async handOver(group: Group): Promise<void> {
@@ -119,9 +126,9 @@ export class MemberChanges {
     else if (!(await indexer.moveFolderOrFile(oldPath, path))) comparison.compareAll(); // it is somewhere, and not gone
   }
 
-  private postpone(events: readonly FsEvent[]): void {
+  private postpone(events: readonly FsEvent[], again: readonly string[]): void {
     this.parts.lists.forget(); // the server may have done what it has not answered
-    for (const path of events.flatMap(pathsOf)) this.postponed.add(path);
+    for (const path of [...events.flatMap(pathsOf), ...again]) this.postponed.add(path);
     // What the member does meanwhile makes the pause no longer.
     if (this.retryTimer) return;
     const pauseMs = pauseAfter(this.failures++, this.parts.times);

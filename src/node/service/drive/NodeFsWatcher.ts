@@ -13,7 +13,7 @@ import type { WaitingTimes } from "@/node/service/waitingTimes";
 /** When something was heard of a path, first and last. */
 type Notice = { readonly firstAt: number; readonly lastAt: number; readonly isChange: boolean };
 
-export type Found = Omit<Differences, "resting" | "again">;
+export type Found = Omit<Differences, "resting">;
 
 export type WatcherParts = {
   readonly comparison: Pick<DriveComparison, "run">;
@@ -172,8 +172,7 @@ export class NodeFsWatcher {
       const events = this.choose(found, asked, isFirst);
       if (wantsAll) this.isFirst = false;
       const isInStep = wantsAll && found.events.length === 0;
-      if (isInStep || events.length + found.orphans.length > 0) await this.parts.handle({ events, orphans: found.orphans });
-      if (events.length > 0) this.compareSoon(found.again);
+      if (isInStep || events.length + found.orphans.length > 0) await this.parts.handle({ ...found, events });
     } catch (error) {
       this.log.error("the drive folder could not be compared", error);
       const lastAt = performance.now(); // not again at once

@@ -101,7 +101,6 @@ export class SpaceComparison {
     const takenOut = this.fresh
       .filter(({ path }) => this.following.has(path) && !isInside(path, targets))
       .map(({ path }) => path);
-    const folders = [...needed, ...added.filter(({ isFolder }) => isFolder)].map(({ path }) => path);
     const inMoved = this.fresh.filter(({ path, isFolder }) => isFolder && isInside(path, targets)).map(({ path }) => path);
     return {
       events: [
@@ -115,7 +114,7 @@ export class SpaceComparison {
         ...added.map(({ path, isFolder }) => this.event(isFolder ? "CreateDir" : "Create", path)),
       ],
       resting: this.resting,
-      again: [...folders, ...targets, ...inMoved, ...takenOut],
+      again: [...targets, ...inMoved, ...takenOut],
       identities: this.identities,
     };
   }

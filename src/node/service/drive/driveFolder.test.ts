@@ -15,7 +15,9 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
+import { DriveResult } from "@/common/wire/results";
 import { servedIn, settle, shortTimes, waitUntilQuiet } from "@/node/service/drive/drive.fixture";
+import { HttpError } from "@/node/service/rest/HttpError";
 import { openMemberAt, openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
 const { UploadFail, Uploading } = TransformSubState;
@@ -39,6 +41,52 @@ const write = (path: string, text: string): void => {
   mkdirSync(dirname(join(folder, path)), { recursive: true });
   writeFileSync(join(folder, path), text);
 };
+
+test("what the server refuses keeps back nothing else, and is not asked for without end", async () => {
+  for (const path of ["gone/x.txt", "kept/y.txt", "named"]) write(path, "old");
+  await member.drive.start();
+  await settle(member);
+  const { FileOperator: operator, FileAuthManager: rights } = member;
+  const goneId = await idOf("gone");
+  const refused: string[] = [];
+  const refuse = (what: string): never => {
+    refused.push(what);
+    throw new HttpError("refused", { ret: DriveResult.noSuchFile, url: "" });
+  };
+  const [takeDirectory, isUploadableFolder] = [operator.takeDirectory.bind(operator), rights.isUploadableFolder.bind(rights)];
+  vi.spyOn(operator, "takeDirectory").mockImplementation(async (path, ...place) =>
+    path.endsWith("bad") ? refuse("folder") : takeDirectory(path, ...place),
+  );
+  vi.spyOn(rights, "isUploadableFolder").mockImplementation(async (id) =>
+    id === goneId ? refuse("edit") : isUploadableFolder(id),
+  );
+  vi.spyOn(operator, "rename").mockImplementation(async () => refuse("name"));
+
+  for (const path of ["bad/x.txt", "fine/z.txt", "new.txt", "gone/x.txt", "kept/y.txt"]) write(path, "newer");
+  renameSync(join(folder, "named"), join(folder, "other"));
+  mkdirSync(join(folder, "named")); // so that it can't go back
+  await settle(member);
+  const files = { "fine/z.txt": 5, "new.txt": 5, "gone/x.txt": 3, "kept/y.txt": 5 };
+  expect(await servedIn(member, spaceId)).toMatchObject(files);
+  expect(new Set(refused)).toEqual(new Set(["folder", "edit", "name"]));
+  expect(refused.length).toBeLessThan(20);
+});
+
+test("a new folder that is slow to be made is there once when another one beside it gets no answer", async () => {
+  await member.drive.start();
+  await settle(member);
+  const { FileOperator: operator } = member;
+  const takeDirectory = operator.takeDirectory.bind(operator);
+  const lost = vi.fn(() => Promise.reject(new HttpError("no answer", { url: "" })));
+  vi.spyOn(operator, "takeDirectory").mockImplementation(async (path, ...place) => {
+    if (path.endsWith("lost") && lost.mock.calls.length === 0) return lost();
+    if (path.endsWith("slow")) await delay(3 * shortTimes.retryMs);
+    return takeDirectory(path, ...place);
+  });
+  for (const name of ["lost", "slow"]) mkdirSync(join(folder, name));
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ lost: -1, slow: -1 });
+});
 
 test("a folder that the member has made where the server has one of that name is the same", async () => {
   const { control, colleague, drive } = member;

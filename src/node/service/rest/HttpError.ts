@@ -29,3 +29,6 @@ export class HttpError extends Error {
 
 /** Whether the server has said no. The end of a sign-in has a result code of its own, and refuses nothing. */
 export const isRefusal = (error: unknown): boolean => error instanceof HttpError && error.ret !== undefined;
+
+/** Whether nobody knows what the server has made of the request, if it has heard it at all. */
+export const isUnanswered = (error: unknown): boolean => error instanceof HttpError && error.ret === undefined;
