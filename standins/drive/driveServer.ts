@@ -237,7 +237,8 @@ function formOrText(body: string): SentForm {
     const fields = new Map<string, string | string[]>();
     for (const [name, value] of readPairs(body)) {
       const earlier = fields.get(name);
-      fields.set(name, earlier === undefined ? value : [earlier, value].flat());
+      if (Array.isArray(earlier)) earlier.push(value);
+      else fields.set(name, earlier === undefined ? value : [earlier, value]);
     }
     return Object.fromEntries(fields);
   } catch {
