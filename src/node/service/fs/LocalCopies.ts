@@ -8,7 +8,7 @@ import type { DriveTree } from "@/node/service/fs/DriveTree";
 import { EarlyCopies } from "@/node/service/fs/EarlyCopies";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import { pathBelow, type FileUtils, type TempCopy } from "@/node/service/fs/FileUtils";
-import { servedAmong } from "@/node/service/fs/PrivateTrash";
+import { servedAmong, versionColumns } from "@/node/service/fs/PrivateTrash";
 import { Placements } from "@/node/service/fs/Placements";
 import { SentFiles } from "@/node/service/fs/SentFiles";
 import { identityOf, look, stateOf, Stats, type FileState } from "@/node/service/fs/Stats";
@@ -136,7 +136,7 @@ export class LocalCopies {
     const isOwnUpload = row.isUploadingFileItem() && (await this.isOwn(row, row.uploadFilePath));
     const path = isOwnUpload ? row.uploadFilePath : this.disk.copyPath(row);
     if (path === "") return;
-    const copies = row.isDirectory() ? await this.files.getFilesInsideCertainFolderRecursively(row) : [row];
+    const copies = row.isDirectory() ? await this.files.getFieldsOfFilesInside(versionColumns, row) : [row];
     const served = servedAmong(copies, this.tree.spaceFolder(row));
     await this.disk.inTurn(async () => {
       this.disk.whiteList.addFileToWhiteList(path);

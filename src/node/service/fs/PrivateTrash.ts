@@ -20,8 +20,10 @@ type Note = Version & { readonly path: string };
 export type ServedFiles = ReadonlyMap<string, Version>;
 const none: ServedFiles = new Map();
 
+export const versionColumns = ["diskPath", "baseSize", "localBaseMTime"] as const;
+
 export const servedAmong = (
-  copies: ReadonlyArray<Pick<FileItem, "diskPath" | "baseSize" | "localBaseMTime">>,
+  copies: ReadonlyArray<Pick<FileItem, (typeof versionColumns)[number]>>,
   spaceFolder: string,
 ): ServedFiles => {
   const served = copies.filter(({ diskPath, baseSize }) => diskPath !== "" && baseSize !== "");

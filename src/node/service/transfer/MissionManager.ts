@@ -414,8 +414,8 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
 
   private async withFilesInFolders(ids: readonly number[]): Promise<readonly number[]> {
     const all = new Set(ids);
-    for (const folder of (await this.files.getFileItemById(ids)).filter((row) => row.isDirectory()))
-      for (const { local_id } of await this.files.getFilesInsideCertainFolderRecursively(folder)) all.add(local_id!);
+    for (const folder of await this.files.getFoldersByLocalIds(ids))
+      for (const { local_id } of await this.files.getFieldsOfFilesInside(["local_id"], folder)) all.add(local_id!);
     return [...all];
   }
 

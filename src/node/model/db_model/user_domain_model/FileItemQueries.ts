@@ -98,6 +98,7 @@ export const generateRelativeRange = (relativeIds: string): string => (relativeI
 const afterSeparator = String.fromCharCode(FileItem.RelativeIdSep.charCodeAt(0) + 1);
 
 export const inSubtree = "relativeIds>=? and relativeIds<?";
+const isFileBelow = `${inSubtree} and ${isLive} and ${isFileRow}`;
 
 /**
  * The range of an entry and all below it; an empty one for entries without a subtree of their own. A placeholder without an id
@@ -162,6 +163,11 @@ export class FileItemQueries extends TableController<FileItem> {
 
   async getFileFieldsByRemoteFileId(columns: readonly FileColumn[], fileId: string): Promise<StoredRow | null> {
     return (await this.findFields(columns, `file_id=? and file_id<>'' and ${isShown} limit 1`, [fileId]))[0] ?? null;
+  }
+
+  /** Those of the rows that are folders. */
+  getFoldersByLocalIds(localIds: readonly number[]): Promise<FileItem[]> {
+    return this.findIn("local_id", localIds, `file_type=${kEntryDir}`);
   }
 
   getDirCountByFileItemIds(localIds: readonly number[]): Promise<number> {
@@ -516,9 +522,17 @@ export class FileItemQueries extends TableController<FileItem> {
   }
 
   async getFilesInsideCertainFolderRecursively(folder: FileItem): Promise<FileItem[]> {
-    if (folder.isDirectory()) return this.find(`${inSubtree} and ${isLive} and ${isFileRow}`, subtreeOf(folder));
+    if (folder.isDirectory()) return this.find(isFileBelow, subtreeOf(folder));
     this.log.error("You must pass a fileItem of directory type");
     return [];
+  }
+
+  /** Some columns of the same files: whole rows of thousands take seconds. */
+  async getFieldsOfFilesInside<Column extends FileColumn>(
+    columns: readonly Column[],
+    folder: FileItem,
+  ): Promise<Array<Pick<FileItem, Column>>> {
+    return (await this.findFields(columns, isFileBelow, subtreeOf(folder))) as never;
   }
 
   getUnDownloadFilesInsideCertainFolderRecursively(folder: FileItem): Promise<FileItem[]> {
