@@ -1,6 +1,6 @@
 import { readdirSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
-import { setImmediate as nextTurn } from "node:timers/promises";
+import { setImmediate as nextTurn, setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TransformState, TransformSubState as SubState, VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
@@ -36,6 +36,16 @@ test("a transfer under way is begun once, however often it is asked for", async 
   await manager.stop(ids[0]!);
   await manager.start(ids);
   expect(rig.downloader.calls.slice(2)).toEqual(["cancel a", "add a"]);
+});
+
+test("windows hear of a transfer before its sign-in ends, and no more afterwards", async () => {
+  await manager.start(await manager.add(await rig.addFiles("a")));
+  rig.downloader.emit("Start", rig.downloader.held[0]!);
+  await manager.tryToStopAllMissionsAndReset();
+  const names = rig.heard.map(([name]) => name);
+  await delay(300);
+  expect(names).toContain(MSG_MISSION.START);
+  expect(rig.heard).toHaveLength(names.length);
 });
 
 test("a folder stands for the files in it that are not here yet", async () => {

@@ -375,6 +375,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       await this.inHand([...this.missionItems.keys()], { download, upload }, (missions) => {
         for (const { fileItemId } of missions) this.missionItems.delete(fileItemId);
       });
+    void this.news.flush(); // in the store of the next sign-in other files have these ids
     await this.parts.rows.settle();
     await this.files.fastResetAllFileItemTransiformSubState("MissionManager:tryToStopAllMissionsAndReset");
   }

@@ -69,8 +69,8 @@ export class MissionNews {
     else this.waiting.push({ name, missions: new Set(missions) });
   }
 
-  /** Message by message: with many missions other work has its turns in between. */
-  private async flush(): Promise<void> {
+  /** Tells now what has waited, message by message: with many missions other work has its turns in between. */
+  async flush(): Promise<void> {
     clearTimeout(this.timer);
     this.timer = undefined;
     if (this.isTelling) return;
