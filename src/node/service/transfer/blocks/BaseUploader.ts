@@ -188,11 +188,11 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
         file.status = "UPLOAD";
         this.updateFileProgress(file);
         if (!file.isExist) await this._doFileSend(file, blocks);
-        return await this.checkSource(file);
+        return await this.checkSource(file, blocks);
       } catch (error) {
         file.stop.signal.throwIfAborted();
         if (error instanceof RegistrationRefused && !hasBeenRefused) hasBeenRefused = true;
-        else if (!(await this.hasChanged(file, error))) throw error;
+        else if (!(await this.hasChanged(file, blocks, error))) throw error;
         else if (++starts > mostFreshStarts)
           throw new BaseUploaderError("the file changes all the time", UploadError.FILE_CHANGE_SIGNING);
         this.log.warn("an upload begins anew:", file.toJSON(), (error as Error).message);
@@ -220,7 +220,7 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
     }
     this.ownSources.add(file.source);
     // A large file takes a while to read. It is looked at again when storage has it.
-    if (file.size > this.options.uploadFileBlockSize) await this.checkSource(file);
+    if (file.size > this.options.uploadFileBlockSize) await this.checkSource(file, blocks);
     if (!file.isRegistered) file.register(await this.createFile(file));
     file.stop.signal.throwIfAborted();
   }
@@ -240,21 +240,21 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
   }
 
   /** Fails when the file is another one than its digests tell of. */
-  private async checkSource(file: CargonFile<Raw>): Promise<void> {
+  private async checkSource(file: CargonFile<Raw>, blocks: Fetcher): Promise<void> {
     const { FILE_MISSED_AFTER_SIGN: missing, FILE_GET_STAT_ERROR_AFTER_SIGN: unreadable } = UploadError;
     const state = await look(file, missing, unreadable);
     const change = compareSources(readNoted(file.source) as SourceState, state);
     if (change === "same") return;
-    const digests = change === "touched" ? await this.hash(file, this.fetcherOf(file)) : undefined;
+    const digests = change === "touched" ? await this.hash(file, blocks) : undefined;
     if (digests?.sha !== file.sha || digests.md5 !== file.md5) throw new SourceChanged("the file has changed");
     file.source = JSON.stringify({ ...state, cipher: file.seal?.cipher } satisfies SourceState);
     this.ownSources.add(file.source);
   }
 
-  private async hasChanged(file: CargonFile<Raw>, error: unknown): Promise<boolean> {
+  private async hasChanged(file: CargonFile<Raw>, blocks: Fetcher, error: unknown): Promise<boolean> {
     if (error instanceof SourceChanged) return true;
     if (!UploaderFileMayChangeErrors.includes((error as BaseUploaderError).errorCode)) return false;
-    return this.checkSource(file).then(
+    return this.checkSource(file, blocks).then(
       () => false,
       (reason) => reason instanceof SourceChanged,
     );

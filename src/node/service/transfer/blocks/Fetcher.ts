@@ -47,7 +47,7 @@ export class Fetcher {
     return task.result();
   }
 
-  /** It has arrived: its memory is for the next one. */
+  /** It has arrived, or nobody needs it: its memory is for the next one. */
   giveBack({ buffer }: BlockResult): void {
     this.rooms.giveBack([buffer.buffer]);
   }
@@ -73,8 +73,14 @@ export class Fetcher {
   }
 
   rmCache(offset: number): void {
-    this.tasks.get(offset)?.abort();
+    const task = this.tasks.get(offset);
     this.tasks.delete(offset);
+    if (task?.isFinished)
+      task.result().then(
+        (block) => this.giveBack(block),
+        () => {},
+      );
+    else task?.abort(); // a worker may still write into its memory
   }
 
   resetCache(): void {
