@@ -1,7 +1,8 @@
-import { constants, type Dirent } from "node:fs";
+import { constants, type Dirent, type Stats } from "node:fs";
 import { access, lstat, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { Logger } from "@/common/logsink";
+import { inChunks } from "@/common/utils/inChunks";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { DriveFileFilter } from "@/node/service/fs/DriveFileFilter";
 
@@ -86,21 +87,31 @@ export class LocalWalk {
       return this.lose({ filePath: father.filePath, father: father.father! }, error);
     }
     const siblings = entries.map(({ name }) => name);
-    for (const entry of entries) {
-      if (father.hasFailed) return;
-      await this.takeEntry(entry, father, siblings);
-      if (this.isFull()) yield this.takeBatch();
+    for (const some of inChunks(entries, maxBatchFileCount)) {
+      // Side by side: earlier batches are going up, and keep the disk so busy that each answer takes a while.
+      const looks = some.map(({ name }) => lstat(join(father.filePath, name)));
+      await Promise.allSettled(looks);
+      for (const [at, entry] of some.entries()) {
+        if (father.hasFailed) return;
+        await this.takeEntry(entry, looks[at]!, father, siblings);
+        if (this.isFull()) yield this.takeBatch();
+      }
     }
   }
 
-  private async takeEntry(entry: Dirent, father: MissionTreeParam, siblings: readonly string[]): Promise<void> {
+  private async takeEntry(
+    entry: Dirent,
+    look: Promise<Stats>,
+    father: MissionTreeParam,
+    siblings: readonly string[],
+  ): Promise<void> {
     const filePath = join(father.filePath, entry.name);
     try {
       if (entry.isDirectory()) await this.takeFolder(filePath, father);
       else if (!entry.isFile()) this.log.info("unSupported file type", filePath);
       else if (!DriveFileFilter.filterAmong({ name: entry.name, isFolder: false, siblings }))
         this.log.info("DriveFileFilter ignore", filePath);
-      else this.takeFile({ filePath, father, size: (await lstat(filePath)).size });
+      else this.takeFile({ filePath, father, size: (await look).size });
     } catch (error) {
       this.lose({ filePath, father }, error);
     }
