@@ -15,6 +15,8 @@ export const waitingTimes = {
   folderSettleMs: 1_000,
   /** A file that is never quiet goes up after so long. */
   longestNoiseMs: 60_000,
+  /** New files and folders are handed over to the server for so long, then what was saved meanwhile has its turn. */
+  mostHandOverMs: 2_000,
   /** After the last notice of the program's own change. */
   whiteListMs: 2_000,
 

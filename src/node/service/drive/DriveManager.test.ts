@@ -139,6 +139,23 @@ test("many new folders go up once, also around a file that was moved into them",
   expect(await served()).toEqual({ ...before, ...unpacked });
 });
 
+test("what a member saves while many new files are handed over does not wait for them, and all are there once", async () => {
+  write("saved.txt", "one");
+  await settle(member);
+  const before = await served();
+  const count = 200;
+  for (let n = 0; n < count; n++) write(`many/${n}.txt`, "new");
+  const countServed = async () => Object.keys(await served()).length - Object.keys(before).length;
+  await vi.waitUntil(async () => (await countServed()) > 1, 20_000);
+  write("saved.txt", "edited");
+  write("many/late.txt", "late");
+  await vi.waitUntil(async () => (await served())["saved.txt"] === 6, 60_000);
+  expect(await countServed()).toBeLessThan(count);
+  await settle(member);
+  const many = Object.fromEntries(Array.from({ length: count }, (_, n) => [`many/${n}.txt`, 3]));
+  expect(await served()).toEqual({ ...before, "saved.txt": 6, many: -1, ...many, "many/late.txt": 4 });
+});
+
 test("a program that saves by a new file in the old one's place makes no second file", async () => {
   write("saved.txt", "one");
   await settle(member);

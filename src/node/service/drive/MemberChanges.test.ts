@@ -13,7 +13,7 @@ test("what a member does without the server waits one pause together, or until s
     lists: { forget() {} },
     local: { disk: { root: { isThere: async () => true } } },
     boxes: {},
-    times: { retryMs: 1000 },
+    times: { retryMs: 1000, mostHandOverMs: 1000 },
     isWanted: () => true,
   } as unknown as ChangeParts);
   const save = async (path: string): Promise<void> => {
@@ -30,4 +30,45 @@ test("what a member does without the server waits one pause together, or until s
   await save("/e");
   expect(compareSoon).toHaveBeenLastCalledWith(["/a"]);
   vi.useRealTimers();
+});
+
+test("thousands of new files make way for what the member saves meanwhile, and go on after it", async () => {
+  const sent: string[] = [];
+  let hasNews = false;
+  const comparison = {
+    compareSoon() {},
+    get hasNews() {
+      return hasNews;
+    },
+  };
+  const changes = new MemberChanges({
+    comparison,
+    indexer: {
+      async createFileOrDirectory(paths: readonly string[]) {
+        sent.push(...paths);
+        hasNews = sent.length >= 100;
+      },
+      async renameFolderOrFile(path: string) {
+        sent.push(path);
+      },
+    },
+    local: { disk: { root: { isThere: async () => true } } },
+    boxes: {},
+    times: { mostHandOverMs: 0 },
+    isWanted: () => true,
+  } as unknown as ChangeParts);
+  const event = (kind: FsEvent["kind"], path: string, oldPath = ""): FsEvent => {
+    return { kind, path, oldPath, level: FsWatchEventLevel.Item, spaceType: 0 };
+  };
+  const photos = Array.from({ length: 1000 }, (_, n) => event("Create", `/photos/${n}`));
+  const left = await changes.carryOut({ events: photos, orphans: [], again: [] });
+  expect([...sent, ...left.map(({ path }) => path)]).toEqual(photos.map(({ path }) => path));
+  expect(left.length).toBeGreaterThan(800);
+
+  sent.length = 0;
+  hasNews = false;
+  const saved = [event("Create", "/photos/saved"), event("Create", "/plans/saved")];
+  await changes.carryOut({ events: [event("Rename", "/b", "/a"), ...left, ...saved], orphans: [], again: [] });
+  expect(sent.slice(0, 3)).toEqual(["/a", "/photos/saved", expect.any(String)]);
+  expect(sent.slice(0, 60)).toContain("/plans/saved");
 });

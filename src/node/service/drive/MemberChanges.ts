@@ -1,6 +1,7 @@
 import { dirname } from "node:path";
 import PQueue from "p-queue";
 import { Logger } from "@/common/logsink";
+import { inChunks } from "@/common/utils/inChunks";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
 import type { DriveIndexer } from "@/node/service/drive/DriveIndexer";
@@ -17,6 +18,8 @@ import { pauseAfter, type WaitingTimes } from "@/node/service/waitingTimes";
 
 /** An unpacked archive may have thousands of folders, and each costs ways to the server. */
 const groupsAtOnce = 8;
+/** Thousands of new files are handed over in parts: whatever the member saves meanwhile must not wait for all of them. */
+const mostNewEntries = 50;
 
 export type ChangeParts = {
   readonly signIn: Pick<SignIn, "tables">;
@@ -25,8 +28,8 @@ export type ChangeParts = {
   readonly boxes: DriveBoxes;
   readonly lists: Pick<DriveLists, "forget">;
   readonly missions: Pick<MissionManager, "del">;
-  readonly times: Pick<WaitingTimes, "retryMs">;
-  readonly comparison: Pick<NodeFsWatcher, "compareSoon" | "compareAll">;
+  readonly times: Pick<WaitingTimes, "retryMs" | "mostHandOverMs">;
+  readonly comparison: Pick<NodeFsWatcher, "compareSoon" | "compareAll" | "hasNews">;
   /** Whether the sync drive is to go on. */
   readonly isWanted: () => boolean;
 };
@@ -39,6 +42,8 @@ export class MemberChanges {
   private readonly log = new Logger("DriveManager");
   /** Paths of wishes that could not reach the server. */
   private readonly postponed = new Set<string>();
+  /** New entries that have made way for something newer. */
+  private late: ReadonlySet<string> = new Set();
   /** How often in a row it could not be reached. */
   private failures = 0;
   private retryTimer?: NodeJS.Timeout;
@@ -49,32 +54,55 @@ export class MemberChanges {
     return this.postponed.size === 0;
   }
 
-  /** The next comparison waits for it. Never fails for one change alone. */
-  async carryOut({ events, orphans, again }: Found): Promise<void> {
-    const { boxes, comparison } = this.parts;
+  /**
+   * The next comparison waits for it. Answers what is left for that one, because the member has done something else meanwhile. Never
+   * fails for one change alone.
+   */
+  async carryOut({ events, orphans, again }: Found): Promise<readonly FsEvent[]> {
+    const { boxes, comparison, times } = this.parts;
     if (orphans.length > 0) {
       await this.dropUploads(orphans);
       // One may have arrived meanwhile: then its file was renamed, and is not a new one.
-      return comparison.compareSoon([...orphans.map((row) => row.uploadFilePath), ...events.flatMap(pathsOf)]);
+      comparison.compareSoon([...orphans.map((row) => row.uploadFilePath), ...events.flatMap(pathsOf)]);
+      return [];
     }
     const refused = new Set<string>();
     const steps = planSteps(groupEvents(events));
+    // From here on there are only new entries: those that are left are found again as they are.
+    const firstOfNew = steps.findLastIndex(([group]) => !isCreation(group![0]!)) + 1;
+    let makesWayAt = Infinity;
+    let rest: readonly FsEvent[] = [];
     for (const [at, step] of steps.entries()) {
       const left: FsEvent[] = [];
+      const late: FsEvent[] = [];
+      if (at === firstOfNew) makesWayAt = performance.now() + times.mostHandOverMs;
       const turns = new PQueue({ concurrency: groupsAtOnce });
       await turns.addAll(
-        step.map((group) => async () => {
-          const outcome = left.length > 0 ? "unanswered" : await this.tryToHandOver(group);
-          if (outcome === "unanswered") left.push(...group);
-          if (outcome === "refused") for (const { path } of group) refused.add(path);
+        this.newestFirst(step).map((group) => async () => {
+          for (const part of isCreation(group[0]!) ? inChunks(group, mostNewEntries) : [group]) {
+            if (late.length > 0 || (performance.now() >= makesWayAt && comparison.hasNews)) {
+              late.push(...part);
+              continue;
+            }
+            const outcome = left.length > 0 ? "unanswered" : await this.tryToHandOver(part);
+            if (outcome === "unanswered") left.push(...part);
+            if (outcome === "refused") for (const { path } of part) refused.add(path);
+          }
         }),
       );
-      if (left.length > 0) return this.postpone([...left, ...steps.slice(at + 1).flat(2)], again);
+      if (left.length + late.length === 0) continue;
+      rest = [...late, ...steps.slice(at + 1).flat(2)];
+      if (left.length === 0) break;
+      this.postpone([...left, ...rest], again);
+      return [];
     }
-    boxes.isSilent = false;
+    this.late = new Set(rest.map(({ path }) => path));
     // What is refused would be found, and asked for, without end.
     comparison.compareSoon(again.filter((path) => !refused.has(path) && !isInside(path, refused)));
+    if (rest.length > 0) return rest;
+    boxes.isSilent = false;
     this.retryNow();
+    return [];
   }
 
   /** The server can be reached again. */
@@ -94,6 +122,14 @@ export class MemberChanges {
     this.retryTimer = undefined;
     this.postponed.clear();
     this.failures = 0;
+  }
+
+  /** The groups of a step and what is in each can be done in any order. */
+  private newestFirst(step: readonly Group[]): readonly Group[] {
+    if (this.late.size === 0) return step;
+    const isLate = ({ path }: FsEvent): number => Number(this.late.has(path));
+    const groups = step.map((group) => group.toSorted((one, other) => isLate(one) - isLate(other)));
+    return groups.sort(([one], [other]) => isLate(one!) - isLate(other!));
   }
 
   private async tryToHandOver(group: Group): Promise<"done" | "refused" | "unanswered"> {

@@ -24,8 +24,8 @@ export type WatcherParts = {
   readonly times: WaitingTimes;
   /** The drive folder is not there, or another one is in its place. */
   readonly lost: () => void;
-  /** Carries out what the member wishes. The next comparison waits for it. */
-  readonly handle: (found: Found) => Promise<void>;
+  /** Carries out what the member wishes, and answers what is left of it. The next comparison waits for it. */
+  readonly handle: (found: Found) => Promise<readonly FsEvent[]>;
 };
 
 /**
@@ -100,6 +100,11 @@ export class NodeFsWatcher {
     return !this.running && !this.wantsAll && !this.retryTimer && this.notices.size === 0;
   }
 
+  /** Whether the member has saved something since the last comparison. What the program itself wants compared can wait. */
+  get hasNews(): boolean {
+    return [...this.notices.values()].some((notice) => notice.lastAt > 0 && this.isQuiet(notice, this.shortestQuietMs));
+  }
+
   /** Completes when nothing of it runs any more. */
   async stop(): Promise<void> {
     this.isStopped = true;
@@ -158,6 +163,7 @@ export class NodeFsWatcher {
   /** Never fails. */
   private async work(): Promise<void> {
     const { wantsAll, isFirst } = this;
+    const now = performance.now();
     const asked = new Map(this.notices);
     const quiet = [...asked].filter(([, notice]) => this.isQuiet(notice, this.shortestQuietMs));
     if (!wantsAll && quiet.length === 0) return;
@@ -172,7 +178,12 @@ export class NodeFsWatcher {
       const events = this.choose(found, asked, isFirst);
       if (wantsAll) this.isFirst = false;
       const isInStep = wantsAll && found.events.length === 0;
-      if (isInStep || events.length + found.orphans.length > 0) await this.parts.handle({ ...found, events });
+      const hasWork = isInStep || events.length + found.orphans.length > 0;
+      const left = hasWork ? await this.parts.handle({ ...found, events }) : [];
+      for (const { path } of left) {
+        const lastAt = Math.max(now, this.notices.get(path)?.lastAt ?? now);
+        this.notices.set(path, { firstAt: now, lastAt, isChange: false });
+      }
     } catch (error) {
       this.log.error("the drive folder could not be compared", error);
       const lastAt = performance.now(); // not again at once

@@ -12,6 +12,7 @@ export const shortTimes: WaitingTimes = {
   createFileMs: 100,
   folderSettleMs: 100,
   longestNoiseMs: 1_000,
+  mostHandOverMs: 100,
   whiteListMs: 100,
   retryMs: 500,
   claimRetryMs: 500,

@@ -37,7 +37,10 @@ export const DriveFileFilter = {
         log.info("neither a file nor a folder:", path);
         return false;
       }
-      return this.filterAmong({ name, isFolder: stats.isDirectory(), siblings: await readdir(dirname(path)) });
+      const isFolder = stats.isDirectory();
+      // Thousands of new files in one folder are asked about one by one: it is read only for those whose neighbours count.
+      const dependsOnOthers = isFolder ? name.endsWith(".files") : spreadsheetDraft.test(name);
+      return !dependsOnOthers || this.filterAmong({ name, isFolder, siblings: await readdir(dirname(path)) });
     } catch (error) {
       log.warn(`filter fail ${path}`, error);
       return false;
