@@ -296,8 +296,12 @@ export class DriveManager {
   /** The drive folder is away, or another one. */
   private reopen(): Promise<void> {
     return this.inTurn(async () => {
+      const { copies, disk } = this.parts.local;
       // It was away for a moment, or somebody has opened it since.
-      if (await this.parts.local.disk.root.isThere()) return this.watcher.compareAll();
+      if (await disk.root.isThere()) {
+        await copies.finishTaken();
+        return this.watcher.compareAll();
+      }
       this.log.warn("the drive folder is not the one that it was");
       await this.end();
       await this.endUploads();

@@ -81,3 +81,18 @@ test("failed transfers wait no longer than what kept them off", async () => {
   await retries.lookForRoom();
   await vi.waitFor(() => expect(started().slice(2)).toEqual([1, 1]));
 });
+
+test("a file that is damaged on the server is not fetched again whenever another one gets through", async () => {
+  const { fail, complete, started } = await openRetries(["fine", "damaged"], 1_000_000);
+  const getThrough = (): void => {
+    for (const at of [0, 1]) fail(at);
+    complete(0);
+  };
+  for (let tries = 1; tries <= 5; tries++) {
+    getThrough();
+    await vi.waitFor(() => expect(started()).toHaveLength(tries));
+  }
+  getThrough();
+  await delay(50);
+  expect(started()).toEqual([1, 1, 1, 1, 1]);
+});

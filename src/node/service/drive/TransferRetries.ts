@@ -20,6 +20,9 @@ const diskFullCodes: ReadonlyArray<number | undefined> = [
   UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY,
 ];
 
+/** A file that fails more often may be damaged on the server: it must not be fetched again whenever another one gets through. */
+const likelyOutages = 5;
+
 export type RetryParts = {
   readonly files: Pick<UserTables["files"], "getFileItemById" | "getFileItemByDiskPath">;
   readonly disk: FileUtils;
@@ -60,7 +63,7 @@ export class TransferRetries {
       missions.on(MSG_MISSION.COMPLETE, (list) => {
         const hadFailed = list.some(({ fileItemId }) => this.failures.has(fileItemId));
         forget(list);
-        if (hadFailed) this.retryNow(); // what kept it off kept off others, too
+        if (hadFailed) this.retrySoon(likelyOutages); // what kept it off kept off others, too
       }),
       ...[MSG_MISSION.STOP, MSG_MISSION.CANCEL, MSG_MISSION.DELETE].map((name) => missions.on(name, forget)),
     ];
@@ -85,7 +88,11 @@ export class TransferRetries {
 
   /** It did not answer for a moment. What has failed more than once waits its time. */
   retryFirst(): void {
-    for (const [id, { count, timer }] of this.failures) if (timer && count === 1) void this.retry(id);
+    this.retrySoon(1);
+  }
+
+  private retrySoon(mostFailures: number): void {
+    for (const [id, { count, timer }] of this.failures) if (timer && count <= mostFailures) void this.retry(id);
   }
 
   /** The member may have made some on the disk. */

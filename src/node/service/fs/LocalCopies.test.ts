@@ -334,6 +334,19 @@ test("what was out of its place when the program ended comes back", async () => 
   expect(readdirSync(join(disk.getDownloadTempdDir(), ".taken"))).toEqual([]);
 });
 
+test("a file that was out of its place when the drive folder's disk went away comes back with it", async () => {
+  writeFileSync(at("x.txt"), "mine");
+  const root = disk.getDriveRoot();
+  const away = disk.whileTaken(at("x.txt"), async () => {
+    renameSync(root, `${root}-away`);
+    throw new Error("the disk is away");
+  });
+  await expect(away).rejects.toThrow("away");
+  renameSync(`${root}-away`, root);
+  await copies.finishTaken();
+  expect(list().map(read)).toEqual(["mine"]);
+});
+
 test("who stops keeping a file loses nothing that is only here; a file deleted on the server leaves the member's work", async () => {
   const rows = ["same", "edited", "gone", "worked on"].map((name) => fileItem(name));
   for (const row of rows) await download(row, row.name);

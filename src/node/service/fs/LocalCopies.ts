@@ -167,7 +167,7 @@ export class LocalCopies {
     });
   }
 
-  /** Brings back what was out of its place when the program ended. */
+  /** Brings back what was out of its place when the program ended or the disk went away. */
   finishTaken(): Promise<void> {
     return this.disk.inTurn(async () => {
       const { taken } = this.disk;
@@ -182,7 +182,7 @@ export class LocalCopies {
           else await this.disk.giveFreely(path, place);
           await taken.leave(path);
         } catch (error) {
-          this.log.error("left for the next start:", path, error);
+          this.log.error("left for the next time:", path, error);
         }
       }
     });

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { closeSync, openSync, renameSync } from "node:fs";
 import { link, mkdir, readdir, rename, rm, rmdir, unlink } from "node:fs/promises";
-import { basename, dirname, join, relative } from "node:path";
+import { basename, dirname, join, relative, sep } from "node:path";
 import { copyToNew } from "@/node/service/fs/copyToNew";
 import type { DriveRoot } from "@/node/service/fs/DriveRoot";
 import { look } from "@/node/service/fs/Stats";
@@ -9,7 +9,7 @@ import { look } from "@/node/service/fs/Stats";
 /** Volumes that can't hold two names of a file. */
 const linkRefusals = new Set(["EPERM", "ENOSYS", "EOPNOTSUPP", "ENOTSUP", "EMLINK"]);
 
-/** A file that was out of its place when the program ended. */
+/** A file that was out of its place when the program ended or the drive folder's disk went away. */
 export type TakenFile = { readonly path: string; readonly origin: string };
 
 /**
@@ -17,9 +17,8 @@ export type TakenFile = { readonly path: string; readonly origin: string };
  * rename over what is there would lose files: a file is taken away, and given a name only where nothing stands.
  */
 export class TakenFiles {
-  /** Those of an earlier run are left behind by it. */
-  private readonly run = randomUUID();
-  private count = 0;
+  /** By the folders that they lie in. Somebody sees to them at this moment. */
+  private readonly held = new Set<string>();
 
   constructor(private readonly root: Pick<DriveRoot, "getPath" | "tempFolder">) {}
 
@@ -29,9 +28,11 @@ export class TakenFiles {
 
   /** Answers where it lies meanwhile: the path tells where it was, should the program end now. */
   async take(path: string): Promise<string> {
-    const place = join(this.folder, `${this.run}-${++this.count}`, relative(this.root.getPath(), path));
-    await mkdir(dirname(place), { recursive: true });
+    const top = randomUUID();
+    const place = join(this.folder, top, relative(this.root.getPath(), path));
+    this.held.add(top);
     try {
+      await mkdir(dirname(place), { recursive: true });
       await rename(path, place);
     } catch (error) {
       await this.leave(place);
@@ -56,11 +57,11 @@ export class TakenFiles {
     return true;
   }
 
-  /** What earlier runs have left. */
+  /** What nobody sees to any more. */
   async list(): Promise<readonly TakenFile[]> {
     const found: TakenFile[] = [];
     for (const place of await readdir(this.folder).catch((): string[] => [])) {
-      if (place.startsWith(this.run)) continue;
+      if (this.held.has(place)) continue;
       const top = join(this.folder, place);
       const entries = await readdir(top, { recursive: true, withFileTypes: true });
       const files = entries.filter((entry) => !entry.isDirectory()).map((entry) => join(entry.parentPath, entry.name));
@@ -70,9 +71,10 @@ export class TakenFiles {
     return found;
   }
 
-  /** Removes the folders that led to a taken file. */
+  /** Removes the folders that led to a taken file. One that is still there goes back to its place when the drive folder is opened. */
   async leave(file: string): Promise<void> {
     const { folder } = this;
+    this.held.delete(relative(folder, file).split(sep)[0]!);
     for (let at = dirname(file); at.startsWith(folder) && at !== folder; at = dirname(at)) {
       if (
         !(await rmdir(at).then(
