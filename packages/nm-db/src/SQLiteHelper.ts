@@ -29,13 +29,19 @@ export class SQLiteHelper {
   private readonly tables = new Map<string, Table>();
   /** Tells the statements of a transaction's task from everybody else's. */
   private readonly transactions = new AsyncLocalStorage<Transaction | undefined>();
+  /** Called when the file could not be written: the disk is full, or does not work. */
+  whenUnwritable?: () => void;
 
   constructor(
     private readonly options: SQLiteOptions,
     /** The last process that had the file open was killed: of a task with several transactions the rest may be missing. */
     readonly isAfterKill = false,
   ) {
-    this.connectionPool = new SQLiteConnectionPool(options);
+    const onSqlError: SQLiteOptions["onSqlError"] = (error, sql) => {
+      options.onSqlError(error, sql);
+      if (/^SQLITE_(FULL|IOERR)/.test(error.code ?? "")) this.whenUnwritable?.();
+    };
+    this.connectionPool = new SQLiteConnectionPool({ ...options, onSqlError });
   }
 
   async query(sql: string, params?: Params): Promise<Row[]> {

@@ -52,7 +52,8 @@ export class DriveManager {
   private readonly changes: MemberChanges;
   private readonly retries: TransferRetries;
   private readonly undos: Array<() => void> = [];
-  private claimTimer?: NodeJS.Timeout;
+  /** Until the next attempt to begin. */
+  private beginTimer?: NodeJS.Timeout;
   /** Starts and stops, one after the other. */
   private turn: Promise<void> = Promise.resolve();
   private turns = 0;
@@ -106,7 +107,8 @@ export class DriveManager {
   /** Whether everything that is known of has been dealt with, but for transfers under way. */
   get isIdle(): boolean {
     const { downStream } = this.parts;
-    return this.turns === 0 && [this.watcher, this.changes, this.retries, downStream].every(({ isIdle }) => isIdle);
+    const parts = [this.watcher, this.changes, this.retries, downStream];
+    return this.turns === 0 && !this.beginTimer && parts.every(({ isIdle }) => isIdle);
   }
 
   private inTurn(task: () => Promise<void>): Promise<void> {
@@ -119,6 +121,7 @@ export class DriveManager {
   }
 
   private async begin(): Promise<void> {
+    this.beginTimer = undefined;
     if (!this.isWanted || this.lock || this.parts.signIn.signal.aborted) return;
     let retryMs = this.parts.times.claimRetryMs;
     try {
@@ -126,10 +129,26 @@ export class DriveManager {
     } catch (error) {
       this.log.warn("the drive folder can't be opened yet", error);
     }
-    if (retryMs === 0 || !this.isWanted) return;
+    if (retryMs !== 0) await this.pause(retryMs);
+  }
+
+  private async pause(forMs: number): Promise<void> {
     await this.end();
-    clearTimeout(this.claimTimer);
-    this.claimTimer = setTimeout(() => void this.inTurn(() => this.begin()), retryMs).unref();
+    if (this.isWanted) this.beginTimer = setTimeout(() => void this.inTurn(() => this.begin()), forMs).unref();
+  }
+
+  /**
+   * What the store had no room for is lost, and nobody would go on with it. A new beginning finds it as after a kill. Nothing is done on the
+   * server until then: what can't be noted here would be done there again and again.
+   */
+  private async followStore(): Promise<void> {
+    const store = await this.parts.signIn.tables.files.getSqliteHelper();
+    store.whenUnwritable = () => {
+      store.whenUnwritable = undefined;
+      this.log.warn("the store can't be written, and the sync drive pauses");
+      void this.inTurn(() => this.pause(this.parts.times.claimRetryMs));
+    };
+    this.undos.push(() => (store.whenUnwritable = undefined));
   }
 
   /** Answers after how long to try again while it can't be done, else 0. */
@@ -145,6 +164,7 @@ export class DriveManager {
       return claimRetryMs;
     }
     this.lock = lock;
+    await this.followStore();
     await this.parts.local.paths.fitNames();
     await this.spaces.ensureDirOfAllRoom(signIn.corpId); // spaces may have come and gone while the folder was away
     disk.trash.autoClean().catch((error: unknown) => this.log.warn("the private trash is cleaned another time", error));
@@ -201,7 +221,8 @@ export class DriveManager {
   }
 
   private async end(): Promise<void> {
-    clearTimeout(this.claimTimer);
+    clearTimeout(this.beginTimer);
+    this.beginTimer = undefined;
     for (const undo of this.undos.splice(0)) undo();
     await this.watcher.stop();
     this.changes.stop();

@@ -176,10 +176,11 @@ export class NodeFsWatcher {
       for (const [path, notice] of quiet) if (this.notices.get(path) === notice) this.notices.delete(path);
       if (!found) return this.parts.lost();
       const events = this.choose(found, asked, isFirst);
-      if (wantsAll) this.isFirst = false;
+      if (wantsAll) this.isFirst &&= found.orphans.length > 0; // these are seen to alone
       const isInStep = wantsAll && found.events.length === 0;
       const hasWork = isInStep || events.length + found.orphans.length > 0;
       const left = hasWork ? await this.parts.handle({ ...found, events }) : [];
+      this.wantsAll ||= wantsAll && this.isFirst;
       for (const { path } of left) {
         const lastAt = Math.max(now, this.notices.get(path)?.lastAt ?? now);
         this.notices.set(path, { firstAt: now, lastAt, isChange: false });

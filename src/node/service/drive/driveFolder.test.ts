@@ -14,6 +14,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { limitFileSize } from "@/common/node/fullDisk.fixture";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
 import { servedIn, settle, shortTimes, waitUntilQuiet } from "@/node/service/drive/drive.fixture";
@@ -116,6 +117,11 @@ test("a colleague's folder that goes into a new one, with what was just put in a
   await settle(member);
   expect(await servedIn(member, spaceId)).toEqual({ new: -1, "new/plans": -1, "new/plans/in.txt": 2, "out.txt": 3 });
 });
+
+const fillDisk = (): void => {
+  onTestFinished(() => limitFileSize("unlimited"));
+  limitFileSize(0);
+};
 
 const read = (path: string): string => readFileSync(join(folder, path), "utf8");
 const copies = async (): Promise<number> => (await member.tables.files.getKnownCopies(spaceId)).length;
@@ -242,6 +248,21 @@ test("an upload goes on with the sync drive though the store had no room for its
   vi.spyOn(tables.files, "fastUpdateTransmitSyncingInfo").mockRejectedValueOnce(new Error("the disk is full"));
   await drive.start();
   await expect.poll(() => servedIn(member, spaceId), patience).toEqual({ "new.txt": 3 });
+});
+
+test("while the store has no room a new folder is made on the server once, and goes on when there is some", async () => {
+  const { drive } = member;
+  write("old.txt", "old");
+  await drive.start();
+  await settle(member);
+  fillDisk();
+  mkdirSync(join(folder, "new"));
+  await expect.poll(() => servedIn(member, spaceId), patience).toHaveProperty("new");
+  await delay(3 * shortTimes.claimRetryMs);
+  limitFileSize("unlimited");
+  write("new/plan.txt", "plan");
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ "old.txt": 3, new: -1, "new/plan.txt": 4 });
 });
 
 test("a kept file that never got whole to its place comes again, and does not count as removed", async () => {

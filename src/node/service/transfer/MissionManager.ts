@@ -28,7 +28,7 @@ import { SaveAs, type SaveAsFollower, type SaveAsParts } from "@/node/service/tr
 const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, PEND, SIGNING, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
 const { Synced_OutOfDate, Synced_UpToDate, Not_Synced_Upload } = VersionState;
 
-const { DownloadPause, UploadPause, DownloadCancel, UploadCancel } = TransformSubState;
+const { DownloadPause, UploadPause, DownloadCancel, UploadCancel, DownloadFail, UploadFail } = TransformSubState;
 const paused: EndStates = { download: DownloadPause, upload: UploadPause };
 const cancelled: EndStates = { download: DownloadCancel, upload: UploadCancel };
 
@@ -309,7 +309,14 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       if (mission?.noteCopy(row)) here.push(mission);
     }
     await this.removeParts(here);
-    await this.parts.rows.saveNow(ended);
+    const untold = (await this.files.getTransfersUnderWay()).filter((row) => !this.isAtWork(row.local_id!));
+    const missions = this.find(untold.map(({ local_id = 0 }) => local_id));
+    await this.parts.rows.saveNow([...here, ...missions.filter((mission) => mission.hasEndedEarly())]);
+    await this.parts.rows.saveEnd(missions.filter((mission) => !mission.hasEndedEarly()));
+    // The others were deleted, and their files may have to go up or come down all the same.
+    const lost = untold.filter((row) => !this.missionItems.has(row.local_id!));
+    for (const row of lost) row.updateTransformStateAndTransformSubState(null, row.isUploadingFile() ? UploadFail : DownloadFail);
+    await this.files.fastUpdateFileItemState(lost);
   }
 
   /** Completes when no transfer touches the drive folder or the store any more. Their rows show them as failed. */
@@ -369,10 +376,9 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   }
 
   private async reset(): Promise<void> {
-    const { DownloadFail: download, UploadFail: upload } = TransformSubState;
     // Again for what somebody was just adding. Whoever waits to begin one finds it gone.
     while (this.missionItems.size > 0)
-      await this.inHand([...this.missionItems.keys()], { download, upload }, (missions) => {
+      await this.inHand([...this.missionItems.keys()], { download: DownloadFail, upload: UploadFail }, (missions) => {
         for (const { fileItemId } of missions) this.missionItems.delete(fileItemId);
       });
     void this.news.flush(); // in the store of the next sign-in other files have these ids

@@ -625,6 +625,11 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(`corpId=? and ${hasTransfer}`, [corpId]);
   }
 
+  /** Files on their way up or down, as far as their rows know. */
+  getTransfersUnderWay(): Promise<FileItem[]> {
+    return this.find(`+corpId=? and ${isFileRow} and ${isInTransfer}`, [this.member.corpId]);
+  }
+
   getAll50005FailFileItems(): Promise<FileItem[]> {
     return this.find(`transformSubState=${DownloadFail} and transmitErrorCode=${GET_URL_FAIL}`);
   }
