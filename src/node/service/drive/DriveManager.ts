@@ -258,7 +258,10 @@ export class DriveManager {
     await missions.upload(await files.getArrivedUploads(), "DriveManager"); // their ends are still to be noted
     for (const { space_id } of await this.listRooms()) {
       await this.bringVersions(space_id);
-      await missions.download(await files.getMissingKeptFiles(space_id), "DriveManager");
+      const missing = await files.getMissingKeptFiles(space_id);
+      // Where the file that was sent is still there, the comparison sees to both versions.
+      for (const row of await files.getOvertakenUploads(space_id)) if (!(await look(row.uploadFilePath))) missing.push(row);
+      await missions.download(missing, "DriveManager");
     }
   }
 

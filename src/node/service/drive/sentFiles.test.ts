@@ -173,3 +173,20 @@ test("a colleague's version of a member's new file comes when the upload's end c
   expect(readFileSync(join(folder, "plan.txt"), "utf8")).toBe("theirs");
   expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6 });
 });
+
+test("a colleague's version of a member's new file comes, though that was moved before the upload's end was noted", async () => {
+  const { control, colleague, drive, local } = member;
+  const { spaceId, folder } = await keepFolder("moved at once");
+  const placing = vi.spyOn(local.copies, "place").mockRejectedValue(new Error("the program ends"));
+  writeFileSync(join(folder, "plan.txt"), "mine");
+  await vi.waitFor(() => expect(placing).toHaveBeenCalled(), patience);
+  await drive.stop();
+  placing.mockRestore();
+  renameSync(join(folder, "plan.txt"), join(folder, "moved.txt"));
+  const { id } = (await control.filesOf(colleague, spaceId)).find((entry) => entry.name === "plan.txt")!;
+  await control.putVersion(colleague, id, Buffer.from("theirs"));
+  await drive.start();
+  await settle(member);
+  expect(readFileSync(join(folder, "plan.txt"), "utf8")).toBe("theirs");
+  expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6, "docs/moved.txt": 4 });
+});

@@ -339,6 +339,14 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(`${condition} and (transformSubState=${DownloadFail} or ${isUntried})`, [spaceId]);
   }
 
+  /** Files in kept folders that were sent from here, and got a newer version before anybody could note what was sent as the copy. */
+  getOvertakenUploads(spaceId: string): Promise<FileItem[]> {
+    const isOvertaken = `transformSubState=${UploadFail} and diskPath='' and uploadFileId<>'' and uploadFileId<>store_id`;
+    const isInKept = `father_id in (select file_id from File where ${isChosen})`;
+    const condition = `space_id=? and ${isShown} and file_type=${kEntryFile} and ${isOvertaken} and ${isInKept}`;
+    return this.find(condition, [spaceId, spaceId]);
+  }
+
   /** Whether files of the space are kept on this machine, or are to be. */
   async hasKeptFiles(spaceId: string): Promise<boolean> {
     return (await this.findWhether([hasCopy, isChosen], [spaceId, spaceId])).includes(true);
