@@ -1,5 +1,6 @@
 import type { EventCenter } from "@/node/lib/serviceEvents";
 import { createDownStream, createDrive } from "@/node/service/drive/createDrive";
+import { DriveBoxes } from "@/node/service/drive/DriveBoxes";
 import { createFileOperator } from "@/node/service/file/createFileOperator";
 import { createFileLists, createFileServices } from "@/node/service/filelist/createFileServices";
 import { createLocalFiles } from "@/node/service/fs/createLocalFiles";
@@ -32,7 +33,8 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
   const disk = new FileUtils(() => signIn.driveRoot, parts.shell, whiteList);
   signIn.onEnd(() => disk.folderTurns.onIdle());
   const local = createLocalFiles(signIn, disk, broadcast);
-  const spaces = createSpaceServices(signIn, disk, events);
+  const boxes = new DriveBoxes(invokeShell);
+  const spaces = createSpaceServices(signIn, disk, events, boxes);
   const transfers = createTransferServices(signIn, {
     ...parts,
     local,
@@ -41,7 +43,7 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
   });
   const { MissionManager: missions } = transfers;
 
-  const driveParts = { ...parts, local, missions, comparison, whiteList, times };
+  const driveParts = { ...parts, local, missions, comparison, whiteList, times, boxes };
   const downStreamParts = createDownStream(signIn, driveParts);
   const listParts = { ...local, missions, downStream: downStreamParts.downStream };
   const lists = createFileLists(signIn, listParts);

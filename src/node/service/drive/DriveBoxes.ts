@@ -19,6 +19,12 @@ const boxes = {
     message: "上传失败",
     detail: "部分文件的名称含有无法识别的字符，重命名后才能上传",
   },
+  spaceLost: {
+    type: "warning",
+    buttons: ["确认"],
+    message: "该空间已解散或你已退出该空间",
+    detail: "部分文件尚未上传，仍保留在本机文件夹",
+  },
 } satisfies Record<string, MessageBox>;
 
 export type DriveBox = keyof typeof boxes;
@@ -31,15 +37,23 @@ export class DriveBoxes {
   private readonly nameless = new Set<string>();
   /** What a start finds shows no message: the member may have done it long ago. */
   isSilent = false;
+  /** The last message about a lost space. */
+  private lostSpaces: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly invokeShell: InvokeShell) {}
 
   show(name: DriveBox, detail: string = boxes[name].detail): void {
     if (this.isSilent || this.open.has(name)) return;
     this.open.add(name);
-    this.invokeShell("mainService.showMessageBox", [null, { ...boxes[name], detail, defaultId: 0 }], true)
-      .catch((error: unknown) => this.log.warn("a message is not shown", name, error))
-      .finally(() => this.open.delete(name));
+    void this.ask(name, detail).finally(() => this.open.delete(name));
+  }
+
+  /**
+   * `folder` holds files that never went up. Each such folder is told of, one after the other, and also at a start: what happened to a
+   * space while the program was closed is noticed only then.
+   */
+  showForLostSpace(folder: string): void {
+    this.lostSpaces = this.lostSpaces.then(() => this.ask("spaceLost", `${boxes.spaceLost.detail}：${folder}`));
   }
 
   /** Files that can't go up as they are called. Each is told of once. */
@@ -57,5 +71,11 @@ export class DriveBoxes {
     if (level === FsWatchEventLevel.Room) this.show(isRename ? "spaceRenamed" : "folderMoved");
     if (level === FsWatchEventLevel.Corp) this.show(isRename ? "companyRenamed" : "folderMoved");
     if (level === FsWatchEventLevel.DriveRoot) this.show("driveChanged");
+  }
+
+  private ask(name: DriveBox, detail: string): Promise<unknown> {
+    return this.invokeShell("mainService.showMessageBox", [null, { ...boxes[name], detail, defaultId: 0 }], true).catch(
+      (error: unknown) => this.log.warn("a message is not shown", name, error),
+    );
   }
 }

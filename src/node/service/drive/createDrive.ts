@@ -3,7 +3,7 @@ import type { InvokeShell } from "@/node/lib/invoke";
 import type { EventCenter } from "@/node/lib/serviceEvents";
 import { ConflictCopies } from "@/node/service/drive/ConflictCopies";
 import { DownStreamSynchronizer } from "@/node/service/drive/DownStreamSynchronizer";
-import { DriveBoxes } from "@/node/service/drive/DriveBoxes";
+import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
 import { DriveIndexer } from "@/node/service/drive/DriveIndexer";
 import { DriveLists } from "@/node/service/drive/DriveLists";
 import { DriveManager } from "@/node/service/drive/DriveManager";
@@ -50,6 +50,7 @@ type DriveNeeds = DownStreamNeeds &
     readonly events: EventCenter;
     readonly broadcast: (message: SseMessage) => void;
     readonly invokeShell: InvokeShell;
+    readonly boxes: DriveBoxes;
     readonly refreshFinderSync: () => void;
     readonly times?: typeof waitingTimes;
   };
@@ -60,7 +61,6 @@ export function createDrive(signIn: SignIn, { services, times = waitingTimes, ..
   const { local } = parts;
   const lists = new DriveLists(signIn.tables, fetcher);
   const earlyUploads = new EarlyUploads(signIn.tables.files, operator);
-  const boxes = new DriveBoxes(parts.invokeShell);
   const indexer = new DriveIndexer({
     ...parts,
     signIn,
@@ -70,7 +70,6 @@ export function createDrive(signIn: SignIn, { services, times = waitingTimes, ..
     operator,
     rights,
     parser: new PathParser(signIn.tables, () => local.disk.getDriveRoot()),
-    boxes,
   });
-  return new DriveManager({ ...parts, signIn, times, lists, earlyUploads, indexer, boxes });
+  return new DriveManager({ ...parts, signIn, times, lists, earlyUploads, indexer });
 }

@@ -489,6 +489,31 @@ test("the folder of a space that was lost while the drive folder was away is not
   expect(namesIn(`${folder}(1)`)).toEqual(["a.txt", "secret.txt"]);
 });
 
+test("a member who has lost spaces while the program was closed hears where files are that had not gone up, and of no others", async () => {
+  const { control, colleague, drive, MissionManager: missions, RoomManager: rooms } = member;
+  const sent = await control.addSpace(colleague, "已传");
+  await rooms.getRoomListExceptTrashRoom({}, false);
+  await rooms.ensureDirOfAllRoom();
+  write("a.txt", "old");
+  write("../已传/below/b.txt", "b");
+  await drive.start();
+  await settle(member);
+  await drive.stop();
+  write("a.txt", "new");
+  for (const space of [spaceId, sent]) await control.removeSpace(colleague, space);
+  // While a start shows no other message.
+  vi.spyOn(missions, "storeEnded").mockImplementationOnce(async () => {
+    await rooms.getRoomListExceptTrashRoom({}, false);
+    await rooms.ensureDirOfAllRoom();
+  });
+  await drive.start();
+  await settle(member);
+  const kept = `${folder}（已退出）`;
+  expect(readFileSync(join(kept, "a.txt"), "utf8")).toBe("new");
+  expect(existsSync(join(member.folder, "已传（已退出）/below/b.txt"))).toBe(true);
+  expect(member.boxes.map(({ detail }) => detail)).toEqual([expect.stringContaining(kept)]);
+});
+
 test("a removable disk can be ejected while the drive on it is synced, and only one profile at a time syncs it", async () => {
   vi.stubEnv("HOME", dirname(dirname(member.folder)));
   const disk = mkdtempSync("/dev/shm/nb-drive-");

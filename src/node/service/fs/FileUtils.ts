@@ -20,7 +20,7 @@ import { DiskNames } from "@/node/service/fs/DiskNames";
 import { DriveRoot } from "@/node/service/fs/DriveRoot";
 import { FsChecksum } from "@/node/service/fs/FsChecksum";
 import { FsRetrySet } from "@/node/service/fs/FsRetrySet";
-import { PrivateTrash, type ServedFiles } from "@/node/service/fs/PrivateTrash";
+import { isAsServed, PrivateTrash, type ServedFiles } from "@/node/service/fs/PrivateTrash";
 import { identityOf, look, type FileState } from "@/node/service/fs/Stats";
 import { TakenFiles } from "@/node/service/fs/TakenFiles";
 import { isKnownDigest } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -388,15 +388,16 @@ export function pathBelow(folder: string, path: string): string | undefined {
   return folder !== "" && path.startsWith(folder + sep) ? relative(folder, path) : undefined;
 }
 
-/** But for what never goes to the server, such as leftovers of programs; also in folders below. */
-export async function isEmptyFolder(folder: string): Promise<boolean> {
+/** But for files that are as `served`, and what never goes to the server, such as leftovers of programs; also in folders below. */
+export async function isEmptyFolder(folder: string, served?: ServedFiles): Promise<boolean> {
   const entries = await readdir(folder, { withFileTypes: true });
   const siblings = entries.map(({ name }) => name);
   for (const entry of entries) {
     const isFolder = entry.isDirectory();
     if (!isFolder && !entry.isFile()) continue;
     if (!DriveFileFilter.filterAmong({ name: entry.name, isFolder, siblings })) continue;
-    if (!isFolder || !(await isEmptyFolder(join(folder, entry.name)))) return false;
+    const path = join(folder, entry.name);
+    if (!(isFolder ? await isEmptyFolder(path, served) : await isAsServed(path, served?.get(path)))) return false;
   }
   return true;
 }

@@ -35,6 +35,11 @@ export const servedAmong = (
   );
 };
 
+export async function isAsServed(path: string, served: Version | undefined): Promise<boolean> {
+  const found = served && (await look(path));
+  return found !== undefined && found.size === served?.size && found.mtimeMs === served.mtimeMs;
+}
+
 /** Where files go that the program removes from the drive folder: nobody else may have what is in them. */
 export class PrivateTrash {
   private readonly log = new Logger("PrivateTrash");
@@ -94,8 +99,7 @@ export class PrivateTrash {
     for (const line of (await readFile(notes, "utf8").catch(() => "")).split("\n")) {
       const served = readServed(line);
       const path = served && join(day, served.path);
-      const found = path && (await look(path));
-      if (!found || found.size !== served.size || found.mtimeMs !== served.mtimeMs) continue;
+      if (!path || !(await isAsServed(path, served))) continue;
       await rm(path);
       for (let at = dirname(path); at !== day; at = dirname(at)) if (!(await canRemove(at))) break;
       count++;

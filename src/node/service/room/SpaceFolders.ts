@@ -41,9 +41,10 @@ export class SpaceFolders {
 
   /**
    * For a space that somebody else has taken away. What the member has put into the folder may be nowhere else, so it stays,
-   * but under another name: the next space of the same name must not take it in.
+   * but under another name: the next space of the same name must not take it in. `tellOfUnsent` hears where the folder is now if any
+   * file in it is not as `copies` have it.
    */
-  release(room: RoomItem): Promise<void> {
+  release(room: RoomItem, copies: readonly KnownCopy[], tellOfUnsent: (folder: string) => void): Promise<void> {
     return this.inTurn(async () => {
       const localPath = this.disk.localPath(room);
       if (localPath === "" || !(await this.disk.exists(localPath))) return;
@@ -53,7 +54,12 @@ export class SpaceFolders {
       }
       let kept = `${localPath}（已退出）`;
       for (let index = 1; await this.disk.exists(kept); index++) kept = `${localPath}（已退出）(${index})`;
-      await this.disk.rename(localPath, kept);
+      try {
+        await this.disk.rename(localPath, kept);
+      } finally {
+        const folder = (await this.disk.exists(kept)) ? kept : localPath; // some systems rename no folder with an open file in it
+        if (!(await isEmptyFolder(folder, servedAmong(copies, folder)))) tellOfUnsent(folder);
+      }
     });
   }
 

@@ -22,6 +22,7 @@ export class SpaceMirror {
     private readonly signIn: SignIn,
     readonly folders: SpaceFolders,
     private readonly onRightGrown: (spaceId: string) => void,
+    private readonly tellOfUnsent: (folder: string) => void,
   ) {
     this.tables = signIn.tables;
   }
@@ -133,8 +134,9 @@ export class SpaceMirror {
     } catch (error) {
       if ((error as HttpError).ret !== DriveResult.noSuchSpace) return this.log.warn("is the space lost?", roomId, error);
       this.log.info("the member no longer has the space", roomId, roomName);
+      const copies = await this.tables.files.getKnownCopies(roomId);
       await this.deleteRows(roomId);
-      void this.folders.release(room);
+      void this.folders.release(room, copies, this.tellOfUnsent);
     }
   }
 }

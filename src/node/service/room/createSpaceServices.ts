@@ -1,4 +1,5 @@
 import type { EventCenter } from "@/node/lib/serviceEvents";
+import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
 import { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
@@ -12,9 +13,12 @@ import { ShareManager } from "@/node/service/share/ShareManager";
 import { StarFileListFetcher } from "@/node/service/star/StarFileListFetcher";
 
 /** Spaces, and what members may do and have done with the files in them. */
-export function createSpaceServices(signIn: SignIn, disk: FileUtils, events: EventCenter) {
-  const mirror = new SpaceMirror(signIn, new SpaceFolders(disk, signIn.tables), (spaceId) =>
-    events.emit("SPACE_RIGHT_GROWN", spaceId),
+export function createSpaceServices(signIn: SignIn, disk: FileUtils, events: EventCenter, boxes: DriveBoxes) {
+  const mirror = new SpaceMirror(
+    signIn,
+    new SpaceFolders(disk, signIn.tables),
+    (spaceId) => events.emit("SPACE_RIGHT_GROWN", spaceId),
+    (folder) => boxes.showForLostSpace(folder),
   );
   const listedFiles = new ListedFiles(signIn.tables, new FileItemBuilder(signIn, signIn.tables));
   return {
