@@ -1,5 +1,5 @@
-/** No more stay when nothing is under way. */
-const mostIdle = 4;
+/** When nothing is under way no more stay: as many as small files go up at once, or each pause between them would leave some to the collectors. */
+const mostIdle = 10;
 
 /**
  * Memory for blocks on their way, shared with the threads that read files or make them. It is used again and again: left to the garbage
