@@ -1,6 +1,7 @@
 import type { Undo } from "@/common/cleanup";
 import type { WebView } from "@/common/contract/pageBridge";
 import type { ProcessUse } from "@/common/process/memoryUsage";
+import type { TextValues } from "@/common/texts/translator";
 
 /**
  * What the shell expects of a desktop framework. Two forms stand behind it: `chromium`, and `memory` for tests of the
@@ -383,6 +384,8 @@ export type MessageBoxOptions = {
   readonly defaultId?: number;
   readonly message: string;
   readonly detail?: string;
+  /** What `detail` names. */
+  readonly values?: TextValues;
 };
 
 export interface Dialogs {

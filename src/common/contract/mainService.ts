@@ -1,6 +1,7 @@
 import type { WindowMessage } from "@/common/constants/windowMessages";
 import type { PublicUser, SessionFields } from "@/common/contract/account";
 import type { PageCommit } from "@/common/store/modules";
+import type { TextValues } from "@/common/texts/translator";
 
 /** Where the company's drive server is, as the host app tells it. */
 export type AdminServerConfig = {
@@ -39,6 +40,8 @@ export type MessageBox = {
   readonly defaultId?: number;
   readonly message: string;
   readonly detail?: string;
+  /** For the places in `detail` that name something, as "{x}" does: all else is said in the member's language. */
+  readonly values?: TextValues;
 };
 
 export type PreviewConfig = {

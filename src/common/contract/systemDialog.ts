@@ -1,3 +1,5 @@
+import type { TextValues } from "@/common/texts/translator";
+
 /** What the page of dialogs and message boxes is asked to show, once at its start. */
 export type DialogQuestion = MessageQuestion | FileQuestion | MenuQuestion;
 
@@ -11,6 +13,8 @@ export type MessageQuestion = {
   readonly defaultId: number;
   readonly message: string;
   readonly detail: string;
+  /** What `detail` names. */
+  readonly values?: TextValues;
 };
 
 export type FileQuestion = {

@@ -87,6 +87,7 @@ export class PageDialogs implements Dialogs {
       defaultId: options.defaultId ?? 0,
       message: options.message,
       detail: options.detail ?? "",
+      values: options.values,
     });
     return typeof answer === "number" && buttons[answer] !== undefined ? answer : lastButton;
   }

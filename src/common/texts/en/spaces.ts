@@ -6,7 +6,8 @@ export const spaces: Record<keyof typeof sameKeys, string> = {
   暂无共享空间: "No shared spaces",
   空间: "Space",
 
-  "部分文件尚未上传，仍保留在本机文件夹": "Some files were not uploaded. They are still in this folder on your computer",
+  "部分文件尚未上传，仍保留在本机文件夹：{x}":
+    "Some files were not uploaded. They are still in this folder on your computer: {x}",
 
   未知权限: "Unspecified permission",
   可下载: "Allow Download",

@@ -143,4 +143,13 @@ export const transfers: Record<keyof typeof sameKeys, string> = {
   "该文件可能包含病毒，确认继续打开该文件？": "This file may contain a virus. Open it anyway?",
   "该文档已经导入成功，取消导入失败": "The document has already been imported, so the import can't be cancelled",
   "暂不支持单次上传超过 200 个文件": "You cannot upload more than 200 files at a time",
+
+  该操作须在客户端进行: "This can only be done in a window of the program.",
+  "当前空间为仅查看权限，无法进行该操作": "You can only view the files of this space.",
+  当前权限无法进行该操作: "You don't have permission to do this.",
+  前往客户端重命名: "Rename there",
+  前往客户端操作: "Do it there",
+  不允许修改企业根文件夹的名称: "The organization's folder can't be renamed.",
+  "部分文件的名称含有无法识别的字符，重命名后才能上传：{x}":
+    "The names of some files contain unreadable characters. Rename the files to upload them: {x}",
 };

@@ -30,5 +30,7 @@ export const windows: Record<keyof typeof sameKeys, string> = {
   "请点击按钮复制以下内容并发给开发哥哥，谢谢": "Copy the following with the button and send it to the developers. Thank you.",
   复制并关闭: "Copy and close",
   打开强制进入独立版需要重启应用: "The program has to start again to run without Halyx.",
+  "检测到本地安装多个版本Nimbra，会影响盘符功能正常运行，建议删除以下版本":
+    "Several versions of Nimbra are installed, which disturbs the drive in Finder. Delete these versions:",
   关闭强制进入独立版需要重启应用: "The program has to start again to follow Halyx.",
 };

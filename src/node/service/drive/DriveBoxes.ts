@@ -17,13 +17,13 @@ const boxes = {
     type: "warning",
     buttons: ["确认"],
     message: "上传失败",
-    detail: "部分文件的名称含有无法识别的字符，重命名后才能上传",
+    detail: "部分文件的名称含有无法识别的字符，重命名后才能上传：{x}",
   },
   spaceLost: {
     type: "warning",
     buttons: ["确认"],
     message: "该空间已解散或你已退出该空间",
-    detail: "部分文件尚未上传，仍保留在本机文件夹",
+    detail: "部分文件尚未上传，仍保留在本机文件夹：{x}",
   },
 } satisfies Record<string, MessageBox>;
 
@@ -42,10 +42,11 @@ export class DriveBoxes {
 
   constructor(private readonly invokeShell: InvokeShell) {}
 
-  show(name: DriveBox, detail: string = boxes[name].detail): void {
+  /** `x` is what the message names. */
+  show(name: DriveBox, x = ""): void {
     if (this.isSilent || this.open.has(name)) return;
     this.open.add(name);
-    void this.ask(name, detail).finally(() => this.open.delete(name));
+    void this.ask(name, x).finally(() => this.open.delete(name));
   }
 
   /**
@@ -53,7 +54,7 @@ export class DriveBoxes {
    * space while the program was closed is noticed only then.
    */
   showForLostSpace(folder: string): void {
-    this.lostSpaces = this.lostSpaces.then(() => this.ask("spaceLost", `${boxes.spaceLost.detail}：${folder}`));
+    this.lostSpaces = this.lostSpaces.then(() => this.ask("spaceLost", folder));
   }
 
   /** Files that can't go up as they are called. Each is told of once. */
@@ -63,7 +64,7 @@ export class DriveBoxes {
     if (first === undefined) return;
     for (const path of [first, ...others]) this.nameless.add(path);
     this.log.warn("names that are no text:", first, others.length);
-    this.show("nameless", `${boxes.nameless.detail}：${join(basename(dirname(first)), basename(first))}`);
+    this.show("nameless", join(basename(dirname(first)), basename(first)));
   }
 
   /** A folder that the program owns was renamed or moved. */
@@ -73,8 +74,8 @@ export class DriveBoxes {
     if (level === FsWatchEventLevel.DriveRoot) this.show("driveChanged");
   }
 
-  private ask(name: DriveBox, detail: string): Promise<unknown> {
-    return this.invokeShell("mainService.showMessageBox", [null, { ...boxes[name], detail, defaultId: 0 }], true).catch(
+  private ask(name: DriveBox, x: string): Promise<unknown> {
+    return this.invokeShell("mainService.showMessageBox", [null, { ...boxes[name], values: { x }, defaultId: 0 }], true).catch(
       (error: unknown) => this.log.warn("a message is not shown", name, error),
     );
   }

@@ -641,5 +641,5 @@ test("the member hears once of a file that can't go up because its name is no te
   onTestFinished(() => rmSync(path, { force: true }));
   await settle(member);
   await settle(member);
-  expect(boxes).toMatchObject([{ message: "上传失败", detail: expect.stringContaining("资料/b\uFFFD.txt") }]);
+  expect(boxes).toMatchObject([{ message: "上传失败", values: { x: "资料/b\uFFFD.txt" } }]);
 });

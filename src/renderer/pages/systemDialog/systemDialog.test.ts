@@ -1,6 +1,7 @@
 import { flushPromises, mount } from "@vue/test-utils";
 import { expect, test } from "vitest";
 import type { DialogAnswer, DialogQuestion, FileQuestion, FolderEntry } from "@/common/contract/systemDialog";
+import { createI18n, i18nKey } from "@/renderer/i18n/i18n";
 import type { DialogShell } from "@/renderer/pages/systemDialog/dialogShell";
 import SystemDialog from "@/renderer/pages/systemDialog/SystemDialog.vue";
 
@@ -11,7 +12,7 @@ const disk: Readonly<Record<string, readonly string[]>> = {
   "/home/work": [],
 };
 
-async function open(question: DialogQuestion, slow: Readonly<Record<string, Promise<void>>> = {}) {
+async function open(question: DialogQuestion, slow: Readonly<Record<string, Promise<void>>> = {}, language = "zh-CN") {
   const answers: DialogAnswer[] = [];
   const shell: DialogShell = {
     question: async () => question,
@@ -25,7 +26,10 @@ async function open(question: DialogQuestion, slow: Readonly<Record<string, Prom
     createFolder: async (folder, name) => `${folder}/${name}`,
     answer: async (answer) => void answers.push(answer),
   };
-  const page = mount(SystemDialog, { props: { question, shell }, attachTo: document.body });
+  const i18n = createI18n();
+  await i18n.speak(language);
+  const provide = { [i18nKey as symbol]: i18n };
+  const page = mount(SystemDialog, { props: { question, shell }, attachTo: document.body, global: { provide } });
   await flushPromises();
   const click = async (text: string, type = "click", options = {}): Promise<void> => {
     const found = page.findAll("button, li").find((element) => element.text().startsWith(text));
@@ -63,6 +67,13 @@ test("leaving a message box means its last button, also when the first one is th
   await page.trigger("keydown", { key: "Escape" });
   await click("确定");
   expect(answers).toEqual([1, 0]);
+});
+
+test("a message from the local service is in the member's language, but for what it names", async () => {
+  const detail = "部分文件尚未上传，仍保留在本机文件夹：{x}";
+  const box = { kind: "message", title: "", type: "warning", hasAppIcon: false, defaultId: 0, message: "操作失败" } as const;
+  const { page } = await open({ ...box, detail, values: { x: "/home/资料 {x}" }, buttons: ["确认"] }, {}, "en");
+  expect(page.get("#detail").text()).toMatch(/^Some files .*: \/home\/资料 \{x\}$/);
 });
 
 test.each([
