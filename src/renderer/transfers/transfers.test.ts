@@ -100,6 +100,24 @@ test("the record keeps in step with the missions, also while it is being read, a
   expect(calls).toEqual([["MissionManager.del", [1]]]);
 });
 
+test("by keyboard alone a member walks through the record and opens the menu of a row", async () => {
+  const calls: unknown[] = [];
+  await openTestPage(TransmissionAssistant, {
+    service(method, [first]) {
+      if (method === "MissionManager.getMissions") return [mission(1, State.UploadFail), mission(2, State.DownloadSuccess)];
+      return void (method === "MissionManager.del" && calls.push(first));
+    },
+  });
+  await vi.waitFor(() => expect(names()).toEqual(["1.txt", "2.txt"]));
+  const key = (name: string) => document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key: name, bubbles: true }));
+  document.querySelector<HTMLElement>(".nb_assistantItem[tabindex='0']")?.focus();
+  key("ArrowDown");
+  key("Enter");
+  await flushPromises();
+  await press("清除记录");
+  expect(calls).toEqual([[2]]);
+});
+
 test("the card shows what runs long or has failed, and asks before it ends an upload", async () => {
   const task: OperationRecord = {
     id: 1,

@@ -14,7 +14,7 @@ declare module "vue" {
 }
 
 /** The server names the member's own space in one language. */
-const builtInSpace = /(我的文件|个人空间|最近浏览)(?=\/)|^(?:我的文件|个人空间|最近浏览)$/;
+const builtInSpace = /^(?:我的文件|个人空间|最近浏览)(?=\/|$)/;
 
 export const translateSpaceName = (name: string, translate: (text: string) => string): string =>
   name.replace(builtInSpace, (space) => translate(space));
