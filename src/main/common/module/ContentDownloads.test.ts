@@ -23,8 +23,10 @@ async function openPage(getLocalImagePath = () => "/cache/images") {
   return { ...shell, modules, recorded, session: shell.desktop.sessions.default };
 }
 
-test("an earlier version is saved under its name, whatever is in it, and each download is recorded once", async () => {
-  const { modules, recorded, session } = await openPage();
+test("an earlier version is saved under its name, whatever is in it, and each download is recorded once or told to have failed", async () => {
+  const { desktop, window, modules, recorded, session } = await openPage();
+  const told: string[] = [];
+  desktop.pageOf(window).bridge.on("showErrorMessageFromMainProcess", (_event: object, title: string) => void told.push(title));
   const name = "计划 & #1?.docx";
   const file = { id: "f1", name, fileId: "s1" };
   const { downloadHistoryFile } = modules.HistoryFileDownloader;
@@ -47,6 +49,7 @@ test("an earlier version is saved under its name, whatever is in it, and each do
   third?.end("completed");
   session.startDownload(`${server}/other`).end("completed");
   await vi.waitFor(() => expect(recorded).toEqual(Array(2).fill(["f1", 9, "s1"])));
+  expect(told).toEqual(Array(2).fill("下载失败")); // the one that the server refuses, and the one that breaks off
   expect(first?.savePath).toBe("");
 });
 

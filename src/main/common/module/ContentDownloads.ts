@@ -6,8 +6,8 @@ import type { Download, DownloadState, Page } from "@/desktop/types";
 import { previewPage } from "@/main/nimbra/controller/NimbraWindowController";
 import type { Shell } from "@/main/shell";
 
-/** What is to happen to a download that the shell has begun. */
-type Plan = { readonly savePath?: string; readonly onCompleted?: () => void };
+/** What is to happen with a download that the shell has begun. */
+type Plan = { readonly savePath?: string; readonly onCompleted?: () => void; readonly onFailed?: () => void };
 
 /** As the member's list of recent files knows it. */
 const downloadOperation = 9;
@@ -23,43 +23,47 @@ export class ContentDownloads {
     shell.desktop.sessions.default.onDownload((download) => this.follow(download));
   }
 
-  /** Asks the member where to. Never fails: what goes wrong stands in the log. */
+  /** Asks the member where to. Never fails: the window that has asked says what goes wrong. */
   async downloadHistoryFile(file: HistoryFile, source: "fileList" | "preview" = "fileList"): Promise<void> {
     const { driveWindows, invoke } = this.shell;
-    const { id, fileId: storeId } = file;
+    const { id, name, fileId: storeId } = file;
     const preview = source === "preview" ? driveWindows.getWindowByBizId(previewPage) : undefined;
+    const page = (preview ?? driveWindows.getInstanceMainWindow())?.page;
     const onCompleted = (): void => {
       invoke("RecentFileManager.recordOperation", id, downloadOperation, storeId).catch(() => {}); // logged by the client
     };
-    await this.start(file, (preview ?? driveWindows.getInstanceMainWindow())?.page, async () => ({ onCompleted }));
+    const onFailed = (): void => page?.send("showErrorMessageFromMainProcess", "下载失败", name);
+    try {
+      await this.start(file, page, { onCompleted, onFailed });
+    } catch (error) {
+      this.log.error(`${name} is not downloaded:`, error);
+      onFailed();
+    }
   }
 
-  /** Into the folder where the preview looks for it. */
+  /** Into the folder where the preview looks for it. Never fails: the preview goes on without the picture. */
   async downloadImage({ id, name }: Pick<HistoryFile, "id" | "name">): Promise<void> {
-    const file = { id, name, fileId: "" };
-    await this.start(file, this.shell.driveWindows.getWindowByBizId(previewPage)?.page, async () => {
+    try {
       const folder = await this.shell.invoke("PreviewManager.getLocalImagePath");
       if (!folder) throw new Error("the preview has no folder for pictures");
-      return { savePath: previewImageFile(folder, id, name) };
-    });
+      const page = this.shell.driveWindows.getWindowByBizId(previewPage)?.page;
+      await this.start({ id, name, fileId: "" }, page, { savePath: previewImageFile(folder, id, name) });
+    } catch (error) {
+      this.log.error(`${name} is not downloaded:`, error);
+    }
   }
 
-  private async start(file: HistoryFile, page: Page | undefined, plan: () => Promise<Plan>): Promise<void> {
-    try {
-      if (!page) throw new Error("the window that asked is gone");
-      const { invoke, desktop } = this.shell;
-      const item = await invoke("windowManager.getHistoryDownloadItem", { id: file.id, fileId: file.fileId });
-      const server = await invoke("RestManager.getAdminServerConfigBashUrl");
-      if (!item || !server) throw new Error("the server names no address");
-      const url = addressOf(item.url, server, file);
-      const planned = await plan();
-      const cookie = { name: item.cookie_name, value: item.cookie_value, path: url.pathname };
-      await desktop.sessions.default.cookies.set({ ...cookie, url: url.href, expiresMs: Date.now() + cookieLifeMs });
-      this.plans.set(url.href, [...(this.plans.get(url.href) ?? []), planned]);
-      page.download(url.href);
-    } catch (error) {
-      this.log.error(`${file.name} is not downloaded:`, error);
-    }
+  private async start(file: HistoryFile, page: Page | undefined, plan: Plan): Promise<void> {
+    if (!page) throw new Error("the window that asked is gone");
+    const { invoke, desktop } = this.shell;
+    const item = await invoke("windowManager.getHistoryDownloadItem", { id: file.id, fileId: file.fileId });
+    const server = await invoke("RestManager.getAdminServerConfigBashUrl");
+    if (!item || !server) throw new Error("the server names no address");
+    const url = addressOf(item.url, server, file);
+    const cookie = { name: item.cookie_name, value: item.cookie_value, path: url.pathname };
+    await desktop.sessions.default.cookies.set({ ...cookie, url: url.href, expiresMs: Date.now() + cookieLifeMs });
+    this.plans.set(url.href, [...(this.plans.get(url.href) ?? []), plan]);
+    page.download(url.href);
   }
 
   /** Downloads that pages have begun by themselves are none of ours. */
@@ -73,6 +77,7 @@ export class ContentDownloads {
     download.on("done", (state: DownloadState) => {
       if (state === "completed") plan.onCompleted?.();
       else this.log.warn(`a download has ended: ${state}`);
+      if (state === "interrupted") plan.onFailed?.();
     });
   }
 }
