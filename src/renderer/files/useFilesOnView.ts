@@ -3,7 +3,7 @@ import { useBus } from "@/renderer/bus/bus";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import type { FileListHandle, FileListViewType } from "@/renderer/files/list/FileListProps";
 import { useFileOperations, type OperationsHost } from "@/renderer/files/operations/useFileOperations";
-import type { DataSource } from "@/renderer/files/pageContext";
+import type { DataSource, PageContext } from "@/renderer/files/pageContext";
 import { useRename } from "@/renderer/files/rename/useRename";
 import { useSelection } from "@/renderer/files/selection/useSelection";
 import { useSelectionKeys } from "@/renderer/files/selection/useSelectionKeys";
@@ -12,6 +12,8 @@ import { useFileListKeys } from "@/renderer/files/useFileListKeys";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
+
+type MenuPlace = Parameters<PageContext["showRightContextMenu"]>[0];
 
 type FilesOnView = Pick<OperationsHost, "page" | "offer" | "isGlobalSearch"> & {
   readonly files: Pick<FolderView, "directory" | "changeRows"> & Partial<Pick<FolderView, "readAll" | "readAgain">>;
@@ -23,6 +25,8 @@ type FilesOnView = Pick<OperationsHost, "page" | "offer" | "isGlobalSearch"> & {
   readonly isTop: () => boolean;
   readonly back: () => void;
   readonly isContextMenuShowed: () => boolean;
+  /** The menu of the folder itself, where there is one. */
+  readonly showFolderMenu?: (at: MenuPlace) => void;
   readonly toggleSearchArea?: () => unknown;
 };
 
@@ -64,11 +68,15 @@ export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSour
   function refreshQuickLook(): void {
     if (store.state.config.hasExistQuitLookFlag) keys.handleQuickLook(true);
   }
-  /** Below the name of the last chosen file, as far as that is on view. */
-  function showMenuOfSelection(): void {
+  /** Below the name of the last chosen file, as far as that is on view. Without one the menu is that of the folder. */
+  function showMenuByKey(): void {
     const file = page.getSelectedFileList().at(-1);
-    const box = file && (document.getElementById(`fileList_item_${file.fileItemId}`) ?? list()?.element)?.getBoundingClientRect();
-    if (box) page.showRightContextMenu({ clientX: box.left + 44, clientY: Math.min(box.bottom, box.top + 40) }, file);
+    const row = file && document.getElementById(`fileList_item_${file.fileItemId}`);
+    const box = (row ?? list()?.element ?? document.getElementById("spaceToolbar"))?.getBoundingClientRect();
+    if (!box) return;
+    const place = { clientX: box.left + 44, clientY: Math.min(box.bottom, box.top + 40) };
+    if (file) page.showRightContextMenu(place, file);
+    else view.showFolderMenu?.(place);
   }
   const moves = useSelectionKeys({ page, selection, list, readAll, ...view, refreshQuickLook });
   const keys = useFileListKeys(
@@ -89,7 +97,7 @@ export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSour
         void Logic.closePreviewFile().catch((error: unknown) => logger.warn("the preview could not be closed", error)),
       toggleSearchArea: view.toggleSearchArea,
       isContextMenuShowed: view.isContextMenuShowed,
-      showContextMenu: showMenuOfSelection,
+      showContextMenu: showMenuByKey,
     },
     { directory: files.directory, currentFileListViewType: view.viewType, list: () => list()?.element },
   );

@@ -31,6 +31,6 @@ export function useContextMenu({ page, offer }: MenuHost) {
   return {
     isShown: (): boolean => menu.value?.isShowed ?? false,
     /** Rows keep their clicks to themselves: what comes here was beside them. */
-    showEmptyContextMenu: (event: MouseEvent): void => menu.value?.showEmptyFileContextMenu(placeOf(event)),
+    showEmptyContextMenu: (event: Parameters<typeof placeOf>[0]): void => menu.value?.showEmptyFileContextMenu(placeOf(event)),
   };
 }
