@@ -17,7 +17,8 @@ type Identified = Pick<UIFileItem, "id">;
 type Role = RoleInfo | Record<string, never>;
 
 const logger = new Logger("src/renderer/components/auth/BaseAuthControlMixin");
-const idsOf = (files: readonly Identified[]): readonly string[] => files.map(({ id }) => id);
+/** Files on their way up have none yet, and nobody knows rights of theirs. */
+const idsOf = (files: readonly Identified[]): readonly string[] => files.flatMap(({ id }) => id || []);
 /** Of a longer selection so many are looked at: all of them would keep the member waiting for seconds. */
 const mostExamined = 500;
 const isFolderId = (id: string): boolean => /^.+_d.+$/i.test(id);

@@ -77,6 +77,28 @@ test.each([
   expect(text()).toContain(says);
 });
 
+test.each(["rename", "delete", "move"])("what is not allowed is said, not only left undone: %s", async (key) => {
+  const { page, asked } = await openOperations([], { allowed: [] });
+  page.fileOperationClick(key, [fileOf("1.txt")]);
+  await flushPromises();
+  expect(text()).toContain("当前权限不可执行此操作");
+  expect(asked).toEqual([]);
+});
+
+test("a new file that never went up can be deleted without the server", async () => {
+  const file = fileOf("1.txt", { file_id: "", transformSubState: UploadFail });
+  const { page, press, methods } = await openOperations([file], {
+    answer(method) {
+      if (method === "FileAuthManager.getFileRoleInfo") throw -5004;
+    },
+  });
+  page.fileOperationClick("delete", [file]);
+  await flushPromises();
+  press("删除");
+  await flushPromises();
+  expect(methods()).toContain("delete");
+});
+
 test("the file hub is given up when it has moved, not before", async () => {
   const hub = fileOf("1", { file_id: "s_hub", file_type: 1 });
   let isRefused = true;

@@ -6,6 +6,7 @@ import { OperationCodes } from "@/renderer/DriveConstants";
 import { isLettrioLink, isSyncing } from "@/renderer/files/fileItemRules";
 import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import { useRefusal } from "@/renderer/files/operations/useRefusal";
 import type { PageContext } from "@/renderer/files/pageContext";
 import { useFileHub } from "@/renderer/files/useFileHub";
 import { useI18n } from "@/renderer/i18n/i18n";
@@ -25,16 +26,18 @@ export function useAskedOperations(page: PageContext) {
   const { isFileHub, mayRenameFileHub } = useFileHub();
   const { reportOperation } = useFileReports();
   const tellFailure = useFailureNote();
+  const refuse = useRefusal();
 
   async function rename([file, ...others]: Files): Promise<void> {
     if (!file || others.length > 0 || isSyncing(file)) return;
-    if (!(await mxAuth_hasFileAuthToActionByFile(OperationCodes.kOperation_SpaceObjRename, file))) return;
+    if (!(await mxAuth_hasFileAuthToActionByFile(OperationCodes.kOperation_SpaceObjRename, file))) return refuse(file.id);
     if (!isFileHub(file.id) || (await mayRenameFileHub())) page.showRenameInput(file);
   }
 
   async function remove(files: Files): Promise<void> {
     if (files.length === 0) return;
-    if (!(await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjDelete, files))) return;
+    if (!(await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjDelete, files)))
+      return refuse(files[0]?.id);
     const isAsked = store.getters.folder_curSpace.type !== SpaceType.spaceDocOpen;
     if (isAsked && (await messages.confirm(deletionQuestion(files))) !== "confirm") return;
     try {

@@ -27,7 +27,8 @@ export function useFileClipboard(page: PageContext) {
   /** Whoever copies or cuts anew while an earlier copy is still being gathered means the later one. */
   let newest = 0;
 
-  const mayBeTaken = (files: Files): boolean => files.length > 0 && !files.some(isSyncing);
+  /** What the server has not got yet can't be put elsewhere there. */
+  const mayBeTaken = (files: Files): boolean => files.length > 0 && !files.some((file) => isSyncing(file) || file.id === "");
   const setCopied = (files: Files): void =>
     store.commit("folder_setCopyFileList", { copyFileIdList: idsOf(files), copyFileList: files });
   const setCut = (files: Files): void =>

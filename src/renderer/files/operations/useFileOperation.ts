@@ -11,6 +11,7 @@ import { fileDialogs } from "@/renderer/files/operations/fileDialogs";
 import { useAskedOperations } from "@/renderer/files/operations/useAskedOperations";
 import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import { useRefusal } from "@/renderer/files/operations/useRefusal";
 import type { OpenDialogKind, PageContext } from "@/renderer/files/pageContext";
 import { useFileHub } from "@/renderer/files/useFileHub";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
@@ -54,6 +55,7 @@ export function useFileOperation(page: PageContext, changeRows: FolderView["chan
   const { rename, remove } = useAskedOperations(page);
   const { reportOperation } = useFileReports();
   const tellFailure = useFailureNote();
+  const refuse = useRefusal();
   const logger = new Logger("renderer/components/file/FileOperation");
 
   const inDialog =
@@ -67,7 +69,7 @@ export function useFileOperation(page: PageContext, changeRows: FolderView["chan
     return (files) => files.length === 1 && open(files);
   };
   const choose = async (files: Files): Promise<void> => {
-    if (!(await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjMove, files))) return;
+    if (!(await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjMove, files))) return refuse(files[0]?.id);
     if (await mayMove(files)) inDialog("move")(files);
   };
 

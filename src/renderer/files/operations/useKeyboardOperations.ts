@@ -1,29 +1,18 @@
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/DriveConstants";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import { useRefusal } from "@/renderer/files/operations/useRefusal";
 import type { PageContext, PasteRequest } from "@/renderer/files/pageContext";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
-import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
 
 /** What the keyboard does with the selection: it offers everything, so it has to say what is not allowed. */
 export function useKeyboardOperations(page: PageContext, copy: (request: PasteRequest) => Promise<boolean>) {
-  const { Api } = usePlatform();
-  const { folder, status } = useStore().state;
+  const { folder } = useStore().state;
   const messages = useMessages();
   const { mxAuth_hasDirectoryAuthToAction, mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
   const { reportOperation } = useFileReports();
-
-  /** Rights that nobody could ask for refuse, too: then the network is what the member has to look after. */
-  async function refuse(message: string, fileId: string | undefined): Promise<void> {
-    if (status.onLine && (!fileId || (await isAnsweredFor(fileId)))) messages.tips({ type: "error", message });
-    else messages.toast({ type: "error", message: "当前网络不可用，请检查网络" });
-  }
-  const isAnsweredFor = (fileId: string): Promise<boolean> =>
-    Api.getFileRoleInfo([fileId], { isLocal: false }).then(
-      () => true,
-      () => false,
-    );
+  const refuse = useRefusal();
 
   /** The last copy or cut: a paste that comes fast upon it must not take what was copied before. */
   let taking: Promise<void> = Promise.resolve();
@@ -37,14 +26,14 @@ export function useKeyboardOperations(page: PageContext, copy: (request: PasteRe
     const files = page.getSelectedFileList();
     if (await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjCopy, files))
       await page.copyMixinOperation(files);
-    else await refuse("当前无权限执行复制操作", files[0]?.id);
+    else await refuse(files[0]?.id, "当前无权限执行复制操作");
   }
 
   async function cutByKeyBoard(): Promise<void> {
     const files = page.getSelectedFileList();
     if (await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjDelete, files))
       await page.cutMixinOperation(files);
-    else await refuse("当前无权限执行剪切操作", files[0]?.id);
+    else await refuse(files[0]?.id, "当前无权限执行剪切操作");
   }
 
   async function pasteByKeyBoard(): Promise<void> {
@@ -53,7 +42,7 @@ export function useKeyboardOperations(page: PageContext, copy: (request: PasteRe
     if (page.getDataSource().folderId !== folderId) return; // the member has left where it was to go
     const query = { directoryId: folderId, isLocal: true };
     if (!(await mxAuth_hasDirectoryAuthToAction(OperationCodes.kOperation_SpaceObjPaste, query)))
-      return refuse("当前无权限执行在该目录下执行粘贴操作", folderId === roomId ? undefined : folderId);
+      return refuse(folderId === roomId ? undefined : folderId, "当前无权限执行在该目录下执行粘贴操作");
     if (folder.copyFileIdList.length > 0) reportOperation("copy/shortcut");
     else reportOperation(folder.cutFileIdList.length > 0 ? "move/shortcut" : "upload/shortcut");
     await page.pasteMixinOperation();
