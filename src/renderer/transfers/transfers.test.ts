@@ -105,7 +105,8 @@ test("by keyboard alone a member walks through the record and opens the menu of 
   await openTestPage(TransmissionAssistant, {
     service(method, [first]) {
       if (method === "MissionManager.getMissions") return [mission(1, State.UploadFail), mission(2, State.DownloadSuccess)];
-      return void (method === "MissionManager.del" && calls.push(first));
+      if (method === "MissionManager.del") calls.push(first);
+      return undefined;
     },
   });
   await vi.waitFor(() => expect(names()).toEqual(["1.txt", "2.txt"]));
