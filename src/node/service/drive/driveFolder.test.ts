@@ -511,7 +511,7 @@ test("a member who has lost spaces while the program was closed hears where file
   const kept = `${folder}（已退出）`;
   expect(readFileSync(join(kept, "a.txt"), "utf8")).toBe("new");
   expect(existsSync(join(member.folder, "已传（已退出）/below/b.txt"))).toBe(true);
-  expect(member.boxes.map(({ detail }) => detail)).toEqual([expect.stringContaining(kept)]);
+  expect(member.boxes.map(({ values }) => values)).toEqual([{ x: kept }]);
 });
 
 test("a removable disk can be ejected while the drive on it is synced, and only one profile at a time syncs it", async () => {
