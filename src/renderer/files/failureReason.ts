@@ -2,6 +2,7 @@ import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode"
 
 const reasons: ReadonlyMap<number | undefined, string> = new Map([
   [UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION, "当前权限无法上传"],
+  [UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_PERSON, "管理员已限制你的最大可用容量"],
   [UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_CORP, "操作失败，企业容量已满"],
   [UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY, "磁盘空间不足"],
   [DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL, "磁盘空间不足"],

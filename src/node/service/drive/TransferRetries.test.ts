@@ -46,7 +46,8 @@ async function openRetries(names: readonly string[], retryMs: number) {
     await tables.close();
   });
   const items = uploads.map((upload) => new MissionItem(upload));
-  const fail = (at: number, errorCode = 1) => news.emit(MSG_MISSION.ERROR, items[at], { errorCode });
+  const fail = (at: number, errorCode = 1, cgiErrorCode?: number) =>
+    news.emit(MSG_MISSION.ERROR, items[at], { errorCode, cgiErrorCode });
   const complete = (at: number) => news.emit(MSG_MISSION.COMPLETE, [items[at]]);
   const started = (): readonly number[] => start.mock.calls.map(([id]) => uploads.findIndex(({ local_id }) => local_id === id));
   return { files, retries, fail, complete, started };
@@ -95,4 +96,15 @@ test("a file that is damaged on the server is not fetched again whenever another
   getThrough();
   await delay(50);
   expect(started()).toEqual([1, 1, 1, 1, 1]);
+});
+
+test("what the server had no room for goes up as soon as another file gets through, what it has refused does not", async () => {
+  const { fail, complete, started } = await openRetries(["big", "forbidden", "small"], 1_000_000);
+  fail(0, UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_PERSON, -9021);
+  fail(1, UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION, -28010);
+  fail(2, UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_PERSON, -9021);
+  complete(2);
+  await vi.waitFor(() => expect(started()).toEqual([0]));
+  await delay(50);
+  expect(started()).toEqual([0]);
 });

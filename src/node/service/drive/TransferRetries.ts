@@ -20,6 +20,12 @@ const diskFullCodes: ReadonlyArray<number | undefined> = [
   UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY,
 ];
 
+/** The server takes nothing more from the member or the company until somebody makes room there or buys some. */
+const quotaFullCodes: ReadonlyArray<number | undefined> = [
+  UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_PERSON,
+  UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_CORP,
+];
+
 /** A file that fails more often may be damaged on the server: it must not be fetched again whenever another one gets through. */
 const likelyOutages = 5;
 
@@ -38,13 +44,15 @@ type Failure = {
   refusedPath: string;
   /** The disk had no room for it. */
   lacksRoom: boolean;
+  /** The server had none. */
+  lacksQuota: boolean;
   count: number;
   timer?: NodeJS.Timeout;
 };
 
 /**
  * Lets transfers of the drive folder that have failed go on by themselves. What the server refuses or the member stops waits for the
- * file's next change, or for the next start.
+ * file's next change, or for the next start; only for want of room there it is tried again.
  */
 export class TransferRetries {
   private readonly log = new Logger("DriveManager");
@@ -111,8 +119,9 @@ export class TransferRetries {
 
   private async take(mission: MissionItem, error: TransferFailure): Promise<void> {
     const { fileItemId: id } = mission;
-    if (error.cgiErrorCode) return this.forget(id);
-    const failure: Failure = { count: 0, ...this.failures.get(id), mission, refusedPath: "", lacksRoom: false };
+    const lacksQuota = quotaFullCodes.includes(error.errorCode);
+    if (error.cgiErrorCode && !lacksQuota) return this.forget(id);
+    const failure: Failure = { count: 0, ...this.failures.get(id), mission, refusedPath: "", lacksRoom: false, lacksQuota };
     this.failures.set(id, failure);
     // The private trash holds what the server has, too.
     const isDiskFull = diskFullCodes.includes(error.errorCode);
@@ -128,7 +137,9 @@ export class TransferRetries {
   }
 
   private wait(id: number, failure: Failure): void {
-    failure.timer = setTimeout(() => void this.retry(id), pauseAfter(failure.count++, this.parts.times)).unref();
+    const failures = failure.lacksQuota ? Infinity : failure.count; // each try opens a box
+    failure.count += 1;
+    failure.timer = setTimeout(() => void this.retry(id), pauseAfter(failures, this.parts.times)).unref();
   }
 
   /** Never fails. */
