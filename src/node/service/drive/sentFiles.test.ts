@@ -168,6 +168,7 @@ test("a colleague's version of a member's new file comes when the upload's end c
   await vi.waitFor(() => expect(noting).toHaveBeenCalled(), patience);
   const { id } = (await control.filesOf(colleague, spaceId)).find((entry) => entry.name === "plan.txt")!;
   await control.putVersion(colleague, id, Buffer.from("theirs"));
+  await hear(spaceId);
   noting.mockRestore();
   await settle(member);
   expect(readFileSync(join(folder, "plan.txt"), "utf8")).toBe("theirs");

@@ -310,10 +310,14 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(condition, [this.member.corpId]);
   }
 
-  /** Whether a new file is on its way up from there, or about to be; also when the server has it, until it is noted as the copy here. */
+  /**
+   * Whether a new file is on its way up from there, or about to be; also when the server has it, or may have it, until it is noted as the
+   * copy here.
+   */
   readonly isBeingSent = this.askedTogether(async (paths: readonly string[]) => {
     const hasEnded = [UploadPause, UploadFail, UploadCancel].join();
-    const isNew = `file_type=-100 and transformSubState not in (${hasEnded})`;
+    const mayHaveArrived = `transformSubState=${UploadFail} and uploadFileId<>'' and syncByteCount>=cast(uploadSize as integer)`;
+    const isNew = `file_type=-100 and (transformSubState not in (${hasEnded}) or ${mayHaveArrived})`;
     const isArriving = "diskPath='' and transformSubState in (8,9,10)";
     const condition = `uploadFilePath ${inList} and uploadFilePath<>'' and (${isNew} or ${isArriving})`;
     const sent = await this.findFields(["uploadFilePath"], condition, [JSON.stringify(paths)]);
