@@ -29,7 +29,6 @@ export type BusEvents = {
   leftbar_clickRouterLink: (spaceId: string) => void;
   /** The keyboard goes on from the left bar to the files. */
   leftbar_focusFirstItemWhenLeftKeyClick: None;
-  file_updateSpaceName: (space: { readonly roomId: string }) => void;
   /** Something of the folder on view is new; the file, when one is named, is brought into view. */
   file_reloadFilelist: (fileId?: string) => void;
   file_selectAndScolltoFilePos: (fileId: string) => void;

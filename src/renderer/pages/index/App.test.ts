@@ -46,6 +46,20 @@ test("a space that is gone gives way to the recent files", async () => {
   expect(openName()).toBe("最近浏览");
 });
 
+test("a space that gets another name while it is open has it above its files, too", async () => {
+  const spaces = serviceWith(() => [mine, space("a")]);
+  const { openName, click, store } = await openMainWindow((method, args) => {
+    const answer = spaces(method, args);
+    const parentSegments = [{ topId: "a", folderid: "a", name: "空间 a" }];
+    return method.startsWith("FileListFetcher.listFileInDir") ? { ...(answer as object), parentSegments } : answer;
+  });
+  await click("空间 a");
+  expect(openName()).toBe("空间 a");
+  store.commit("folder_updateSpaceList", { action: "updateSpaceAttr", params: { spaceId: "a", attrs: { name: "预算" } } });
+  await flushPromises();
+  expect(openName()).toBe("预算");
+});
+
 test("a service that starts anew is asked once it is ready", async () => {
   const ready = later<void>();
   const getNodeServerState = () => ready.promise;

@@ -1,7 +1,6 @@
 import { computed, defineAsyncComponent } from "vue";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import { DriveResult } from "@/common/wire/results";
-import { useBus } from "@/renderer/bus/bus";
 import { useDialogs, useMessages } from "@/renderer/components/overlay/overlays";
 import type NameDialog from "@/renderer/files/dialogs/FileCreateDialog.vue";
 import { useI18n } from "@/renderer/i18n/i18n";
@@ -23,7 +22,6 @@ const logger = new Logger("renderer/components/leftBar/space/LeftBarSpaceRightMe
 export function useSpaceActions(spaceId: () => string) {
   const { Api, Logic } = usePlatform();
   const store = useStore();
-  const bus = useBus();
   const { confirm, toast } = useMessages();
   const { openDialog } = useDialogs();
   const { translate } = useI18n();
@@ -62,7 +60,6 @@ export function useSpaceActions(spaceId: () => string) {
     if (!isDone) return fail("重命名空间失败，请重试");
     report("space_operate_modify_name");
     update(roomId, { name: newName });
-    bus.emit("file_updateSpaceName", { roomId });
   }
 
   async function shield(): Promise<void> {

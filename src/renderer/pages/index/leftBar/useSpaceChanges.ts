@@ -122,8 +122,7 @@ export function useSpaceChanges({ redirect, onBanned }: Host) {
         return void toast({ type: "none", message: "该空间已解散或你已退出该空间" }); // a colleague has done it
       case "rename":
         if (!own || !space || own.name === space.name) return;
-        updateSpaceAttr(roomId, { name: space.name });
-        return bus.emit("file_updateSpaceName", { roomId });
+        return updateSpaceAttr(roomId, { name: space.name });
       case "setTop":
       case "unSetTop":
         // All others have moved, too.
