@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { HttpRoad } from "@/common/node/HttpRoad";
 import type { AdminServerAddress } from "@/common/contract/restManager";
+import { outOfSession } from "@/common/wire/session";
 import { parseWithTextIds } from "@/common/bigIntSafeJson";
 import type { MessageBox } from "@/common/contract/mainService";
 import type { InvokeShell } from "@/node/lib/invoke";
@@ -22,7 +23,7 @@ import type { PeerTimes } from "@/node/service/peers/P2PRequest";
 import type { P2PServer } from "@/node/service/peers/P2PServer";
 import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 import { waitingTimes } from "@/node/service/waitingTimes";
-import { DriveClient, LinkClient } from "../../../../standins/clients.fixture";
+import { DriveClient, LinkClient, type DriveReply } from "../../../../standins/clients.fixture";
 import type { Control } from "../../../../standins/control";
 import { startStandins } from "../../../../standins";
 import type { Seat } from "../../../../standins/seats";
@@ -94,11 +95,23 @@ export async function openMemberAt(
     drive.cookies["nimbra_uin"] ?? "",
     String((data["data"] as typeof data | undefined)?.["corpId"] ?? data["corpId"]),
   ];
+  /** A sign-in of the same member elsewhere ends this one after some minutes. */
+  const renewSession = async (): Promise<void> => {
+    const renewing = await LinkClient.open(file);
+    await drive.renew(renewing);
+    renewing.close();
+  };
   const rest = {
     async post(url: string, body: Readonly<Record<string, unknown>>, transform: (text: string) => unknown = parseWithTextIds) {
-      const { text, ret } = await drive.post(toServedPath(url), encodeForm(body)).catch((error: NodeJS.ErrnoException) => {
-        throw new HttpError(error.message, { code: error.code, url });
-      });
+      const ask = (): Promise<DriveReply> =>
+        drive.post(toServedPath(url), encodeForm(body)).catch((error: NodeJS.ErrnoException) => {
+          throw new HttpError(error.message, { code: error.code, url });
+        });
+      let { text, ret } = await ask();
+      if (ret === outOfSession) {
+        await renewSession();
+        ({ text, ret } = await ask());
+      }
       await member.beforeAnswer(body);
       if (ret !== 0) throw new HttpError("refused", { ret, url });
       return transform(text) as { body: unknown };
