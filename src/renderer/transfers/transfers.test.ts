@@ -152,6 +152,8 @@ test("the card shows what runs long or has failed, and asks before it ends an up
   platform.Sse.emit(MSG_OPERATION.DELETE, 1);
   platform.Sse.emit(MSG_OPERATION.UPDATE, { ...small, fileStatus: OPERATION_STATUS.FAIL });
   await vi.waitFor(() => expect(shown()).toContain("等3个文件复制异常"));
+  platform.Sse.emit(MSG_OPERATION.ADD, task);
+  await vi.waitFor(() => expect(document.querySelector(".nb_operationCard_task")?.textContent).toContain("正在上传")); // above it
   const refused = { fileStatus: OPERATION_STATUS.FAIL, errorCode: UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION };
   platform.Sse.emit(MSG_OPERATION.UPDATE, { ...task, ...refused });
   await vi.waitFor(() => expect(shown()).toContain("当前权限无法上传"));
