@@ -1,6 +1,7 @@
 import type { EventCenter } from "@/node/lib/serviceEvents";
 import { createDownStream, createDrive } from "@/node/service/drive/createDrive";
 import { DriveBoxes } from "@/node/service/drive/DriveBoxes";
+import type { DriveManager } from "@/node/service/drive/DriveManager";
 import { createFileOperator } from "@/node/service/file/createFileOperator";
 import { createFileLists, createFileServices } from "@/node/service/filelist/createFileServices";
 import { createLocalFiles } from "@/node/service/fs/createLocalFiles";
@@ -28,7 +29,10 @@ type Parts = Omit<TransferParts, "local" | "getLists" | "recent"> & {
 export function createMemberFiles(signIn: SignIn, parts: Parts) {
   const { broadcast, events, invokeShell, times = waitingTimes } = parts;
   // The sync drive comes last, and all others tell it where to look.
-  const comparison = { compareSoon: (paths: readonly string[]) => driveManager.compareSoon(paths) };
+  const comparison: Pick<DriveManager, "compareSoon" | "findUnknown"> = {
+    compareSoon: (paths) => driveManager.compareSoon(paths),
+    findUnknown: (room) => driveManager.findUnknown(room),
+  };
   const whiteList = new DriveWhiteListManager(times.whiteListMs, comparison.compareSoon);
   const disk = new FileUtils(() => signIn.driveRoot, parts.shell, whiteList);
   signIn.onEnd(() => disk.folderTurns.onIdle());

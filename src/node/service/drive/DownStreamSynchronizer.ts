@@ -31,7 +31,7 @@ export type DownStreamParts = {
   readonly conflicts: Pick<ConflictCopies, "putAside">;
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
   readonly missions: Pick<MissionManager, "upload" | "download" | "del" | "emitMessage" | "isAtWork" | "isSending">;
-  readonly comparison: Pick<DriveManager, "compareSoon">;
+  readonly comparison: Pick<DriveManager, "compareSoon" | "findUnknown">;
   readonly reports: Pick<ReportManager, "oss">;
 };
 
@@ -108,6 +108,7 @@ export class DownStreamSynchronizer {
   private async follow(spaceId: string, ids: ReadonlySet<string>): Promise<void> {
     const room = await this.parts.signIn.tables.rooms.getRoomByRoomId(spaceId);
     if (!room || !(await this.parts.local.disk.root.isThere())) return;
+    await this.traceDeleted(room);
     await this.parts.local.paths.dropNumbers(spaceId);
     const misplaced = await this.files.getMisplacedFileItems(spaceId);
     if (misplaced.length > 0) {
@@ -115,16 +116,49 @@ export class DownStreamSynchronizer {
       for (const row of await this.files.getFileItemById(misplaced.map(({ local_id = 0 }) => local_id)))
         await this.parts.restarter.restartUploadMission(row);
     }
-    for (const row of await this.files.getDeletedCopies(spaceId)) if (!this.isMoving(row)) await this.removeDeleted(row);
+    for (const row of await this.getDeleted(spaceId)) await this.removeDeleted(row);
     if (room.canDownload()) await this.bringVersions(room, ids);
   }
 
   // What the server has deleted
 
+  private async getDeleted(spaceId: string): Promise<readonly FileItem[]> {
+    return (await this.files.getDeletedCopies(spaceId)).filter((row) => !this.isMoving(row));
+  }
+
   /** What the member is moving to another space, or a folder around it, is gone here as well: the copy is about to go along. */
   private isMoving({ file_id, relativeIds }: FileItem): boolean {
     const { watchEvents } = this.parts.local;
     return [file_id, ...relativeIds.split(FileItem.RelativeIdSep)].some((id) => watchEvents.hasMoveEvent(id));
+  }
+
+  /** What the member has moved in the same moment is to go from where it is now. What is nowhere any more is forgotten. */
+  private async traceDeleted(room: RoomItem): Promise<void> {
+    const { disk, tree } = this.parts.local;
+    const isMissing = async (row: FileItem): Promise<boolean> =>
+      row.diskPath !== "" && (await look(disk.copyPath(row)))?.isDirectory() !== row.isDirectory();
+    const missing: FileItem[] = [];
+    for (const row of await this.getDeleted(room.space_id)) if (await isMissing(row)) missing.push(row);
+    if (missing.length === 0) return;
+    try {
+      const places = await this.parts.comparison.findUnknown(room);
+      const gone: FileItem[] = [];
+      // A folder takes along what is in it.
+      for (const row of missing.toReversed()) {
+        const path = places.get(row.statIno);
+        if (path !== undefined) await tree.noteMove(row, path);
+        else if (await isMissing(row)) gone.push(row);
+      }
+      await this.forget(gone);
+    } catch (error) {
+      this.log.warn("what has become of deleted entries is found out later", error);
+    }
+  }
+
+  private async forget(rows: readonly FileItem[]): Promise<void> {
+    for (const row of rows) row.forgetCopy();
+    await this.files.fastUpdateStatIno(rows);
+    await this.files.forgetDeleted(rows);
   }
 
   /** One that fails is left for the next turn. */
@@ -135,20 +169,19 @@ export class DownStreamSynchronizer {
       if (row.isSyncing) await this.parts.missions.del(row.local_id!);
       const isGone = await (row.isDirectory() ? this.removeFolder(row, path) : this.parts.local.copies.withdraw(row));
       if (isGone === undefined) return;
-      row.forgetCopy();
-      await this.files.fastUpdateStatIno(row);
-      await this.files.forgetDeleted([row]);
+      await this.forget([row]);
       if (!isGone) this.parts.comparison.compareSoon([path]); // it is a new one now
     } catch (error) {
       this.log.error("the copy of a deleted entry is left for later", path, error);
     }
   }
 
-  /** Undefined while something in it has still to be dealt with; false when the member has something of their own in it. */
+  /** Undefined while something in it has still to be dealt with, or it is not there; false when it holds something of the member's own. */
   private async removeFolder(row: FileItem, path: string): Promise<boolean | undefined> {
-    if (path === "" || !(await look(path))) return true;
+    if (path === "") return true;
     const below = await this.files.getAllChildrenUnderCertainFolder(row);
-    if (below.some(({ local_id, diskPath }) => local_id !== row.local_id && diskPath !== "")) return undefined;
+    const isPending = below.some(({ local_id, diskPath }) => local_id !== row.local_id && diskPath !== "");
+    if (isPending || !(await look(path))) return undefined;
     return this.parts.local.disk.inTurn(async () => {
       if (!(await isEmptyFolder(path))) return false;
       this.parts.local.disk.whiteList.addFileToWhiteList(path);

@@ -1,5 +1,6 @@
 import { dirname, sep } from "node:path";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { FsEvent } from "@/node/service/drive/fsEvents";
 import { SpaceComparison, type ComparisonParts } from "@/node/service/drive/SpaceComparison";
 import { SpaceFolderCheck } from "@/node/service/drive/SpaceFolderCheck";
@@ -55,6 +56,7 @@ export class DriveComparison {
         const inside = paths?.filter((path) => path === top || path.startsWith(top + sep));
         if (inside?.length === 0) continue;
         const places = inside && inside.length <= mostPlaces ? inside : undefined;
+        if (!paths && (await files.getDeletedCopies(room.space_id)).length > 0) this.parts.followDeletions(room.space_id);
         spaces.push(await new SpaceComparison(this.parts, { room, top, paths: places, suspects, uploads }).run());
       }
       const asked = paths && new Set(paths.flatMap((path) => [path, dirname(path)]));
@@ -75,6 +77,18 @@ export class DriveComparison {
         orphans,
         again: spaces.flatMap(({ again }) => again),
       };
+    });
+  }
+
+  /** Where in the space's folder entries lie whose places nobody knows, by their identities. */
+  findUnknown(room: RoomItem): Promise<ReadonlyMap<string, string>> {
+    return this.disk.inTurn(async () => {
+      const top = this.disk.localPath(room);
+      const getKnown = () => this.parts.tables.files.packCopies(room.space_id);
+      const { fresh } = await this.parts.threads.match({ top, folders: [top], isDeep: true, getKnown, suspects: new Set() });
+      if (!(await look(top))) throw new Error("the space's folder is elsewhere");
+      await this.disk.checkRoot();
+      return new Map(fresh.map(({ statIno, path }) => [statIno, path]));
     });
   }
 

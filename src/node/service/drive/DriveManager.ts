@@ -2,6 +2,7 @@ import { VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { Logger } from "@/common/logsink";
 import type { FileLock } from "@/common/node/FileLock";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { EventCenter } from "@/node/lib/serviceEvents";
 import { claimDrive } from "@/node/service/drive/claimDrive";
 import { CompanyFolder } from "@/node/service/drive/CompanyFolder";
@@ -48,6 +49,7 @@ export class DriveManager {
   private readonly threads = new DriveThreads();
   private readonly folder: CompanyFolder;
   private readonly spaces: SpaceFolders;
+  private readonly comparison: DriveComparison;
   private readonly watcher: NodeFsWatcher;
   private readonly changes: MemberChanges;
   private readonly retries: TransferRetries;
@@ -68,11 +70,13 @@ export class DriveManager {
     this.folder = new CompanyFolder(corpId, tables, local.disk);
     this.spaces = new SpaceFolders(local.disk, tables);
     const tellOfNameless = (paths: readonly string[]): void => parts.boxes.showForNames(paths);
+    const followDeletions = (spaceId: string): void => void parts.downStream.syncRoom(spaceId, []);
     const compareBy = (match: DriveThreads["match"]): DriveComparison =>
-      new DriveComparison(corpId, local.disk, { ...local, tables, threads: { match }, tellOfNameless });
+      new DriveComparison(corpId, local.disk, { ...local, tables, threads: { match }, tellOfNameless, followDeletions });
     const lost = (): void => void this.reopen();
+    this.comparison = compareBy((asked) => this.threads.match(asked));
     this.watcher = new NodeFsWatcher({
-      comparison: compareBy((asked) => this.threads.match(asked)),
+      comparison: this.comparison,
       firstComparison: compareBy((asked) => this.threads.matchAndWatch(asked)),
       threads: this.threads,
       whiteList,
@@ -102,6 +106,10 @@ export class DriveManager {
 
   compareAll(): void {
     this.watcher.compareAll();
+  }
+
+  findUnknown(room: RoomItem): Promise<ReadonlyMap<string, string>> {
+    return this.comparison.findUnknown(room);
   }
 
   /** Whether everything that is known of has been dealt with, but for transfers under way. */
@@ -169,7 +177,6 @@ export class DriveManager {
     await this.spaces.ensureDirOfAllRoom(signIn.corpId); // spaces may have come and gone while the folder was away
     disk.trash.autoClean().catch((error: unknown) => this.log.warn("the private trash is cleaned another time", error));
     this.parts.refreshFinderSync();
-    this.parts.downStream.open();
     this.parts.boxes.isSilent = true;
     await missions.setupMissions(); // what was under way when the program ended counts as failed from now on
     await missions.storeEnded();
@@ -179,6 +186,7 @@ export class DriveManager {
     const [watching] = await ready;
     if (watching.status === "rejected") throw watching.reason;
     await copies.finishTaken();
+    this.parts.downStream.open(); // not before: what is out of its place would seem to be gone
     await this.followServer();
     if (watching.value) this.parts.boxes.isSilent = false;
     else this.watcher.compareAll();
@@ -226,8 +234,8 @@ export class DriveManager {
     for (const undo of this.undos.splice(0)) undo();
     await this.watcher.stop();
     this.changes.stop();
-    await this.threads.stop();
     await this.parts.downStream.stop();
+    await this.threads.stop();
     this.parts.whiteList.clear();
     this.parts.lists.forget();
     this.lock?.release();

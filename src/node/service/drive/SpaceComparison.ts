@@ -19,6 +19,8 @@ export type ComparisonParts = {
   readonly watchEvents: Pick<WatchEventStore, "hasMoveOrRenameEven">;
   /** Hears of entries that can't go up because their names are no text, at each comparison. */
   readonly tellOfNameless: (paths: readonly string[]) => void;
+  /** Something is still here that the server has deleted. */
+  readonly followDeletions: (spaceId: string) => void;
 };
 
 export type ToCompare = {
@@ -58,7 +60,10 @@ export class SpaceComparison {
   private readonly replaced = new Map<string, string>();
   private readonly resting: string[] = [];
   private readonly identities: Array<SpaceDifferences["identities"][number]> = [];
-  /** Old and new places of what was in a moved folder or is there now. Most has come along; the rest is seen when the folder has moved. */
+  /**
+   * Old and new places of what was in a moved folder or is there now: most has come along, the rest is seen when the folder has moved.
+   * Those, too, of what the server has deleted in the same moment: the synchroniser finds it where it is now.
+   */
   private readonly following = new Set<string>();
   /** Nothing is known of them. */
   private readonly fresh: FoundEntry[] = [];
@@ -210,17 +215,17 @@ export class SpaceComparison {
     for (const row of candidates) {
       const entry = entries.get(row.statIno)!;
       const from = join(top, row.diskPath);
-      if (!isLive(row) || isFolderRow(row) !== entry.isFolder || targets.has(entry.path)) continue;
+      if (isFolderRow(row) !== entry.isFolder || targets.has(entry.path)) continue;
       const wasInside = isInside(from, sources);
       const there = wasInside ? undefined : await look(from);
       if (there && there.isDirectory() === entry.isFolder) continue; // another name of it, or it was replaced
-      if (wasInside || isInside(entry.path, targets)) {
-        this.following.add(from).add(entry.path);
-        continue;
+      const isFollowing = wasInside || isInside(entry.path, targets);
+      if (!isFollowing) {
+        sources.add(from);
+        targets.add(entry.path);
       }
-      sources.add(from);
-      targets.add(entry.path);
-      moves.push({ row, from, entry });
+      if (isFollowing || !isLive(row)) this.following.add(from).add(entry.path);
+      else moves.push({ row, from, entry });
     }
     return moves;
   }

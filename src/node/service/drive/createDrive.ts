@@ -25,7 +25,7 @@ import { waitingTimes } from "@/node/service/waitingTimes";
 type DownStreamNeeds = {
   readonly local: LocalFiles;
   readonly missions: MissionManager;
-  readonly comparison: Pick<DriveManager, "compareSoon">;
+  readonly comparison: Pick<DriveManager, "compareSoon" | "findUnknown">;
   readonly reports: Pick<ReportManager, "oss">;
 };
 

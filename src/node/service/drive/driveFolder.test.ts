@@ -18,6 +18,7 @@ import { limitFileSize } from "@/common/node/fullDisk.fixture";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
 import { servedIn, settle, shortTimes, waitUntilQuiet } from "@/node/service/drive/drive.fixture";
+import { TakenFiles } from "@/node/service/fs/TakenFiles";
 import { HttpError } from "@/node/service/rest/HttpError";
 import { openMemberAt, openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
@@ -116,6 +117,51 @@ test("a colleague's folder that goes into a new one, with what was just put in a
   renameSync(join(folder, "plans"), join(folder, "new/plans"));
   await settle(member);
   expect(await servedIn(member, spaceId)).toEqual({ new: -1, "new/plans": -1, "new/plans/in.txt": 2, "out.txt": 3 });
+});
+
+test.each(["while it runs", "while it is closed"])(
+  "what a colleague deletes goes though the member moves it in the same moment %s, and their own work stays",
+  async (when) => {
+    const { control, colleague, corpId, drive } = member;
+    for (const path of ["single", "edited", "plans/inner", "plans/deep/inner", "into/kept"]) write(path, "served");
+    await drive.start();
+    await settle(member);
+    if (when === "while it is closed") await drive.stop();
+    renameSync(join(folder, "single"), join(folder, "into/other name"));
+    renameSync(join(folder, "edited"), join(folder, "moved"));
+    write("moved", "mine");
+    renameSync(join(folder, "plans"), join(folder, "into/plans"));
+    write("into/plans/deep/own", "my own");
+    for (const name of ["single", "edited", "plans"]) await control.removeFile(colleague, await idOf(name));
+    if (when === "while it is closed") await drive.start();
+    else await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+    await settle(member);
+    const left = { moved: 4, into: -1, "into/kept": 6, "into/plans": -1, "into/plans/deep": -1, "into/plans/deep/own": 6 };
+    expect(await servedIn(member, spaceId)).toEqual(left);
+    const here = readdirSync(folder, { recursive: true }).map(String);
+    expect(here.filter((path) => !path.endsWith(".Nimbra")).toSorted()).toEqual(Object.keys(left).toSorted());
+  },
+);
+
+test("what a colleague has deleted goes, though it is out of its place at a start, or its disk is away for a moment", async () => {
+  const { control, colleague, corpId, drive, local } = member;
+  for (const name of ["taken", "away"]) write(name, "served");
+  await drive.start();
+  await settle(member);
+  await drive.stop();
+  await local.disk.taken.take(join(folder, "taken"));
+  await control.removeFile(colleague, await idOf("taken"));
+  vi.spyOn(local.disk.taken, "list").mockImplementationOnce(async () => new TakenFiles(local.disk.root).list()); // as after a sudden end
+  await drive.start();
+  await settle(member);
+
+  const withdraw = vi.spyOn(local.copies, "withdraw").mockRejectedValue(new Error("the disk is away"));
+  await control.removeFile(colleague, await idOf("away"));
+  await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  await settle(member);
+  withdraw.mockRestore();
+  await settle(member);
+  expect([await servedIn(member, spaceId), namesIn(folder)]).toEqual([{}, []]);
 });
 
 const fillDisk = (): void => {

@@ -115,7 +115,7 @@ export class LocalCopies {
   /** The member stops keeping the file here. False when they have changed the copy: then it stays, and goes up. */
   drop(row: FileItem): Promise<boolean> {
     return this.disk.inTurn(async () => {
-      if (!(await this.takeAway(row, (file) => this.disk.remove(file)))) return false;
+      if ((await this.takeAway(row, (file) => this.disk.remove(file))) === false) return false;
       row.forgetCopy();
       await this.files.fastUpdateStatIno(row);
       return true;
@@ -144,17 +144,23 @@ export class LocalCopies {
     });
   }
 
-  /** Somebody has deleted the file on the server. False when the member has changed the copy: it stays, and is a new file. */
-  withdraw(row: FileItem): Promise<boolean> {
+  /**
+   * Somebody has deleted the file on the server. False when the member has changed the copy: it stays, and is a new file. Undefined when
+   * it is not at its place.
+   */
+  withdraw(row: FileItem): Promise<boolean | undefined> {
     return this.disk.inTurn(() =>
       this.takeAway(row, async (file, path) => this.disk.trash.remove(file, new Map([[path, await Stats.state(file)]]), path)),
     );
   }
 
   /** Only what the server has, or had. */
-  private async takeAway(row: FileItem, remove: (file: string, path: string) => Promise<unknown>): Promise<boolean> {
+  private async takeAway(row: FileItem, remove: (file: string, path: string) => Promise<unknown>): Promise<boolean | undefined> {
     const path = this.disk.copyPath(row);
-    if (path === "" || !(await look(path))?.isFile()) return true;
+    if (path === "") return true;
+    const found = await look(path);
+    if (!found) return undefined;
+    if (!found.isFile()) return true;
     this.disk.whiteList.addFileToWhiteList(path);
     return this.disk.whileTaken(path, async (file) => {
       if (await this.bases.isUnchanged(row, file)) {

@@ -236,9 +236,9 @@ export class FileItemQueries extends TableController<FileItem> {
     return new Map((found as never as FileItem[]).map((folder) => [folder.file_id, folder]));
   }
 
-  /** Files and folders whose copy has to follow the server to another place. */
+  /** Files and folders whose copy has to follow the server to another place. What is deleted there goes from where it is. */
   getMisplacedFileItems(spaceId: string): Promise<FileItem[]> {
-    return this.find(`space_id=? and ${isMisplaced}`, [spaceId]);
+    return this.find(`space_id=? and ${isMisplaced} and not ${isDeleted}`, [spaceId]);
   }
 
   /** Those with a number in their name on this machine that the server does not know. */
