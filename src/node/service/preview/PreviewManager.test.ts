@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   truncateSync,
   writeFileSync,
@@ -72,6 +73,16 @@ test("a picture is found by the name that the server gave it, and nothing outsid
   mkdirSync(join(folder, "i.1"));
   writeFileSync(join(folder, "../secret"), "");
   expect(await previews.getDownloadImagePath("i.1", "/../../secret")).toBe("");
+});
+
+test("no folder for pictures stands in the way of a drive folder that comes back", async () => {
+  const { disk } = member.local;
+  const root = disk.getDriveRoot();
+  disk.root.hold(await disk.root.identify());
+  renameSync(root, `${root}-away`);
+  expect(await previews.getDownloadImagePath("i.1", "a.png")).toBe("");
+  expect(existsSync(root)).toBe(false);
+  renameSync(`${root}-away`, root);
 });
 
 test("large pictures go when all together take more than 1,000 MiB", async () => {

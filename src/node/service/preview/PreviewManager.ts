@@ -23,7 +23,7 @@ export class PreviewManager implements Service {
 
   constructor(
     private readonly signIn: Pick<SignIn, "rest" | "identity">,
-    private readonly disk: Pick<FileUtils, "exists" | "getDownloadTempdDir">,
+    private readonly disk: Pick<FileUtils, "exists" | "getDownloadTempdDir" | "ensureDownloadTempDir">,
   ) {}
 
   /** A version never changes, so its page is made once. */
@@ -46,14 +46,20 @@ export class PreviewManager implements Service {
     const usual = join(tmpdir(), ".previewTmp");
     const { uid } = userInfo();
     for (const folder of [usual, `${usual}-${uid}`]) {
-      await this.ensureFolder(folder, "getCorpTmpDirectory ensureDir corpLocalPath=");
+      await this.ensureFolder(folder).catch(this.noted("getCorpTmpDirectory ensureDir corpLocalPath=", folder));
       if ((await lstat(folder)).uid === uid) return folder;
     }
     throw new Error(`${usual} belongs to somebody else`);
   }
 
-  getLocalImagePath(): Promise<string> {
-    return this.ensureFolder(this.imageFolder, "getLocalImagePath ensureDir downloadImageTempDir=");
+  /** Not while the drive folder is away: what is made in its place would be in its way. */
+  async getLocalImagePath(): Promise<string> {
+    const { imageFolder, disk } = this;
+    await disk
+      .ensureDownloadTempDir()
+      .then(() => this.ensureFolder(imageFolder))
+      .catch(this.noted("getLocalImagePath ensureDir downloadImageTempDir=", imageFolder));
+    return imageFolder;
   }
 
   async getDownloadImagePath(fileId: string, fileName: string): Promise<string> {
@@ -115,9 +121,13 @@ export class PreviewManager implements Service {
     }
   }
 
-  /** Answers the path in any case: whoever uses it tells what is wrong. Others who use this machine are not to read what is in it. */
-  private async ensureFolder(folder: string, failure: string): Promise<string> {
-    await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error: unknown) => this.log.error(failure, folder, error));
-    return folder;
+  /** Others who use this machine are not to read what is in it. */
+  private async ensureFolder(folder: string): Promise<void> {
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+  }
+
+  /** Whoever uses the folder tells what is wrong. */
+  private noted(failure: string, folder: string) {
+    return (error: unknown): void => this.log.error(failure, folder, error);
   }
 }
