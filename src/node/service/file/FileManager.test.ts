@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
@@ -67,7 +67,10 @@ test("files copied into the drive folder replace nothing, and are looked at with
     writeFileSync(source, text);
     await member.FileManager.moveFileByFilePaths(source, spaceId);
   }
-  expect(member.compared.map((path) => readFileSync(path, "utf8"))).toEqual(["one", "two"]);
+  expect(member.compared.map((path) => [basename(path), readFileSync(path, "utf8")])).toEqual([
+    ["note.txt", "one"],
+    ["note(1).txt", "two"],
+  ]);
 });
 
 test("Halyx is asked to forward files by a link of its own; each gets an entry", async () => {

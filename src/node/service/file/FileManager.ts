@@ -15,10 +15,11 @@ import { checkUploadFilesIsOverlimit } from "@/node/service/file/checkUploadFile
 import { getFolderPaths } from "@/node/service/file/getFolderPaths";
 import { getTooLargePaths } from "@/node/service/file/getTooLargePaths";
 import { writeFileByContent } from "@/node/service/file/writeFileByContent";
-import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
+import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import type { LocalCopies } from "@/node/service/fs/LocalCopies";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
+import { look } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { MissionInitiator } from "@/node/service/operation/MissionInitiator";
 import type { P2PManager } from "@/node/service/peers/P2PManager";
@@ -28,7 +29,7 @@ import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 export type FileManagerParts = {
   readonly signIn: SignIn;
-  readonly saver: FileInfoSaver;
+  readonly request: Pick<FileListRequest, "fetchPath">;
   readonly disk: FileUtils;
   readonly copies: Pick<LocalCopies, "drop" | "forget">;
   readonly paths: Pick<PathBuilder, "buildForFileItemFromRoot">;
@@ -100,12 +101,13 @@ export class FileManager implements ServiceOf<"FileManager"> {
     await missions.del([...rows.keys()].map(Number), true);
 
     // A new version on its way up belongs to a file that stays on the server; only new files end here.
-    const uploads = [...rows.values()].filter((row) => row.isUploadingFileItem());
-    const others = [...rows.values()].filter((row) => !row.isUploadingFileItem());
+    const ended = await files.readAgain([...rows.values()]); // some may have been through just before
+    const uploads = ended.filter((row) => row.isUploadingFileItem());
+    const others = ended.filter((row) => !row.isUploadingFileItem());
     const left = new Set(await clear(others));
     for (const row of left) row.updateTransformStateAndTransformSubState(TransformState.Idle, TransformSubState.Idle);
-    const ended = others.filter((row) => !left.has(row));
-    for (const row of ended) row.resetUnSync();
+    const unkept = others.filter((row) => !left.has(row));
+    for (const row of unkept) row.resetUnSync();
     await files.fastUpdateFileItemState(others);
     await clear(uploads);
     await files.deleteFileItem(uploads);
@@ -114,7 +116,7 @@ export class FileManager implements ServiceOf<"FileManager"> {
     const gone = uploads.flatMap(({ file_id: id }) => id || []);
     if (gone.length > 0) broadcast({ type: MSG_FILE.FILE_DELETE, data: gone });
     // It has ended, whatever the server says; and thousands take it seconds.
-    this.reportFileMarkNotSync(ended.map(({ file_id }) => file_id)).catch(this.logged("reportFileMarkNotSync"));
+    this.reportFileMarkNotSync(unkept.map(({ file_id }) => file_id)).catch(this.logged("reportFileMarkNotSync"));
   }
 
   async reportFileMarkNotSync(fileIds: readonly string[]): Promise<void> {
@@ -143,7 +145,8 @@ export class FileManager implements ServiceOf<"FileManager"> {
     if (folder === "") return this.log.error("moveFileByFilePaths: There is no roomItem or fileItem!");
     for (const path of toList(paths)) {
       try {
-        const copy = await drive.findFreePath(join(folder, basename(path)));
+        const wanted = join(folder, basename(path));
+        const copy = (await look(wanted)) ? await drive.findFreePath(wanted) : wanted;
         await drive.copy(path, copy);
         drive.whiteList.deleteWhiteList(copy); // it is the member's: from there it goes up
         comparison.compareSoon([copy]);
@@ -165,18 +168,12 @@ export class FileManager implements ServiceOf<"FileManager"> {
       }
       if (row.relativePath === "") await this.parts.paths.buildForFileItemFromRoot(row);
       if (row.relativePath !== "") return row;
-      await this.fetchPath(fileId);
+      await this.parts.request.fetchPath(fileId);
       return await files.getFileItemByRemoteFileId(fileId);
     } catch (error) {
       this.log.error("queryRelativePathByFileId", fileId, error);
       return null;
     }
-  }
-
-  /** Brings the entry and all folders above it into the store. */
-  private async fetchPath(fileId: string): Promise<void> {
-    const { files: records } = await this.ask({ func: Func.kGetFileFullPath, file_id: fileId });
-    if (records[0]) await this.parts.saver.saveUpdateFileInfoListInQueue(records, records[0].space_id);
   }
 
   async getAllParentSegments(folderId: string): Promise<readonly PathSegment[]> {
@@ -186,7 +183,7 @@ export class FileManager implements ServiceOf<"FileManager"> {
       const known = await files.getAllParentSegments(folderId);
       if (known?.length) return known;
       // Links lead into folders that no list has brought yet.
-      if (!(await this.queryRelativePathByFileId(folderId))) await this.fetchPath(folderId);
+      if (!(await this.queryRelativePathByFileId(folderId))) await this.parts.request.fetchPath(folderId);
       return (await files.getAllParentSegments(folderId)) ?? [];
     } catch (error) {
       this.log.error("getAllParentSegments", folderId, error);
@@ -275,9 +272,8 @@ export class FileManager implements ServiceOf<"FileManager"> {
     return (await this.getFileItemByFileRemoteIds(fileIds)).map((row) => ({ ...row.toJSON(), encry_key: row.encry_key }));
   }
 
-  async getFileItemByFileRemoteIds(fileIds: readonly string[]): Promise<readonly FileItem[]> {
-    const rows = new Map((await this.tables.files.getFileItemByRemoteFileIds(fileIds)).map((row) => [row.file_id, row]));
-    return fileIds.flatMap((id) => rows.get(id) ?? []);
+  getFileItemByFileRemoteIds(fileIds: readonly string[]): Promise<readonly FileItem[]> {
+    return this.tables.files.getFilesInOrder(fileIds);
   }
 
   setImageResolutionByFileId(fileId: string, resolution: string): Promise<void> {

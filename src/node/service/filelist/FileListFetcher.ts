@@ -223,11 +223,7 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
       this.log.warn(`fail to find roomItem ${spaceId}`);
       return DriveResult.noSuchSpace;
     }
-    const isByFolder = room.pageRequest || room.isBigDataRoom();
-    if (isByFolder && !room.pageRequest) {
-      this.log.info(`switch fetch filelist to ${room.name}`);
-      await this.tables.rooms.staticSetPageRequest(spaceId);
-    }
+    const isByFolder = await request.isListedByFolder(room);
     try {
       const fetch = () =>
         isByFolder

@@ -151,6 +151,35 @@ export class FileListRequest {
     return found.find(({ file_id }) => !this.refused.has(file_id));
   }
 
+  /** Big spaces are listed folder by folder, from the first time on that somebody finds them big. */
+  async isListedByFolder(room: RoomItem): Promise<boolean> {
+    if (room.pageRequest || !room.isBigDataRoom()) return room.pageRequest;
+    this.log.info(`switch fetch filelist to ${room.name}`);
+    await this.tables.rooms.staticSetPageRequest(room.space_id);
+    return true;
+  }
+
+  /**
+   * Lists over all spaces, such as that of recent files, name entries of spaces and folders that were never listed. Nobody knows where
+   * those belong, nor what is in them, before that is made up for. Answers the rows as they are then.
+   */
+  async findPlaces(rows: readonly FileItem[]): Promise<readonly FileItem[]> {
+    const lost = rows.filter(({ relativePath, file_id }) => relativePath === "" && file_id !== "");
+    if (lost.length === 0) return rows;
+    for (const spaceId of new Set(lost.map(({ space_id }) => space_id))) {
+      const here = lost.filter(({ space_id }) => space_id === spaceId);
+      if (!(await this.isListedByFolder(await this.getRoom(spaceId)))) await this.fetchSpace(spaceId, spaceId);
+      else for (const { file_id } of here) await this.fetchPath(file_id);
+    }
+    return this.tables.files.readAgain(rows);
+  }
+
+  /** Brings the entry and all folders above it into the store. */
+  async fetchPath(fileId: string): Promise<void> {
+    const { files: records } = await this.ask({ func: Func.kGetFileFullPath, file_id: fileId });
+    if (records[0]) await this.save(records, records[0].space_id);
+  }
+
   /** Fails with `DriveResult.noSuchFile` when it is not there for the member. */
   async fetchFileInfo(fileId: string): Promise<Vorlix_FileInfo | undefined> {
     return (await this.ask({ func: Func.kGetFileInfo, file_id: fileId })).file;

@@ -34,7 +34,7 @@ export function createFileLists(signIn: SignIn, parts: FileListParts) {
 }
 
 type FileServiceParts = FileListParts &
-  Omit<FileManagerParts, "signIn" | "saver"> & { readonly lists: FileLists; readonly times?: WaitingTimes };
+  Omit<FileManagerParts, "signIn" | "request"> & { readonly lists: FileLists; readonly times?: WaitingTimes };
 
 /** Lists of files, and what else pages ask of them. */
 export function createFileServices(signIn: SignIn, { lists, times = waitingTimes, ...parts }: FileServiceParts) {

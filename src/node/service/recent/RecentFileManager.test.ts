@@ -1,8 +1,11 @@
+import { mkdtempSync, readdirSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { Vldiskfilecomm_OpType as OpType, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
+import { Vldiskfilecomm_EntryType, Vldiskfilecomm_OpType as OpType, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { ListedFiles } from "@/node/service/recent/ListedFiles";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
+const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
 let member: TestMember;
 let spaceId: string;
 
@@ -65,3 +68,29 @@ test("starred files follow the server, in the page's order", async () => {
   await star(ids[0] ?? "", false);
   expect(namesOf(await stars.listStarFiles(corpId, false))).toEqual(listed.filter((name) => name !== "10.txt"));
 });
+
+test.each(["whole", "folder by folder"])(
+  "a file and a folder that only such a list has named come with their places, in a space listed %s",
+  async (way) => {
+    const { RecentFileManager: recent, StarFileListFetcher: stars, MissionManager: missions, control, corpId, tables } = member;
+    const own = await control.addSpace(member.vid, `从未打开 ${way}`);
+    const deep = await control.addFile(member.vid, own, "深", { kind });
+    const starred = await control.addFile(member.vid, own, "更深", { kind, folderId: deep });
+    const put = (name: string) => control.putFile(member.vid, own, name, Buffer.from(name), { folderId: starred });
+    const [file] = [await put("a.txt"), await put("b.txt")];
+    await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+    if (way !== "whole") await tables.rooms.staticSetPageRequest(own);
+    await recent.recordFileOpenOpToRecent(file);
+    await member.FileOperator.star(starred, corpId, true);
+
+    const used = (await recent.getRecentFiles(corpId, false)).find(({ file_id }) => file_id === file)!;
+    await missions.download([used], "Client");
+    const copyOf = async (id: string) => (await tables.files.getFileItemByRemoteFileId(id))?.diskPath;
+    await expect.poll(() => copyOf(file), { timeout: 10_000 }).toBe("深/更深/a.txt");
+
+    const chosen = (await stars.listStarFiles(corpId, false)).find(({ file_id }) => file_id === starred)!;
+    const target = mkdtempSync(join(member.folder, "../../to-"));
+    await missions.saveAs(chosen.file_id, target);
+    await expect.poll(() => readdirSync(join(target, "更深")).sort(), { timeout: 10_000 }).toEqual(["a.txt", "b.txt"]);
+  },
+);

@@ -11,6 +11,8 @@ export type FolderLists = {
   readonly fetchDir: (spaceId: string, folderId: string, fetchType: "downloadFetch") => Promise<void>;
   /** Every folder below it that was never listed. */
   readonly fetchDirRecursively: (folderId: number) => Promise<void>;
+  /** Of entries that a list over all spaces has named. Answers the rows as they are then. */
+  readonly findPlaces: (rows: readonly FileItem[]) => Promise<readonly FileItem[]>;
 };
 
 type Transfers = {
@@ -37,11 +39,12 @@ export class FolderDownload {
 
   async run(folderId: number, options: MissionOptions, label: string): Promise<void> {
     const { files, rooms } = this.tables;
-    const folder = await files.getFileItemById(folderId);
-    if (!folder) return this.log.warn("downloadDir: can not find fileItem by the giving id!", folderId);
-    if (!folder.isDirectory()) return this.log.warn("downloadDir id is not a dir id", folderId);
+    const chosen = await files.getFileItemById(folderId);
+    if (!chosen) return this.log.warn("downloadDir: can not find fileItem by the giving id!", folderId);
+    if (!chosen.isDirectory()) return this.log.warn("downloadDir id is not a dir id", folderId);
     // Before anything else: the lists may take minutes, and what fails or ends until then is tried again only for a kept folder.
-    if (!options.isAutoSync) await files.updateFileSyncFlag(folder, FileItem.SyncFlag.Sync);
+    if (!options.isAutoSync) await files.updateFileSyncFlag(chosen, FileItem.SyncFlag.Sync);
+    const [folder = chosen] = await this.lists.findPlaces([chosen]);
     const isListedByFolder = await rooms.getPageRequestByRoomId(folder.space_id);
     const isIncomplete = isListedByFolder && (await files.getCountOfNeverListChildDirUnderCertainFolder(folder)) > 0;
     const failures: unknown[] = [];

@@ -75,12 +75,13 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     if (toList(chosen).length === 0) return [];
     this.log.info("add", label, toList(chosen).length, options);
     const readAt = performance.now();
-    const asked = await this.files.getFileItemById(toList(chosen));
+    const isDownload = (options.syncType ?? 0) === 0;
+    const found = await this.files.getFileItemById(toList(chosen));
+    const asked = isDownload ? await this.findPlaces(found) : found;
     if (asked.length === 0) {
       this.log.warn("no file to add a mission for", chosen);
       return [];
     }
-    const isDownload = (options.syncType ?? 0) === 0;
     const rows = new Map<number, FileItem>();
     const inFolders = new Set<FileItem>();
     for (const folder of asked.filter((row) => row.isDirectory())) {
@@ -424,6 +425,16 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     for (const folder of await this.files.getFoldersByLocalIds(ids))
       for (const { local_id } of await this.files.getFieldsOfFilesInside(["local_id"], folder)) all.add(local_id!);
     return [...all];
+  }
+
+  /** Of a file without one the download fails in the end, and says so. */
+  private async findPlaces(rows: readonly FileItem[]): Promise<readonly FileItem[]> {
+    try {
+      return await this.parts.lists.findPlaces(rows);
+    } catch (error) {
+      this.log.warn("where some files belong is not known", error);
+      return rows;
+    }
   }
 
   private async listFolder(folder: FileItem, isDownload: boolean, isAutoSync: boolean): Promise<FileItem[]> {

@@ -16,7 +16,7 @@ import { saveAsMark } from "@/node/service/transfer/MissionRepair";
 export type SaveAsParts = {
   readonly disk: Pick<FileUtils, "copyPath" | "exists" | "findFreePath" | "giveFreely">;
   readonly tables: Pick<UserTables, "files">;
-  readonly lists: Pick<FolderLists, "fetchDirRecursively">;
+  readonly lists: Pick<FolderLists, "fetchDirRecursively" | "findPlaces">;
 };
 
 type Transfers = {
@@ -57,8 +57,10 @@ export class SaveAs {
       follower?.counted(1);
       return this.saveFiles([[row, folderPath]], follower);
     }
+    const [folder = row] = await this.parts.lists.findPlaces([row]);
     await this.parts.lists.fetchDirRecursively(row.local_id!);
-    const places = await this.makeFolders(row, folderPath);
+    follower?.signal.throwIfAborted();
+    const places = await this.makeFolders(folder, folderPath);
     follower?.counted(places.length);
     await this.saveFiles(places, follower);
   }

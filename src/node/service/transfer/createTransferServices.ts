@@ -54,6 +54,7 @@ export function createTransferServices(signIn: SignIn, parts: TransferParts) {
     fetch: (...place) => getLists().fetch(...place),
     fetchDir: (...place) => getLists().fetchDir(...place),
     fetchDirRecursively: (folderId) => getLists().fetchDirRecursively(folderId),
+    findPlaces: (rows) => getLists().findPlaces(rows),
   };
   const cipher = new CompanyCipher(parts.halyx, parts.preference, signIn);
   const rows = new MissionRows(tables.files, corpId);

@@ -59,7 +59,12 @@ export async function openTestManager() {
     findFreePath: async (path) => path,
     giveFreely: async (_file, path) => path,
   };
-  const lists = { fetch: async () => {}, fetchDir: async () => {}, fetchDirRecursively: async () => {} };
+  const lists: MissionParts["lists"] = {
+    fetch: async () => {},
+    fetchDir: async () => {},
+    fetchDirRecursively: async () => {},
+    findPlaces: async (rows) => rows,
+  };
   const tellPages = (): void => {};
 
   /** As after a restart: the same store, nothing else. */

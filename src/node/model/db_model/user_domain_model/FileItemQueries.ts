@@ -143,6 +143,13 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.findIn("local_id", localIds);
   }
 
+  /** As they are by now; those that are gone as they were. In their order. */
+  async readAgain(rows: readonly FileItem[]): Promise<FileItem[]> {
+    const found = await this.getFileItemByLocalIds(rows.map(({ local_id = 0 }) => local_id));
+    const present = new Map(found.map((row) => [row.local_id, row]));
+    return rows.map((row) => present.get(row.local_id) ?? row);
+  }
+
   /** Save-as copies have the id of the row they were copied from, which is the one wanted. */
   getFileItemByRemoteFileIds(fileIds: readonly string[]): Promise<FileItem[]> {
     return this.findIn(
@@ -150,6 +157,12 @@ export class FileItemQueries extends TableController<FileItem> {
       fileIds.filter((id) => id !== ""),
       "isSaveAs=0",
     );
+  }
+
+  /** The same in their order. What is not known is left out. */
+  async getFilesInOrder(fileIds: readonly string[]): Promise<FileItem[]> {
+    const rows = new Map((await this.getFileItemByRemoteFileIds(fileIds)).map((row) => [row.file_id, row]));
+    return fileIds.flatMap((id) => rows.get(id) ?? []);
   }
 
   getFileItemByRemoteFileId(fileId: string): Promise<FileItem | null> {
