@@ -22,6 +22,9 @@ export type OperationRecord = {
   readonly percent?: string;
 };
 
+/** What the server has left out of a copy, for the member may not have it. */
+export type LeftOut = { readonly copy_fail_files: ReadonlyArray<{ readonly file_id: string; readonly name: string }> };
+
 type Onto = [fileIds: readonly string[], corpId: string, folderId: string, spaceId: string];
 
 /** Operations that go on while the member does something else. Files are named by the server's ids but where it says otherwise. */
@@ -31,12 +34,12 @@ export const FileOperationManager = {
   uploadByFileItemIds: new Call<(ids: readonly number[], source: string) => Promise<void>>(lasting),
   download: new Call<(fileIds: readonly string[], folderPath: string) => Promise<void>>(lasting),
   // These answer when all is done, and fail with it.
-  copy: new Call<(...onto: Onto) => Promise<{ readonly copy_fail_files?: readonly object[] }>>(lasting),
+  copy: new Call<(...onto: Onto) => Promise<LeftOut>>(lasting),
   move: new Call<(...onto: Onto) => Promise<void>>(lasting),
   /** By the keys of the rows. */
   delete: new Call<(ids: readonly number[], corpId: string) => Promise<void>>(lasting),
   // What has the same name in the target folder is replaced.
-  copyReplace: new Call<(...onto: Onto) => Promise<void>>(lasting),
+  copyReplace: new Call<(...onto: Onto) => Promise<LeftOut>>(lasting),
   cutReplace: new Call<(...onto: Onto) => Promise<void>>(lasting),
 
   /** For a page that starts late. */

@@ -31,10 +31,10 @@ export class FileMover {
   ): Promise<void> {
     if (fileIds.length === 0) return;
     try {
-      const rows = await this.read(fileIds);
-      const from = rows[0]?.space_id ?? spaceId;
-      if (from === spaceId) await this.moveInSameSpace(fileIds, corpId, folderId, spaceId, fromDriveWatcher);
-      else await this.moveToOtherSpace(fileIds, corpId, folderId, spaceId, await this.takesLong(rows, from));
+      for (const [from, ids] of await this.splitBySpace(fileIds, spaceId)) {
+        if (from === spaceId) await this.moveInSameSpace(ids, corpId, folderId, spaceId, fromDriveWatcher);
+        else await this.moveToOtherSpace(ids, corpId, folderId, spaceId, await this.takesLong(ids, from));
+      }
     } catch (error) {
       this.parts.news.notDone("FILE_MOVE_ERROR", error, fileIds);
       throw error;
@@ -152,14 +152,27 @@ export class FileMover {
     return (await this.parts.server.move(target, replace)).files;
   }
 
-  /** In the order of the ids; those that are not known are left out. */
-  private async read(fileIds: readonly string[]): Promise<readonly FileItem[]> {
-    const rows = new Map((await this.tables.files.getFileItemByRemoteFileIds(fileIds)).map((row) => [row.file_id, row]));
-    return fileIds.flatMap((id) => rows.get(id) ?? []);
+  private read(fileIds: readonly string[]): Promise<readonly FileItem[]> {
+    return this.tables.files.getFilesInOrder(fileIds);
   }
 
-  private async takesLong(rows: readonly FileItem[], spaceId: string): Promise<boolean> {
+  /** A search finds files of several spaces, and only those that leave theirs get new ids. What is not known goes with the first. */
+  private async splitBySpace(fileIds: readonly string[], target: string): Promise<ReadonlyMap<string, readonly string[]>> {
+    const rows = await this.read(fileIds);
+    const spaces = new Map(rows.map((row) => [row.file_id, row.space_id]));
+    const lists = new Map<string, string[]>();
+    for (const id of fileIds) {
+      const spaceId = spaces.get(id) ?? rows[0]?.space_id ?? target;
+      const list = lists.get(spaceId);
+      if (list) list.push(id);
+      else lists.set(spaceId, [id]);
+    }
+    return lists;
+  }
+
+  private async takesLong(fileIds: readonly string[], spaceId: string): Promise<boolean> {
     const { files, rooms } = this.tables;
+    const rows = await this.read(fileIds);
     const folders = rows.filter((row) => row.isDirectory());
     let count = rows.length - folders.length;
     for (const folder of folders) count += await files.getCountOfChildrenUnderCertainFolder(folder);

@@ -1,9 +1,11 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { VersionState } from "@/common/constants/fileItem";
-import { Vldiskfilecomm_EntryType, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
+import { Vldiskfilecomm_EntryType, Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
+import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { PermissionError } from "@/node/service/file/PermissionError";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
@@ -120,6 +122,23 @@ test("a file that comes down while it goes to another space goes along", async (
   expect([existsSync(at("共享/late.txt")), existsSync(at("资料/late.txt"))]).toEqual([false, true]);
 });
 
+test("files of several spaces, as a search finds them, are moved into one of these together", async () => {
+  const { FileOperator, corpId, control, vid, tables } = member;
+  const folder = await control.addFile(vid, otherId, "目标", { kind });
+  const [stranger, neighbour] = [
+    await control.addFile(vid, spaceId, "stranger"),
+    await control.addFile(vid, otherId, "neighbour"),
+  ];
+  await list();
+  await list(otherId, otherId);
+  await FileOperator.move([stranger, neighbour], corpId, folder, otherId);
+  const moved = await tables.files.listFileByParentId(folder);
+  expect(moved.map(({ name, space_id }) => [name, space_id])).toEqual([
+    ["neighbour", otherId],
+    ["stranger", otherId],
+  ]);
+});
+
 test("while the drive folder's disk is away files are renamed, moved and copied all the same", async () => {
   const { FileOperator, control, vid, corpId, local } = member;
   const [file, mover, folder] = [
@@ -165,9 +184,49 @@ test("a copy made by the server is here as rows and folders", async () => {
   const { copy_fail_files } = await FileOperator.copy([folder], corpId, otherId, otherId);
   expect(copy_fail_files).toEqual([]);
   expect(existsSync(at("资料/原件"))).toBe(true);
-  expect(await FileOperator.copyAndCutReplace([folder], corpId, otherId, otherId, true)).toBe(true);
-  expect(await FileOperator.copyAndCutReplace(["gone"], corpId, otherId, otherId, true)).toBe(false);
+  const replace = (id: string) => FileOperator.copyAndCutReplace([id], corpId, otherId, otherId, true);
+  expect(await replace(folder)).toEqual({ copy_fail_files: [] });
+  expect(await replace("gone")).toMatchObject({ error: { ret: DriveResult.noSuchFile } });
 });
+
+test("what the server leaves out of a copy is named, without the keys of contents", async () => {
+  const { FileOperationManager: operations, corpId, control, colleague, vid } = member;
+  const theirs = await control.addSpace(colleague, "只能看");
+  const closed = await control.putFile(colleague, theirs, "closed.txt", Buffer.from("closed"));
+  await control.shareSpace(colleague, theirs, vid, Vldiskfilecomm_AuthType.kPreviewOnly);
+  const open = await control.putFile(vid, spaceId, "open.txt", Buffer.from("open"));
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  await list();
+  await list(theirs, theirs);
+  const leftOut = [{ file_id: closed, name: "closed.txt" }];
+  expect((await operations.copy([open, closed], corpId, otherId, otherId)).copy_fail_files).toEqual(leftOut);
+  await control.putFile(vid, otherId, "closed.txt", Buffer.from("old"));
+  expect(await operations.copyReplace([open, closed], corpId, otherId, otherId)).toEqual({ copy_fail_files: leftOut });
+});
+
+test.each(["deleted", "no longer kept here"])(
+  "an upload that the server has just taken is a file when it is %s",
+  async (what) => {
+    const { FileOperator, FileManager: manager, corpId, tables } = member;
+    const path = join(member.folder, "../../sent.txt");
+    writeFileSync(path, "sent");
+    const isEnded = new Promise<unknown>((resolve, reject) => {
+      member.beforeAnswer = async ({ func, store_id: reported }) => {
+        if (Number(func) !== Vorlix_FileCreateFunc.kNewUploadResult || reported === undefined) return;
+        member.beforeAnswer = async () => {};
+        const { local_id: id = 0 } = (await tables.files.listFileByParentId(spaceId)).find(({ name }) => name === "sent.txt")!;
+        const end = what === "deleted" ? FileOperator.delete([id], corpId) : manager.stopSyncFileItem(id);
+        end.then(resolve, reject);
+        await delay(50); // it begins before the upload hears of its end
+      };
+    });
+    await manager.newUploadFileWithPaths(path, spaceId, spaceId, "Client");
+    await isEnded;
+    const isLeft = what !== "deleted";
+    expect((await namesOnServer()).includes("sent.txt")).toBe(isLeft);
+    expect((await tables.files.listFileByParentId(spaceId)).some(({ name }) => name === "sent.txt")).toBe(isLeft);
+  },
+);
 
 test("deleting takes only what the server no longer has; the copies go into the private trash", async () => {
   const { FileOperator, corpId, control, vid } = member;

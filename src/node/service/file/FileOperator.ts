@@ -1,12 +1,13 @@
 import { basename, dirname, join } from "node:path";
 import type { ServiceOf } from "@/common/contract/calls";
+import type { LeftOut } from "@/common/contract/fileOperationManager";
 import { Logger } from "@/common/logsink";
 import { OSUtils } from "@/common/OSUtils";
 import { inChunks } from "@/common/utils/inChunks";
 import { Vldiskfilecomm_ObjectStatus, Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import type { Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
+import type { Vorlix_NewFileMgrRsp, Vorlix_QueryTaskResultRsp } from "@/node/model/logic_model/disk";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import { FileCreator } from "@/node/service/file/FileCreator";
 import { isOutdated } from "@/node/service/filelist/FileInfoSaver";
@@ -138,13 +139,13 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
     return this.mover.moveAsyncRequest(...args);
   }
 
-  /** Copies on the server. Folders appear in the drive folder; nothing is downloaded. `copy_fail_files` are those that it left out. */
+  /** Copies on the server. Folders appear in the drive folder; nothing is downloaded. */
   async copy(
     fileIds: readonly string[],
     corpId: string,
     folderId: string,
     spaceId: string,
-  ): Promise<Vorlix_NewFileMgrRsp & { readonly copy_fail_files: readonly Vorlix_FileInfo[] }> {
+  ): Promise<Vorlix_NewFileMgrRsp & LeftOut> {
     const { server, news, local, saveRecords } = this.needs;
     try {
       const target = { corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
@@ -153,7 +154,7 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
       const copies = await this.tables.files.getFileItemByRemoteFileIds(task.files.map(({ file_id }) => file_id));
       for (const copy of copies) await local.paths.mkdirForFileItem(copy);
       news.added(copies);
-      return Object.assign(reply, { copy_fail_files: task.copy_fail_files });
+      return Object.assign(reply, describeLeftOut(task));
     } catch (error) {
       this.log.error("copy fail", (error as HttpError).ret, error);
       news.notDone("FILE_COPY_ERROR", error, fileIds);
@@ -161,22 +162,23 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
     }
   }
 
-  /** Entries of the same name make way on the server. Never fails, but answers whether it worked. */
+  /** Entries of the same name make way on the server. Never fails, but tells why it did not work. */
   async copyAndCutReplace(
     fileIds: readonly string[],
     corpId: string,
     folderId: string,
     spaceId: string,
     isCopy: boolean,
-  ): Promise<boolean> {
+  ): Promise<LeftOut & { readonly error?: unknown }> {
+    const { server, reloadLists } = this.needs;
     const target = { corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
     try {
-      await (isCopy ? this.needs.server.copy(target, true) : this.needs.server.move(target, true));
-      this.needs.reloadLists(fileIds[0] ?? "");
-      return true;
+      const task = isCopy ? (await server.copy(target, true)).task : await server.move(target, true);
+      reloadLists(fileIds[0] ?? "");
+      return describeLeftOut(task);
     } catch (error) {
       this.log.error("copyAndCutReplace fail", error);
-      return false;
+      return { error, copy_fail_files: [] };
     }
   }
 
@@ -186,8 +188,10 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
   async delete(ids: readonly number[], corpId: string): Promise<true> {
     const { missions, news } = this.needs;
     try {
-      const rows = await this.tables.files.getFileItemById(ids);
+      const { files } = this.tables;
+      const chosen = await files.getFileItemById(ids);
       await missions.del(ids, false);
+      const rows = await files.readAgain(chosen); // the server may have made a file of an upload just before
       const entries = rows.filter((row) => !row.isUploadingFileItem());
       const { gone, error } = await this.deleteOnServer(entries, corpId);
       await this.removeHere([...gone, ...rows.filter((row) => row.isUploadingFileItem())]);
@@ -301,5 +305,10 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
     this.needs.reports.moniter({ sublogid: sublogid + (OSUtils.isWindows() ? 0 : 1) }, { biz: "nimbra_IDKey" });
   }
 }
+
+/** The server's records hold the keys of the contents. */
+const describeLeftOut = ({ copy_fail_files: files }: Vorlix_QueryTaskResultRsp): LeftOut => ({
+  copy_fail_files: files.map(({ file_id, name }) => ({ file_id, name })),
+});
 
 type DocumentArguments = [name: string, corpId: string, spaceId: string, fatherId: string, tplId?: string, tplLevel?: number];

@@ -32,6 +32,7 @@ export class FileDownloadOperationTask extends TransferTask {
     this.isPreparing = true;
     this.status = ACTION;
     for (const { file_id, name } of rows) {
+      if (this.stopping.signal.aborted) return;
       try {
         await this.missions.saveAs(file_id, folderPath, this.follower);
       } catch (error) {

@@ -1,12 +1,14 @@
 import { MSG_OPERATION, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { ServiceOf } from "@/common/contract/calls";
-import type { OperationRecord } from "@/common/contract/fileOperationManager";
+import type { LeftOut, OperationRecord } from "@/common/contract/fileOperationManager";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { foldName } from "@/common/foldName";
+import { DriveResult } from "@/common/wire/results";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileOperator } from "@/node/service/file/FileOperator";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { SignIn } from "@/node/service/login/SignIn";
+import { HttpError } from "@/node/service/rest/HttpError";
 import { FileDownloadOperationTask } from "@/node/service/operation/FileDownloadOperationTask";
 import type { FileOperationTask } from "@/node/service/operation/FileOperationTask";
 import { FileOperatorTask, operatorKinds } from "@/node/service/operation/FileOperatorTask";
@@ -30,7 +32,6 @@ export type OperationParts = {
 };
 
 type Onto = readonly [corpId: string, folderId: string, spaceId: string];
-type Call<Name extends keyof ServiceOf<"FileOperationManager">> = ReturnType<ServiceOf<"FileOperationManager">[Name]>;
 
 /** Runs what members begin in the file list and don't want to wait for, and tells every window how it goes. */
 export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
@@ -62,9 +63,11 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
   }
 
   async download(fileIds: readonly string[], folderPath: string): Promise<void> {
-    const rows = await this.readInOrder(fileIds);
+    const rows = await this.files.getFilesInOrder(fileIds);
     if (rows.length === 0) throw new Error("the files to download are not known");
     await this.show(new FileDownloadOperationTask(this.parts.missions)).save(rows, folderPath);
+    if (rows.length < fileIds.length)
+      throw new HttpError("some of the files are gone", { ret: DriveResult.noSuchFile, url: "disk/download" });
   }
 
   private createUpload(): FileUploadOperationTask {
@@ -74,7 +77,7 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
 
   // What the server does by itself
 
-  async copy(fileIds: readonly string[], ...onto: Onto): Call<"copy"> {
+  async copy(fileIds: readonly string[], ...onto: Onto): Promise<LeftOut> {
     const task = await this.createOperation("copy", fileIds);
     return task.run(() => this.parts.operator.copy(fileIds, ...onto));
   }
@@ -91,13 +94,14 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
     await task.run(() => this.parts.operator.delete(ids, corpId));
   }
 
-  async copyReplace(fileIds: readonly string[], ...onto: Onto): Promise<void> {
+  async copyReplace(fileIds: readonly string[], ...onto: Onto): Promise<LeftOut> {
     const { operator } = this.parts;
     const task = await this.createOperation("copy", fileIds);
-    await task.run(async () => {
+    return task.run(async () => {
       const { others, conflicting } = await this.findConflicts(fileIds, onto);
-      if (others.length > 0) await operator.copy(others, ...onto);
-      await this.replace(conflicting, onto, true);
+      const copied = others.length > 0 ? await operator.copy(others, ...onto) : { copy_fail_files: [] };
+      const replaced = await this.replace(conflicting, onto, true);
+      return { copy_fail_files: [...copied.copy_fail_files, ...replaced.copy_fail_files] };
     });
   }
 
@@ -111,10 +115,11 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
     });
   }
 
-  private async replace(fileIds: readonly string[], onto: Onto, isCopy: boolean): Promise<void> {
-    if (fileIds.length === 0) return;
-    const isDone = await this.parts.operator.copyAndCutReplace(fileIds, ...onto, isCopy);
-    if (!isDone) throw new Error("nothing was replaced");
+  private async replace(fileIds: readonly string[], onto: Onto, isCopy: boolean): Promise<LeftOut> {
+    if (fileIds.length === 0) return { copy_fail_files: [] };
+    const { error, ...leftOut } = await this.parts.operator.copyAndCutReplace(fileIds, ...onto, isCopy);
+    if (error) throw error;
+    return leftOut;
   }
 
   /** Folders first. An entry is not in its own way. */
@@ -127,7 +132,7 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
     const chosen = new Set(fileIds);
     const there = (await this.files.listFileByParentId(folderId)).filter(({ file_id }) => !chosen.has(file_id));
     const taken = new Set(there.map(keyOf));
-    const conflicts = (await this.readInOrder(fileIds)).filter((row) => taken.has(keyOf(row)));
+    const conflicts = (await this.files.getFilesInOrder(fileIds)).filter((row) => taken.has(keyOf(row)));
     const idsOf = (areFolders: boolean): readonly string[] =>
       conflicts.filter((row) => row.isDirectory() === areFolders).map(({ file_id }) => file_id);
     const conflicting = [...idsOf(true), ...idsOf(false)];
@@ -138,11 +143,6 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
     const folderCount = await this.files.getDirCountByFileItemRemoteIds(fileIds);
     const first = await this.files.getFileItemByRemoteFileId(fileIds[0] ?? "");
     return this.show(new FileOperatorTask(operatorKinds[kind], { count: fileIds.length, folderCount, first }));
-  }
-
-  private async readInOrder(fileIds: readonly string[]): Promise<readonly FileItem[]> {
-    const rows = new Map((await this.files.getFileItemByRemoteFileIds(fileIds)).map((row) => [row.file_id, row]));
-    return fileIds.flatMap((id) => rows.get(id) ?? []);
   }
 
   // Cards

@@ -132,6 +132,7 @@ export class FileUploadOperationTask extends TransferTask {
 
   private async startMissions(ids: readonly number[], from: string): Promise<void> {
     const added = await this.missions.add(ids, { syncType: 1 }, from);
+    if (!this.shouldContinue) return this.missions.del(added); // cancelled meanwhile
     for (const id of ids) this.fileItemIds.delete(id); // the rows of some may be gone
     this.addIds(added);
     this.status = ACTION;

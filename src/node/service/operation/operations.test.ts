@@ -9,7 +9,10 @@ import { MSG_MISSION, MSG_OPERATION, OPERATE_TYPE, OPERATION_STATUS } from "@/co
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
 import { Events } from "@/common/events";
 import { Vldiskfilecomm_EntryType, Vorlix_FileCreateFunc } from "@/common/wire/files";
+import { DriveResult } from "@/common/wire/results";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
+import { FileDownloadOperationTask } from "@/node/service/operation/FileDownloadOperationTask";
 import { FileOperatorTask, operatorKinds } from "@/node/service/operation/FileOperatorTask";
 import { FileUploadOperationTask } from "@/node/service/operation/FileUploadOperationTask";
 import type { MissionEvents } from "@/node/service/transfer/missionEvents";
@@ -204,6 +207,22 @@ test("a file that was complete and then fails is counted once: the card goes on 
   expect(task.status).toBe(OPERATION_STATUS.ACTION);
 });
 
+test("a card that is cancelled while its transfers are prepared begins none of them", async () => {
+  const begun = vi.fn(async () => {});
+  const deleted = vi.fn(async () => {});
+  const whileAsked = async (ids: readonly number[]) => (await task.cancel(), ids);
+  const missions = Object.assign(new Events<MissionEvents>(), { add: whileAsked, start: begun, del: deleted });
+  const task = new FileUploadOperationTask(missions as never, {} as never, {} as never);
+  await task.uploadByFileItemIds([1, 2], "Client");
+  expect(begun).not.toHaveBeenCalled();
+  expect(deleted).toHaveBeenLastCalledWith([1, 2]);
+
+  const saveAs = vi.fn(() => download.cancel());
+  const download = new FileDownloadOperationTask({ ...missions, saveAs, on: missions.on.bind(missions) } as never);
+  await download.save([fileItem("a/"), fileItem("b/")], folder);
+  expect(saveAs).toHaveBeenCalledTimes(1);
+});
+
 test("copies for the member count those that were here, and name the one that failed", async () => {
   const { control, vid, FileOperationManager, MissionManager } = member;
   const ids: string[] = [];
@@ -215,7 +234,8 @@ test("copies for the member count those that were here, and name the one that fa
   await vi.waitFor(async () => expect(await isHere()).toBe(true), 10_000);
   const target = mkdtempSync(join(folder, "to-"));
   await control.misbehave({ peer: "drive", name: "disk/download", nth: 1, times: 1, misdeed: { kind: "ret", ret: -28010 } });
-  await FileOperationManager.download(ids, target);
+  const begun = FileOperationManager.download([...ids, "gone"], target);
+  await expect(begun).rejects.toMatchObject({ ret: DriveResult.noSuchFile });
   await ended(FAIL);
   expect(lastRecord()).toMatchObject({ operateTitle: "正在下载 [2/3]", percent: "0.50", fileCount: 1 });
   expect(lastRecord()!.fileTitle).toMatch(/^[23].txt 等 1 个文件下载异常$/);

@@ -57,16 +57,16 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
     return new Set(answer === "replace" ? pairs.map(([{ id: replacing }]) => replacing) : []);
   }
 
-  /** The others first: a number that they need must not depend on what is replaced. */
-  async function send(request: PasteRequest, replacing: ReadonlySet<string>, isCopy: boolean) {
+  /** The others first: a number that they need must not depend on what is replaced. Answers what the server has left out. */
+  async function send(request: PasteRequest, replacing: ReadonlySet<string>, isCopy: boolean): Promise<readonly Refused[]> {
     const others = request.id.filter((id) => !replacing.has(id));
     const onto = request.id.filter((id) => replacing.has(id));
     const params = paramsOf({ ...request, id: others });
-    const answer = others.length === 0 ? undefined : await (isCopy ? Api.copyFile(params) : Api.moveFile(params));
+    const copied = others.length === 0 ? undefined : await (isCopy ? Api.copyFile(params) : Api.moveFile(params));
     const { corpId, destId, spaceId } = params;
-    if (onto.length > 0)
-      await invoke(`FileOperationManager.${isCopy ? "copyReplace" : "cutReplace"}`, onto, corpId, destId, spaceId);
-    return answer;
+    const method = `FileOperationManager.${isCopy ? "copyReplace" : "cutReplace"}` as const;
+    const replaced = onto.length === 0 ? undefined : await invoke(method, onto, corpId, destId, spaceId);
+    return [copied, replaced].flatMap((answer) => answer?.copy_fail_files ?? []);
   }
 
   function tellForbidden(error: unknown, message: string): void {
@@ -79,8 +79,7 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
   /** Answers whether anything has been copied. */
   async function copy(request: PasteRequest, replacing: ReadonlySet<string> = new Set()): Promise<boolean> {
     try {
-      const answer = await send(request, replacing, true);
-      const refused = (answer?.copy_fail_files ?? []) as readonly Refused[];
+      const refused = await send(request, replacing, true);
       const refusedIds = new Set(refused.map(({ file_id }) => file_id));
       const copied = request.id.filter((id) => !refusedIds.has(id));
       pasteTreeItem({ ...request, id: copied });
