@@ -1,5 +1,5 @@
 import { flushPromises } from "@vue/test-utils";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { OperationCodes } from "@/renderer/DriveConstants";
 import { fileOf, openOperations, withCopy } from "@/renderer/files/operations/operations.fixture";
 
@@ -59,4 +59,19 @@ test("documents open in the browser, and an address of another kind starts nothi
   void page.open([document("file:///bin/sh")]);
   await flushPromises();
   expect(opened(bridge.sent)).toEqual(["https://drive.test/scrivo/word?docid=1"]);
+});
+
+test.each([
+  { name: "as many notes as files", infos: [{ of: "1" }, { of: "2" }], sent: [{ of: "1" }, { of: "2" }] },
+  { name: "fewer, and nobody knows whose", infos: [{ of: "2" }], sent: [{}, {}] },
+])("Halyx gets the server's notes with the files that they are of: $name", async ({ infos, sent }) => {
+  const files = [fileOf("1.txt"), fileOf("2.txt")];
+  const { page, platform } = await openOperations(files, {
+    answer: (method) => (method === "FileManager.getHxStoreId" ? { hxStoreId: [], fileForwardInfos: infos } : undefined),
+  });
+  const request = vi.spyOn(platform.AppIPC, "request").mockResolvedValue({});
+  await page.forwardHalyxMixinOperation(files);
+  const [, told] = request.mock.calls.find(([name]) => name === "halyx/forwardDocumentsToHalyx")!;
+  const notes = (told as { files: ReadonlyArray<{ file_forward_infos: object }> }).files.map((file) => file.file_forward_infos);
+  expect(notes).toEqual(sent);
 });

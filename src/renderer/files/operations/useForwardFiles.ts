@@ -20,7 +20,9 @@ export function useForwardFiles() {
     if (files.length === 0) return [];
     const ids = files.map(({ id }) => id);
     const rows = new Map(((await Api.getFileInfoByFileIds(ids)) ?? []).map((row) => [row.file_id, row]));
-    const { fileForwardInfos: infos = [] } = (await Api.getHxStoreId(ids, true)) ?? {};
+    const { fileForwardInfos: found = [] } = (await Api.getHxStoreId(ids, true)) ?? {};
+    // Their order alone tells whose they are: with one missing, colleagues would get another file than the member has chosen.
+    const infos = found.length === files.length ? found : [];
     return files.map(({ id, fileId, name, size }, index) => {
       if (!infos[index]) logger.warn("fileForwardInfos is empty file.name = ", name);
       return {
