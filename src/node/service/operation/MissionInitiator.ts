@@ -15,7 +15,7 @@ import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { LocalWalk, MissionTreeParam, type Batch, type MissionFileParam } from "@/node/service/operation/LocalWalk";
-import type { HttpError } from "@/node/service/rest/HttpError";
+import { isUnanswered, type HttpError } from "@/node/service/rest/HttpError";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const foldersAtOnce = 8;
@@ -33,7 +33,7 @@ export type UploadNews = { readonly fileItemLocalIds: readonly number[]; readonl
 export type InitiatorParts = {
   readonly signIn: SignIn;
   readonly server: Pick<ServerFiles, "create">;
-  readonly request: Pick<FileListRequest, "fetchFileInfo">;
+  readonly request: Pick<FileListRequest, "fetch" | "fetchFileInfo">;
   readonly saver: Pick<FileInfoSaver, "saveUpdateFileInfoListInQueue">;
   readonly builder: Pick<FileItemBuilder, "createUploadFileItem">;
   readonly paths: Pick<PathBuilder, "mkdirForFileItem">;
@@ -56,6 +56,8 @@ type Job = {
 export class MissionInitiator {
   private readonly log = new Logger("node/service/MissionInitiator");
   private readonly running = new Set<Promise<unknown>>();
+  /** Folders that the server was asked to make, by their places. It did not answer, and may have made them. */
+  private readonly unconfirmed = new Set<string>();
 
   constructor(private readonly parts: InitiatorParts) {
     parts.signIn.onEnd(() => Promise.allSettled(this.running));
@@ -183,12 +185,34 @@ export class MissionInitiator {
   }
 
   private async createFolder(folder: MissionTreeParam, spaceId: string): Promise<Vorlix_FileInfo> {
-    const place = { corp_id: this.parts.signIn.corpId, space_id: spaceId, father_id: folder.father!.fileRemoteId };
-    const func = Vorlix_FileCreateFunc.kNewCreateDir;
-    const { new_file_2: record } = await this.parts.server.create({ ...place, func, name: folder.name });
+    const { name } = folder;
+    const father_id = folder.father!.fileRemoteId;
+    const place = `${father_id} ${name}`;
+    let record = this.unconfirmed.has(place) ? await this.findMade(name, father_id, spaceId) : undefined;
+    try {
+      const request = { func: Vorlix_FileCreateFunc.kNewCreateDir, corp_id: this.parts.signIn.corpId, space_id: spaceId };
+      record ??= (await this.parts.server.create({ ...request, father_id, name })).new_file_2;
+    } catch (error) {
+      if (isUnanswered(error)) this.unconfirmed.add(place);
+      throw error;
+    }
     if (!record) throw new Error("the answer has no folder");
+    this.unconfirmed.delete(place);
     folder.fileRemoteId = record.file_id;
     return record;
+  }
+
+  /** An empty one of the member's own will do, whenever it was made. */
+  private async findMade(name: string, fatherId: string, spaceId: string): Promise<Vorlix_FileInfo | undefined> {
+    const { signIn, request } = this.parts;
+    const { files } = signIn.tables;
+    await request.fetch(spaceId, fatherId);
+    const folders = await files.listFoldersByParentId(fatherId);
+    for (const { file_id } of folders.filter((row) => row.name === name && row.creater_vid === signIn.vid)) {
+      await request.fetch(spaceId, file_id);
+      if ((await files.listFileRemoteIdByParentId(file_id)).length === 0) return request.fetchFileInfo(file_id);
+    }
+    return undefined;
   }
 
   // Files

@@ -166,6 +166,21 @@ test("a retry learns of the folders that the server has made while the store had
   expect(await pathsOnServer()).toEqual(["满", ...names].sort());
 });
 
+test("a folder whose making the server did not confirm is there once after a retry", async () => {
+  const { control, FileOperationManager } = member;
+  const path = localFolder("慢", ["里/a.txt", "b.txt"]);
+  const create = { peer: "drive", name: "disk/filecreate", func: Vorlix_FileCreateFunc.kNewCreateDir } as const;
+  for (const isFirst of [true, false]) {
+    await control.misbehave({ ...create, times: 1, misdeed: { kind: "lost" } });
+    await (isFirst ? upload([path]) : FileOperationManager.retry(lastRecord()!.id));
+    await ended(FAIL);
+    await control.behave();
+  }
+  await FileOperationManager.retry(lastRecord()!.id);
+  await ended(SUCCESS);
+  expect(await pathsOnServer()).toEqual(["慢", "慢/b.txt", "慢/里", "慢/里/a.txt"]);
+});
+
 test("a cancelled upload leaves what is finished, and no rows of the rest", async () => {
   const { control, FileOperationManager, tables } = member;
   await control.misbehave({ peer: "storage", name: "cargon_handler", nth: 3, misdeed: { kind: "silence" } });
@@ -211,14 +226,14 @@ test("a card that is cancelled while its transfers are prepared begins none of t
   const begun = vi.fn(async () => {});
   const deleted = vi.fn(async () => {});
   const whileAsked = async (ids: readonly number[]) => (await task.cancel(), ids);
-  const missions = Object.assign(new Events<MissionEvents>(), { add: whileAsked, start: begun, del: deleted });
+  const saveAs = vi.fn(() => download.cancel());
+  const missions = Object.assign(new Events<MissionEvents>(), { add: whileAsked, start: begun, del: deleted, saveAs });
   const task = new FileUploadOperationTask(missions as never, {} as never, {} as never);
   await task.uploadByFileItemIds([1, 2], "Client");
   expect(begun).not.toHaveBeenCalled();
   expect(deleted).toHaveBeenLastCalledWith([1, 2]);
 
-  const saveAs = vi.fn(() => download.cancel());
-  const download = new FileDownloadOperationTask({ ...missions, saveAs, on: missions.on.bind(missions) } as never);
+  const download = new FileDownloadOperationTask(missions as never);
   await download.save([fileItem("a/"), fileItem("b/")], folder);
   expect(saveAs).toHaveBeenCalledTimes(1);
 });
