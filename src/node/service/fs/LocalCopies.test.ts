@@ -154,16 +154,37 @@ test("a place that was looked at while the drive folder was away tells nothing o
   expect([read("x.txt"), (await stored(row)).baseStoreId]).toEqual(["one", "one"]);
 });
 
-test("a download that ends twice, because it was started twice, is there once", async () => {
-  const row = fileItem("x.txt");
+/** Because it was started twice. */
+async function placeTwice(row: FileItem): Promise<ReadonlyArray<"fulfilled" | "rejected">> {
   await save(row);
   const file = join(await disk.ensureDownloadTempDir(), "x");
   writeFileSync(file, "one");
   const version = { store_id: "one", size: "3", md5: createHash("md5").update("one").digest("hex") };
-  const [first, second] = [await stored(row), await stored(row)].map((known) => Object.assign(known, version));
+  const both = [await stored(row), await stored(row)].map((known) => Object.assign(known, version));
   const turn = disk.inTurn(() => delay(1000)); // until both have come so far
-  await Promise.all([turn, copies.place(first!, file), copies.place(second!, file)]);
+  const ends = await Promise.allSettled(both.map((known) => copies.place(known, file)));
+  await turn;
+  return ends.map(({ status }) => status);
+}
+
+test("a download that ends twice is there once", async () => {
+  expect(await placeTwice(fileItem("x.txt"))).toEqual(["fulfilled", "fulfilled"]);
   expect([list(), read("x.txt"), trashed()]).toEqual([["x.txt"], "one", []]);
+});
+
+test("a download that ends twice is not expected back when the member has deleted the file in between", async () => {
+  const row = fileItem("x.txt");
+  const note = tables.files.noteCopies.bind(tables.files);
+  vi.spyOn(tables.files, "noteCopies").mockImplementationOnce(async (rows) => {
+    await note(rows);
+    rmSync(at("x.txt"));
+    const gone = await stored(row);
+    gone.resetUnSync();
+    await tables.files.fastUpdateStatIno(gone);
+    await tables.files.fastUpdateFileItemState(gone);
+  });
+  expect(await placeTwice(row)).toEqual(["fulfilled", "rejected"]);
+  expect(await stored(row)).toMatchObject({ diskPath: "", versionState: VersionState.Not_Synced_Download });
 });
 
 test("downloads get to their folder though that is renamed while they are given their places", async () => {

@@ -5,7 +5,7 @@ import { foldName } from "@/common/foldName";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
 import { isNameRefused } from "@/node/lib/isNameRefused";
-import { baseColumns, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { baseColumns, type FileBase, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import { conflictName } from "@/node/service/fs/conflictName";
 import type { Base, CopyBases } from "@/node/service/fs/CopyBases";
@@ -31,7 +31,13 @@ type Placement = {
   readonly failed: (error: unknown) => void;
 };
 
-type Aimed = { readonly placement: Placement; readonly place: string; readonly path: string };
+type Aimed = {
+  readonly placement: Placement;
+  readonly place: string;
+  readonly path: string;
+  /** What was known of the copy here before. */
+  readonly earlier?: FileBase;
+};
 
 /**
  * Puts files in their places, those together that come together: each write of the store waits for the disk. For every file the order
@@ -100,7 +106,7 @@ export class Placements {
           } catch (error) {
             // Another of them has brought the folder to its new place. Else others come all the same.
             if (!(await look(dirname(aim.path)))) return void left.push(aim.placement);
-            if (isNameRefused(error)) await this.forget(aim.placement);
+            if (isNameRefused(error) || !(await look(aim.placement.file))) await this.takeBack(aim);
             aim.placement.failed(error);
           }
         }),
@@ -134,12 +140,12 @@ export class Placements {
     this.disk.whiteList.addFileToWhiteList(path);
     if (old?.isFile()) await chmod(file, old.mode & 0o777).catch(() => {}); // a script stays one; some volumes have no rights
     if (old) placement.conflictPath = (await this.putAside(known, path, base)) || placement.conflictPath;
-    return { placement, place, path };
+    return { placement, place, path, earlier: known };
   }
 
-  /** Of a copy that is missing where its row has it one would think that it is still to come. */
-  private async forget({ row }: Placement): Promise<void> {
-    row.forgetCopy();
+  /** Of a copy that is missing where its row has it one would think that it is still to come: this one never does. */
+  private async takeBack({ placement: { row }, earlier }: Aimed): Promise<void> {
+    for (const column of baseColumns) row[column] = earlier?.[column] ?? "";
     await this.files.fastUpdateStatIno(row);
   }
 

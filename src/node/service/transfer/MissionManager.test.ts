@@ -225,7 +225,7 @@ test("windows hear of missions in lists, without the keys of their files", async
   );
   await manager.start(await manager.add(ids));
   for (const mission of rig.downloader.held) rig.downloader.emit("Error", mission, new Error("full"));
-  await vi.waitFor(() => expect(rig.heard.at(-1)?.[0]).toBe(MSG_MISSION.ERROR));
+  await vi.waitFor(() => expect(rig.heard).toHaveLength(6));
   const counts = rig.heard.map(([name, missions]) => [name, (missions as readonly object[]).length]);
   const { ADD, PEND, ERROR } = MSG_MISSION;
   expect(counts).toEqual([ADD, PEND, ERROR].flatMap((name) => [500, 1].map((count) => [name, count])));

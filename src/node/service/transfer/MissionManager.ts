@@ -414,7 +414,9 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   private async hold<Result>(missions: readonly MissionItem[], act: () => Result | Promise<Result>): Promise<Result> {
     for (const mission of missions) mission.beginUnstoppable();
     try {
-      return await act();
+      const result = act();
+      // What is done at once is over at once: a file that arrived meanwhile would be let go of, too.
+      return result instanceof Promise ? await (result as Promise<Result>) : result;
     } finally {
       for (const mission of missions) mission.unStoppablePromiseResolve();
     }
