@@ -10,7 +10,7 @@ import type { ConflictCopies } from "@/node/service/drive/ConflictCopies";
 import type { DriveManager } from "@/node/service/drive/DriveManager";
 import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
-import { isEmptyFolder } from "@/node/service/fs/FileUtils";
+import { isEmptyFolder, pathBelow } from "@/node/service/fs/FileUtils";
 import { look } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { ReportManager } from "@/node/service/ReportManager";
@@ -166,7 +166,7 @@ export class DownStreamSynchronizer {
     const { disk } = this.parts.local;
     const path = disk.copyPath(row);
     try {
-      if (row.isSyncing) await this.parts.missions.del(row.local_id!);
+      if (row.isSyncing) await this.endTransfers(row);
       const isGone = await (row.isDirectory() ? this.removeFolder(row, path) : this.parts.local.copies.withdraw(row));
       if (isGone === undefined) return;
       await this.forget([row]);
@@ -174,6 +174,15 @@ export class DownStreamSynchronizer {
     } catch (error) {
       this.log.error("the copy of a deleted entry is left for later", path, error);
     }
+  }
+
+  /** New files that come from outside the drive folder go on until the server refuses them: the member has to hear of it. */
+  private async endTransfers(row: FileItem): Promise<void> {
+    const columns = ["local_id", "file_id", "uploadFilePath"] as const;
+    const inside = row.isDirectory() ? await this.files.getFieldsOfFilesInside(columns, row) : [row];
+    const driveRoot = this.parts.local.disk.getDriveRoot();
+    const ended = inside.filter(({ file_id, uploadFilePath }) => file_id !== "" || pathBelow(driveRoot, uploadFilePath));
+    await this.parts.missions.del(ended.map(({ local_id = 0 }) => local_id));
   }
 
   /** Undefined while something in it has still to be dealt with, or it is not there; false when it holds something of the member's own. */

@@ -14,6 +14,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { OPERATION_STATUS } from "@/common/constants/transfers";
 import { limitFileSize } from "@/common/node/fullDisk.fixture";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
@@ -451,6 +452,34 @@ test("a new file on its way up stays when a colleague deletes its folder, and go
   answer();
   await settle(member);
   expect(await servedIn(member, spaceId)).toEqual({ plans: -1, "plans/new.txt": 3 });
+});
+
+test("an upload from elsewhere has failed, and is not forgotten, when a colleague deletes its folder meanwhile", async () => {
+  const { control, colleague, corpId, drive, tables, FileOperationManager: operations } = member;
+  write("plans/old.txt", "old");
+  await drive.start();
+  await settle(member);
+  let answer = (): void => {};
+  const answered = new Promise<void>((done) => (answer = done));
+  const asked = vi.fn();
+  member.beforeAnswer = async ({ name }) => {
+    if (name !== "new.txt") return;
+    asked();
+    await answered;
+  };
+  const outside = join(dirname(dirname(member.folder)), "new.txt");
+  writeFileSync(outside, "new");
+  const id = await idOf("plans");
+  await operations.upload([outside], spaceId, id, "Client");
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled(), patience);
+  await expect.poll(async () => (await tables.files.getFileItemByRemoteFileId(id))!.isSyncing, patience).toBe(true);
+  await control.removeFile(colleague, id);
+  await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  await expect.poll(() => existsSync(join(folder, "plans")), patience).toBe(false);
+  answer();
+  await expect
+    .poll(() => operations.getTasks(), patience)
+    .toMatchObject([{ fileStatus: OPERATION_STATUS.FAIL, fileName: "new.txt" }]);
 });
 
 test("folders of company and space that the member renames get their names back, with all that is in them", async () => {
