@@ -59,6 +59,18 @@ test("rows that are scrolled away hand their elements on to those that come, wit
   expect(root.querySelectorAll("[aria-selected=true], .nb_outside")).toHaveLength(0);
 });
 
+test("only a row that is drawn has the keyboard; else the list itself shows that it does", async () => {
+  const cursorId = storedRow("00003.txt").local_id;
+  const { root } = await openList(storedRows(1_000), { cursorId });
+  const scroller = root.querySelector("#file_viewAllContent") as HTMLElement;
+  const current = () => document.getElementById(scroller.getAttribute("aria-activedescendant") ?? "");
+  expect(current()?.textContent).toContain("00003.txt");
+  scroller.scrollTop = 20_000;
+  scroller.dispatchEvent(new Event("scroll"));
+  await nextTick();
+  expect(scroller.hasAttribute("aria-activedescendant")).toBe(false);
+});
+
 test("who scrolls fast is given the next rows long before the end", async () => {
   let asked = 0;
   const { root } = await openList(storedRows(600), { hasMore: true, onNearEnd: () => asked++ });
