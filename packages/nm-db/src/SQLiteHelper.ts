@@ -30,7 +30,7 @@ export class SQLiteHelper {
   /** Tells the statements of a transaction's task from everybody else's. */
   private readonly transactions = new AsyncLocalStorage<Transaction | undefined>();
   /** Called when the file could not be written: the disk is full, or does not work. */
-  whenUnwritable?: () => void;
+  whenUnwritable?: (error: Error) => void;
 
   constructor(
     private readonly options: SQLiteOptions,
@@ -39,7 +39,7 @@ export class SQLiteHelper {
   ) {
     const onSqlError: SQLiteOptions["onSqlError"] = (error, sql) => {
       options.onSqlError(error, sql);
-      if (/^SQLITE_(FULL|IOERR)/.test(error.code ?? "")) this.whenUnwritable?.();
+      if (/^SQLITE_(FULL|IOERR)/.test(error.code ?? "")) this.whenUnwritable?.(error);
     };
     this.connectionPool = new SQLiteConnectionPool({ ...options, onSqlError });
   }

@@ -4,6 +4,9 @@ import { Logger } from "@/common/logsink";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { FsWatchEventLevel } from "@/node/service/drive/fsEvents";
 
+/** While a disk stays full the sync drive finds that out every minute. */
+const fullAgainMs = 300_000;
+
 const onlyInClient = "该操作须在客户端进行";
 
 const boxes = {
@@ -40,6 +43,9 @@ export class DriveBoxes {
   /** The last message about a lost space. */
   private lostSpaces: Promise<unknown> = Promise.resolve();
 
+  /** When it was found full last, by `performance.now()`. */
+  private fullAt = -Infinity;
+
   constructor(private readonly invokeShell: InvokeShell) {}
 
   /** `x` is what the message names. */
@@ -55,6 +61,13 @@ export class DriveBoxes {
    */
   showForLostSpace(folder: string): void {
     this.lostSpaces = this.lostSpaces.then(() => this.ask("spaceLost", folder));
+  }
+
+  /** The windows say it as they do when a transfer finds no room. */
+  showForFullDisk(): void {
+    const lastAt = this.fullAt;
+    this.fullAt = performance.now();
+    if (this.fullAt - lastAt > fullAgainMs) void this.invokeShell("mainService.broadcast", ["insufficientDiskSpace"]);
   }
 
   /** Files that can't go up as they are called. Each is told of once. */

@@ -3,6 +3,7 @@ import { MSG_MISSION } from "@/common/constants/transfers";
 import { Logger } from "@/common/logsink";
 import type { FileLock } from "@/common/node/FileLock";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import { isDiskFull } from "@/node/lib/isDiskFull";
 import type { EventCenter } from "@/node/lib/serviceEvents";
 import { claimDrive } from "@/node/service/drive/claimDrive";
 import { CompanyFolder } from "@/node/service/drive/CompanyFolder";
@@ -151,8 +152,9 @@ export class DriveManager {
    */
   private async followStore(): Promise<void> {
     const store = await this.parts.signIn.tables.files.getSqliteHelper();
-    store.whenUnwritable = () => {
+    store.whenUnwritable = (error) => {
       store.whenUnwritable = undefined;
+      if (isDiskFull(error)) this.parts.boxes.showForFullDisk();
       this.log.warn("the store can't be written, and the sync drive pauses");
       void this.inTurn(() => this.pause(this.parts.times.claimRetryMs));
     };

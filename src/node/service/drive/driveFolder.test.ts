@@ -297,7 +297,7 @@ test("an upload goes on with the sync drive though the store had no room for its
   await expect.poll(() => servedIn(member, spaceId), patience).toEqual({ "new.txt": 3 });
 });
 
-test("while the store has no room a new folder is made on the server once, and goes on when there is some", async () => {
+test("while the store has no room the member hears of it, and a new folder is made on the server once", async () => {
   const { drive } = member;
   write("old.txt", "old");
   await drive.start();
@@ -310,6 +310,7 @@ test("while the store has no room a new folder is made on the server once, and g
   write("new/plan.txt", "plan");
   await settle(member);
   expect(await servedIn(member, spaceId)).toEqual({ "old.txt": 3, new: -1, "new/plan.txt": 4 });
+  expect(member.heard.filter((name) => name === "insufficientDiskSpace")).toHaveLength(1);
 });
 
 test("a kept file that never got whole to its place comes again, and does not count as removed", async () => {

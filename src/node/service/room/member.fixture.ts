@@ -36,6 +36,8 @@ export type TestMember = MemberFiles["services"] &
     readonly drive: DriveManager;
     /** What the sync drive has told the member. */
     readonly boxes: readonly MessageBox[];
+    /** Names of what windows have heard. */
+    readonly heard: readonly string[];
     readonly events: EventCenter;
     /** Paths in the drive folder that were to be looked at. */
     readonly compared: readonly string[];
@@ -124,9 +126,10 @@ export async function openMemberAt(
   const { nimbra_admin_address: host, nimbra_admin_port: port, cacert_path: cacertPath } = drive.server;
   const server = { url: `https://${host}:${port}`, host, cacertPath };
   const events = createEventCenter();
-  const [boxes, opened, compared]: [MessageBox[], string[], string[]] = [[], [], []];
+  const [boxes, heard, opened, compared]: [MessageBox[], string[], string[], string[]] = [[], [], [], []];
   const invokeShell = async (method: string, params: readonly unknown[]): Promise<void> => {
     if (method === "mainService.showMessageBox") boxes.push(params[1] as MessageBox);
+    if (method === "mainService.broadcast") heard.push(String(params[0]));
     if (method === "mainService.openFileInSystem") opened.push(...(params as string[]));
   };
   const hashWorkers = new WorkerQueue();
@@ -157,6 +160,7 @@ export async function openMemberAt(
     ...files.services,
     drive: driveManager,
     boxes,
+    heard,
     events,
     lists,
     compared,

@@ -6,7 +6,8 @@ import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import { mergeRows } from "@/renderer/files/folder/mergeRows";
 import { providePageContext } from "@/renderer/files/pageContext";
-import { useTransferAlerts } from "@/renderer/files/transfers/useTransferAlerts";
+import { useConflictAlerts } from "@/renderer/files/transfers/useConflictAlerts";
+import { useFullAlerts } from "@/renderer/files/transfers/useFullAlerts";
 import { useTransferRows } from "@/renderer/files/transfers/useTransferRows";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
@@ -28,7 +29,8 @@ async function open() {
   const Page = defineComponent(() => {
     const { page, offer } = providePageContext();
     offer({ jumpToFilePos: (place) => jumps.push(place) });
-    useTransferAlerts(page);
+    useConflictAlerts(page);
+    useFullAlerts();
     useTransferRows({
       directory: shallowRef({ id: "d", topId: "s" }),
       changeRows: (change) => void (children.value = children.value.flatMap((row) => change(row) ?? [])),
@@ -56,7 +58,7 @@ test("rows follow their transfers, others stay the same objects, and an upload t
   expect(children.value.map(({ name }) => name)).toEqual(["1.txt", "3.txt"]);
 });
 
-test("of many uploads that find no room the member hears once", async () => {
+test("of whatever finds no room the member hears once", async () => {
   const { bridge, boxes, press } = await open();
   vi.useFakeTimers();
   const full = [mission(1, { transmitErrorCode: -60204 }), mission(2, { transmitErrorCode: -60204 })];
@@ -68,6 +70,7 @@ test("of many uploads that find no room the member hears once", async () => {
   const closed = boxes();
   for (const _stillFull of [1, 2, 3]) {
     bridge.emit("MissionManagerError", full);
+    bridge.emit("insufficientDiskSpace");
     await flushPromises();
     expect(boxes()).toBe(closed);
     vi.advanceTimersByTime(6_000);

@@ -65,15 +65,6 @@ export function useShellRequests({ redirect, fetchSpaceListByLocal }: Host): voi
         confirmButtonText: "确认",
       }),
   );
-  useShellEvent(
-    EventsCenter.insufficientDiskSpace,
-    () =>
-      void alertOnce({
-        title: "磁盘空间不足",
-        message: "电脑磁盘空间不足，可能引起程序运行错误，请尝试清理磁盘空间",
-        confirmButtonText: "确定",
-      }),
-  );
   /** It comes with every request. */
   let nextToastAt = 0;
   onScopeDispose(
