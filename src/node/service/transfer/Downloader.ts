@@ -47,8 +47,8 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
   private readonly log = new Logger("node/service/Downloader");
   private readonly thread = new ContentThread();
   private readonly rooms = new Rooms(blockBytes);
-  /** Both by the key of the file's row; those that wait in the order they came. */
-  private readonly waiting = new Map<number, MissionItem>();
+  /** Both by the key of the file's row; those that wait in the order they came. A file that is wanted now does not wait for thousands. */
+  private readonly waiting = { single: new Map<number, MissionItem>(), bulk: new Map<number, MissionItem>() };
   private readonly runs = new Map<number, Run>();
   private progressTimer: NodeJS.Timeout | undefined;
 
@@ -60,12 +60,13 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
     if (!mission.isDownload() || mission.transformSubState !== TransformSubState.DownloadPending)
       return this.log.warn("You should add mission before starting it", mission.fileItemId);
     const isRunning = this.runs.get(mission.fileItemId)?.stop.signal.aborted === false;
-    if (!isRunning) this.waiting.set(mission.fileItemId, mission);
+    if (!isRunning) this.waiting[mission.isBulk ? "bulk" : "single"].set(mission.fileItemId, mission);
     return this.startNext();
   }
 
   async cancel({ fileItemId }: MissionItem): Promise<void> {
-    this.waiting.delete(fileItemId);
+    this.waiting.single.delete(fileItemId);
+    this.waiting.bulk.delete(fileItemId);
     const run = this.runs.get(fileItemId);
     run?.stop.abort(cancelled);
     await run?.ended;
@@ -77,19 +78,27 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
   }
 
   private startNext(): void {
-    for (const [id, mission] of this.waiting) {
-      if (this.runs.size >= maxCurrentDownloadCount) break;
-      if (this.runs.has(id)) continue; // the run before has not let go of the files yet
-      this.waiting.delete(id);
-      const run = new Run(mission);
-      this.runs.set(id, run);
-      run.ended = this.carryOut(run);
-    }
+    this.startFirst(this.waiting.single, false);
+    this.startFirst(this.waiting.bulk, true);
     if (this.runs.size > 0) this.progressTimer ??= setInterval(() => this.reportProgress(), progressMs).unref();
     else {
       clearInterval(this.progressTimer);
       this.progressTimer = undefined;
       this.rooms.rest();
+    }
+  }
+
+  /** Both kinds have places of their own, so that both go on. */
+  private startFirst(waiting: Map<number, MissionItem>, isBulk: boolean): void {
+    let count = [...this.runs.values()].filter(({ mission }) => mission.isBulk === isBulk).length;
+    for (const [id, mission] of waiting) {
+      if (count >= maxCurrentDownloadCount) return;
+      if (this.runs.has(id)) continue; // the run before has not let go of the files yet
+      waiting.delete(id);
+      const run = new Run(mission);
+      this.runs.set(id, run);
+      run.ended = this.carryOut(run);
+      count++;
     }
   }
 

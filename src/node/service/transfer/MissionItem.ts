@@ -66,6 +66,8 @@ export class MissionItem {
   overideUploadStoreId: string;
   batchUpload = false;
   isClientUpload = false;
+  /** Begun together with many others: nobody waits for it in particular. */
+  isBulk = false;
 
   autoOpenAfterDownload = false;
   autoQuickLookAfterDownload = false;

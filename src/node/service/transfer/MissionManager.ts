@@ -34,6 +34,8 @@ const cancelled: EndStates = { download: DownloadCancel, upload: UploadCancel };
 
 /** A first sync has 100,000, and pages are answered in between. */
 const missionsPerTurn = 1000;
+/** A member who chooses or saves so many together waits for each of them. */
+const mostSingle = 10;
 
 export type MissionParts = EngineParts & {
   readonly signIn: Pick<SignIn, "corpId" | "tables">;
@@ -151,7 +153,10 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       const idle = found.filter(
         (mission) => !this.engines.has(mission) && !mission.isDownloadSuccess() && !mission.isUploadSuccess(),
       );
-      for (const mission of idle) this.engines.take(mission);
+      for (const mission of idle) {
+        mission.isBulk ||= idle.length > mostSingle; // a retry begins each by itself
+        this.engines.take(mission);
+      }
       return idle;
     });
     if (missions.length === 0) return;

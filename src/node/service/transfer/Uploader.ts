@@ -237,5 +237,6 @@ const describe = (mission: MissionItem) => ({
   path: mission.uploadFilePath,
   size: mission.size,
   contentKey: mission.fileInfoEncryKey,
+  isBulk: mission.isBulk,
   raw: mission,
 });

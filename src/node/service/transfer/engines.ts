@@ -36,6 +36,8 @@ export type NewUpload<Raw = MissionItem> = {
   readonly size: number;
   /** Sixteen bytes as Base64 text. The content is enciphered with it. */
   readonly contentKey: string;
+  /** One of many that come together. */
+  readonly isBulk?: boolean;
   /** The owner's own record, handed back untouched. */
   readonly raw: Raw;
 };

@@ -44,6 +44,13 @@ const afterCancelMs = 1000;
 const mostStandstills = 5;
 const mostFreshStarts = 3;
 
+/** Each has places of its own: a file that the member has just saved does not wait for thousands of others, nor these for such files. */
+class Lane<Raw> {
+  /** In the order they came. */
+  readonly waiting = new Set<CargonFile<Raw>>();
+  readonly running = new Set<CargonFile<Raw>>();
+}
+
 /** The file is no longer the one that was read. */
 class SourceChanged extends Error {}
 
@@ -57,9 +64,7 @@ export class RegistrationRefused extends BaseUploaderError {}
 export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> {
   protected readonly log = new Logger("node/module/Uploader");
   private readonly cargonFileMap = new Map<number, CargonFile<Raw>>();
-  /** In the order they came. */
-  private readonly waiting = new Set<CargonFile<Raw>>();
-  private readonly running = new Set<CargonFile<Raw>>();
+  private readonly lanes = { single: new Lane<Raw>(), bulk: new Lane<Raw>() };
   /** Of files that were read since the program began. */
   private readonly ownSources = new Set<string>();
   private readonly rooms = new Rooms(storedPieceBytes);
@@ -126,27 +131,34 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
   private take(file: CargonFile<Raw>): void {
     this.cargonFileMap.get(file.id)?.stop.abort();
     this.cargonFileMap.set(file.id, file);
-    this.waiting.add(file);
+    this.laneOf(file).waiting.add(file);
     this.emit("fileAdd", file);
     this.uploadNextFile();
   }
 
   private end(file: CargonFile<Raw>, status: "CANCELED" | "PAUSED"): void {
     file.status = status;
-    this.waiting.delete(file);
+    this.laneOf(file).waiting.delete(file);
     this.cargonFileMap.delete(file.id);
     file.stop.abort(new BaseUploaderError("the upload was interrupted", UploadError.UPLOAD_INTERRUPTED));
   }
 
   private uploadNextFile(): void {
-    for (const file of this.waiting) {
-      const isSmall = file.size <= this.options.uploadFileBlockSize;
-      if (this.running.size >= (isSmall ? smallFilesAtOnce : filesAtOnce)) return;
-      this.waiting.delete(file);
-      this.running.add(file);
-      void this.carryOut(file);
+    const { single, bulk } = this.lanes;
+    for (const { waiting, running } of [single, bulk]) {
+      for (const file of waiting) {
+        const isSmall = file.size <= this.options.uploadFileBlockSize;
+        if (running.size >= (isSmall ? smallFilesAtOnce : filesAtOnce)) break;
+        waiting.delete(file);
+        running.add(file);
+        void this.carryOut(file);
+      }
     }
-    if (this.running.size === 0) this.rooms.rest();
+    if (single.running.size + bulk.running.size === 0) this.rooms.rest();
+  }
+
+  private laneOf({ isBulk }: CargonFile<Raw>): Lane<Raw> {
+    return isBulk ? this.lanes.bulk : this.lanes.single;
   }
 
   private async carryOut(file: CargonFile<Raw>): Promise<void> {
@@ -157,7 +169,7 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
     } catch (error) {
       failure = error;
     }
-    this.running.delete(file);
+    this.laneOf(file).running.delete(file);
     try {
       if (!file.stop.signal.aborted) this.tellEnd(file, failure);
     } catch (error) {

@@ -10,6 +10,7 @@ export class CargonFile<Raw> implements UploadedFile<Raw> {
   readonly path: string;
   readonly name: string;
   readonly raw: Raw;
+  readonly isBulk: boolean;
   size: number;
   status: UploadStatus = "READY";
   signPercent = 0;
@@ -38,6 +39,7 @@ export class CargonFile<Raw> implements UploadedFile<Raw> {
     this.id = file.id;
     this.path = file.path;
     this.raw = file.raw;
+    this.isBulk = file.isBulk ?? false;
     this.size = file.size;
     this.contentKey = file.contentKey;
     this.name = "name" in file ? file.name : basename(file.path);
