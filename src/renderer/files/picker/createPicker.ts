@@ -4,7 +4,7 @@ import type { PathSegment } from "@/common/contract/fileManager";
 import type { FileRow } from "@/common/contract/fileRow";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { DriveResult } from "@/common/wire/results";
-import { isDir } from "@/renderer/files/fileItemRules";
+import { isDir, isLocalUpload } from "@/renderer/files/fileItemRules";
 import type { Directory, FolderTarget } from "@/renderer/files/folder/FolderView";
 import { inTurn } from "@/renderer/files/folder/inTurn";
 
@@ -164,7 +164,8 @@ export function createPicker({
   }
 
   function choose(item: UIFileItem): void {
-    const canChoose = !barredIds.has(item.id) && (selectType === "all" || isDir(item) === (selectType === "dir"));
+    const isWanted = selectType === "all" || isDir(item) === (selectType === "dir");
+    const canChoose = isWanted && !barredIds.has(item.id) && !isLocalUpload(item);
     if (!canChoose) {
       if (!mutliSelect) clear();
       return;

@@ -2,6 +2,7 @@ import { flushPromises } from "@vue/test-utils";
 import { expect, test } from "vitest";
 import { h, type Component } from "vue";
 import { createMemoryHistory, createRouter } from "vue-router";
+import { VersionState } from "@/common/constants/fileItem";
 import type { FileRow } from "@/common/contract/fileRow";
 import type { SpaceInfo } from "@/common/contract/roomManager";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
@@ -74,6 +75,13 @@ test("files move into the folder on view, by the keyboard alone; a failure leave
   await picker.press("Enter");
   expect(picker.closed).toEqual([true]);
   expect(picker.asked[1]).toMatchObject({ id: ["s_d1"], dest_id: "s_d2", spaceId: "s" });
+});
+
+test("a file that has not gone up yet has its name, and no box to make a folder of it", async () => {
+  const picker = await openMove();
+  picker.folders["s_d2"]?.push(storedRow("new.txt", { file_id: "", versionState: VersionState.Not_Synced_Upload }));
+  await picker.press("ArrowDown", "ArrowDown", "Enter");
+  expect(picker.names()).toEqual(["a9.txt", "new.txt"]);
 });
 
 test("a folder that takes nothing can be looked into, not moved to", async () => {
