@@ -117,6 +117,15 @@ test("rights that nobody here knows are waited for, but not for long", async () 
   expect(entries()).toEqual(["在文件夹中查看", "移除本地文件"]);
 });
 
+test("a file that can't be touched has no menu, but the member learns why", async () => {
+  const { asked, show, entries } = await openMenu([]);
+  await show();
+  await asked[0]?.answer([]);
+  expect(entries()).toEqual([]);
+  await asked[1]?.answer(undefined);
+  await vi.waitFor(() => expect(document.body.textContent).toContain("当前网络不可用，请检查网络"));
+});
+
 test("of two right clicks the later one counts, whichever is answered first", async () => {
   const { asked, selected, files, show, entries } = await openMenu(undefined);
   await show();

@@ -10,6 +10,7 @@ import type { PageContext } from "@/renderer/files/pageContext";
 import RowTip from "@/renderer/files/rowTip/RowTip.vue";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
+import { isTold } from "@/renderer/platform/api/frame";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 
@@ -96,7 +97,8 @@ export function useCopyLink() {
         if (kind === "newLettrio" || kind === "oldLettrio") reportcopyLettrioLink(file, source);
       } catch (error) {
         logger.error("copyLinkMixinOperation err:", error);
-        messages.tips({ type: "error", message: kind === "pollaro" ? "获取填写链接失败" : "获取分享链接失败" });
+        const message = kind === "pollaro" ? "获取填写链接失败" : "获取分享链接失败";
+        if (!isTold(error)) messages.tips({ type: "error", message });
       }
       void Api.moniter({ sublogid: Logic.isWindows() ? 16 : 17 }, { biz: "nimbra_IDKey" });
     },
