@@ -13,8 +13,10 @@ const retryMs = 30_000;
 const mostWaiting = 1_000;
 const mostAtOnce = 100;
 
+type GivenRecord = Partial<UsageRecord> | MonitorRecord;
+
 /** The member in whose time it happened; empty when nobody was signed in. */
-type Waiting = { readonly vid: string; readonly report: ClientReport };
+type Waiting = { readonly vid: string; readonly report: Omit<ClientReport, "record"> & { readonly record: GivenRecord } };
 
 /** Usage reports and counts, sent to the drive service in batches. Nobody waits for them, and what can't be sent is dropped. */
 export class ReportManager implements ServiceOf<"ReportManager"> {
@@ -46,11 +48,10 @@ export class ReportManager implements ServiceOf<"ReportManager"> {
     this.add("moniterNoAuth", record, options);
   }
 
-  private add(kind: ClientReport["kind"], record: Partial<UsageRecord> | MonitorRecord, options: ReportOptions = {}): void {
+  private add(kind: ClientReport["kind"], record: GivenRecord, options: ReportOptions = {}): void {
     // The drive service's client reports each failed request: that of a report must not become the next report.
     if ("JsonVal" in record && record.JsonVal?.includes(clientReportPath)) return;
-    const report = { kind, record: withoutSecrets(record), options, time: Date.now() };
-    this.waiting.push({ vid: this.getVid(), report });
+    this.waiting.push({ vid: this.getVid(), report: { kind, record, options, time: Date.now() } });
     if (this.waiting.length > mostWaiting) this.waiting.shift();
     if (!this.isSending) void this.sendAll();
   }
@@ -72,7 +73,8 @@ export class ReportManager implements ServiceOf<"ReportManager"> {
       now === "" ? report.kind.endsWith("NoAuth") : vid === "" || vid === now;
     const taken = new Set(this.waiting.filter(isReady).slice(0, mostAtOnce));
     this.waiting = this.waiting.filter((one) => !taken.has(one));
-    return Array.from(taken, ({ report }) => report);
+    // Not before: each small file brings ten reports, and of thousands only the last ones are kept.
+    return Array.from(taken, ({ report }) => ({ ...report, record: withoutSecrets(report.record) }));
   }
 
   /** Whether there was anything to send. */
@@ -95,7 +97,7 @@ export class ReportManager implements ServiceOf<"ReportManager"> {
 }
 
 /** `JsonVal` is JSON text, and must still be afterwards. */
-function withoutSecrets(record: Partial<UsageRecord> | MonitorRecord): object {
+function withoutSecrets(record: GivenRecord): object {
   if (!("JsonVal" in record) || record.JsonVal === undefined) return hideSecretsIn(record);
   const { JsonVal, ...others } = record;
   return { ...hideSecretsIn(others), JsonVal: hideInJson(JsonVal) };
