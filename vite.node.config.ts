@@ -38,6 +38,7 @@ export default defineConfig({
         service: entry("src/node/server.ts"),
         hash_worker: entry("src/node/service/transfer/blocks/hash_worker.ts"),
         contentWorker: entry("src/node/service/transfer/download/contentWorker.ts"),
+        copyWorker: entry("src/node/service/fs/copyWorker.ts"),
         driveWorker: entry("src/node/service/drive/driveWorker.ts"),
         sqliteWorker: entry("packages/nm-db/src/sqliteWorker.ts"),
         md5Script: entry("src/node/service/fs/md5Script.ts"),

@@ -35,7 +35,7 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
   };
   const whiteList = new DriveWhiteListManager(times.whiteListMs, comparison.compareSoon);
   const disk = new FileUtils(() => signIn.driveRoot, parts.shell, whiteList);
-  signIn.onEnd(() => disk.folderTurns.onIdle());
+  signIn.onEnd(() => disk.close());
   const local = createLocalFiles(signIn, disk, broadcast);
   const boxes = new DriveBoxes(invokeShell);
   const spaces = createSpaceServices(signIn, disk, events, boxes);

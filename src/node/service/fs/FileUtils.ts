@@ -14,7 +14,7 @@ import { markerName, markFileName } from "@/common/node/encodeFileName";
 import { findFittingPath } from "@/node/lib/isNameRefused";
 import { DriveFileFilter } from "@/node/service/fs/DriveFileFilter";
 import type { DriveWhiteList } from "@/node/service/fs/DriveWhiteListManager";
-import { copyToNew } from "@/node/service/fs/copyToNew";
+import { CopyThread } from "@/node/service/fs/CopyThread";
 import { EA_KEY_INODE, ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import { DiskNames } from "@/node/service/fs/DiskNames";
 import { DriveRoot } from "@/node/service/fs/DriveRoot";
@@ -53,6 +53,7 @@ export class FileUtils {
   private readonly copying = new Set<string>();
   /** Files go up faster than a slow disk takes their copies, and each holds up to a mebibyte of memory. */
   private readonly copies = new PQueue({ concurrency: copiesAtOnce });
+  private readonly copyThread = new CopyThread();
   private readonly log = new Logger("FileUtils");
 
   constructor(
@@ -65,6 +66,12 @@ export class FileUtils {
     this.names = new DiskNames(this.root);
     this.taken = new TakenFiles(this.root);
     this.trash = new PrivateTrash(this.root);
+  }
+
+  /** Nobody needs the drive folder any more. */
+  async close(): Promise<void> {
+    await this.folderTurns.onIdle();
+    await this.copyThread.close();
   }
 
   /**
@@ -301,7 +308,7 @@ export class FileUtils {
 
   private async copyOnce(from: string): Promise<TempCopy> {
     const path = join(await this.ensureDownloadTempDir(), randomUUID() + extname(from).slice(0, 20));
-    return this.copies.add(async () => ({ path, state: await copyToNew(from, path) }));
+    return this.copies.add(async () => ({ path, state: await this.copyThread.copy(from, path) }));
   }
 
   /** A folder on the way may have been replaced by a link. Places that are not meant to be in the drive folder are free. */
