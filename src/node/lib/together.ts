@@ -1,5 +1,8 @@
 import { AsyncResource } from "node:async_hooks";
-import { setImmediate } from "node:timers/promises";
+import { setImmediate, setTimeout as delay } from "node:timers/promises";
+
+/** What comes alone is not held up. Thousands that come one after the other would each cost as much as a dozen. */
+const shortestPauseMs = 25;
 
 /**
  * Hands on together what comes while the last ones are still being dealt with: the slower the work, the more it takes at once. Each
@@ -11,9 +14,12 @@ export function together<Item>(work: (items: readonly Item[]) => Promise<void>):
   let waiting: Item[] = [];
   let next: Promise<void> | undefined;
   let last: Promise<void> = Promise.resolve();
+  let nextAt = 0;
   const begin = async (): Promise<void> => {
     await last;
-    await setImmediate();
+    const pauseMs = nextAt - performance.now();
+    await (pauseMs > 0 ? delay(pauseMs) : setImmediate());
+    nextAt = performance.now() + shortestPauseMs;
     const items = waiting;
     waiting = [];
     next = undefined;

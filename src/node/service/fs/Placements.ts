@@ -60,8 +60,12 @@ export class Placements {
   add(placement: Pick<Placement, "row" | "file" | "base" | "ownPlace">): Promise<string> {
     return new Promise((done, failed) => {
       this.waiting.push({ ...placement, tries: 0, conflictPath: "", done, failed });
-      // One turn takes all that wait.
-      this.disk.inTurn(() => this.work()).catch(failed);
+      if (this.waiting.length > 1) return; // the turn of the first takes all that wait
+      this.disk
+        .inTurn(() => this.work())
+        .catch((error: unknown) => {
+          for (const { failed: fail } of this.waiting.splice(0)) fail(error);
+        });
     });
   }
 

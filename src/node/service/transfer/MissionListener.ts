@@ -49,7 +49,7 @@ export class MissionListener {
     this.manager = manager;
     const { rows } = this.parts;
     for (const name of [ADD, PEND, STOP, CANCEL] as const) manager.on(name, (missions) => rows.save(missions));
-    for (const name of [START, ERROR] as const) manager.on(name, (mission: MissionItem) => rows.save([mission]));
+    manager.on(ERROR, (mission) => rows.save([mission]));
     manager.on(START, (mission) => this.prepareCopy(mission));
     for (const name of [STOP, CANCEL, DELETE] as const) manager.on(name, (missions) => missions.forEach(this.forgetCopy));
     manager.on(ERROR, this.forgetCopy);
@@ -218,9 +218,8 @@ export class MissionListener {
       }
       const rows = uploads.map(({ row }) => row);
       await files.deleteFileItem(others);
-      await files.fastUpdateFileInfo(rows);
-      await files.fastUpdateStatIno(rows);
-      await paths.buildPathForFileItems(rows);
+      if (others.length > 0) await files.fastUpdateStatIno(rows);
+      await paths.buildPathForFileItems(rows, () => files.fastUpdateFileInfo(rows));
     });
   }
 

@@ -56,20 +56,18 @@ export class MissionRows {
 
   /** Their files are in their places. Of uploads nothing stays that would let them go on. */
   async saveEnd(missions: readonly MissionItem[]): Promise<void> {
-    const store = await this.files.getSqliteHelper();
     const rows = missions.map((mission) => this.rowOf(mission));
     await this.settle();
-    await store.runTogether(async () => {
-      await this.files.fastUpdateTransmitSyncingInfo(rows, "MissionRows");
-      await this.files.updateColumns(rows, ["uploadFilePath", "uploadSource", "replacedStoreId"]);
-    });
+    await this.files.fastUpdateTransmitSyncingInfo(rows, "MissionRows", ["uploadFilePath", "uploadSource", "replacedStoreId"]);
   }
 
-  /** Of missions on their way. Their states stay, so that no folder's mark has to be worked out. */
+  /** Of missions on their way: no folder's mark has to be worked out for it. Most small ones end before. */
   saveProgress(missions: readonly MissionItem[]): void {
-    const counts = missions.map(({ fileItemId: local_id, syncByteCount }) => ({ local_id, syncByteCount }));
+    const rows = missions.map(({ fileItemId: local_id, syncByteCount, storedSubState: transformSubState }) => {
+      return { local_id, syncByteCount, transformSubState };
+    });
     this.files
-      .updateColumns(counts, ["syncByteCount"])
+      .updateColumns(rows, ["syncByteCount", "transformSubState"])
       .catch((error: unknown) => this.log.warn("how far transfers are is not stored", error));
   }
 
@@ -79,12 +77,13 @@ export class MissionRows {
       const { fileInfoEncryKey: encry_key, uploadSource } = mission;
       return Object.assign(this.rowOf(mission), { encry_key, uploadSource });
     });
+    // The key of a file that the server has is that of its present content.
     const isNew = (_row: FileItem, at: number): boolean => missions[at]!.fileItemRemoteId === "";
+    const [added, others] = [rows.filter(isNew), rows.filter((row, at) => !isNew(row, at))];
     const store = await this.files.getSqliteHelper();
     await store.runTogether(async () => {
-      await this.files.updateColumns(rows, registrationColumns);
-      // The key of a file that the server has is that of its present content.
-      await this.files.updateColumns(rows.filter(isNew), ["encry_key"]);
+      await this.files.updateColumns(added, [...registrationColumns, "encry_key"]);
+      await this.files.updateColumns(others, registrationColumns);
     });
   });
 

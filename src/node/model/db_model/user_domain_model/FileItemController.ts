@@ -13,7 +13,7 @@ import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem"
 import type { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { changeAt, type Change } from "@/node/model/db_model/user_domain_model/StateRollUp";
-import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
+import { inList, toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import { isInTransfer, isShown } from "@/node/model/db_model/user_domain_model/tables";
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { StringUtils } from "@/node/lib/StringUtils";
@@ -63,14 +63,18 @@ export class FileItemController extends FileItemQueries {
   }
 
   /** Where a transfer stands, with what has changed of the states. */
-  async fastUpdateTransmitSyncingInfo(rows: OneOrMore<FileItem>, reason: string): Promise<void> {
+  async fastUpdateTransmitSyncingInfo(
+    rows: OneOrMore<FileItem>,
+    reason: string,
+    others: readonly FileColumn[] = [],
+  ): Promise<void> {
     const list = toList(rows);
     for (const item of list) {
       const { name, syncByteCount, uploadSize, transmitTime, transmitErrorCode } = item;
       const written = { syncByteCount, uploadSize, transmitTime, transmitErrorCode };
       this.log.debug("fastUpdateTransmitSyncingInfo filename", name, reason, written);
     }
-    const store = await this.updateRows(list, ({ changedStates }) => [...transferColumns, ...changedStates]);
+    const store = await this.updateRows(list, ({ changedStates }) => [...transferColumns, ...others, ...changedStates]);
     this.rollUp(
       store,
       list.filter(({ changedStates }) => changedStates.length > 0),
@@ -156,10 +160,10 @@ export class FileItemController extends FileItemQueries {
       sql,
       rows.map(({ store_id, local_id }) => [store_id, local_id]),
     );
-    const stored = new Map(
-      (await this.getFileItemByLocalIds(rows.map((row) => row.local_id!))).map((row) => [row.local_id, row]),
-    );
-    for (const row of rows) row.versionState = stored.get(row.local_id)?.versionState ?? row.versionState;
+    const ids = JSON.stringify(rows.map(({ local_id }) => local_id));
+    const stored = await this.findFields(["local_id", "versionState"], `local_id ${inList}`, [ids]);
+    const states = new Map(stored.map(({ local_id, versionState }) => [local_id, Number(versionState)]));
+    for (const row of rows) row.versionState = states.get(row.local_id!) ?? row.versionState;
     this.rollUp(store, rows);
   }
 

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { MSG_FILE, TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
@@ -8,6 +9,9 @@ const { Synced_UpToDate, Not_Synced_Download } = VersionState;
 const { Idle, Downloading } = TransformSubState;
 const { MayBeAnyState_trigger_NotSyncDownload, NotSyncDownload_trigger_UpToDate, UpToDate_trigger_NotSyncDownload } =
   VersionAction;
+
+/** While many files are written, all of so short a time cost one run. */
+const shortestPauseMs = 50;
 
 /** A file or folder that was written: where it lies, and whether it is in transfer. */
 export type Change = Pick<FileItem, "local_id" | "father_id" | "space_id" | "corpId" | "isSaveAs" | "isSyncing">;
@@ -32,6 +36,7 @@ export class StateRollUp {
   /** By key: of a row given twice the later state holds. */
   private waiting = new Map<unknown, Change>();
   private running?: Promise<void>;
+  private endedAt = -Infinity;
 
   constructor(
     private readonly tables: Pick<UserTables, "files" | "rooms" | "corps" | "states">,
@@ -54,6 +59,8 @@ export class StateRollUp {
 
   private async run(): Promise<void> {
     while (this.waiting.size > 0) {
+      const pauseMs = this.endedAt + shortestPauseMs - performance.now();
+      if (pauseMs > 0) await delay(pauseMs);
       const rows = [...this.waiting.values()];
       this.waiting.clear();
       try {
@@ -66,6 +73,7 @@ export class StateRollUp {
       } catch (error) {
         this.log.error("updateOuterRoomItemAndCorpItemState error ", error);
       }
+      this.endedAt = performance.now();
     }
     this.running = undefined;
   }
