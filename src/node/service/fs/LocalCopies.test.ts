@@ -154,6 +154,22 @@ test("a place that was looked at while the drive folder was away tells nothing o
   expect([read("x.txt"), (await stored(row)).baseStoreId]).toEqual(["one", "one"]);
 });
 
+test("what has gone up is the copy here though the drive folder goes away before that is noted", async () => {
+  const { driveRoot } = tables.member;
+  const row = fileItem("x.txt");
+  await save(row);
+  writeFileSync(at("x.txt"), "one");
+  disk.root.hold(await disk.root.identify());
+  const travelled = await Stats.state(at("x.txt"));
+  vi.spyOn(disk, "inTurn").mockImplementationOnce(async (task) => {
+    renameSync(driveRoot, `${driveRoot}-away`);
+    return disk.inTurn(task);
+  });
+  expect(await copies.place(Object.assign(row, { store_id: "one" }), at("x.txt"), travelled)).toMatchObject({ hasCopy: true });
+  renameSync(`${driveRoot}-away`, driveRoot);
+  expect(await stored(row)).toMatchObject({ diskPath: "x.txt", baseStoreId: "one", statIno: travelled.statIno });
+});
+
 /** Because it was started twice. */
 async function placeTwice(row: FileItem): Promise<ReadonlyArray<"fulfilled" | "rejected">> {
   await save(row);

@@ -46,10 +46,20 @@ export class LocalCopies {
    * `travelled` is what an uploaded file was before its first byte was read. Whatever the member has changed meanwhile stays.
    */
   async place(row: FileItem, file: string, travelled?: FileState): Promise<Placed> {
+    try {
+      return await this.placeHere(row, file, travelled);
+    } catch (error) {
+      if (!travelled || (await this.disk.root.isThere())) throw error;
+      // The drive folder is away. What has gone up from it must be noted before another one takes its place.
+      return { hasCopy: await this.sent.note(row, file, travelled), conflictPath: "" };
+    }
+  }
+
+  private async placeHere(row: FileItem, file: string, travelled?: FileState): Promise<Placed> {
     const isAway = !(await this.disk.root.isThere());
     const mayLieAt = async (path: string): Promise<boolean> => isAway || (await look(path)) !== undefined;
     if (travelled && (await this.sent.isNoted(row, mayLieAt))) return this.mark(row);
-    if (isAway && travelled) return { hasCopy: await this.sent.note(row, file, travelled), conflictPath: "" };
+    if (isAway) await this.disk.checkRoot();
     if (await this.isOwn(row, file)) return this.noteOwn(row, file, travelled ?? (await Stats.state(file)));
     const copy = this.disk.isTemporary(file) ? { path: file, state: await Stats.state(file) } : await this.copy(file, travelled);
     if (!copy) return { hasCopy: false, conflictPath: "" };

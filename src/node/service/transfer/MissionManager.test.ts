@@ -130,6 +130,17 @@ test("a paused download that is forgotten leaves nothing of it", async () => {
   expect(readdirSync(rig.temp)).toEqual([]);
 });
 
+test("what has come of a version goes when the next one is fetched in its stead", async () => {
+  const [id = 0] = await rig.addFiles("a.docx");
+  await manager.start(await manager.add(id));
+  const [mission] = rig.downloader.held;
+  writeFileSync(mission!.downloadTmpPath, "half of it");
+  rig.downloader.emit("Error", mission!, new Error("no network"));
+  await rig.tables.files.updateColumns({ local_id: id, store_id: "next" }, ["store_id"]);
+  await manager.add(id);
+  expect(readdirSync(rig.temp)).toEqual([]);
+});
+
 test("a failed set-up fails its callers, not those after them", async () => {
   const [id = 0] = await rig.addFiles("a");
   const { store } = rig.tables;

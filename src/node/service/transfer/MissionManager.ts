@@ -121,6 +121,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       missions.push(mission);
     }
     const ids = missions.map(({ fileItemId }) => fileItemId);
+    const outdated: MissionItem[] = [];
     // Somebody else may have begun them meanwhile.
     await this.inHand(ids, cancelled, () => {
       for (const mission of missions) {
@@ -129,9 +130,12 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
         if (!isDownload && last?.isUploadSuccess() && last.endedAt > readAt) mission.becomeVersionOf(last);
         // The server's newer version came to the file's place: else that would go up beside itself.
         if (!isDownload && last?.isDownloadSuccess() && last.endedAt > readAt) mission.overideUploadStoreId = last.storeId;
+        const isOther = !isDownload || last?.storeId !== mission.storeId;
+        if (last?.isDownload() && last.hasEndedEarly() && isOther) outdated.push(last);
         this.missionItems.set(mission.fileItemId, mission);
       }
     });
+    await this.removeParts(outdated);
     if (missions.length > 0) {
       this.emit(ADD, missions);
       const shown = missions.filter(({ roomId }) => !isOfReports(roomId));
