@@ -40,7 +40,10 @@ export class SQLiteConnectionPool {
 
   private async closeAll(): Promise<void> {
     if (this.lent.size > 0) await new Promise<void>((resolve) => (this.onIdle = resolve));
-    await Promise.all(this.connections.map((connection) => connection.close()));
+    // Of two that close in the same moment each leaves the log to the other: to the next start it would look as if this one had been killed.
+    const [first, ...others] = this.connections;
+    await Promise.all(others.map((connection) => connection.close()));
+    await first?.close();
   }
 
   private lend(isWrite: boolean): SQLiteConnection | undefined {

@@ -26,11 +26,15 @@ const listSpaces = (isLocal = false) =>
 const stores = (): string => join(runs.userData, "sqlite3");
 const aside = (): string[] => readdirSync(stores()).filter((name) => name.endsWith(".damaged"));
 
-/** Once the last run has closed them. */
-async function damage(name: string, from: number): Promise<void> {
+/** Completes when the last run has closed the store. What it still did to one that the next run has opened would damage that. */
+async function close(name: string): Promise<void> {
   runs.stop();
+  await vi.waitFor(() => expect(existsSync(join(stores(), `${name}-wal`))).toBe(false), 20_000);
+}
+
+async function damage(name: string, from: number): Promise<void> {
+  await close(name);
   const file = join(stores(), name);
-  await vi.waitFor(() => expect(existsSync(`${file}-wal`)).toBe(false), 5_000);
   const handle = openSync(file, "r+");
   writeSync(handle, Buffer.alloc(statSync(file).size - from, "damaged "), 0, undefined, from);
   closeSync(handle);
@@ -57,6 +61,7 @@ test.each([
   const [name = ""] = readdirSync(stores()).filter((one) => /^uin\d+\.sqlite$/.test(one));
   await damage(name, from);
   for (let n = 0; n < starts; n += 1) {
+    await close(name);
     await runs.start();
     await listSpaces().catch(() => {});
   }
