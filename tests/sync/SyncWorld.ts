@@ -335,7 +335,9 @@ export class SyncWorld {
       if (folder && !found) task = client.process.ask("makeFolderInWindow", basename(target), spaceId, folder.id);
     } else if (step.do === "removeInWindow") {
       if (!found) return;
-      for (const path of filesBelow(this.pathOf(client, step.at))) this.contents.giveUp(readFileSync(path));
+      // A colleague may have moved it just now: then the copy lies where it was.
+      const copy = await client.process.ask("copyOf", found.id).catch(() => "");
+      for (const path of filesBelow(copy || this.pathOf(client, step.at))) this.contents.giveUp(readFileSync(path));
       task = client.process.ask("removeInWindow", found.id);
     } else if (found && folder && !entries.has(target) && !`${target}/`.startsWith(`${step.at}/`)) {
       task = client.process.ask("moveInWindow", found.id, spaceId, folder.id, basename(target));

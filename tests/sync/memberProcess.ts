@@ -75,6 +75,11 @@ const commands = {
     const row = await tables.files.getFileItemByRemoteFileId(fileId);
     if (row) await operator.delete([row.local_id!], corpId);
   },
+  /** Where it lies on this machine; empty when it does not. */
+  async copyOf(fileId: string): Promise<string> {
+    const row = await opened().tables.files.getFileItemByRemoteFileId(fileId);
+    return row ? opened().local.disk.copyPath(row) : "";
+  },
   async makeFolderInWindow(name: string, spaceId: string, folderId: string): Promise<void> {
     await opened().FileOperator.createDirectory(name, opened().corpId, spaceId, folderId);
   },
