@@ -304,12 +304,12 @@ export class DriveIndexer {
     const rows: FileItem[] = [];
     for (const path of toList(paths)) {
       this.log.info("DriveIndex handle delete", path, movedTo ?? "");
-      if (await look(path)) {
-        this.log.warn("it is there again", path);
-        continue;
-      }
+      const found = await look(path);
       const { pathType, entity } = await this.parts.parser.parsePath(path);
-      if (pathType === PathType.FilePath) rows.push(entity);
+      // A file may have taken the place of a folder, or a folder that of a file.
+      const isOther = pathType === PathType.FilePath && entity.isDirectory() !== found?.isDirectory();
+      if (found && !isOther) this.log.warn("it is there again", path);
+      else if (pathType === PathType.FilePath) rows.push(entity);
       else if (pathType !== PathType.None)
         await this.bringBack(path, pathType === PathType.DriveRoot, pathType === PathType.RoomPath ? entity.roomId : "");
     }

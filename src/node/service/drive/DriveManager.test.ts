@@ -156,6 +156,26 @@ test("what a member saves while many new files are handed over does not wait for
   expect(await served()).toEqual({ ...before, "saved.txt": 6, many: -1, ...many, "many/late.txt": 4 });
 });
 
+test("a file that takes the place of a folder goes up beside it, and a folder that takes the place of a file", async () => {
+  for (const path of ["folder/in", "other/in", "moved/in", "file", "another", "single"]) write(`kinds/${path}`, "served");
+  await settle(member);
+  const before = await served();
+  const inKinds = (name: string): string => at("kinds", name);
+  for (const name of ["folder", "other", "file", "another"]) rmSync(inKinds(name), { recursive: true });
+  write("kinds/folder", "new");
+  renameSync(inKinds("single"), inKinds("other"));
+  write("kinds/file/in", "new");
+  renameSync(inKinds("moved"), inKinds("another"));
+  await settle(member);
+  const { "kinds/single": _single, "kinds/moved": _moved, "kinds/moved/in": _in, ...left } = before;
+  const here = { "folder (2)": 3, "other (2)": 6, "file (2)": -1, "file (2)/in": 3, "another (2)": -1, "another (2)/in": 6 };
+  expect(await served()).toEqual({
+    ...left,
+    ...Object.fromEntries(Object.entries(here).map(([name, size]) => [`kinds/${name}`, size])),
+  });
+  expect(namesIn("kinds").toSorted()).toEqual(["another (2)", "file (2)", "folder (2)", "other (2)"]);
+});
+
 test("a program that saves by a new file in the old one's place makes no second file", async () => {
   write("saved.txt", "one");
   await settle(member);
