@@ -36,6 +36,7 @@ export default defineConfig({
         shell: entry("src/main/load.ts"),
         program: entry("src/main/index.ts"),
         service: entry("src/node/server.ts"),
+        requestWorker: entry("src/common/node/requestWorker.ts"),
         hash_worker: entry("src/node/service/transfer/blocks/hash_worker.ts"),
         contentWorker: entry("src/node/service/transfer/download/contentWorker.ts"),
         copyWorker: entry("src/node/service/fs/copyWorker.ts"),

@@ -12,6 +12,11 @@ export type RoadRequest = Request & {
   readonly authorityFile?: string;
 };
 
+/** For answers that fit into memory. */
+export type ReadRequest = RoadRequest & { readonly mostBytes?: number };
+/** Its body is unpacked. */
+export type WholeAnswer = Omit<Answer, "body"> & { readonly body: Buffer };
+
 const certificateError = /certificate|CERT_UNTRUSTED|UNABLE_TO_VERIFY_LEAF_SIGNATURE/;
 
 /** True when the server's certificate has failed, so that nothing was sent. */
@@ -24,11 +29,17 @@ export class HttpRoad {
   private readonly secureAgent = new SecureAgent(keptAlive);
   private company?: { readonly authorityFile: string; readonly agent: Promise<Agent> };
   /** Stays as the last certificate error has set it. */
-  private trustMode: TrustMode = "";
-  private isTrustInDoubt = false;
+  protected trustMode: TrustMode;
+  private isTrustInDoubt: boolean;
   private readonly used = new Set<Agent>();
 
-  constructor(private readonly proxy: Pick<Proxy, "getProxyConfig">) {}
+  constructor(
+    private readonly proxy: Pick<Proxy, "getProxyConfig">,
+    trustMode: TrustMode = "",
+  ) {
+    this.trustMode = trustMode;
+    this.isTrustInDoubt = trustMode !== "";
+  }
 
   /** For long answers: their body is a stream, as it comes. */
   async open(address: string | URL, { authorityFile, ...request }: RoadRequest): Promise<Answer> {
@@ -41,11 +52,7 @@ export class HttpRoad {
     }
   }
 
-  /** For answers that fit into memory: the body is whole and unpacked. */
-  async read(
-    address: string | URL,
-    { mostBytes, ...request }: RoadRequest & { readonly mostBytes?: number },
-  ): Promise<Omit<Answer, "body"> & { readonly body: Buffer }> {
+  async read(address: string | URL, { mostBytes, ...request }: ReadRequest): Promise<WholeAnswer> {
     const headers = { "accept-encoding": packings, ...request.headers };
     const answer = await this.open(address, { ...request, headers });
     return { ...answer, body: await readWhole(answer, mostBytes) };

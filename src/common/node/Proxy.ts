@@ -44,8 +44,8 @@ export class Proxy {
   private through?: { readonly proxy: ProxyRecord; readonly trust: Trust; readonly agents: Promise<RequestAgents> };
 
   constructor(
-    private readonly readSetting: () => Promise<Partial<ProxySetting>>,
-    private readonly readSystemRoots: () => Promise<readonly string[]> = async () => (await ca("ROOT")) ?? [],
+    readonly readSetting: () => Promise<Partial<ProxySetting>>,
+    readonly readSystemRoots: () => Promise<readonly string[]> = async () => (await ca("ROOT")) ?? [],
   ) {}
 
   /** Nothing when the proxy is off or not complete. */

@@ -97,7 +97,7 @@ export async function converse(outgoing: ClientRequest, talk: Omit<Request, "met
 
 const isList = (body: object): body is readonly Uint8Array[] => Array.isArray(body);
 
-function followSignal(signal: AbortSignal, stop: (reason: Error) => void): Undo {
+export function followSignal(signal: AbortSignal, stop: (reason: Error) => void): Undo {
   const cancel = (): void => stop(signal.reason as Error);
   if (signal.aborted) cancel();
   setMaxListeners(0, signal); // one signal may end a thousand requests

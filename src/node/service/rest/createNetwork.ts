@@ -1,4 +1,4 @@
-import { HttpRoad } from "@/common/node/HttpRoad";
+import { BusyRoad } from "@/common/node/BusyRoad";
 import { Proxy } from "@/common/node/Proxy";
 import { StandAlone } from "@/common/standAlone";
 import { createEventCenter } from "@/node/lib/serviceEvents";
@@ -13,14 +13,19 @@ export type Network = ReturnType<typeof createNetwork>;
 export function createNetwork({ invokeShell, cleanup }: ServiceHost, { proxySettings }: Pick<Stores, "proxySettings">) {
   const events = createEventCenter();
   const proxy = new Proxy(async () => (await proxySettings.getOne()) ?? {});
-  const road = new HttpRoad(proxy);
+  const road = new BusyRoad(proxy);
   events.on("ONLINE_CHANGE", () => road.closeIdle());
   return {
     events,
     sseManager: new SseManager(cleanup),
     statusManager: new StatusManager(invokeShell, events),
     standAlone: new StandAlone(() => invokeShell("mainService.checkIsStandalongLogin", [], true)),
-    proxy,
+    proxy: {
+      updateProxy(): void {
+        proxy.updateProxy();
+        road.closeIdle();
+      },
+    },
     road,
   };
 }
