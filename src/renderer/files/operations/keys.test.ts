@@ -24,10 +24,10 @@ test("a retry sends up and fetches what has failed, each in its direction", asyn
   ]);
 });
 
-test("copies leave this machine unless another program holds one; documents have none", async () => {
-  const files = [fileOf("1.txt", withCopy), fileOf("2", { ...withCopy, file_type: 20 })];
+test("copies leave this machine unless another program holds one", async () => {
+  const files = [fileOf("1.txt", withCopy)];
   let isLocked = true;
-  const { page, list, methods } = await openOperations(files, {
+  const { page, methods } = await openOperations(files, {
     answer: (method) => (method === "MoveCompat.checkFileItemListLocked" ? isLocked : undefined),
   });
   page.selectFilesSimple(files);
@@ -39,7 +39,6 @@ test("copies leave this machine unless another program holds one; documents have
   page.fileOperationClick("stopSync", files);
   await flushPromises();
   expect(methods()).toContain("stopSyncFileItem");
-  expect(list.value.map(({ versionState }) => versionState)).toEqual([1, 3]);
   expect(page.checkHasFileSelected()).toBe(false);
 });
 

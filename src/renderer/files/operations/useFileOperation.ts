@@ -1,12 +1,10 @@
-import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { TransformSubState } from "@/common/constants/fileItem";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { Vorlix_AdminLogType } from "@/common/wire/account";
 import { useBus } from "@/renderer/bus/bus";
 import { useDialogs } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/DriveConstants";
-import { isDir, isLettrio, isNewLettrio, isNormalFile, isOnline, isPollaro } from "@/renderer/files/fileItemRules";
-import type { FolderView } from "@/renderer/files/folder/FolderView";
-import { changeItem } from "@/renderer/files/folder/mergeRows";
+import { isDir, isLettrio, isNewLettrio, isNormalFile, isPollaro } from "@/renderer/files/fileItemRules";
 import { fileDialogs } from "@/renderer/files/operations/fileDialogs";
 import { useAskedOperations } from "@/renderer/files/operations/useAskedOperations";
 import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
@@ -23,11 +21,6 @@ type Files = readonly UIFileItem[];
 type Operation = (files: Files) => unknown;
 
 const { DownloadFail, UploadFail } = TransformSubState;
-const notHere = {
-  versionState: VersionState.Not_Synced_Download,
-  transformState: TransformState.Idle,
-  transformSubState: TransformSubState.Idle,
-};
 
 const onFirst =
   (operate: (file: UIFileItem) => unknown): Operation =>
@@ -45,7 +38,7 @@ function linkKindOf(file: UIFileItem): Parameters<PageContext["copyLinkMixinOper
 }
 
 /** Does with files what a key stands for: menus, buttons, the mouse and the keyboard all name it. */
-export function useFileOperation(page: PageContext, changeRows: FolderView["changeRows"]) {
+export function useFileOperation(page: PageContext) {
   const { Api, Logic, Transmitter } = usePlatform();
   const bus = useBus();
   const { openDialog } = useDialogs();
@@ -89,12 +82,10 @@ export function useFileOperation(page: PageContext, changeRows: FolderView["chan
     await Transmitter.download(failedAt(DownloadFail));
   }
 
-  /** Takes their copies off this machine. */
+  /** Takes their copies off this machine, but for those that hold edits the server lacks: the service tells which have gone. */
   async function stopSync(files: Files): Promise<void> {
     if (await page.checkFileLockedMixinOperation(files.map(({ id }) => id))) return;
     await Transmitter.stopSyncFileItem(files);
-    const gone = new Set(files.filter((file) => !isOnline(file)).map(({ fileItemId }) => fileItemId));
-    changeRows((row) => (gone.has(row.fileItemId) ? changeItem(row, notHere) : row));
     page.resetSelectdFileList();
   }
 

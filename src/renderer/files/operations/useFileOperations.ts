@@ -36,7 +36,7 @@ export function useFileOperations({ page, offer, changeRows, isGlobalSearch = ()
     ...useHalyxTrials(),
     ...useCopyLink(),
     ...useJump(page),
-    ...useFileOperation(page, changeRows),
+    ...useFileOperation(page),
     copy: keyboard.copyByKeyBoard,
     paste: keyboard.pasteByKeyBoard,
   });
