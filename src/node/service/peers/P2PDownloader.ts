@@ -333,7 +333,8 @@ export class P2PDownloader {
   }
 
   private async handleDownloadFinish(): Promise<void> {
-    const { chunks, checksum, report } = this.parts;
+    const { chunks, checksum, report, storage } = this.parts;
+    await Promise.race([storage.confirm(this.stop.signal), this.stopped]);
     const path = await chunks.join();
     const digest = await Promise.race([checksum.md5(path), this.stopped]);
     if (!digest.success) throw new ChunkFileError("FsChecksum md5 fail");

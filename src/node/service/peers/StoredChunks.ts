@@ -12,7 +12,7 @@ import type { MissionItem } from "@/node/service/transfer/MissionItem";
 
 export type StorageParts = {
   readonly road: Pick<HttpRoad, "open">;
-  readonly addresses: Pick<AddressRequest, "send">;
+  readonly addresses: Pick<AddressRequest, "send" | "confirm">;
   readonly cipher: Pick<CompanyCipher, "ofDownloads">;
   readonly thread: ContentThread;
 };
@@ -31,6 +31,11 @@ export class StoredChunks {
   /** Of the part that is on its way. */
   get receivedBytes(): number {
     return this.stream?.receivedBytes ?? 0;
+  }
+
+  /** Fails when the member may not have the file any more, whoever gives its parts. */
+  confirm(signal: AbortSignal): Promise<void> {
+    return this.parts.addresses.confirm(this.mission, signal);
   }
 
   /** One part at a time. */

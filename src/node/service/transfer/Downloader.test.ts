@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { limitFileSize } from "@/common/node/fullDisk.fixture";
+import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 import { ContentThread } from "@/node/service/transfer/download/ContentThread";
 import { openTestDownloader } from "@/node/service/transfer/engines.fixture";
@@ -175,4 +176,18 @@ test.each(refusals)("the drive server refuses with $ret", async ({ ret, handler,
   await expect(downloads.run(mission)).rejects.toMatchObject({ errorCode: -50005, cgiErrorCode: ret });
   expect((await seen()) - before).toBe(requests);
   if (handler) expect(downloads.refused[handler]).toHaveBeenCalledWith(fileId);
+});
+
+test("a download whose file the member may not have any more is refused at its end, though storage has given it all", async () => {
+  const { control, vid, colleague } = member;
+  const own = await control.addSpace(colleague, "借阅");
+  const fileId = await control.putFile(colleague, own, "a.bin", randomBytes(6_000_000));
+  const mission = await downloads.missionOf(fileId);
+  // A repeated block takes its second.
+  await control.misbehave({ peer: "storage", name: "download", times: 1, misdeed: { kind: "cut", afterBytes: 1_500_000 } });
+  const end = downloads.run(mission);
+  await expect.poll(() => existsSync(mission.downloadTmpPath)).toBe(true);
+  await control.shareSpace(colleague, own, vid, Vldiskfilecomm_AuthType.kPreviewOnly);
+  await expect(end).rejects.toMatchObject({ errorCode: -50005, cgiErrorCode: -28010 });
+  expect(existsSync(mission.finishedPath)).toBe(false);
 });

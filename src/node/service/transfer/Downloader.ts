@@ -19,7 +19,7 @@ import type { PieceCipher } from "@/node/service/transfer/pieceCipher";
 
 export type DownloaderParts = {
   readonly road: Pick<HttpRoad, "open">;
-  readonly addresses: Pick<AddressRequest, "send">;
+  readonly addresses: Pick<AddressRequest, "send" | "confirm">;
   readonly cipher: Pick<CompanyCipher, "ofDownloads">;
   /** Makes the folder that the temp paths lie in. */
   readonly ensureDownloadTempDir: () => Promise<unknown>;
@@ -27,6 +27,8 @@ export type DownloaderParts = {
 
 const maxCurrentDownloadCount = 5;
 const progressMs = 500;
+/** The member's right may end meanwhile. Most downloads are shorter, and need no second question. */
+const mostMsWithoutQuestion = 1000;
 /** Whether smaller ones fit shows by itself. */
 const largeBytes = 10_485_760;
 const cancelled = new Error("Cancel by user");
@@ -138,6 +140,7 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
     if (mission.size >= largeBytes) await this.ensureRoom(mission);
     // Nobody who stops it waits for servers, or for lists that a refusal has outdated.
     const askAddress = () => unlessStopped(parts.addresses.send(mission, stop.signal), stop.signal);
+    const askedAt = performance.now();
     const content = new StoredContent(parts.road, await askAddress(), askAddress, stop.signal);
     mission.transferSize = await findStoredSize(mission, content);
     const cipher = mission.fileInfoEncryKey === "" ? "aes" : await unlessStopped(parts.cipher.ofDownloads(), stop.signal);
@@ -146,6 +149,8 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
       run.stream = new BlockStream(content, file, mission.transferSize, stop, this.rooms);
       this.reportProgress();
       await run.stream.run();
+      if (performance.now() - askedAt > mostMsWithoutQuestion)
+        await unlessStopped(parts.addresses.confirm(mission, stop.signal), stop.signal);
       await file.finish();
     } catch (error) {
       await file.close(error);

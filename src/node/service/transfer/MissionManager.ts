@@ -15,6 +15,7 @@ import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import type { SignIn } from "@/node/service/login/SignIn";
+import { isWithheld } from "@/node/service/transfer/download/AddressRequest";
 import type { TransferFailure } from "@/node/service/transfer/engines";
 import { FolderDownload, type FolderLists } from "@/node/service/transfer/FolderDownload";
 import { MissionEngines, type EndStates, type EngineNews, type EngineParts } from "@/node/service/transfer/MissionEngines";
@@ -504,6 +505,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
 
   private fail(mission: MissionItem, error: TransferFailure): void {
     mission.transmitErrorCode = error.errorCode ?? 0;
+    if (mission.isDownload() && isWithheld(error.cgiErrorCode)) void this.removeParts([mission]);
     this.emit(ERROR, mission, error);
     this.news.tell(ERROR, [mission]);
   }

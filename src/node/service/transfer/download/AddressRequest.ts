@@ -24,8 +24,14 @@ const refusals = new Map<number, Refusal>([
   [NimbraCGIError.FILE_SPAM, { message: "ERROR_SPAM" }],
 ]);
 
+/** The member may not have the file, or there is none. */
+export const isWithheld = (ret: number | undefined): boolean =>
+  ret === NimbraCGIError.NOT_PERMISSION || ret === NimbraCGIError.FILE_NOT_FOUND;
+
 const attempts = 3;
 const pauseMs = 300;
+/** A complete file waits for it. */
+const mostConfirmMs = 5000;
 
 /** Asks the drive server where a content is. */
 export class AddressRequest {
@@ -52,6 +58,19 @@ export class AddressRequest {
         await delay(pauseMs, undefined, { signal });
       }
     }
+  }
+
+  /**
+   * Storage gives a content to whoever has its address, also once the member may not have the file any more. Fails then, as `send` does. When
+   * the server can't be asked, what has come counts.
+   */
+  async confirm(mission: MissionItem, signal: AbortSignal): Promise<void> {
+    const patience = AbortSignal.any([signal, AbortSignal.timeout(mostConfirmMs)]);
+    const { ret } = await this.ask(mission.storeId, mission.fileItemRemoteId, patience).then(
+      () => ({ ret: 0 }),
+      (error: { readonly ret?: number }) => error,
+    );
+    if (isWithheld(ret)) await this.send(mission, signal);
   }
 
   private async ask(store_id: string, file_id: string, signal: AbortSignal): Promise<ContentAddress> {
