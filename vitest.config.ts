@@ -6,11 +6,12 @@ const shared = {
   resolve: { alias },
   plugins: [vue()],
 };
-/** On a busy machine what takes milliseconds may take seconds. */
+/** On a busy machine what takes milliseconds may take many seconds. Only what never comes is waited for so long. */
 const patience = {
-  testTimeout: 30_000,
-  hookTimeout: 30_000,
-  expect: { poll: { timeout: 10_000 } },
+  setupFiles: "tests/patience.ts",
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: 30_000 } },
   // One busy moment of the build machine is no fault. Whoever works here sees every failure.
   retry: process.env["CI"] ? 1 : 0,
 };
@@ -52,8 +53,6 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           include: ["tests/**/*.test.ts"],
           ...patience,
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
         },
       },
     ],

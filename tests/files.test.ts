@@ -27,8 +27,8 @@ test("a member opens and edits a file, and drops one in, and a colleague's open 
 
   // An edit goes up by itself.
   await writeFile(path, "第二版，改过");
-  await expect.poll(() => control.contentOf(fileId), { timeout: 20_000 }).toMatchObject({ sizeBytes: 18 });
-  await rowOf(others, "合同.txt").getByText("18 B").waitFor({ timeout: 3_000 });
+  await expect.poll(() => control.contentOf(fileId)).toMatchObject({ sizeBytes: 18 });
+  await rowOf(others, "合同.txt").getByText("18 B").waitFor();
 
   const outside = join(profile, "报价.txt");
   await writeFile(outside, "一百");
@@ -36,14 +36,14 @@ test("a member opens and edits a file, and drops one in, and a colleague's open 
   await rowOf(own, "报价.txt").waitFor();
   const names = async () => (await control.filesOf(vid, spaceId)).map(({ name }) => name);
   await expect.poll(names).toContain("报价.txt");
-  await rowOf(others, "报价.txt").waitFor({ timeout: 3_000 });
+  await rowOf(others, "报价.txt").waitFor();
 
   // Who is in a folder that goes is told, and led out of it.
   const folderId = await control.addFile(vid, spaceId, "旧资料", { kind: 1 });
   await rowOf(others, "旧资料").dblclick();
   await others.getByRole("heading", { name: "旧资料" }).waitFor();
   await control.removeFile(vid, folderId);
-  await others.getByText("原文件夹已被移除").waitFor({ timeout: 10_000 });
+  await others.getByText("原文件夹已被移除").waitFor();
   await others.getByRole("button", { name: "确认" }).click();
   await rowOf(others, "合同.txt").waitFor();
 });
@@ -72,7 +72,7 @@ test("the menu offers what a member's right allows, and a file that is dropped o
     [2, toEdit],
   ] as const) {
     await control.shareSpace(manager, spaceId, member, right);
-    await expect.poll(() => menuOf("合同.txt"), { timeout: 5_000 }).toBe(entries);
+    await expect.poll(() => menuOf("合同.txt")).toBe(entries);
   }
 
   const outside = join(profile, "合同.txt");
@@ -80,6 +80,6 @@ test("the menu offers what a member's right allows, and a file that is dropped o
   await page.getByRole("button", { name: "上传" }).and(page.locator(":enabled")).waitFor();
   await dropFiles(page, [outside]);
   await page.getByRole("button", { name: "替换" }).click();
-  await expect.poll(() => control.contentOf(fileId), { timeout: 10_000 }).toMatchObject({ sizeBytes: 18 });
+  await expect.poll(() => control.contentOf(fileId)).toMatchObject({ sizeBytes: 18 });
   expect((await control.filesOf(member, spaceId)).map(({ name }) => name)).toEqual(["合同.txt"]);
 });

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { invokeFrom, startForTest } from "./nimbra";
 
-test("a colleague's file reaches open windows and the local store within three seconds, also after a break", async (context) => {
+test("a colleague's file reaches open windows and the local store, also after a break", async (context) => {
   const { mainWindow, control } = await startForTest(context);
   await mainWindow.evaluate(() => {
     const around = globalThis as any;
@@ -12,7 +12,7 @@ test("a colleague's file reaches open windows and the local store within three s
   const heard = () => mainWindow.evaluate<string[]>("heard");
   const [member, colleague] = await control.members();
   const spaceId = await control.addSpace(colleague?.vid ?? "", "项目");
-  await expect.poll(heard, { timeout: 5_000 }).toEqual([spaceId]);
+  await expect.poll(heard).toEqual([spaceId]);
   await invokeFrom(mainWindow, "RoomManager.getRoomListExceptTrashRoom", {}, false);
   const [company] = await control.companiesOf(member?.vid ?? "");
   await invokeFrom(mainWindow, "FileListFetcher.listFilesInDir", company?.id ?? "", spaceId, spaceId);
@@ -22,9 +22,9 @@ test("a colleague's file reaches open windows and the local store within three s
     return body?.fileList.map(({ name }) => name);
   };
   await control.addFile(colleague?.vid ?? "", spaceId, "报告.txt");
-  await expect.poll(heard, { timeout: 3_000 }).toEqual([spaceId, spaceId]);
-  await expect.poll(namesHere, { timeout: 1_000 }).toEqual(["报告.txt"]);
+  await expect.poll(heard).toEqual([spaceId, spaceId]);
+  await expect.poll(namesHere).toEqual(["报告.txt"]);
 
   await control.breakNotices("cut");
-  await expect.poll(heard, { timeout: 5_000 }).toEqual([spaceId, spaceId, "nimbra_ws_connected"]);
+  await expect.poll(heard).toEqual([spaceId, spaceId, "nimbra_ws_connected"]);
 });

@@ -124,8 +124,8 @@ test("a main window that is lost with the browser comes back, once a minute", as
     window?.emit("lost");
     window?.end();
     expect(shell.pages()).toEqual([]);
-    await sleep(1_200);
-    expect(shell.pages()).toEqual(pages);
+    if (pages.length === 0) await sleep(1_200); // as long as the first one took
+    await expect.poll(shell.pages).toEqual(pages);
   }
 });
 

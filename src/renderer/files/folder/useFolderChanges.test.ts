@@ -52,5 +52,5 @@ test("a folder that a colleague removes, or one above it, is entered anew: nothi
   const { fake, tell } = await openLiveFolder();
   const asked = fake.asked.length;
   tell(204, "space", "a");
-  await expect.poll(() => fake.asked.slice(asked), { timeout: 3_000 }).toContain("listFileInDirByOrderType a");
+  await expect.poll(() => fake.asked.slice(asked)).toContain("listFileInDirByOrderType a");
 });

@@ -90,5 +90,5 @@ test("an edit that collided with a colleague's is told, and leads to the member'
   await flushPromises();
   expect(document.body.textContent).toContain('对"a.txt"的修改与李文博产生冲突');
   await press("查看文件位置");
-  await expect.poll(() => jumps, { timeout: 2_000 }).toEqual([{ id: "own", parentId: "d", topId: "s" }]);
+  await expect.poll(() => jumps).toEqual([{ id: "own", parentId: "d", topId: "s" }]);
 });

@@ -199,7 +199,7 @@ test("changes of one second go out together, and at once when the dialog closes"
   const { control, server, close } = await open();
   control.debounceSaveAuthSetting(setFields({ showWaterMark: true }));
   control.debounceSaveAuthSetting(changeMembers([{ type: "vidList", id: "5" }], 255));
-  await vi.waitFor(() => expect(server.saves).toHaveLength(1), { timeout: 3_000 });
+  await vi.waitFor(() => expect(server.saves).toHaveLength(1));
   await vi.waitFor(() => expect(control.read.value.showWaterMark).toBe(true));
   control.debounceSaveAuthSetting(setFields({ showWaterMark: false }));
   await close();

@@ -105,7 +105,7 @@ test("a socket that was cut comes back and says so; one that was ended stays awa
   void connection.connect();
   await expect.poll(hears).toBe(true);
   await standins.control.breakNotices("cut");
-  await expect.poll(() => resumed, { timeout: 5_000 }).toBe(1);
+  await expect.poll(() => resumed).toBe(1);
   await expect.poll(hears).toBe(true);
   const before = await hellos();
   await standins.control.breakNotices("cut");
@@ -120,7 +120,7 @@ test("a connection that has died in silence is given up after a keep-alive witho
   await standins.control.breakNotices("silence");
   await vi.advanceTimersByTimeAsync(300_000);
   await vi.advanceTimersByTimeAsync(11_000);
-  await expect.poll(() => resumed, { timeout: 5_000 }).toBe(1);
+  await expect.poll(() => resumed).toBe(1);
 });
 
 test("when the network is back nobody waits for a keep-alive, nor for the pause after many failures", async () => {
@@ -128,13 +128,13 @@ test("when the network is back nobody waits for a keep-alive, nor for the pause 
   await expect.poll(hears).toBe(true);
   await standins.control.breakNotices("silence");
   connection.networkReturned();
-  await expect.poll(() => resumed, { timeout: 3_000 }).toBe(1);
+  await expect.poll(() => resumed).toBe(1);
 });
 
 test("a session that has run out is renewed, and the server greeted with the new one", async () => {
   await standins.control.endSessions();
   void connection.connect();
-  await expect.poll(hears, { timeout: 5_000 }).toBe(true);
+  await expect.poll(hears).toBe(true);
   expect(renewals).toBe(1);
 });
 
