@@ -102,8 +102,7 @@ test("what the server had no room for goes up as soon as another file gets throu
   const { fail, complete, started } = await openRetries(["big", "forbidden", "small"], 1_000_000);
   fail(0, UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_PERSON, -9021);
   fail(1, UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION, -28010);
-  fail(2, UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_PERSON, -9021);
-  complete(2);
+  complete(2); // saved after the member had made room
   await vi.waitFor(() => expect(started()).toEqual([0]));
   await delay(50);
   expect(started()).toEqual([0]);

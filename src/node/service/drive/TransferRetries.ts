@@ -70,8 +70,10 @@ export class TransferRetries {
       missions.on(MSG_MISSION.ERROR, (mission, error) => void this.take(mission, error)),
       missions.on(MSG_MISSION.COMPLETE, (list) => {
         const hadFailed = list.some(({ fileItemId }) => this.failures.has(fileItemId));
+        const hasSent = list.some((mission) => !mission.isDownload());
         forget(list);
-        if (hadFailed) this.retrySoon(likelyOutages); // what kept it off kept off others, too
+        // What kept it off kept off others, too; and where one file has found room on the server, others may.
+        this.retrySoon(likelyOutages, ({ lacksQuota }) => hadFailed || (hasSent && lacksQuota));
       }),
       ...[MSG_MISSION.STOP, MSG_MISSION.CANCEL, MSG_MISSION.DELETE].map((name) => missions.on(name, forget)),
     ];
@@ -99,8 +101,9 @@ export class TransferRetries {
     this.retrySoon(1);
   }
 
-  private retrySoon(mostFailures: number): void {
-    for (const [id, { count, timer }] of this.failures) if (timer && count <= mostFailures) void this.retry(id);
+  private retrySoon(mostFailures: number, isMeant = (_failure: Failure): boolean => true): void {
+    for (const [id, failure] of this.failures)
+      if (failure.timer && failure.count <= mostFailures && isMeant(failure)) void this.retry(id);
   }
 
   /** The member may have made some on the disk. */
