@@ -73,6 +73,11 @@ export class FileUploadOperationTask extends TransferTask {
       this.log.error("failed uploads do not begin again", error);
       for (const [id, failure] of failed) this.failFileItemInfo.set(id, failure);
     }
+    for (const [id, failure] of failed) {
+      if (this.fileItemIds.has(id)) continue;
+      this.fileItemIds.add(id); // nothing is left of it here, as its space is gone: that is no success
+      this.failFileItemInfo.set(id, failure);
+    }
     await this.initiate(
       paths.map(({ filePath, roomId, fatherId }) => [[filePath], roomId, fatherId]),
       source,

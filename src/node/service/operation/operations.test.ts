@@ -287,3 +287,16 @@ test.each([
 ] as const)("$kind of $count entries with $folderCount folders is large: $isLarge", ({ kind: name, isLarge, ...chosen }) => {
   expect(new FileOperatorTask(operatorKinds[name], { ...chosen, first: null }).toJSON().showProgress).toBe(isLarge);
 });
+
+test("a failed upload whose space is gone by now has failed after a retry, too", async () => {
+  const missions = Object.assign(new Events<MissionEvents>(), {
+    add: vi.fn(async (ids: readonly number[]) => ids),
+    start: async () => {},
+  });
+  const task = new FileUploadOperationTask(missions as never, {} as never, { getFileItemById: async () => null } as never);
+  await task.uploadByFileItemIds([1], "Client");
+  missions.emit(MSG_MISSION.ERROR, { fileItemId: 1, name: "1.txt" } as MissionItem, new Error("no such space"));
+  missions.add.mockResolvedValue([]);
+  await task.retry();
+  expect(task.toJSON()).toMatchObject({ fileStatus: FAIL, fileName: "1.txt", fileCount: 1 });
+});
