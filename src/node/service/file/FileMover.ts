@@ -7,6 +7,8 @@ import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem"
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import { isOutdated } from "@/node/service/filelist/FileInfoSaver";
 import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
+import { UploadsOfMovedFolders } from "@/node/service/file/UploadsOfMovedFolders";
+import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 
 const { Synced_OutOfDate, Synced_UpToDate } = VersionState;
 
@@ -17,9 +19,14 @@ const mostAtOnce = 500;
 export class FileMover {
   private readonly log = new Logger("FileOperator");
   private readonly tables: FileOperatorParts["signIn"]["tables"];
+  private readonly uploads: UploadsOfMovedFolders;
 
-  constructor(private readonly parts: FileOperatorParts) {
+  constructor(
+    private readonly parts: FileOperatorParts,
+    builder: FileItemBuilder,
+  ) {
     this.tables = parts.signIn.tables;
+    this.uploads = new UploadsOfMovedFolders(parts, builder);
   }
 
   async move(
@@ -123,6 +130,7 @@ export class FileMover {
       // The server numbers names, so only the order tells which is which.
       const isPaired = before.length === fileIds.length && after.length === fileIds.length;
       if (!isPaired) this.log.warn(`${fileIds.length} entries were moved, ${after.length} have come: the copies follow later`);
+      if (isPaired) for (const [at, row] of before.entries()) await this.uploads.redirect(row, after[at]!);
       await this.parts.missions.del(
         before.map(({ local_id = 0 }) => local_id),
         false,

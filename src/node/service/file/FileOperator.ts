@@ -39,7 +39,7 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
 
   constructor(private readonly needs: FileOperatorNeeds) {
     this.tables = needs.signIn.tables;
-    this.mover = new FileMover(needs);
+    this.mover = new FileMover(needs, needs.builder);
     this.creator = new FileCreator(needs, needs.builder);
   }
 

@@ -2,6 +2,7 @@ import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileNews } from "@/node/service/file/FileNews";
 import type { ServerFiles } from "@/node/service/file/ServerFiles";
 import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
+import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { FileItemTaskQueue } from "@/node/service/filelist/FileItemTaskQueue";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import type { SignIn } from "@/node/service/login/SignIn";
@@ -16,6 +17,7 @@ export type FileOperatorParts = {
   readonly turns: FileItemTaskQueue;
   /** Takes records of the server over into the rows of a space, in its turn. */
   readonly saveRecords: (records: readonly Vorlix_FileInfo[], spaceId: string) => Promise<unknown>;
-  readonly missions: Pick<MissionManager, "del" | "download">;
+  readonly request: Pick<FileListRequest, "fetch" | "fetchDirRecursively">;
+  readonly missions: Pick<MissionManager, "del" | "download" | "stop" | "upload">;
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
 };

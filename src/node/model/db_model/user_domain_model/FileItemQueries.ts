@@ -541,6 +541,11 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(`${inSubtree} and ${isUploading}`, subtreeOf(folder));
   }
 
+  /** New files on their way up into a folder or one below it, also those that have been stopped or have failed. */
+  getNewFilesInside(folder: FileItem): Promise<FileItem[]> {
+    return this.find(`${inSubtree} and ${isLive} and file_type=${uploadPlaceholderType}`, subtreeOf(folder));
+  }
+
   getUnFetchDirInsideCertainFolder(relativeIds: string, limit: number): Promise<FileItem[]> {
     const range = [relativeIds, generateRelativeRange(relativeIds)];
     return this.find(`${inSubtree} and ${isNeverListed} and isSaveAs=0 ${shallowestFirst} limit ?`, [...range, limit]);
