@@ -33,7 +33,7 @@ export type UploadNews = { readonly fileItemLocalIds: readonly number[]; readonl
 export type InitiatorParts = {
   readonly signIn: SignIn;
   readonly server: Pick<ServerFiles, "create">;
-  readonly request: Pick<FileListRequest, "fetch" | "fetchFileInfo">;
+  readonly request: Pick<FileListRequest, "fetch" | "fetchFileInfo" | "findPlaces">;
   readonly saver: Pick<FileInfoSaver, "saveUpdateFileInfoListInQueue">;
   readonly builder: Pick<FileItemBuilder, "createUploadFileItem">;
   readonly paths: Pick<PathBuilder, "mkdirForFileItem">;
@@ -119,8 +119,9 @@ export class MissionInitiator {
     if (folderId === spaceId) return top;
     const { files } = this.parts.signIn.tables;
     const find = () => files.getFileItemByRemoteFileId(folderId);
-    const row = (await find()) ?? (await this.noteFolder(spaceId, folderId), await find());
-    if (!row) throw new Error(`folder ${folderId} is not known`);
+    const found = (await find()) ?? (await this.noteFolder(spaceId, folderId), await find());
+    if (!found) throw new Error(`folder ${folderId} is not known`);
+    const [row] = await this.parts.request.findPlaces([found]);
     return Object.assign(top, { row });
   }
 

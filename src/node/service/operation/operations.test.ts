@@ -123,8 +123,8 @@ test.each(["files", "a folder"])(
     await ended(FAIL);
     const errorCode = UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION;
     expect(lastRecord()).toMatchObject({ errorCode });
-    const rows = await tables.files.listFileByParentId(closed);
-    expect(rows.map(({ transmitErrorCode }) => transmitErrorCode)).toEqual(what === "files" ? [errorCode] : []);
+    const codes = async () => (await tables.files.listFileByParentId(closed)).map(({ transmitErrorCode }) => transmitErrorCode);
+    await expect.poll(codes).toEqual(what === "files" ? [errorCode] : []); // windows hear of it first
   },
 );
 
@@ -170,13 +170,15 @@ test("a folder whose making the server did not confirm is there once after a ret
   const { control, FileOperationManager } = member;
   const path = localFolder("慢", ["里/a.txt", "b.txt"]);
   const create = { peer: "drive", name: "disk/filecreate", func: Vorlix_FileCreateFunc.kNewCreateDir } as const;
-  for (const isFirst of [true, false]) {
+  let id = 0;
+  for (const begin of [() => upload([path]), () => FileOperationManager.retry(id)]) {
     await control.misbehave({ ...create, times: 1, misdeed: { kind: "lost" } });
-    await (isFirst ? upload([path]) : FileOperationManager.retry(lastRecord()!.id));
+    member.signIn.told.splice(0);
+    await begin();
     await ended(FAIL);
-    await control.behave();
+    ({ id } = lastRecord()!);
   }
-  await FileOperationManager.retry(lastRecord()!.id);
+  await FileOperationManager.retry(id);
   await ended(SUCCESS);
   expect(await pathsOnServer()).toEqual(["慢", "慢/b.txt", "慢/里", "慢/里/a.txt"]);
 });

@@ -1,6 +1,6 @@
-import { mkdtempSync, readdirSync } from "node:fs";
+import { mkdtempSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { Vldiskfilecomm_EntryType, Vldiskfilecomm_OpType as OpType, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { ListedFiles } from "@/node/service/recent/ListedFiles";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
@@ -69,28 +69,44 @@ test("starred files follow the server, in the page's order", async () => {
   expect(namesOf(await stars.listStarFiles(corpId, false))).toEqual(listed.filter((name) => name !== "10.txt"));
 });
 
-test.each(["whole", "folder by folder"])(
-  "a file and a folder that only such a list has named come with their places, in a space listed %s",
-  async (way) => {
-    const { RecentFileManager: recent, StarFileListFetcher: stars, MissionManager: missions, control, corpId, tables } = member;
-    const own = await control.addSpace(member.vid, `从未打开 ${way}`);
-    const deep = await control.addFile(member.vid, own, "深", { kind });
-    const starred = await control.addFile(member.vid, own, "更深", { kind, folderId: deep });
-    const put = (name: string) => control.putFile(member.vid, own, name, Buffer.from(name), { folderId: starred });
-    const [file] = [await put("a.txt"), await put("b.txt")];
-    await member.RoomManager.getRoomListExceptTrashRoom({}, false);
-    if (way !== "whole") await tables.rooms.staticSetPageRequest(own);
-    await recent.recordFileOpenOpToRecent(file);
-    await member.FileOperator.star(starred, corpId, true);
+/** A space that nobody has listed here; only lists over all spaces name a file and a folder in it. */
+async function openUnlisted(way: string) {
+  const { RecentFileManager: recent, StarFileListFetcher: stars, control, vid, corpId, tables } = member;
+  const spaceId = await control.addSpace(vid, "从未打开");
+  const top = await control.addFile(vid, spaceId, "深", { kind });
+  const folder = await control.addFile(vid, spaceId, "更深", { kind, folderId: top });
+  const put = (name: string) => control.putFile(vid, spaceId, name, Buffer.from(name), { folderId: folder });
+  const [file] = [await put("a.txt"), await put("b.txt")];
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  if (way === "folder by folder") await tables.rooms.staticSetPageRequest(spaceId);
+  await recent.recordFileOpenOpToRecent(file);
+  await recent.getRecentFiles(corpId, false);
+  await member.FileOperator.star(folder, corpId, true);
+  await stars.listStarFiles(corpId, false);
+  return { spaceId, folder, file };
+}
 
-    const used = (await recent.getRecentFiles(corpId, false)).find(({ file_id }) => file_id === file)!;
-    await missions.download([used], "Client");
-    const copyOf = async (id: string) => (await tables.files.getFileItemByRemoteFileId(id))?.diskPath;
-    await expect.poll(() => copyOf(file), { timeout: 10_000 }).toBe("深/更深/a.txt");
+describe.each(["whole", "folder by folder"])("what only such lists have named, in a space listed %s,", (way) => {
+  const copiesIn = async (folder: string) =>
+    (await member.tables.files.listFileByParentId(folder)).map(({ diskPath }) => diskPath).filter((path) => path !== "");
 
-    const chosen = (await stars.listStarFiles(corpId, false)).find(({ file_id }) => file_id === starred)!;
+  test("comes down to its place, and takes uploads there", async () => {
+    const { MissionManager: missions, FileOperationManager: operations, tables } = member;
+    const first = await openUnlisted(way);
+    await missions.download([(await tables.files.getFileItemByRemoteFileId(first.file))!], "Client");
+    await expect.poll(() => copiesIn(first.folder), { timeout: 10_000 }).toEqual(["深/更深/a.txt"]);
+
+    const { spaceId: place, folder } = await openUnlisted(way);
+    const path = join(member.folder, "../../new.txt");
+    writeFileSync(path, "new");
+    await operations.upload([path], place, folder, "Client");
+    await expect.poll(() => copiesIn(folder), { timeout: 10_000 }).toEqual(["深/更深/new.txt"]);
+  });
+
+  test("is saved elsewhere with all that is in it", async () => {
+    const { folder } = await openUnlisted(way);
     const target = mkdtempSync(join(member.folder, "../../to-"));
-    await missions.saveAs(chosen.file_id, target);
+    await member.MissionManager.saveAs(folder, target);
     await expect.poll(() => readdirSync(join(target, "更深")).sort(), { timeout: 10_000 }).toEqual(["a.txt", "b.txt"]);
-  },
-);
+  });
+});
