@@ -142,14 +142,17 @@ export class DownStreamSynchronizer {
     if (missing.length === 0) return;
     try {
       const places = await this.parts.comparison.findUnknown(room);
-      const gone: FileItem[] = [];
       // A folder takes along what is in it.
-      for (const row of missing.toReversed()) {
-        const path = places.get(row.statIno);
-        if (path !== undefined) await tree.noteMove(row, path);
-        else if (await isMissing(row)) gone.push(row);
-      }
-      await this.forget(gone);
+      for (const row of missing.toReversed()) if (places.has(row.statIno)) await tree.noteMove(row, places.get(row.statIno)!);
+      await disk.inTurn(async () => {
+        const gone: FileItem[] = [];
+        for (const [at, row] of (await this.files.readAgain(missing)).entries()) {
+          // Somebody else may have noted the new place before it was looked for.
+          const isNoted = places.has(row.statIno) || row.diskPath !== missing[at]!.diskPath;
+          if (!isNoted && (await isMissing(row))) gone.push(row);
+        }
+        await this.forget(gone);
+      });
     } catch (error) {
       this.log.warn("what has become of deleted entries is found out later", error);
     }

@@ -144,9 +144,9 @@ test.each(["while it runs", "while it is closed"])(
   },
 );
 
-test("what a colleague has deleted goes, though it is out of its place at a start, or its disk is away for a moment", async () => {
+test("what a colleague has deleted goes, though it is out of its place at a start, its disk away, or its new place just noted", async () => {
   const { control, colleague, corpId, drive, local } = member;
-  for (const name of ["taken", "away"]) write(name, "served");
+  for (const name of ["taken", "away", "noted/inner"]) write(name, "served");
   await drive.start();
   await settle(member);
   await drive.stop();
@@ -161,6 +161,16 @@ test("what a colleague has deleted goes, though it is out of its place at a star
   await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
   await settle(member);
   withdraw.mockRestore();
+
+  const noted = (await member.tables.files.getFileItemByRemoteFileId(await idOf("noted")))!;
+  const findUnknown = drive.findUnknown.bind(drive);
+  vi.spyOn(drive, "findUnknown").mockImplementationOnce(async (room) => {
+    await local.tree.noteMove(noted, join(folder, "moved"));
+    return findUnknown(room);
+  });
+  renameSync(join(folder, "noted"), join(folder, "moved"));
+  await control.removeFile(colleague, noted.file_id);
+  await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
   await settle(member);
   expect([await servedIn(member, spaceId), namesIn(folder)]).toEqual([{}, []]);
 });
