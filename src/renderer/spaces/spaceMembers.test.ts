@@ -90,6 +90,15 @@ test("settings that are switched one after the other, here and by a colleague, d
   await expect.poll(() => members.setting.value.enable_watermark).toBe(true);
 });
 
+test("a change that has not come through is told in words for people, and once", async () => {
+  const { members, server } = await open();
+  server.refusal = -5004;
+  await members.changeLevel([entry("7")], 1);
+  await flushPromises();
+  const told = Array.from(document.querySelectorAll("[role=alert], [role=status]"), ({ textContent }) => textContent);
+  expect(told).toEqual(["操作失败，请稍候重试"]);
+});
+
 test("a member and a department with the same id are two; who stands twice in the tree is changed once", async () => {
   const { members, server } = await open();
   await members.changeLevel([entry("7"), entry("7", 2), entry("7", 1, { depth: 2 })], 1);

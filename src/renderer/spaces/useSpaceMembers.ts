@@ -5,6 +5,7 @@ import type { SpaceItem } from "@/common/contract/spaceItem";
 import { DriveResult } from "@/common/wire/results";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { AuthType, AuthTypeWeights, SpaceMgrFunc, SpacePermissionReportNames } from "@/renderer/DriveConstants";
+import { useRefusalNote } from "@/renderer/files/operations/useFailureNote";
 import { useI18n } from "@/renderer/i18n/i18n";
 import {
   belongsToLinkedCompany,
@@ -36,6 +37,7 @@ export function useSpaceMembers(spaceId: string) {
   const store = useStore();
   const { alert, toast } = useMessages();
   const { translate } = useI18n();
+  const tellRefusal = useRefusalNote();
 
   /** Nothing once the space is gone. */
   const space = computed(() => store.state.folder.spaceList.find(({ id }) => id === spaceId));
@@ -69,10 +71,9 @@ export function useSpaceMembers(spaceId: string) {
     if (code === notAllowed || code === memberNotAddable) {
       const title = code === memberNotAddable ? "添加成员失败" : "提示";
       await alert({ title, message: message || "请稍后再试", confirmButtonText: "确认" });
-    } else {
-      const text = code === memberListChanged ? "修改失败，成员列表已发生变更" : code !== undefined && message;
-      toast({ type: "error", message: [translate(text || "操作失败"), code].join(" ").trim() });
-    }
+    } else if (code === memberListChanged) {
+      toast({ type: "error", message: `${translate("修改失败，成员列表已发生变更")} ${code}` });
+    } else tellRefusal(error);
     // The member has seen something that no longer holds.
     if (code === notAllowed || code === memberListChanged) take(await Api.updateRoomInfoByRoomId(spaceId).catch(() => undefined)); // logged there
   }
