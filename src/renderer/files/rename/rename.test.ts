@@ -77,6 +77,15 @@ test.each(["Escape", "wheel"])("%s gives a new folder up, and its row goes", asy
   ]);
 });
 
+test("a new folder whose name can't be used was not made, and not renamed", async () => {
+  const { page, type, methods } = await openBox();
+  page.showCreateFolderInput();
+  await flushPromises();
+  await type("a/b");
+  expect(document.body.textContent).toContain("新建文件夹失败");
+  expect(methods()).toEqual([]);
+});
+
 test("a folder is made once, however its name is confirmed; a failure is told", async () => {
   const { page, box, type, methods } = await openBox({
     refused: "createDirectory",
