@@ -101,7 +101,12 @@ function changeSpaceList(list: readonly SpaceItem[], { action, params }: SpaceLi
   }
   if (action === "delete") return list.filter(({ id }) => id !== params.spaceId);
   if (action === "updateSpaceAttr") return changeSpace(list, params.spaceId, params.attrs);
-  if (list.some(({ id }) => id === params.spaceId)) return list.map((one) => (one.id === params.spaceId ? params.space : one));
+  const known = list.find(({ id }) => id === params.spaceId);
+  if (known) {
+    // Places hold within one list: once another space has gone, the record of a single one counts them anew.
+    const { position, topPosition } = known;
+    return changeSpace(list, params.spaceId, { ...params.space, position, topPosition });
+  }
   logger.error("updateSpace err:", params.space);
   return list;
 }

@@ -39,6 +39,16 @@ test("a new space stands first in its group; one that is listed already changes 
   expect(store.state.folder.spaceList.map(({ name }) => name)).toEqual(["renamed", "new"]);
 });
 
+test("a space keeps its place when its rights are read anew after another one has gone", () => {
+  const store = startWith(space("a", { position: 1 }), space("b", { position: 2 }), space("c", { position: 3 }));
+  store.commit("folder_updateSpaceList", { action: "delete", params: { spaceId: "a" } });
+  store.commit("folder_updateSpaceList", {
+    action: "updateSpace",
+    params: { spaceId: "c", space: space("c", { name: "C", position: 2 }) },
+  });
+  expect(store.state.folder.spaceList).toMatchObject([{ position: 2 }, { name: "C", position: 3 }]);
+});
+
 test("the company's space for all is known by the company, and stands apart from the shared ones", () => {
   const store = startWith(space("s.8.t", { type: 1 }), space("a", { type: 1 }), space("mine", { type: 2 }));
   expect(store.getters.folder_teamShareSpace).toEqual({});
