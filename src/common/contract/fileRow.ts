@@ -54,3 +54,6 @@ export type FileRow = {
   readonly recentOperateType: number;
   readonly recentOperateTime: number;
 };
+
+/** Some fields of a row that is known already. */
+export type RowChange = Pick<FileRow, "local_id"> & Partial<FileRow>;

@@ -51,7 +51,12 @@ test("a folder that is no longer kept loses its copies and its uploads; an edit 
   await member.control.misbehave({ peer: "drive", name: "disk/newfilemgr", misdeed: { kind: "ret", ret: -1 } });
   await manager.stopSyncFileItem(kept.local_id!);
   await member.control.behave();
-  expect(signIn.told.findLast(isUpdate)).toMatchObject({ data: [{ name: "edited" }, { name: "same" }] });
+  expect(signIn.told.findLast(isUpdate)).toMatchObject({
+    data: [
+      { local_id: (await row(edited)).local_id, versionState: VersionState.Synced_UpToDate },
+      { local_id: (await row(same)).local_id, versionState: VersionState.Not_Synced_Download },
+    ],
+  });
   expect((await list())?.fileList.map(({ name, versionState }) => [name, versionState])).toEqual([
     ["edited", VersionState.Synced_UpToDate],
     ["same", VersionState.Not_Synced_Download],

@@ -2,6 +2,7 @@ import { basename, join } from "node:path";
 import { MSG_FILE, SyncFlag, TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import type { ServiceOf } from "@/common/contract/calls";
 import type { FileHistoryRecord, PathSegment } from "@/common/contract/fileManager";
+import type { RowChange } from "@/common/contract/fileRow";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { foldName } from "@/common/foldName";
 import { Logger } from "@/common/logsink";
@@ -46,6 +47,14 @@ export type FileManagerParts = {
 /** Has a copy here, or a transfer that is not over and done with. A folder holds many that have neither. */
 const isAround = ({ diskPath, versionState, transformSubState }: FileItem): boolean =>
   diskPath !== "" || versionState !== VersionState.Not_Synced_Download || transformSubState !== TransformSubState.Idle;
+
+/** All that pages need to hear of thousands of files at once. */
+const statesOf = ({ local_id, versionState, transformState, transformSubState }: FileItem): RowChange => ({
+  local_id,
+  versionState,
+  transformState,
+  transformSubState,
+});
 
 /** What pages ask of single files beyond lists. */
 export class FileManager implements ServiceOf<"FileManager"> {
@@ -112,7 +121,7 @@ export class FileManager implements ServiceOf<"FileManager"> {
     await clear(uploads);
     await files.deleteFileItem(uploads);
 
-    if (others.length > 0) broadcast({ type: MSG_FILE.FILE_UPDATE, data: others });
+    if (others.length > 0) broadcast({ type: MSG_FILE.FILE_UPDATE, data: others.map(statesOf) });
     const gone = uploads.flatMap(({ file_id: id }) => id || []);
     if (gone.length > 0) broadcast({ type: MSG_FILE.FILE_DELETE, data: gone });
     // It has ended, whatever the server says; and thousands take it seconds.

@@ -151,7 +151,7 @@ async function canLink(original: Buffer, copy: Buffer): Promise<boolean> {
 
 /** They say which file of the drive it is. Some volumes keep none, and do without. */
 async function copyAttributes(original: string, copy: string): Promise<void> {
-  if (process.platform === "win32") return; // copied with the content
+  if (process.platform === "win32") return; // has none of this kind
   const { getAttribute, listAttributes, setAttribute } = await import("fs-xattr");
   const names = await listAttributes(original).catch((): string[] => []);
   for (const name of names) await setAttribute(copy, name, await getAttribute(original, name)).catch(() => {});

@@ -1,4 +1,4 @@
-import type { FileRow } from "@/common/contract/fileRow";
+import type { FileRow, RowChange } from "@/common/contract/fileRow";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { formatFile, type FormatOptions } from "@/renderer/files/formatFile";
 
@@ -14,6 +14,11 @@ export function toItem(row: FileRow, options: FormatOptions): UIFileItem {
   const item = formatFile(row, options);
   sources.set(item, row);
   return item;
+}
+
+/** The item once its row has changed so. */
+export function updateItem(item: UIFileItem, change: RowChange, options: FormatOptions): UIFileItem {
+  return toItem({ ...(sources.get(item) as FileRow), ...change }, options);
 }
 
 /** The item with what the page knows before the store does. It keeps that until the stored row is another one. */

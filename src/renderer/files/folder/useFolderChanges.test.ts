@@ -21,7 +21,7 @@ test("the service's own changes: new rows stand on top and only once, changed on
   platform.Sse.emit("MSG_FILE_FILE_ADD", added);
   expect(names()).toEqual(["new 20", "new 21", "00000.txt", "00001.txt", "00002.txt"]);
 
-  platform.Sse.emit("MSG_FILE_FILE_UPDATE", [{ ...storedRow("00001.txt"), name: "renamed" }]);
+  platform.Sse.emit("MSG_FILE_FILE_UPDATE", [{ local_id: storedRow("00001.txt").local_id, name: "renamed" }]);
   platform.Sse.emit("MSG_FILE_FILE_DELETE", ["id-new 20", "id-unknown"]);
   expect(names()).toEqual(["new 21", "00000.txt", "renamed", "00002.txt"]);
 });
