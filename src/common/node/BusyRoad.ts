@@ -23,11 +23,11 @@ export class BusyRoad extends HttpRoad {
   override async read(address: string | URL, request: ReadRequest): Promise<WholeAnswer> {
     const isStream = Symbol.asyncIterator in Object(request.body);
     if (isStream || !(this.thread || this.hasMany())) return super.read(address, request);
-    this.thread ??= this.beginThread();
+    const thread = (this.thread ??= this.beginThread());
     try {
-      return await (await this.thread).read(String(address), request);
+      return await (await thread).read(String(address), request);
     } catch (error) {
-      this.learnFrom(error);
+      if (this.thread === thread) this.learnFrom(error); // a newer one knows it already
       throw error;
     }
   }
@@ -55,6 +55,7 @@ export class BusyRoad extends HttpRoad {
         if (this.thread === thread) this.thread = undefined;
       });
     const thread = begin();
+    thread.catch(() => (this.thread = undefined)); // the machine has no thread left
     return thread;
   }
 
@@ -69,7 +70,10 @@ export class BusyRoad extends HttpRoad {
   }
 
   private leaveThread(): void {
-    void this.thread?.then((thread) => thread.leave());
+    this.thread?.then(
+      (thread) => thread.leave(),
+      () => {},
+    );
     this.thread = undefined;
   }
 }
