@@ -130,6 +130,15 @@ test("a paused download that is forgotten leaves nothing of it", async () => {
   expect(readdirSync(rig.temp)).toEqual([]);
 });
 
+test("of a file that the member may not have any more nothing is left, of one that failed otherwise all that has come", async () => {
+  await manager.start(await manager.add(await rig.addFiles("withheld", "cut")));
+  for (const { downloadTmpPath } of rig.downloader.held) writeFileSync(downloadTmpPath, "part");
+  const [withheld, cut] = rig.downloader.held as [MissionItem, MissionItem];
+  rig.downloader.emit("Error", cut, new Error("cut"));
+  rig.downloader.emit("Error", withheld, Object.assign(new Error("refused"), { errorCode: -50005, cgiErrorCode: -28010 }));
+  await expect.poll(() => readdirSync(rig.temp)).toEqual([basename(cut.downloadTmpPath)]);
+});
+
 test("what has come of a version goes when the next one is fetched in its stead", async () => {
   const [id = 0] = await rig.addFiles("a.docx");
   await manager.start(await manager.add(id));
