@@ -268,6 +268,30 @@ test("deleting takes only what the server no longer has; the copies go into the 
   expect(await namesOnServer()).toContain(left);
 });
 
+test("uploads into a folder end when that is deleted, and only then", async () => {
+  const { FileOperator, FileOperationManager: operations, control, vid, corpId, tables } = member;
+  const folder = await control.addFile(vid, spaceId, "留下", { kind });
+  await list();
+  const path = join(member.folder, "../../wanted.txt");
+  writeFileSync(path, "wanted");
+  await control.misbehave({ peer: "storage", name: "cargon_handler", misdeed: { kind: "delay", delayMs: 1_000 } });
+  const func = Vorlix_NewFileMgrFunc.kFileDelete;
+  const misdeed = { kind: "ret", ret: DriveResult.notAllowed } as const;
+  await control.misbehave({ peer: "drive", name: "disk/newfilemgr", func, times: 1, misdeed });
+  const remove = async () => FileOperator.delete([(await row(folder)).local_id!], corpId);
+  const isOnItsWay = () => vi.waitFor(async () => expect(await tables.files.getTransfersUnderWay()).toHaveLength(1), 10_000);
+
+  await operations.upload([path], spaceId, folder, "Client");
+  await isOnItsWay();
+  await expect(remove()).rejects.toMatchObject({ ret: DriveResult.notAllowed });
+  await vi.waitFor(async () => expect(await namesOnServer()).toContain("wanted.txt"), 10_000);
+  await operations.upload([path], spaceId, folder, "Client");
+  await isOnItsWay();
+  await remove();
+  expect(await tables.files.getTransfersUnderWay()).toEqual([]);
+  await control.behave();
+});
+
 test("what the server refuses changes nothing here, and says why", async () => {
   const { FileOperator, corpId, control } = member;
   const file = await keep("mine.txt");

@@ -190,10 +190,15 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
     try {
       const { files } = this.tables;
       const chosen = await files.getFileItemById(ids);
-      await missions.del(ids, false);
+      await this.endTransfers(chosen);
       const rows = await files.readAgain(chosen); // the server may have made a file of an upload just before
       const entries = rows.filter((row) => !row.isUploadingFileItem());
       const { gone, error } = await this.deleteOnServer(entries, corpId);
+      const folders = gone.filter((row) => row.isDirectory());
+      await missions.del(
+        folders.map(({ local_id = 0 }) => local_id),
+        false,
+      );
       await this.removeHere([...gone, ...rows.filter((row) => row.isUploadingFileItem())]);
       if (error) {
         const left = entries.filter((row) => !gone.includes(row));
@@ -204,6 +209,16 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
     } finally {
       this.count(14);
     }
+  }
+
+  /** New files on their way into a folder go on until that is deleted: the server may refuse it. */
+  private async endTransfers(rows: readonly FileItem[]): Promise<void> {
+    const ids = rows.flatMap((row) => (row.isDirectory() ? [] : row.local_id!));
+    for (const folder of rows.filter((row) => row.isDirectory())) {
+      const inside = await this.tables.files.getFieldsOfFilesInside(["local_id", "file_id"], folder);
+      for (const { local_id, file_id } of inside) if (file_id !== "") ids.push(local_id!);
+    }
+    await this.needs.missions.del(ids, false);
   }
 
   /** When one of several is gone already the server refuses them all, so each is asked for by itself. */
