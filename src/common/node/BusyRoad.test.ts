@@ -74,3 +74,9 @@ test("requests of a thread that dies fail like those of a lost connection, and t
   vi.unstubAllEnvs();
   expect(await road.read(address, {})).toMatchObject({ status: 201 });
 });
+
+test("where no thread can begin, requests are made without one", async () => {
+  vi.stubEnv("NB_BUILT", "http://nowhere/");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(await openRoad().read(await serve(echo), {})).toMatchObject({ status: 201 });
+});

@@ -10,7 +10,7 @@ const manyPerSecond = 100;
  * It knows the network as it was when it began, and makes way for another one when that changes.
  */
 export class BusyRoad extends HttpRoad {
-  private thread?: Promise<RequestThread>;
+  private thread?: Promise<RequestThread | undefined>;
   private recent = { since: 0, count: 0 };
 
   constructor(
@@ -23,11 +23,13 @@ export class BusyRoad extends HttpRoad {
   override async read(address: string | URL, request: ReadRequest): Promise<WholeAnswer> {
     const isStream = Symbol.asyncIterator in Object(request.body);
     if (isStream || !(this.thread || this.hasMany())) return super.read(address, request);
-    const thread = (this.thread ??= this.beginThread());
+    const beginning = (this.thread ??= this.beginThread());
+    const thread = await beginning;
+    if (!thread) return super.read(address, request);
     try {
-      return await (await thread).read(String(address), request);
+      return await thread.read(String(address), request);
     } catch (error) {
-      if (this.thread === thread) this.learnFrom(error); // a newer one knows it already
+      if (this.thread === beginning) this.learnFrom(error); // a newer one knows it already
       throw error;
     }
   }
@@ -49,31 +51,32 @@ export class BusyRoad extends HttpRoad {
     return ++this.recent.count > this.mostByItself;
   }
 
-  private beginThread(): Promise<RequestThread> {
-    const begin = async (): Promise<RequestThread> =>
-      new RequestThread(await this.describeNetwork(), () => {
-        if (this.thread === thread) this.thread = undefined;
-      });
-    const thread = begin();
-    thread.catch(() => (this.thread = undefined)); // the machine has no thread left
-    return thread;
+  /** Nothing when the machine has no thread left, or nobody can tell the proxy now: a later request tries again. */
+  private beginThread(): Promise<RequestThread | undefined> {
+    const forget = (): void => {
+      if (this.thread === beginning) this.thread = undefined;
+    };
+    const begin = async (): Promise<RequestThread | undefined> => {
+      try {
+        return new RequestThread(await this.describeNetwork(), forget);
+      } catch (error) {
+        this.log.warn("requests go on without a thread of their own:", error);
+        forget();
+        return undefined;
+      }
+    };
+    const beginning = begin();
+    return beginning;
   }
 
-  /** What can't be read holds up no request. */
   private async describeNetwork(): Promise<ThreadNetwork> {
     const { trustMode, ownProxy } = this;
-    const [proxySetting, systemRoots] = await Promise.all([
-      ownProxy.readSetting().catch(() => ({})),
-      trustMode ? ownProxy.readSystemRoots().catch(() => []) : [],
-    ]);
+    const [proxySetting, systemRoots] = await Promise.all([ownProxy.readSetting(), trustMode ? ownProxy.readSystemRoots() : []]);
     return { proxySetting, systemRoots, trustMode };
   }
 
   private leaveThread(): void {
-    this.thread?.then(
-      (thread) => thread.leave(),
-      () => {},
-    );
+    void this.thread?.then((thread) => thread?.leave());
     this.thread = undefined;
   }
 }

@@ -116,9 +116,25 @@ describe.each(roads)("$name", ({ open }) => {
     expect(network.proxied).toEqual([]);
   });
 
-  test("while nobody can tell the proxy, requests go directly", async () => {
-    const road = open(new Proxy(() => Promise.reject(new Error("the service is gone"))));
+  test("while nobody can tell the proxy, and no longer, requests go directly", async () => {
+    const { hostname, port } = new URL(await network.startHttpProxy(null));
+    let isKnown = false;
+    const readSetting = async () => {
+      if (!isKnown) throw new Error("the store is busy");
+      return { switch: "on", type: "http", host: hostname, port } as never;
+    };
+    const road = open(new Proxy(readSetting));
     const reached = post(road, `https://127.0.0.1:${network.resolveHost(host, 443).port}/`);
     await expect(reached).rejects.toThrow("unable to verify the first certificate");
+    isKnown = true;
+    expect(await post(road, `http://${host}/`)).toBe("echo");
+  });
+
+  test("once a certificate has failed, the system's roots count for all requests of a moment", async () => {
+    const road = build({ systemRoots: [network.certificate.authority] });
+    const address = `https://127.0.0.1:${network.resolveHost(host, 443).port}/`;
+    await expect(post(road, address)).rejects.toThrow("unable to verify the first certificate");
+    const answers = await Promise.allSettled(Array.from({ length: 5 }, () => post(road, address)));
+    expect(answers.map(({ status }) => status)).toEqual(Array(5).fill("fulfilled"));
   });
 });

@@ -24,7 +24,7 @@ export const isCertificateError = (error: unknown): boolean => certificateError.
 
 /** The way of one process to all servers. Connections are kept and used again, also those through the user's proxy. */
 export class HttpRoad {
-  private readonly log = new Logger("common~/HttpRoad");
+  protected readonly log = new Logger("common~/HttpRoad");
   private readonly plainAgent = new Agent(keptAlive);
   private readonly secureAgent = new SecureAgent(keptAlive);
   private company?: { readonly authorityFile: string; readonly agent: Promise<Agent> };

@@ -38,6 +38,7 @@ export class Proxy {
   private all: Trust = { rootCount: 0, agent: this.plainAgent };
   private merged: Trust = this.all;
   private merging?: Promise<Trust>;
+  private renewing?: Promise<void>;
   /** The list that a caller has named last; all callers share it. */
   private current: Trust = this.all;
   /** Serves until proxy or trust change, so that connections through it are used again. */
@@ -67,11 +68,12 @@ export class Proxy {
   }
 
   async getProxyConfig(mode?: TrustMode, options: { readonly isCerError?: boolean } = {}): Promise<RequestAgents> {
-    const proxy = await this.getProxy();
     if (options.isCerError) {
-      await this.getCAList();
+      this.renewing = this.getCAList();
       lumiq.onEvent("get-ca");
     }
+    const proxy = await this.getProxy();
+    await this.renewing; // also of another request: with the old list this one would only fail
     if (mode === "ALL_CA") this.current = this.all;
     if (mode === "ALL_CA_EXPECT_EXPIRED") this.current = this.merged;
     if (proxy) return await this.findAgentsThrough(proxy);
