@@ -55,5 +55,5 @@ export type FileRow = {
   readonly recentOperateTime: number;
 };
 
-/** Some fields of a row that is known already. */
-export type RowChange = Pick<FileRow, "local_id"> & Partial<FileRow>;
+/** All that pages hear of a row that they know, when only its states have changed. */
+export type RowStates = Pick<FileRow, "local_id" | "versionState" | "transformState" | "transformSubState">;

@@ -1,6 +1,6 @@
 import type { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
-import type { FileRow, RowChange } from "@/common/contract/fileRow";
+import type { FileRow, RowStates } from "@/common/contract/fileRow";
 
 type Names = typeof SSE_TYPE;
 
@@ -22,13 +22,12 @@ export type SseEvents = {
   [Type in Names["FILE_COPY_ERROR" | "FILE_MOVE_ERROR"]]: { readonly err: object; readonly fileIdList: readonly string[] };
 } & {
   readonly MSG_FILE_FILE_ADD: readonly FileRow[];
-  /** What has changed of them, at least. */
-  readonly MSG_FILE_FILE_UPDATE: readonly RowChange[];
+  readonly MSG_FILE_FILE_UPDATE: ReadonlyArray<FileRow | RowStates>;
   /** The server's ids. */
   readonly MSG_FILE_FILE_DELETE: readonly string[];
   readonly MSG_FILE_DIRECTORY_ADD: { readonly fileItems: readonly FileRow[]; readonly isCreateByUpload: boolean };
   /** Folders whose states have changed. */
-  readonly MSG_FILE_DIRECTORY_UPDATE: readonly RowChange[];
+  readonly MSG_FILE_DIRECTORY_UPDATE: ReadonlyArray<FileRow | RowStates>;
 } & {
   readonly [Type in "PREVIEW_FILE_FILE_ADD" | "PREVIEW_FILE_FILE_UPDATE" | "PREVIEW_FILE_FILE_DELETE"]: readonly FileRow[];
 } & {

@@ -2,7 +2,7 @@ import { basename, join } from "node:path";
 import { MSG_FILE, SyncFlag, TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import type { ServiceOf } from "@/common/contract/calls";
 import type { FileHistoryRecord, PathSegment } from "@/common/contract/fileManager";
-import type { RowChange } from "@/common/contract/fileRow";
+import type { RowStates } from "@/common/contract/fileRow";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { foldName } from "@/common/foldName";
 import { Logger } from "@/common/logsink";
@@ -49,7 +49,7 @@ const isAround = ({ diskPath, versionState, transformSubState }: FileItem): bool
   diskPath !== "" || versionState !== VersionState.Not_Synced_Download || transformSubState !== TransformSubState.Idle;
 
 /** All that pages need to hear of thousands of files at once. */
-const statesOf = ({ local_id, versionState, transformState, transformSubState }: FileItem): RowChange => ({
+const statesOf = ({ local_id, versionState, transformState, transformSubState }: FileItem): RowStates => ({
   local_id,
   versionState,
   transformState,

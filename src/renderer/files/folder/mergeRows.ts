@@ -1,4 +1,4 @@
-import type { FileRow, RowChange } from "@/common/contract/fileRow";
+import type { FileRow, RowStates } from "@/common/contract/fileRow";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { formatFile, type FormatOptions } from "@/renderer/files/formatFile";
 
@@ -16,16 +16,19 @@ export function toItem(row: FileRow, options: FormatOptions): UIFileItem {
   return item;
 }
 
-/** The item once its row has changed so. */
-export function updateItem(item: UIFileItem, change: RowChange, options: FormatOptions): UIFileItem {
-  return toItem({ ...(sources.get(item) as FileRow), ...change }, options);
-}
-
 /** The item with what the page knows before the store does. It keeps that until the stored row is another one. */
 export function changeItem(item: UIFileItem, change: Partial<UIFileItem>): UIFileItem {
   const changed = { ...item, ...change };
   const source = sources.get(item);
   if (source) sources.set(changed, source);
+  return changed;
+}
+
+/** The item once its row has other states. All else that the page knows of it stays. */
+export function changeStates(item: UIFileItem, { local_id: _same, ...states }: RowStates): UIFileItem {
+  const changed = changeItem(item, states);
+  const source = sources.get(item);
+  if (source) sources.set(changed, { ...source, ...states });
   return changed;
 }
 

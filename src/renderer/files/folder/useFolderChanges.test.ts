@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { VersionState } from "@/common/constants/fileItem";
 import { createFakeFolders, openFolderView, storedRow, storedRows } from "@/renderer/files/folder/folders.fixture";
+import { changeItem } from "@/renderer/files/folder/mergeRows";
 import { useFolderChanges } from "@/renderer/files/folder/useFolderChanges";
 
 async function openLiveFolder() {
@@ -21,9 +23,18 @@ test("the service's own changes: new rows stand on top and only once, changed on
   platform.Sse.emit("MSG_FILE_FILE_ADD", added);
   expect(names()).toEqual(["new 20", "new 21", "00000.txt", "00001.txt", "00002.txt"]);
 
-  platform.Sse.emit("MSG_FILE_FILE_UPDATE", [{ local_id: storedRow("00001.txt").local_id, name: "renamed" }]);
+  platform.Sse.emit("MSG_FILE_FILE_UPDATE", [{ ...storedRow("00001.txt"), name: "renamed" }]);
   platform.Sse.emit("MSG_FILE_FILE_DELETE", ["id-new 20", "id-unknown"]);
   expect(names()).toEqual(["new 21", "00000.txt", "renamed", "00002.txt"]);
+});
+
+test("a file that is no longer kept here stays what the member has just made of it", async () => {
+  const { platform, view } = await openLiveFolder();
+  const { local_id } = storedRow("00001.txt");
+  view.changeRows((row) => (row.fileItemId === local_id ? changeItem(row, { star: true }) : row));
+  const states = { versionState: VersionState.Not_Synced_Download, transformState: 0, transformSubState: 0 };
+  platform.Sse.emit("MSG_FILE_FILE_UPDATE", [{ local_id, ...states }]);
+  expect(view.children.value[1]).toMatchObject({ name: "00001.txt", star: true, ...states });
 });
 
 test("a colleague's change: the server is asked, then the rows are read; a removal shows at once", async () => {

@@ -1,13 +1,12 @@
 import { onScopeDispose } from "vue";
 import { Cleanup } from "@/common/cleanup";
 import { MSG_FILE } from "@/common/constants/fileItem";
-import type { FileRow, RowChange } from "@/common/contract/fileRow";
+import type { FileRow, RowStates } from "@/common/contract/fileRow";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { FILE_CHANGE, FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
-import type { FormatOptions } from "@/renderer/files/formatFile";
 import { useFileObserver } from "@/renderer/files/folder/FileObserver";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
-import { changeItem, toItem, updateItem } from "@/renderer/files/folder/mergeRows";
+import { changeItem, changeStates, toItem } from "@/renderer/files/folder/mergeRows";
 import { usePlatform } from "@/renderer/platform/platform";
 
 export type LiveRows = Pick<FolderView, "children" | "changeRows" | "addRows"> & {
@@ -25,16 +24,17 @@ export function useLiveRows({ children, changeRows, addRows, belongsHere, isFroz
   const cleanup = new Cleanup();
   onScopeDispose(() => cleanup.run());
 
-  const options = (): FormatOptions => ({ corpId: Logic.getCorpInfo().corpid });
-  const format = (row: FileRow): UIFileItem => toItem(row, options());
+  const format = (row: FileRow): UIFileItem => toItem(row, { corpId: Logic.getCorpInfo().corpid });
   const later = (): void => void readAgain().catch(() => {}); // logged by the client
 
-  function update(rows: readonly RowChange[]): void {
+  function update(rows: ReadonlyArray<FileRow | RowStates>): void {
     const byKey = new Map(rows.map((row) => [row.local_id, row]));
     if (!children.value.some(({ fileItemId }) => byKey.has(fileItemId))) return;
     changeRows((item) => {
       const row = byKey.get(item.fileItemId);
-      return row ? changeItem(updateItem(item, row, options()), { thumbFileId: row.thumb || item.thumbFileId }) : item;
+      if (!row) return item;
+      if (!("file_id" in row)) return changeStates(item, row);
+      return changeItem(format(row), { thumbFileId: row.thumb || item.thumbFileId });
     });
   }
 
