@@ -292,6 +292,29 @@ test("uploads into a folder end when that is deleted, and only then", async () =
   await control.behave();
 });
 
+test.each(["a file", "its folder"])("an edit on its way up gets there when the server refuses to delete %s", async (what) => {
+  const { FileOperator, MissionManager: missions, control, vid, corpId, tables } = member;
+  const folder = await control.addFile(vid, spaceId, `改 ${what}`, { kind });
+  const file = await control.putFile(vid, spaceId, "edit.txt", Buffer.from("old"), { folderId: folder });
+  await list();
+  await list(folder);
+  await missions.download([await row(file)], "Client");
+  const path = at(`共享/改 ${what}/edit.txt`);
+  await vi.waitFor(() => expect(existsSync(path)).toBe(true));
+  await vi.waitFor(async () => expect(await row(file)).toMatchObject({ versionState: VersionState.Synced_UpToDate }));
+  writeFileSync(path, "edited");
+  await control.misbehave({ peer: "storage", name: "cargon_handler", misdeed: { kind: "delay", delayMs: 1_000 } });
+  const [func, misdeed] = [Vorlix_NewFileMgrFunc.kFileDelete, { kind: "ret", ret: DriveResult.notAllowed } as const];
+  await control.misbehave({ peer: "drive", name: "disk/newfilemgr", func, times: 1, misdeed });
+  await tables.files.updateUploadFilePath((await row(file)).local_id!, path);
+  await missions.upload([await row(file)], "Client");
+  await vi.waitFor(async () => expect(await tables.files.getTransfersUnderWay()).toHaveLength(1));
+  const { local_id = 0 } = await row(what === "a file" ? file : folder);
+  await expect(FileOperator.delete([local_id], corpId)).rejects.toMatchObject({ ret: DriveResult.notAllowed });
+  await control.behave();
+  await vi.waitFor(async () => expect(await control.contentOf(file)).toMatchObject({ sizeBytes: 6 }), 8_000);
+});
+
 test("what the server refuses changes nothing here, and says why", async () => {
   const { FileOperator, corpId, control } = member;
   const file = await keep("mine.txt");

@@ -6,7 +6,7 @@ import { OSUtils } from "@/common/OSUtils";
 import { inChunks } from "@/common/utils/inChunks";
 import { Vldiskfilecomm_ObjectStatus, Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
-import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { type FileItem, syncing } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Vorlix_NewFileMgrRsp, Vorlix_QueryTaskResultRsp } from "@/node/model/logic_model/disk";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import { FileCreator } from "@/node/service/file/FileCreator";
@@ -190,7 +190,7 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
     try {
       const { files } = this.tables;
       const chosen = await files.getFileItemById(ids);
-      await this.endTransfers(chosen);
+      const interrupted = await this.endTransfers(chosen);
       const rows = await files.readAgain(chosen); // the server may have made a file of an upload just before
       const entries = rows.filter((row) => !row.isUploadingFileItem());
       const { gone, error } = await this.deleteOnServer(entries, corpId);
@@ -202,6 +202,7 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
       await this.removeHere([...gone, ...rows.filter((row) => row.isUploadingFileItem())]);
       if (error) {
         const left = entries.filter((row) => !gone.includes(row));
+        await this.goOnWith(left.flatMap(({ local_id }) => interrupted.get(local_id) ?? []));
         news.notDeleted(error, left);
         throw error;
       }
@@ -211,14 +212,44 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
     }
   }
 
-  /** New files on their way into a folder go on until that is deleted: the server may refuse it. */
-  private async endTransfers(rows: readonly FileItem[]): Promise<void> {
-    const ids = rows.flatMap((row) => (row.isDirectory() ? [] : row.local_id!));
-    for (const folder of rows.filter((row) => row.isDirectory())) {
-      const inside = await this.tables.files.getFieldsOfFilesInside(["local_id", "file_id"], folder);
-      for (const { local_id, file_id } of inside) if (file_id !== "") ids.push(local_id!);
+  /**
+   * New files on their way into a folder go on until that is deleted: the server may refuse it. Answers the others that were under way,
+   * by the keys of the chosen rows.
+   */
+  private async endTransfers(rows: readonly FileItem[]): Promise<ReadonlyMap<FileItem["local_id"], readonly FileItem[]>> {
+    const { files } = this.tables;
+    const interrupted = new Map<FileItem["local_id"], readonly FileItem[]>();
+    const ids: number[] = [];
+    for (const row of rows) {
+      const inside = row.isDirectory()
+        ? await files.getFieldsOfFilesInside(["local_id", "file_id", "transformSubState"], row)
+        : [row];
+      const ended = row.isDirectory() ? inside.filter(({ file_id }) => file_id !== "") : inside;
+      for (const { local_id } of ended) ids.push(local_id!);
+      const busy = ended.filter(({ transformSubState }) => syncing.has(transformSubState)).map(({ local_id }) => local_id!);
+      if (busy.length > 0) interrupted.set(row.local_id, await files.getFileItemByLocalIds(busy));
     }
     await this.needs.missions.del(ids, false);
+    return interrupted;
+  }
+
+  /** Nobody else would send what the member has edited before the next start. Never fails. */
+  private async goOnWith(interrupted: readonly FileItem[]): Promise<void> {
+    const { files } = this.tables;
+    const { missions } = this.needs;
+    try {
+      const now = await files.readAgain(interrupted);
+      // Some may have been through just before.
+      const uploads = interrupted.filter((row, at) => row.isUploadingFile() && row.store_id === now[at]!.store_id);
+      for (const { local_id, uploadFilePath } of uploads) await files.updateUploadFilePath(local_id!, uploadFilePath);
+      await missions.upload(uploads, "FileOperator");
+      await missions.download(
+        interrupted.filter((row) => row.isDownloadingFile()),
+        "FileOperator",
+      );
+    } catch (error) {
+      this.log.error(`${interrupted.length} transfers have ended though their files stay`, error);
+    }
   }
 
   /** When one of several is gone already the server refuses them all, so each is asked for by itself. */

@@ -139,7 +139,7 @@ export type FileColumn = keyof FileItemLocalFields;
 const stateColumns = ["versionState", "transformState", "transformSubState"] as const;
 export type StateColumn = (typeof stateColumns)[number];
 
-const syncing: ReadonlySet<number> = new Set([
+export const syncing: ReadonlySet<number> = new Set([
   TransformSubState.DownloadPending,
   TransformSubState.Downloading,
   TransformSubState.UploadPending,
