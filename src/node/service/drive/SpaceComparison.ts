@@ -226,6 +226,7 @@ export class SpaceComparison {
       }
       if (isFollowing || !isLive(row)) this.following.add(from).add(entry.path);
       else moves.push({ row, from, entry });
+      if (!isLive(row)) this.parts.followDeletions(room.space_id); // or it would be looked at without end
     }
     return moves;
   }
