@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest
 import { SyncFlag, VersionState } from "@/common/constants/fileItem";
 import { Vldiskfilecomm_EntryType, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
-import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
 const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
@@ -182,4 +182,17 @@ test("what is added below a kept folder is kept, in whatever order it is listed"
   await member.control.renameFile(member.colleague, inner, "later");
   await fetch();
   expect([(await row(inner)).syncFlag, (await row(file)).syncFlag]).toEqual([SyncFlag.Sync, SyncFlag.Sync]);
+});
+
+test("files that only a list over all spaces has named get their places though others can't be asked for", async () => {
+  const { tables, lists, corpId } = member;
+  const folderId = await addFolder("a");
+  const places = { space_id: spaceId, father_id: folderId, corpId };
+  const named = [
+    { ...places, file_id: "1", space_id: "1", name: "of a space that the member has left" },
+    { ...places, file_id: await add("x", folderId), name: "x" },
+  ].map((fields) => Object.assign(new FileItem(), fields));
+  await tables.files.save(named, "test");
+  expect((await lists.request.findPlaces(named)).map(({ relativePath }) => relativePath)).toEqual(["", "a/x"]);
+  await expect(lists.request.findPlaces(named.slice(0, 1))).rejects.toThrow("there is no space");
 });

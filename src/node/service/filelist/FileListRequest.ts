@@ -13,7 +13,7 @@ import { encodeKnownIds } from "@/node/service/filelist/encodeKnownIds";
 import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
 import { readPages } from "@/node/service/filelist/readPages";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { isRefusal, type HttpError } from "@/node/service/rest/HttpError";
+import { isRefusal, isUnanswered, type HttpError } from "@/node/service/rest/HttpError";
 
 /** The most records that a page may have. */
 const dirPageLimit = 3000;
@@ -161,17 +161,28 @@ export class FileListRequest {
 
   /**
    * Lists over all spaces, such as that of recent files, name entries of spaces and folders that were never listed. Nobody knows where
-   * those belong, nor what is in them, before that is made up for. Answers the rows as they are then.
+   * those belong, nor what is in them, before that is made up for. Answers the rows as they are then. One that the member may not see any
+   * more keeps no others from it.
    */
   async findPlaces(rows: readonly FileItem[]): Promise<readonly FileItem[]> {
     const lost = rows.filter(({ relativePath, file_id }) => relativePath === "" && file_id !== "");
     if (lost.length === 0) return rows;
+    const failures: unknown[] = [];
+    const attempt = (list: () => Promise<void>): Promise<void> =>
+      list().catch((error: unknown) => {
+        if (isUnanswered(error)) throw error;
+        failures.push(error);
+      });
     for (const spaceId of new Set(lost.map(({ space_id }) => space_id))) {
       const here = lost.filter(({ space_id }) => space_id === spaceId);
-      if (!(await this.isListedByFolder(await this.getRoom(spaceId)))) await this.fetchSpace(spaceId, spaceId);
-      else for (const { file_id } of here) await this.fetchPath(file_id);
+      await attempt(async () => {
+        if (!(await this.isListedByFolder(await this.getRoom(spaceId)))) return this.fetchSpace(spaceId, spaceId);
+        for (const { file_id } of here) await attempt(() => this.fetchPath(file_id));
+      });
     }
-    return this.tables.files.readAgain(rows);
+    const found = await this.tables.files.readAgain(rows);
+    if (failures.length > 0 && found.every(({ relativePath }) => relativePath === "")) throw failures[0];
+    return found;
   }
 
   /** Brings the entry and all folders above it into the store. */
