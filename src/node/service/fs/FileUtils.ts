@@ -54,6 +54,7 @@ export class FileUtils {
   /** Files go up faster than a slow disk takes their copies, and each holds up to a mebibyte of memory. */
   private readonly copies = new PQueue({ concurrency: copiesAtOnce });
   private readonly copyThread = new CopyThread();
+  private isClosed = false;
   private readonly log = new Logger("FileUtils");
 
   constructor(
@@ -71,6 +72,7 @@ export class FileUtils {
   /** Nobody needs the drive folder any more. */
   async close(): Promise<void> {
     await this.folderTurns.onIdle();
+    this.isClosed = true; // others may wait for the copy that fails now
     await this.copyThread.close();
   }
 
@@ -308,7 +310,10 @@ export class FileUtils {
 
   private async copyOnce(from: string): Promise<TempCopy> {
     const path = join(await this.ensureDownloadTempDir(), randomUUID() + extname(from).slice(0, 20));
-    return this.copies.add(async () => ({ path, state: await this.copyThread.copy(from, path) }));
+    return this.copies.add(async () => {
+      if (this.isClosed) throw new Error("nobody needs the copy any more");
+      return { path, state: await this.copyThread.copy(from, path) };
+    });
   }
 
   /** A folder on the way may have been replaced by a link. Places that are not meant to be in the drive folder are free. */

@@ -227,6 +227,18 @@ test("a file whose name the disk does not take keeps no other from its place", a
   expect(list()).toEqual(["fine.txt"]);
 });
 
+test("when the member signs out no copies are made any more for uploads that have ended with that", async () => {
+  const sources = ["a.first", "a.second"].map((name) => join(tables.member.driveRoot, "..", name));
+  for (const source of sources) {
+    writeFileSync(source, Buffer.alloc(2_000_000));
+    copies.copyEarly(source, await Stats.state(source));
+  }
+  await disk.close();
+  await delay(1000);
+  const names = readdirSync(join(tables.member.driveRoot, ".Temp"));
+  expect(names.filter((name) => name.endsWith(".second"))).toEqual([]);
+});
+
 test("whenever a member saves while new versions come, what they have saved is there afterwards", async () => {
   const digest = (text: string): string => createHash("md5").update(text).digest("hex");
   vi.spyOn(disk.checksum, "md5").mockImplementation(async (filePath) => {
