@@ -109,22 +109,30 @@ test("what goes to another space takes its copy along", async () => {
   expect(await row(moved!.file_id)).toMatchObject({ diskPath: "mover.txt", versionState: VersionState.Synced_UpToDate });
 });
 
-test("uploads into a folder go on when it goes to another space", async () => {
-  const { FileOperator, FileOperationManager: operations, control, vid, corpId, tables } = member;
-  const folder = await control.addFile(vid, spaceId, "收件", { kind });
-  await list();
-  const from = join(member.folder, "../../from");
-  mkdirSync(join(from, "in"), { recursive: true });
-  for (const name of ["top.txt", "in/deep.txt"]) writeFileSync(join(from, name), name);
-  await control.misbehave({ peer: "storage", name: "cargon_handler", misdeed: { kind: "silence" } });
-  await operations.upload([join(from, "top.txt"), join(from, "in")], spaceId, folder, "Client");
-  await vi.waitFor(async () => expect(await tables.files.getTransfersUnderWay()).toHaveLength(2), 10_000);
-  await control.behave();
-  await FileOperator.move([folder], corpId, otherId, otherId);
-  await vi.waitFor(async () => expect(await namesOnServer(otherId)).toEqual(expect.arrayContaining(["deep.txt", "top.txt"])), {
-    timeout: 20_000,
-  });
-});
+test.each(["comes later", "is quicker"])(
+  "uploads into a folder go on when it goes to another space, and a list %s",
+  async (when) => {
+    const { FileOperator, FileOperationManager: operations, control, vid, corpId, tables } = member;
+    const folder = await control.addFile(vid, spaceId, `收件 ${when}`, { kind });
+    await list();
+    const from = join(member.folder, "../../from", when);
+    mkdirSync(join(from, "in"), { recursive: true });
+    for (const name of [`top ${when}`, `in/deep ${when}`]) writeFileSync(join(from, name), name);
+    await control.misbehave({ peer: "storage", name: "cargon_handler", misdeed: { kind: "silence" } });
+    await operations.upload([join(from, `top ${when}`), join(from, "in")], spaceId, folder, "Client");
+    await vi.waitFor(async () => expect(await tables.files.getTransfersUnderWay()).toHaveLength(2), 10_000);
+    await control.behave();
+    if (when === "is quicker")
+      member.beforeAnswer = async ({ func, father_id }) => {
+        if (Number(func) !== Vorlix_NewFileMgrFunc.kFileMove || father_id !== otherId) return;
+        member.beforeAnswer = async () => {};
+        await list();
+      };
+    await FileOperator.move([folder], corpId, otherId, otherId);
+    const arrived = expect.arrayContaining([`deep ${when}`, `top ${when}`]);
+    await vi.waitFor(async () => expect(await namesOnServer(otherId)).toEqual(arrived), 20_000);
+  },
+);
 
 test("a file that comes down while it goes to another space goes along", async () => {
   const { FileOperator, MissionManager: missions, control, vid, corpId } = member;

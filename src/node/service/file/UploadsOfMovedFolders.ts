@@ -1,3 +1,4 @@
+import { dirname } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
@@ -51,14 +52,15 @@ export class UploadsOfMovedFolders {
     const { signIn, request } = this.parts;
     const { files } = signIn.tables;
     const pairs = new Map([[from.file_id, to]]);
-    const deeper = new Set(uploads.map(({ father_id }) => father_id).filter((id) => id !== from.file_id));
-    if (deeper.size === 0) return pairs;
+    const deeper = uploads.filter(({ father_id }) => father_id !== from.file_id);
+    if (deeper.length === 0) return pairs;
     await request.fetch(to.space_id, to.file_id);
     await request.fetchDirRecursively(to.local_id!);
     const places = new Map((await files.getFoldersOfSubtree(to)).map((folder) => [folder.relativePath, folder]));
-    for (const { file_id, relativePath } of await files.getFilesInOrder([...deeper])) {
-      const folder = places.get(to.relativePath + relativePath.slice(from.relativePath.length));
-      if (folder) pairs.set(file_id, folder);
+    // By the places of the uploads: a list may have taken the rows of the old folders already.
+    for (const { father_id, relativePath } of deeper) {
+      const folder = places.get(to.relativePath + dirname(relativePath).slice(from.relativePath.length));
+      if (folder) pairs.set(father_id, folder);
     }
     return pairs;
   }
