@@ -107,3 +107,15 @@ test("what the server had no room for goes up as soon as another file gets throu
   await delay(50);
   expect(started()).toEqual([0]);
 });
+
+test("thousands that the server has no room for are not all read again whenever another file gets through", async () => {
+  const names = Array.from({ length: 30 }, (_, at) => `${at}`);
+  const { fail, complete, started } = await openRetries([...names, "small"], 1_000_000);
+  for (const at of names.keys()) fail(at, UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_CORP, -9020);
+  complete(30);
+  await vi.waitFor(() => expect(started()).toHaveLength(10));
+  complete(0); // one of them had room, and others may
+  await vi.waitFor(() => expect(new Set(started()).size).toBe(20));
+  await delay(50);
+  expect(started()).toHaveLength(20);
+});

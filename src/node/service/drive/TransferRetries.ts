@@ -26,6 +26,9 @@ const quotaFullCodes: ReadonlyArray<number | undefined> = [
   UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_CORP,
 ];
 
+/** Each is read whole before the server says whether it has room. Where one gets through, the next follow. */
+const mostWithoutQuota = 10;
+
 /** A file that fails more often may be damaged on the server: it must not be fetched again whenever another one gets through. */
 const likelyOutages = 5;
 
@@ -102,8 +105,11 @@ export class TransferRetries {
   }
 
   private retrySoon(mostFailures: number, isMeant = (_failure: Failure): boolean => true): void {
-    for (const [id, failure] of this.failures)
-      if (failure.timer && failure.count <= mostFailures && isMeant(failure)) void this.retry(id);
+    let withoutQuota = 0;
+    for (const [id, failure] of this.failures) {
+      if (!failure.timer || failure.count > mostFailures || !isMeant(failure)) continue;
+      if (!failure.lacksQuota || ++withoutQuota <= mostWithoutQuota) void this.retry(id);
+    }
   }
 
   /** The member may have made some on the disk. */
