@@ -209,6 +209,7 @@ export class SpaceComparison {
     const { top, room } = this.asked;
     const entries = new Map(this.fresh.map((entry) => [entry.statIno, entry]));
     const candidates = await this.parts.tables.files.findCopiesByIdentity(room.space_id, [...entries.keys()]);
+    if (!candidates.every(isLive)) this.parts.followDeletions(room.space_id); // or they would be looked at without end
     candidates.sort((one, other) => depthOf(one.diskPath) - depthOf(other.diskPath));
     const moves: Move[] = [];
     const [sources, targets] = [new Set<string>(), new Set<string>()];
@@ -226,7 +227,6 @@ export class SpaceComparison {
       }
       if (isFollowing || !isLive(row)) this.following.add(from).add(entry.path);
       else moves.push({ row, from, entry });
-      if (!isLive(row)) this.parts.followDeletions(room.space_id); // or it would be looked at without end
     }
     return moves;
   }
