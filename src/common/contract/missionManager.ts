@@ -44,6 +44,8 @@ export type MissionOptions = {
   readonly isAutoSync?: boolean;
   /** From the server alone, never from a colleague's machine. */
   readonly cargonDownload?: boolean;
+  /** Part of a large folder: what the member opens does not wait for it. */
+  readonly isBulk?: boolean;
 };
 
 type Ids = number | readonly number[];

@@ -78,7 +78,7 @@ export class FolderDownload {
           ({ local_id, syncFlag }) => !begun.has(local_id) && syncFlag !== NotSync && !this.transfers.isAtWork(local_id!),
         );
         for (const { local_id } of fresh) begun.add(local_id);
-        if (fresh.length > 0) await this.download(fresh, options, label);
+        if (fresh.length > 0) await this.download(fresh, { ...options, isBulk: true }, label);
       }
     }
     return done;

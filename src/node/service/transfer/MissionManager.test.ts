@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TransformState, TransformSubState as SubState, VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { type FileItem, uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/FileItem";
+import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
@@ -36,6 +37,18 @@ test("a transfer under way is begun once, however often it is asked for", async 
   await manager.stop(ids[0]!);
   await manager.start(ids);
   expect(rig.downloader.calls.slice(2)).toEqual(["cancel a", "add a"]);
+});
+
+test("a folder of a big space, which comes piece by piece, holds up nothing that the member opens", async () => {
+  const { tables, downloader } = rig;
+  await tables.rooms.save(Object.assign(new RoomItem(), { corpId: "c", space_id: "s", pageRequest: true }));
+  const [folder = 0, , opened = 0] = await rig.addFiles("f/", "f/part", "opened");
+  await manager.downloadDir(folder);
+  await manager.start(await manager.add(opened, { openAfterDownload: true }));
+  expect(downloader.held.map(({ name, isBulk }) => [name, isBulk])).toEqual([
+    ["part", true],
+    ["opened", false],
+  ]);
 });
 
 test("windows hear of a transfer before its sign-in ends, and no more afterwards", async () => {

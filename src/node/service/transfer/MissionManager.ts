@@ -111,6 +111,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
         mission.autoOpenAfterDownload = options.openAfterDownload ?? false;
         mission.autoQuickLookAfterDownload = options.quickLookAfterDownload ?? false;
         mission.cargonDownload = options.cargonDownload ?? false;
+        mission.isBulk = options.isBulk ?? false;
       } else {
         mission.isClientUpload = label === "Client";
         mission.batchUpload = inFolders.has(row);
