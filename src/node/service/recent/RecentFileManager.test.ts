@@ -1,6 +1,6 @@
 import { mkdtempSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { Vldiskfilecomm_EntryType, Vldiskfilecomm_OpType as OpType, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { ListedFiles } from "@/node/service/recent/ListedFiles";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
@@ -101,6 +101,14 @@ describe.each(["whole", "folder by folder"])("what only such lists have named, i
     writeFileSync(path, "new");
     await operations.upload([path], place, folder, "Client");
     await expect.poll(() => copiesIn(folder), { timeout: 10_000 }).toEqual(["深/更深/new.txt"]);
+  });
+
+  test("comes though the server did not say at first where it belongs", async () => {
+    const { lists, MissionManager: missions, tables } = member;
+    const { file, folder } = await openUnlisted(way);
+    vi.spyOn(lists.request, "findPlaces").mockRejectedValueOnce(new Error("no answer"));
+    await missions.download([(await tables.files.getFileItemByRemoteFileId(file))!], "Client");
+    await expect.poll(() => copiesIn(folder), { timeout: 10_000 }).toEqual(["深/更深/a.txt"]);
   });
 
   test("is saved elsewhere with all that is in it", async () => {

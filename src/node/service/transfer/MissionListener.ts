@@ -15,6 +15,7 @@ import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { LocalCopies } from "@/node/service/fs/LocalCopies";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import { readNoted } from "@/node/service/transfer/blocks/sourceState";
+import type { FolderLists } from "@/node/service/transfer/FolderDownload";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import type { SaveAsParts } from "@/node/service/transfer/SaveAs";
@@ -29,6 +30,7 @@ export type ListenerParts = {
   readonly disk: SaveAsParts["disk"];
   readonly paths: Pick<PathBuilder, "buildPathForFileItems">;
   readonly builder: Pick<FileItemBuilder, "fillRedundantFieldsWithRoomInfo">;
+  readonly lists: Pick<FolderLists, "findPlaces">;
   readonly tellPages: (message: SseMessage) => void;
   /** In the system's program for it, or only for a look. */
   readonly open: (row: FileItem, path: string, isQuickLook: boolean) => Promise<void>;
@@ -164,6 +166,8 @@ export class MissionListener {
     const { finishedPath, storeId, size, fileInfoMD5 } = mission;
     const { size: found } = await stat(finishedPath);
     if (found !== size) throw new Error(`download move size error, ${found} bytes in place of ${size}`);
+    // The server may have been silent when it was asked for that before.
+    if (row.relativePath === "") Object.assign(row, (await this.parts.lists.findPlaces([row]))[0]);
     // The server may have another version by now: the copy is of the one that was asked for.
     Object.assign(row, { store_id: storeId, size: String(size), md5: fileInfoMD5 });
     await this.parts.copies.place(row, finishedPath);

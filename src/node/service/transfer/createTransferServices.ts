@@ -93,6 +93,7 @@ export function createTransferServices(signIn: SignIn, parts: TransferParts) {
     copies,
     disk,
     paths,
+    lists,
     tellPages,
     builder: new FileItemBuilder(signIn, tables),
     async open({ file_id }, path) {

@@ -88,6 +88,7 @@ export async function openTestManager() {
       tables,
       rows,
       disk,
+      lists,
       tellPages,
       copies: {
         place: async (row) => ({ hasCopy: placed.push(row.name) > 0, conflictPath: "" }),
