@@ -337,12 +337,20 @@ export class SyncWorld {
       if (!found) return;
       // A colleague may have moved it just now: then the copy lies where it was.
       const copy = await client.process.ask("copyOf", found.id).catch(() => "");
-      for (const path of filesBelow(copy || this.pathOf(client, step.at))) this.contents.giveUp(readFileSync(path));
-      task = client.process.ask("removeInWindow", found.id);
+      const place = copy || this.pathOf(client, step.at);
+      for (const path of filesBelow(place)) this.contents.giveUp(readFileSync(path));
+      // What is being unpacked there goes along.
+      task = client.process.ask("removeInWindow", found.id).finally(() => this.giveUpTrashed(client, place));
     } else if (found && folder && !entries.has(target) && !`${target}/`.startsWith(`${step.at}/`)) {
       task = client.process.ask("moveInWindow", found.id, spaceId, folder.id, basename(target));
     }
     await task?.catch(() => {}); // the page says so
+  }
+
+  private giveUpTrashed({ profile }: Client, place: string): void {
+    const drive = join(profile, "drive");
+    const trashed = filesBelow(join(drive, ".Temp", ".trash")).filter((path) => path.includes(`/${relative(drive, place)}/`));
+    for (const path of trashed) this.contents.giveUp(readFileSync(path));
   }
 
   /** Into the same file as before, though it may have been moved, replaced or removed meanwhile. */

@@ -190,6 +190,27 @@ test("what a colleague has deleted goes though only a refused download has told 
   expect(await servedIn(member, spaceId)).toEqual({});
 });
 
+test("nothing stays of a download that had failed when a colleague deletes its file", async () => {
+  const { control, colleague, corpId, drive, local, tables, MissionManager: missions } = member;
+  write("plans/x.txt", "old");
+  await drive.start();
+  await settle(member);
+  const plans = await tables.files.getFileItemByRemoteFileId(await idOf("plans"));
+  await missions.downloadDir(plans!.local_id!);
+  await settle(member);
+  const hear = (): Promise<unknown> => member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  const partsOf = (): string[] => readdirSync(local.disk.getDownloadTempdDir()).filter((name) => /^\d/.test(name));
+  await control.misbehave({ peer: "storage", name: "download", misdeed: { kind: "cut", afterBytes: 1_000_000 } });
+  const id = await control.putFile(colleague, spaceId, "large", Buffer.alloc(9_000_000), { folderId: plans!.file_id });
+  await hear();
+  const row = await vi.waitFor(async () => (await tables.files.getFileItemByRemoteFileId(id))!, patience);
+  await vi.waitFor(() => expect([partsOf().length, missions.isAtWork(row.local_id!)]).toEqual([1, false]), patience);
+  await control.removeFile(colleague, id);
+  await hear();
+  await settle(member);
+  expect(partsOf()).toEqual([]);
+});
+
 const fillDisk = (): void => {
   onTestFinished(() => limitFileSize("unlimited"));
   limitFileSize(0);

@@ -34,7 +34,7 @@ export type FileInfoSaverParts = {
   readonly builder: FileItemBuilder;
   readonly queues: FileItemTaskQueue;
   readonly paths: Pick<PathBuilder, "buildPathForFileItems">;
-  readonly missions: Pick<MissionManager, "updateMissionName" | "noteFile">;
+  readonly missions: Pick<MissionManager, "updateMissionName" | "noteFile" | "dropLostParts">;
   readonly sentFiles: Pick<SentFiles, "noteListed">;
   readonly downStream: Pick<DownStreamSynchronizer, "syncRoom">;
 };
@@ -86,6 +86,7 @@ export class FileInfoSaver {
     const store = await this.signIn.tables.files.getSqliteHelper();
     const deletedFolders: FileItem[] = [];
     const changedIds: string[] = [];
+    let hasDeleted = false;
     const parts = [...inChunks(records, recordsPerTurn)];
     while (parts.length > 0) {
       const saved = await store.runTogether(async () => {
@@ -99,8 +100,11 @@ export class FileInfoSaver {
         for (const [id, { local_id = 0, file_id }] of uploads) if (id === file_id) this.parts.missions.noteFile(local_id, id);
         for (const { file_id } of changed) changedIds.push(file_id);
         for (const row of deleted) if (row.isDirectory()) deletedFolders.push(row);
+        hasDeleted ||= deleted.size > 0;
       }
     }
+    if (hasDeleted)
+      this.parts.missions.dropLostParts().catch((error: unknown) => this.log.warn("parts of deleted files are left", error));
     if (changedIds.length > 0) void this.parts.downStream.syncRoom(spaceId, changedIds);
     return deletedFolders;
   }

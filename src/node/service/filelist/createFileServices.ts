@@ -1,7 +1,7 @@
 import type { DownStreamSynchronizer } from "@/node/service/drive/DownStreamSynchronizer";
 import { FileManager, type FileManagerParts } from "@/node/service/file/FileManager";
 import { TopFileManager } from "@/node/service/file/TopFileManager";
-import { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
+import { FileInfoSaver, type FileInfoSaverParts } from "@/node/service/filelist/FileInfoSaver";
 import { FileItemTaskQueue } from "@/node/service/filelist/FileItemTaskQueue";
 import { FileListFetcher } from "@/node/service/filelist/FileListFetcher";
 import { FileListRequest } from "@/node/service/filelist/FileListRequest";
@@ -19,7 +19,7 @@ import { waitingTimes, type WaitingTimes } from "@/node/service/waitingTimes";
 export type FileListParts = {
   readonly paths: PathBuilder;
   readonly sentFiles: SentFiles;
-  readonly missions: Pick<MissionManager, "updateMissionName" | "noteFile" | "add" | "start" | "getMissions" | "del">;
+  readonly missions: FileInfoSaverParts["missions"] & Pick<MissionManager, "add" | "start" | "getMissions" | "del">;
   readonly downStream: Pick<DownStreamSynchronizer, "syncRoom" | "syncByRoomIdAndDirId">;
 };
 

@@ -10,6 +10,7 @@ import { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { inChunks } from "@/common/utils/inChunks";
+import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
@@ -28,7 +29,7 @@ import { SaveAs, type SaveAsFollower, type SaveAsParts } from "@/node/service/tr
 
 const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, PEND, SIGNING, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
 const { Synced_OutOfDate, Synced_UpToDate, Not_Synced_Upload } = VersionState;
-
+const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;
 const { DownloadPause, UploadPause, DownloadCancel, UploadCancel, DownloadFail, UploadFail } = TransformSubState;
 const paused: EndStates = { download: DownloadPause, upload: UploadPause };
 const cancelled: EndStates = { download: DownloadCancel, upload: UploadCancel };
@@ -290,6 +291,14 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   noteFile(id: number, fileId: string): void {
     const mission = this.missionItems.get(id);
     if (mission) mission.fileItemRemoteId = fileId;
+  }
+
+  /** Files were deleted on the server: nobody goes on with what has come of them. A retry still tells why it can't. */
+  async dropLostParts(): Promise<void> {
+    const ended = [...this.missionItems.values()].filter((mission) => mission.isDownload() && mission.hasEndedEarly());
+    const rows = await this.files.getFileItemById(ended.map(({ fileItemId }) => fileItemId));
+    const there = new Set(rows.filter((row) => row.file_status !== kObjectDeleted).map(({ local_id }) => local_id));
+    await this.removeParts(ended.filter(({ fileItemId }) => !there.has(fileItemId)));
   }
 
   /** Once, until the next reset. After a failure the next call tries again. */
