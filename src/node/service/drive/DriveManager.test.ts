@@ -143,7 +143,7 @@ test("what a member saves while many new files are handed over does not wait for
   write("saved.txt", "one");
   await settle(member);
   const before = await served();
-  const count = 200;
+  const count = 800;
   for (let n = 0; n < count; n++) write(`many/${n}.txt`, "new");
   const countServed = async () => Object.keys(await served()).length - Object.keys(before).length;
   await vi.waitUntil(async () => (await countServed()) > 1, 20_000);

@@ -191,3 +191,25 @@ test("a colleague's version of a member's new file comes, though that was moved 
   expect(readFileSync(join(folder, "plan.txt"), "utf8")).toBe("theirs");
   expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6, "docs/moved.txt": 4 });
 });
+
+test("an edit that became a file beside a colleague's version is there once, though it was moved before that was noted", async () => {
+  const { control, colleague, drive, local } = member;
+  const { spaceId, folder, earlierId } = await keepFolder("conflict moved at once", "first");
+  member.beforeAnswer = async ({ func }) => {
+    if (func !== kNewCreateFile) return;
+    member.beforeAnswer = async () => {};
+    await control.putVersion(colleague, earlierId, Buffer.from("theirs"));
+  };
+  const placing = vi.spyOn(local.copies, "place").mockRejectedValue(new Error("the program ends"));
+  writeFileSync(join(folder, "plan.txt"), "mine");
+  await vi.waitFor(() => expect(placing).toHaveBeenCalled(), patience);
+  await drive.stop();
+  placing.mockRestore();
+  renameSync(join(folder, "plan.txt"), join(folder, "moved.txt"));
+  await drive.start();
+  await settle(member);
+  await hear(spaceId);
+  await settle(member);
+  expect(readFileSync(join(folder, "plan.txt"), "utf8")).toBe("theirs");
+  expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6, "docs/moved.txt": 4 });
+});

@@ -216,6 +216,7 @@ export class LocalCopies {
     const path = this.disk.copyPath(row);
     this.disk.whiteList.addFileToWhiteList(path);
     await ExtendedAttributeHelper.storeFileItemDetailIntoEa(path, row);
+    if (row.relativePath !== row.diskPath) await this.tree.follow([row]); // the server has numbered its name
     return { hasCopy: true, conflictPath: "" };
   }
 

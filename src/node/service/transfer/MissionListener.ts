@@ -26,7 +26,7 @@ const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, FILE_MOVED, PEND, START,
 export type ListenerParts = {
   readonly tables: Pick<UserTables, "files" | "rooms">;
   readonly rows: MissionRows;
-  readonly copies: Pick<LocalCopies, "place" | "copyEarly" | "dropEarly">;
+  readonly copies: Pick<LocalCopies, "place" | "sent" | "copyEarly" | "dropEarly">;
   readonly disk: SaveAsParts["disk"];
   readonly paths: Pick<PathBuilder, "buildPathForFileItems">;
   readonly builder: Pick<FileItemBuilder, "fillRedundantFieldsWithRoomInfo">;
@@ -126,7 +126,7 @@ export class MissionListener {
           void this.tellComplete(mission);
         } catch (error) {
           this.takeFailure(mission, error as NodeJS.ErrnoException);
-          if (!row) await this.dropLost(mission);
+          await this.dropLost(mission);
         }
       }),
     );
@@ -227,12 +227,17 @@ export class MissionListener {
     });
   }
 
+  /** Of an edit that has become a file beside `holder`, whose copy it was. False when it came from outside the drive folder. */
+  private async noteSent(mission: MissionItem, row: FileItem, holder: FileItem): Promise<boolean> {
+    const travelled = readNoted(mission.uploadSource || holder.uploadSource);
+    tellOfSentVersion(row, mission);
+    return travelled !== undefined && this.parts.copies.sent.note(row, mission.uploadFilePath, travelled, holder.local_id);
+  }
+
   /** The member's own file stays where it is. If it has changed since it went up, there is no copy here. */
   private async copyFileToDrive(mission: MissionItem, row: FileItem): Promise<void> {
     const travelled = readNoted(mission.uploadSource || row.uploadSource);
-    const { uploadFileId: store_id, uploadSize: size, sha, md5 } = mission;
-    // The server tells of the file as it is now, maybe with a colleague's newer version: the copy is of the one that was sent.
-    Object.assign(row, { store_id, size, sha, md5 });
+    tellOfSentVersion(row, mission);
     const { hasCopy } = await this.parts.copies.place(row, mission.uploadFilePath, travelled);
     if (!hasCopy) {
       row.versionState = VersionState.Not_Synced_Download;
@@ -254,9 +259,11 @@ export class MissionListener {
       await store.runTogether(async () => {
         await files.save(own, "MissionListener");
         await this.takeOverAll([{ row: own, file: mission.newFileInfo! }]);
+        // At once: should the program end here, the member's file would go up again from wherever they put it meanwhile.
+        const isNoted = await this.noteSent(mission, own, row);
         row.fillValueFromMemoryModel(mission.conflictFileInfo!);
-        row.versionState = wasKept ? VersionState.Synced_OutOfDate : VersionState.Not_Synced_Download;
-        if (wasKept) row.forgetCopy();
+        row.versionState = wasKept || isNoted ? VersionState.Synced_OutOfDate : VersionState.Not_Synced_Download;
+        if (wasKept || isNoted) row.forgetCopy();
         await files.fastUpdateFileInfo(row);
         await files.fastUpdateStatIno(row);
         await files.forceUpdateFileItemState(row);
@@ -273,6 +280,11 @@ export class MissionListener {
       this.takeFailure(mission, error as NodeJS.ErrnoException);
     }
   }
+}
+
+/** The server tells of the file as it is now, maybe with a colleague's newer version: the copy is of the one that was sent. */
+function tellOfSentVersion(row: FileItem, { uploadFileId: store_id, uploadSize: size, sha, md5 }: MissionItem): void {
+  Object.assign(row, { store_id, size, sha, md5 });
 }
 
 /** The complete file stays where it is: the next attempt begins with it. */

@@ -92,6 +92,7 @@ export async function openTestManager() {
       tellPages,
       copies: {
         place: async (row) => ({ hasCopy: placed.push(row.name) > 0, conflictPath: "" }),
+        sent: { note: async () => false } as never,
         copyEarly: () => {},
         dropEarly: () => {},
       },
