@@ -1,5 +1,5 @@
 import { open } from "node:fs/promises";
-import { basename, dirname } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import { VersionAction, VersionState } from "@/common/constants/fileItem";
 import type { SseMessage } from "@/common/contract/sseMessages";
@@ -23,7 +23,7 @@ import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import { CopyBases } from "@/node/service/fs/CopyBases";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
-import { look, stateOf, type FileState } from "@/node/service/fs/Stats";
+import { identityOf, look, stateOf, type FileState } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { isRefusal, isUnanswered } from "@/node/service/rest/HttpError";
 import type { MissionInitiator } from "@/node/service/operation/MissionInitiator";
@@ -93,7 +93,10 @@ export class DriveIndexer {
     if (!(await this.takesUploads(folder))) return this.refuse(wanted);
     const [folders, uploads]: [string[], string[]] = [[], []];
     const edits: Edit[] = [];
+    const moved = await this.findMoved(wanted, folder.spaceId);
+    this.parts.comparison.compareSoon(moved);
     for (const path of wanted) {
+      if (moved.includes(path)) continue;
       const found = await look(path);
       const row = found?.isDirectory() ? undefined : await this.findVacant(path);
       if (!found || (row && (await this.parts.local.copies.adopt(row)))) continue;
@@ -104,6 +107,22 @@ export class DriveIndexer {
     await this.createFolders(folders, folder);
     await this.uploadVersions(edits);
     await this.uploadFiles(uploads, folder.spaceId, folder.id);
+  }
+
+  /**
+   * Files that only seem new: since the comparison they have become known, at a place that is empty now. A colleague has renamed their
+   * folder while they went up.
+   */
+  private async findMoved(paths: readonly string[], spaceId: string): Promise<readonly string[]> {
+    const found = await Promise.all(paths.map(async (path) => [path, await look(path)] as const));
+    const files = new Map(found.flatMap(([path, stats]) => (stats?.isFile() ? [[identityOf(stats), path] as const] : [])));
+    const copies = await this.files.findCopiesByIdentity(spaceId, [...files.keys()]);
+    const room = copies.length > 0 ? await this.parts.signIn.tables.rooms.getRoomByRoomId(spaceId) : null;
+    if (!room) return [];
+    const top = this.parts.local.disk.localPath(room);
+    const empty: string[] = [];
+    for (const { diskPath, statIno } of copies) if (!(await look(join(top, diskPath)))) empty.push(files.get(statIno)!);
+    return empty;
   }
 
   /** The file that belongs there and has no copy on this machine. */

@@ -86,7 +86,8 @@ export class DriveManager {
       handle: (found) => this.changes.carryOut(found),
     });
     this.changes = new MemberChanges({ ...parts, comparison: this.watcher, isWanted: () => this.isWanted });
-    this.retries = new TransferRetries({ files: tables.files, disk: local.disk, tree: local.tree, missions, restarter, times });
+    const { disk, tree } = local;
+    this.retries = new TransferRetries({ files: tables.files, disk, tree, missions, restarter, times, comparison: this.watcher });
   }
 
   /** Completes when the folder is compared for the first time, or when it is known that it can't be yet: then it is tried again. */

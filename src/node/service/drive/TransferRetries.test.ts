@@ -38,7 +38,8 @@ async function openRetries(names: readonly string[], retryMs: number) {
   const start = vi.fn(async (_id: number) => {});
   const missions = { start, on: (name: string, hear: () => void) => (news.on(name, hear), () => news.off(name, hear)) };
   const restarter = { restartUploadMission: async () => {} };
-  const parts = { files, disk, tree: new DriveTree(disk, files), missions, restarter, times: { retryMs } };
+  const comparison = { compareSoon: () => {} };
+  const parts = { files, disk, tree: new DriveTree(disk, files), missions, restarter, comparison, times: { retryMs } };
   const retries = new TransferRetries(parts as unknown as RetryParts);
   const stop = retries.listen();
   onTestFinished(async () => {

@@ -5,6 +5,7 @@ import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
+import type { NodeFsWatcher } from "@/node/service/drive/NodeFsWatcher";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { pathBelow } from "@/node/service/fs/FileUtils";
@@ -38,6 +39,7 @@ export type RetryParts = {
   readonly tree: Pick<DriveTree, "spaceFolder" | "whileReserved">;
   readonly missions: Pick<MissionManager, "on" | "start">;
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
+  readonly comparison: Pick<NodeFsWatcher, "compareSoon">;
   readonly times: Pick<WaitingTimes, "retryMs">;
 };
 
@@ -165,8 +167,9 @@ export class TransferRetries {
       if (failure.mission.isDownload()) await this.parts.missions.start(id, "DriveManager");
       else if (await look(row.uploadFilePath)) await this.retryUpload(row);
       else {
-        this.forget(id); // where it is gone, the comparison sees to it
+        this.forget(id);
         await this.parts.restarter.restartUploadMission(row);
+        this.parts.comparison.compareSoon([row.uploadFilePath]); // where it is gone, nothing is left to send
       }
     } catch (error) {
       this.log.warn("a transfer does not go on", id, error);

@@ -33,7 +33,7 @@ type DownStreamNeeds = {
 export function createDownStream(signIn: SignIn, parts: DownStreamNeeds) {
   const { local, missions } = parts;
   const conflicts = new ConflictCopies({ ...local, signIn, missions });
-  const restarter = new UploadRestarter(signIn.tables.files, local.disk, missions);
+  const restarter = new UploadRestarter(signIn.tables.files, local.disk, local.tree, missions);
   return { conflicts, restarter, downStream: new DownStreamSynchronizer({ ...parts, signIn, conflicts, restarter }) };
 }
 

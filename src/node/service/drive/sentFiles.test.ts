@@ -5,6 +5,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { DriveFileFilter } from "@/node/service/fs/DriveFileFilter";
+import { NewEntries } from "@/node/service/drive/NewEntries";
 import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { openMemberAt, type TestMember } from "@/node/service/room/member.fixture";
 import { startStandins, type Standins } from "../../../../standins";
@@ -86,6 +87,12 @@ async function keepFolder(name: string, first?: string) {
   return { spaceId, folder, put, earlierId };
 }
 
+async function openAgain(): Promise<void> {
+  member = await openMemberAt(profile, standins, shortTimes);
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  await member.drive.start();
+}
+
 async function expectBothOnce(spaceId: string, folder: string): Promise<void> {
   await hear(spaceId);
   await settle(member);
@@ -126,9 +133,7 @@ test.each(sent)(
     await delay(isLong ? 2500 : 1000);
     if (member.signIn.signal.aborted) {
       await member.close();
-      member = await openMemberAt(profile, standins, shortTimes);
-      await member.RoomManager.getRoomListExceptTrashRoom({}, false);
-      await member.drive.start();
+      await openAgain();
     }
     await expectBothOnce(spaceId, folder);
   },
@@ -158,6 +163,20 @@ test("a new file whose upload had not begun when the program ended goes up, thou
   start.mockRestore();
   await member.drive.start();
   await expectBothOnce(spaceId, folder);
+});
+
+test("a file that takes the place of a new one before that goes up is not sent again", async () => {
+  const { spaceId, folder } = await keepFolder("another in its place", "first");
+  const [plan, next] = [join(folder, "plan.txt"), join(folder, "next.txt")];
+  const judging = vi.spyOn(NewEntries.prototype, "mayTry").mockImplementationOnce(async () => {
+    renameSync(next, join(folder, "new.txt"));
+    renameSync(plan, next);
+    return true;
+  });
+  writeFileSync(next, "new");
+  await vi.waitFor(() => expect(judging).toHaveBeenCalled(), patience);
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/next.txt": 5, "docs/new.txt": 3 });
 });
 
 test("a colleague's version of a member's new file comes when the upload's end could be noted only after it", async () => {
@@ -193,20 +212,22 @@ test("a colleague's version of a member's new file comes, though that was moved 
 });
 
 test("an edit that became a file beside a colleague's version is there once, though it was moved before that was noted", async () => {
-  const { control, colleague, drive, local } = member;
+  const { control, colleague } = member;
   const { spaceId, folder, earlierId } = await keepFolder("conflict moved at once", "first");
   member.beforeAnswer = async ({ func }) => {
     if (func !== kNewCreateFile) return;
     member.beforeAnswer = async () => {};
     await control.putVersion(colleague, earlierId, Buffer.from("theirs"));
   };
-  const placing = vi.spyOn(local.copies, "place").mockRejectedValue(new Error("the program ends"));
+  const placing = vi.spyOn(member.local.copies, "place").mockImplementation(async () => {
+    void member.signIn.leave();
+    throw new Error("the program ends");
+  });
   writeFileSync(join(folder, "plan.txt"), "mine");
   await vi.waitFor(() => expect(placing).toHaveBeenCalled(), patience);
-  await drive.stop();
-  placing.mockRestore();
+  await member.close();
   renameSync(join(folder, "plan.txt"), join(folder, "moved.txt"));
-  await drive.start();
+  await openAgain();
   await settle(member);
   await hear(spaceId);
   await settle(member);

@@ -169,7 +169,8 @@ export class DriveTree {
     return diskPath !== "";
   }
 
-  private async isClaimed(row: FileItem, path: string): Promise<boolean> {
+  /** Whether the place is that of another row's copy, or a new file goes up from there. */
+  async isClaimed(row: FileItem, path: string): Promise<boolean> {
     const owner = await this.files.getFileItemByDiskPath(row.space_id, relative(this.spaceFolder(row), path));
     if (owner) return owner.local_id !== row.local_id;
     return this.isBeingSent(path); // the server is about to give it a name

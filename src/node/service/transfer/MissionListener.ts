@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import { MSG_FILE, SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { MSG_FILE, SyncFlag, TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import type { SseMessage } from "@/common/contract/sseMessages";
@@ -256,19 +256,28 @@ export class MissionListener {
       // A list may have been quicker, and the copy is that of the member's own file already.
       const wasKept = disk.copyPath(row) === mission.uploadFilePath || row.versionState === VersionState.Synced_OutOfDate;
       const store = await files.getSqliteHelper();
-      await store.runTogether(async () => {
+      const isNoted = await store.runTogether(async () => {
         await files.save(own, "MissionListener");
         await this.takeOverAll([{ row: own, file: mission.newFileInfo! }]);
         // At once: should the program end here, the member's file would go up again from wherever they put it meanwhile.
-        const isNoted = await this.noteSent(mission, own, row);
+        const isSent = await this.noteSent(mission, own, row);
         row.fillValueFromMemoryModel(mission.conflictFileInfo!);
-        row.versionState = wasKept || isNoted ? VersionState.Synced_OutOfDate : VersionState.Not_Synced_Download;
-        if (wasKept || isNoted) row.forgetCopy();
+        row.versionState = wasKept || isSent ? VersionState.Synced_OutOfDate : VersionState.Not_Synced_Download;
+        if (wasKept || isSent) row.forgetCopy();
+        if (isSent) endUpload(row);
         await files.fastUpdateFileInfo(row);
         await files.fastUpdateStatIno(row);
         await files.forceUpdateFileItemState(row);
+        if (isSent) await files.updateColumns(row, ["uploadFilePath", "uploadFileId", "uploadSource", "replacedStoreId"]);
+        return isSent;
       });
-      await this.copyFileToDrive(mission, own);
+      try {
+        await this.copyFileToDrive(mission, own);
+      } catch (error) {
+        // A second attempt would find the same again, while the colleague's version comes.
+        if (!isNoted) throw error;
+        this.log.warn("the member's file lacks its marks", own.name, error);
+      }
       tellPages({ type: MSG_FILE.FILE_ADD, data: await files.getFileItemById([own.local_id!]) });
       mission.follow(own);
       void this.tellComplete(mission);
@@ -285,6 +294,12 @@ export class MissionListener {
 /** The server tells of the file as it is now, maybe with a colleague's newer version: the copy is of the one that was sent. */
 function tellOfSentVersion(row: FileItem, { uploadFileId: store_id, uploadSize: size, sha, md5 }: MissionItem): void {
   Object.assign(row, { store_id, size, sha, md5 });
+}
+
+/** What has gone up belongs to another row. */
+function endUpload(row: FileItem): void {
+  row.updateTransformStateAndTransformSubState(TransformState.Idle, TransformSubState.Idle);
+  Object.assign(row, { uploadFilePath: "", uploadFileId: "", uploadSource: "", replacedStoreId: "" });
 }
 
 /** The complete file stays where it is: the next attempt begins with it. */

@@ -5,9 +5,10 @@ import { TransformSubState } from "@/common/constants/fileItem";
 import { uploadPlaceholderType, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { fileItem, openTestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
+import { DriveTree } from "@/node/service/fs/DriveTree";
 import { openTestDisk } from "@/node/service/fs/disk.fixture";
 
-test("uploads whose files have moved with their folder begin again from there; others go on", async () => {
+test("uploads whose files have moved with their folder begin again from there, unless others send them already; others go on", async () => {
   const tables = await openTestTables();
   const disk = openTestDisk(() => tables.member.driveRoot);
   const elsewhere = join(tables.folder, "elsewhere.txt");
@@ -21,12 +22,14 @@ test("uploads whose files have moved with their folder begin again from there; o
       uploadFilePath,
     });
   const [folder, moved, other] = [fileItem("f/"), placeholder("moved", "/old/moved"), placeholder("other", elsewhere)];
-  await tables.files.save([folder, moved, other], "test");
+  const late = placeholder("late", "/old/late");
+  const quicker = Object.assign(placeholder("late", disk.localPath(late)), { relativeIds: "" });
+  await tables.files.save([folder, moved, other, late, quicker], "test");
   const path = disk.localPath(moved);
   mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(path, "x");
+  for (const row of [moved, late]) writeFileSync(disk.localPath(row), "x");
   const upload = vi.fn(async (_rows: readonly FileItem[]) => {});
-  await new UploadRestarter(tables.files, disk, { upload }).restartUploadMission(folder);
+  await new UploadRestarter(tables.files, disk, new DriveTree(disk, tables.files), { upload }).restartUploadMission(folder);
   expect(upload.mock.calls[0]?.[0].map(({ local_id }) => local_id)).toEqual([moved.local_id]);
   expect((await tables.files.getFileItemById(moved.local_id!))?.uploadFilePath).toBe(path);
   await tables.close();

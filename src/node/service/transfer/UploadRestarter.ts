@@ -2,6 +2,7 @@ import { TransformSubState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
+import type { DriveTree } from "@/node/service/fs/DriveTree";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
@@ -12,6 +13,7 @@ export class UploadRestarter {
   constructor(
     private readonly files: FileItemController,
     private readonly disk: FileUtils,
+    private readonly tree: Pick<DriveTree, "isClaimed">,
     private readonly missions: Pick<MissionManager, "upload">,
   ) {}
 
@@ -23,14 +25,21 @@ export class UploadRestarter {
         if (upload.hasArrived() && upload.isUploadingFile()) continue; // it is about to end
         if (upload.uploadFilePath !== "" && (await this.disk.exists(upload.uploadFilePath))) continue;
         const path = this.disk.copyPath(upload) || this.disk.localPath(upload);
-        if (!(await this.disk.exists(path))) continue;
-        await this.files.updateUploadFilePath(upload.local_id!, path);
-        moved.push(upload);
+        if (await this.follow(upload, path)) moved.push(upload);
       }
       await this.missions.upload(moved, "DriveIndexer");
     } catch (error) {
       this.log.error("uploads are left where they were", row.name, error);
     }
+  }
+
+  /** Not where another upload has found the same file: it would go up twice. In a turn, as others reserve files for theirs. */
+  private follow(upload: FileItem, path: string): Promise<boolean> {
+    return this.disk.inTurn(async () => {
+      if (!(await this.disk.exists(path)) || (await this.tree.isClaimed(upload, path))) return false;
+      await this.files.updateUploadFilePath(upload.local_id!, path);
+      return true;
+    });
   }
 
   private async listUploads(row: FileItem): Promise<readonly FileItem[]> {

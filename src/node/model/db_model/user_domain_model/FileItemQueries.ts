@@ -1,6 +1,6 @@
 import { relative, sep } from "node:path";
 import type { Params, Row as StoredRow, SQLiteHelper } from "@quorvane/nm-db";
-import { FILELIST_SORTTYPE, SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { FILELIST_SORTTYPE, SyncFlag, TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
@@ -305,10 +305,13 @@ export class FileItemQueries extends TableController<FileItem> {
     return found as never;
   }
 
-  /** Files below a folder of this machine that are on their way up, or should be: their upload has failed or was stopped. */
+  /**
+   * Files below a folder of this machine that are on their way up, or should be: their upload has failed or was stopped. A row that brings
+   * the server's newer version down may still name the file that it once sent.
+   */
   getUploadsFrom(folder: string): Promise<FileItem[]> {
     const range = [folder + sep, folder + String.fromCharCode(sep.charCodeAt(0) + 1)];
-    const condition = `+corpId=? and ${hasTransfer} and uploadFilePath<>'' and uploadFilePath>? and uploadFilePath<? and ${isShown}`;
+    const condition = `+corpId=? and transformState=${TransformState.Uploading} and uploadFilePath<>'' and uploadFilePath>? and uploadFilePath<? and ${isShown}`;
     return this.find(condition, [this.member.corpId, ...range]);
   }
 
