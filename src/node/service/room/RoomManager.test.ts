@@ -147,6 +147,24 @@ test("an own space: renamed, muted, its members changed, and left without a trac
   ]);
 });
 
+test("what only the member has in the folder of a space stays when they leave that", async () => {
+  const { control, vid, colleague } = member;
+  const leave = async (name: string, unsent?: string) => {
+    const id = await control.addSpace(colleague, name);
+    await control.shareSpace(colleague, id, vid, AuthType.kDownload);
+    await list();
+    await settled();
+    if (unsent !== undefined) writeFileSync(at(name, unsent), "notes");
+    await rooms.deleteRoom("exit", id);
+    await settled();
+    return [existsSync(at(name)), existsSync(at(`${name}（已退出）`, unsent ?? ""))];
+  };
+  expect([await leave("有", "a.txt"), await leave("无")]).toEqual([
+    [false, true],
+    [false, false],
+  ]);
+});
+
 test("a refusal inside a successful answer fails with its code, and nothing is stored", async () => {
   const text = '{"head":{"ret":0,"msg":""},"body":{"err_code":-70002,"space":{"auth":3,"cinfo":{"space_id":"x","name":"x"}}}}';
   await member.control.misbehave({ peer: "drive", name: "disk/spacemgr", misdeed: { kind: "text", text } });

@@ -129,12 +129,14 @@ export class RoomManager implements ServiceOf<"RoomManager"> {
   async deleteRoom(kind: string, spaceId: string): Promise<true> {
     const room = await this.tables.rooms.getRoomByRoomId(spaceId);
     const copies = await this.tables.files.getKnownCopies(spaceId);
-    const func = kind === "exit" ? Func.kExitSpace : Func.kDeleteSpace;
+    const isLeft = kind === "exit";
+    const func = isLeft ? Func.kExitSpace : Func.kDeleteSpace;
     await this.logged("deleteRoom fail ", async () => {
       await this.mirror.ask({ func, space_id: spaceId });
       await this.mirror.deleteRows(spaceId);
     });
-    if (room) void this.mirror.folders.remove(room, copies);
+    const { folders, tellOfUnsent } = this.mirror;
+    if (room) void (isLeft ? folders.leave(room, copies, tellOfUnsent) : folders.remove(room, copies));
     return true;
   }
 

@@ -31,11 +31,16 @@ export class SpaceFolders {
 
   /** After the space's rows are gone, or the folder would be made anew. `copies` are those that were known. */
   remove(room: RoomItem, copies: readonly KnownCopy[]): Promise<void> {
+    return this.inTurn(() => this.drop(this.disk.localPath(room), copies));
+  }
+
+  /** The same for a space that goes on without the member, unless they have put something into the folder that nobody else has. */
+  leave(room: RoomItem, copies: readonly KnownCopy[], tellOfUnsent: (folder: string) => void): Promise<void> {
     return this.inTurn(async () => {
       const localPath = this.disk.localPath(room);
-      if (localPath === "") return;
-      this.disk.whiteList.addFileToWhiteList(localPath);
-      await this.disk.remove(localPath, servedAmong(copies, localPath));
+      if (localPath === "" || !(await this.disk.exists(localPath))) return;
+      const isSent = await isEmptyFolder(localPath, servedAmong(copies, localPath));
+      await (isSent ? this.drop(localPath, copies) : this.putAside(localPath, copies, tellOfUnsent));
     });
   }
 
@@ -52,15 +57,25 @@ export class SpaceFolders {
         this.disk.whiteList.addFileToWhiteList(localPath);
         return this.disk.remove(localPath);
       }
-      let kept = `${localPath}（已退出）`;
-      for (let index = 1; await this.disk.exists(kept); index++) kept = `${localPath}（已退出）(${index})`;
-      try {
-        await this.disk.rename(localPath, kept);
-      } finally {
-        const folder = (await this.disk.exists(kept)) ? kept : localPath; // some systems rename no folder with an open file in it
-        if (!(await isEmptyFolder(folder, servedAmong(copies, folder)))) tellOfUnsent(folder);
-      }
+      await this.putAside(localPath, copies, tellOfUnsent);
     });
+  }
+
+  private async drop(localPath: string, copies: readonly KnownCopy[]): Promise<void> {
+    if (localPath === "") return;
+    this.disk.whiteList.addFileToWhiteList(localPath);
+    await this.disk.remove(localPath, servedAmong(copies, localPath));
+  }
+
+  private async putAside(localPath: string, copies: readonly KnownCopy[], tellOfUnsent: (folder: string) => void): Promise<void> {
+    let kept = `${localPath}（已退出）`;
+    for (let index = 1; await this.disk.exists(kept); index++) kept = `${localPath}（已退出）(${index})`;
+    try {
+      await this.disk.rename(localPath, kept);
+    } finally {
+      const folder = (await this.disk.exists(kept)) ? kept : localPath; // some systems rename no folder with an open file in it
+      if (!(await isEmptyFolder(folder, servedAmong(copies, folder)))) tellOfUnsent(folder);
+    }
   }
 
   /** Nobody fails for a folder: what happened to the space has happened. */

@@ -22,7 +22,7 @@ export class SpaceMirror {
     private readonly signIn: SignIn,
     readonly folders: SpaceFolders,
     private readonly onRightGrown: (spaceId: string) => void,
-    private readonly tellOfUnsent: (folder: string) => void,
+    readonly tellOfUnsent: (folder: string) => void,
   ) {
     this.tables = signIn.tables;
   }
