@@ -1,4 +1,4 @@
-import { Call } from "@/common/contract/call";
+import { Call, lasting } from "@/common/contract/call";
 import type { ProxySetting } from "@/common/contract/mainService";
 
 /** Who asks, or of whom something is asked. */
@@ -33,7 +33,7 @@ export type MemberProfile = { readonly vid: string; readonly name: string; reado
 
 /** The small services of the account, each a request or two. */
 export const ActiveHalyxManager = {
-  getSetting: new Call<(member: CorpMember) => Promise<DriveSetup>>(),
+  getSetting: new Call<(member: CorpMember) => Promise<DriveSetup>>(lasting),
   activeHalyx: new Call<(member: CorpMember) => Promise<unknown>>(),
 };
 

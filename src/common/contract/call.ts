@@ -17,7 +17,7 @@ export type CallRules = CallSettings & {
   readonly isAwaitedAtEnd?: boolean;
 };
 
-/** For what belongs to the window and not to the place on view: leaving that must not lose the answer. */
+/** For what belongs to the window, and for what the member has begun: leaving the place on view must not lose the answer. */
 export const lasting: CallRules = { forbidCancel: true };
 
 /** A small change on the server that the member has just made. */

@@ -1,4 +1,4 @@
-import { Call, change, impatient } from "@/common/contract/call";
+import { Call, change, impatient, lasting } from "@/common/contract/call";
 import type { MemberList, RoleInfo, ShareAuth } from "@/common/contract/rights";
 
 /** A file or folder by its id; an online document by its own when `isNormalFile` is false. */
@@ -43,7 +43,7 @@ export const FileAuthManager = {
   /** `isLocal`: what is stored already. Files that are closed to the member, or unknown, are left out. */
   getFileRoleInfo: new Call<
     (fileIds: readonly string[], options?: { readonly isLocal?: boolean }) => Promise<readonly FileRole[]>
-  >(),
+  >(lasting),
   getFileAuthSetting: new Call<(of: FileOrDocument) => Promise<FileAuthSetting>>(impatient),
   /**
    * `setting` is the permission dialog's JSON text, `lastMtime` the one of the `share_auth` that it was made from: when

@@ -43,41 +43,41 @@ export const FileManager = {
       fileIds: Ids,
       useNewFileCard?: boolean,
     ) => Promise<{ readonly hxStoreId: readonly string[]; readonly fileForwardInfos: readonly object[] }>
-  >(),
+  >(lasting),
   queryRelativePathByFileId: new Call<(fileId: string) => Promise<FileRow | null>>(),
   getAllParentSegments: new Call<(folderId: string) => Promise<readonly PathSegment[]>>(),
   /** Also of a space; empty when there is none. */
-  getLocalPathByFileRemoteId: new Call<(id: string) => Promise<string>>(),
+  getLocalPathByFileRemoteId: new Call<(id: string) => Promise<string>>(lasting),
   /** Of the files that have a copy here, in the order of the ids. */
-  getLocalPaths: new Call<(fileIds: readonly string[]) => Promise<readonly string[]>>(),
+  getLocalPaths: new Call<(fileIds: readonly string[]) => Promise<readonly string[]>>(lasting),
   /** Copies them into the folder on this machine, from where they go up. */
   moveFileByFilePaths: new Call<(paths: Ids, folderId: string) => Promise<void>>(lasting),
   /** Too many entries for one upload. */
-  checkUploadFilesIsOverlimit: new Call<(paths: readonly string[]) => Promise<boolean>>(),
+  checkUploadFilesIsOverlimit: new Call<(paths: readonly string[]) => Promise<boolean>>(lasting),
   /** Files that are too large to be sent up; what folders hold is not looked at. */
-  getTooLargePaths: new Call<(paths: readonly string[]) => Promise<readonly string[]>>(),
+  getTooLargePaths: new Call<(paths: readonly string[]) => Promise<readonly string[]>>(lasting),
   /** Which of these are folders. */
-  getFolderPaths: new Call<(paths: readonly string[]) => Promise<readonly string[]>>(),
+  getFolderPaths: new Call<(paths: readonly string[]) => Promise<readonly string[]>>(lasting),
   /** What is stored of a folder, or of the top of a space, under one of the names. Letter case does not count. */
-  getNamesakes: new Call<(folderId: string, names: readonly string[]) => Promise<readonly FileRow[]>>(),
+  getNamesakes: new Call<(folderId: string, names: readonly string[]) => Promise<readonly FileRow[]>>(lasting),
   newUploadFileWithPaths: new Call<
     (paths: Ids, spaceId: string, folderId: string, source: string) => Promise<{ readonly fileItemLocalIds: readonly number[] }>
   >(lasting),
   /** A `VirusFlag`. */
-  getFileCheckVirus: new Call<(fileIds: readonly string[]) => Promise<number>>(),
+  getFileCheckVirus: new Call<(fileIds: readonly string[]) => Promise<number>>(lasting),
   getDocPathInDrive: new Call<
     (docId: string) => Promise<{ readonly doc_path_list: { readonly items: readonly object[] } } | 0>
   >(),
   getDocPathListByDocId: new Call<(docId: string) => Promise<readonly FileRow[]>>(),
   getHistoryFiles: new Call<(fileId: string) => Promise<readonly FileHistoryRecord[]>>(),
   /** Makes a file of a web address; answers its path. */
-  writeFileByContent: new Call<(url: string) => Promise<string>>(),
+  writeFileByContent: new Call<(url: string) => Promise<string>>(lasting),
   getFileIdsByFileRemoteIds: new Call<(fileIds: readonly string[]) => Promise<readonly number[]>>(),
   getFileInfoByFileId: new Call<(fileId: string) => Promise<FileRow | null>>(),
   /** With the key of the content, for forwarding to Halyx alone. In the order of the ids. */
   getFileInfoByFileIds: new Call<
     (fileIds: readonly string[]) => Promise<ReadonlyArray<FileRow & { readonly encry_key: string }>>
-  >(),
+  >(lasting),
   getFileItemByFileRemoteIds: new Call<(fileIds: readonly string[]) => Promise<readonly FileRow[]>>(),
   /**
    * Another local file for uploads that have a row, by its key. `replacedStoreId` names the version that the member had before them
@@ -87,12 +87,12 @@ export const FileManager = {
     (
       changes: ReadonlyArray<{ readonly fileItemId: number; readonly filePath: string; readonly replacedStoreId?: string }>,
     ) => Promise<void>
-  >(),
+  >(lasting),
   /** Width and height with a "*" between them. */
   setImageResolutionByFileId: new Call<(fileId: string, resolution: string) => Promise<void>>(),
 };
 
 /** Whether another program holds one of the files. */
 export const MoveCompat = {
-  checkFileItemListLocked: new Call<(fileIds: readonly string[]) => Promise<boolean>>(),
+  checkFileItemListLocked: new Call<(fileIds: readonly string[]) => Promise<boolean>>(lasting),
 };

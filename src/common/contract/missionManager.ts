@@ -1,4 +1,4 @@
-import { Call } from "@/common/contract/call";
+import { Call, lasting } from "@/common/contract/call";
 
 /** A transfer as pages see it. It holds no key of the content. */
 export type MissionRecord = {
@@ -53,15 +53,15 @@ type Ids = number | readonly number[];
 /** Uploads and downloads. Ids are the keys of file rows; folders stand for the files in them. */
 export const MissionManager = {
   /** Answers the ids that can be started. `label` says who asks; pages are "Client". */
-  add: new Call<(ids: Ids, options?: MissionOptions, label?: string) => Promise<readonly number[]>>(),
-  start: new Call<(ids: Ids, label?: string) => Promise<void>>(),
+  add: new Call<(ids: Ids, options?: MissionOptions, label?: string) => Promise<readonly number[]>>(lasting),
+  start: new Call<(ids: Ids, label?: string) => Promise<void>>(lasting),
   /** Pauses them. */
-  stop: new Call<(ids: Ids) => Promise<void>>(),
-  cancel: new Call<(ids: Ids) => Promise<void>>(),
+  stop: new Call<(ids: Ids) => Promise<void>>(lasting),
+  cancel: new Call<(ids: Ids) => Promise<void>>(lasting),
   /** Forgets them. */
-  del: new Call<(ids: Ids) => Promise<void>>(),
-  downloadDir: new Call<(folderId: number, options?: MissionOptions, label?: string) => Promise<void>>(),
+  del: new Call<(ids: Ids) => Promise<void>>(lasting),
+  downloadDir: new Call<(folderId: number, options?: MissionOptions, label?: string) => Promise<void>>(lasting),
   /** Puts a copy of a file or folder into a folder of the member's choice. The server's id, or the row's key. */
-  saveAs: new Call<(fileId: string | number, folderPath: string) => Promise<void>>(),
+  saveAs: new Call<(fileId: string | number, folderPath: string) => Promise<void>>(lasting),
   getMissions: new Call<() => Promise<readonly MissionRecord[]>>(),
 };

@@ -1,4 +1,4 @@
-import { Call } from "@/common/contract/call";
+import { Call, lasting } from "@/common/contract/call";
 import type { LinkAuth } from "@/common/contract/rights";
 
 /** What a link leads to. Old kinds of online documents have links of their own. */
@@ -41,7 +41,10 @@ export const ShareManager = {
     (fileId: string) => Promise<{ readonly down_list: { readonly items: readonly DownloadRecord[] } }>
   >(),
   getShareCodeAndUrl: new Call<(of: SharedThing) => Promise<ShareUrl>>(),
-  getShareUrlByFileId: new Call<(fileId: string, fileType: SharedKind, shareCode?: string) => Promise<ShareUrl>>({ secret: [2] }),
+  getShareUrlByFileId: new Call<(fileId: string, fileType: SharedKind, shareCode?: string) => Promise<ShareUrl>>({
+    ...lasting,
+    secret: [2],
+  }),
   /** In the order asked, without what the member may not share. */
-  getShareUrlsByFileIds: new Call<(fileIds: readonly string[]) => Promise<{ readonly share_urls: readonly ShareUrl[] }>>(),
+  getShareUrlsByFileIds: new Call<(fileIds: readonly string[]) => Promise<{ readonly share_urls: readonly ShareUrl[] }>>(lasting),
 };

@@ -75,3 +75,39 @@ test.each([
   const notes = (told as { files: ReadonlyArray<{ file_forward_infos: object }> }).files.map((file) => file.file_forward_infos);
   expect(notes).toEqual(sent);
 });
+
+test("who goes on to another space gets what they have asked for, checked as ever", async () => {
+  const infected = fileOf("2.txt", withCopy);
+  const leave = { now: (): void => {} };
+  const { page, methods, bridge, platform } = await openOperations([], {
+    answer(method, args) {
+      leave.now(); // while this very answer is on its way
+      return method.endsWith("getFileCheckVirus") && String(args[0]) === infected.id ? 2 : pathOf(method, args);
+    },
+  });
+  leave.now = platform.invoke.cancel;
+  await page.open([fileOf("1.txt")]);
+  expect(methods()).toEqual(["getFileCheckVirus", "add", "start"]);
+  void page.open([infected]);
+  await flushPromises();
+  expect([opened(bridge.sent), document.body.textContent]).toEqual([[], expect.stringContaining("包含病毒或恶意程序")]);
+});
+
+test("a file that a colleague has deleted is said to be gone, and not to be dangerous", async () => {
+  const { page } = await openOperations([], {
+    answer(method, args) {
+      if (method.endsWith("getFileCheckVirus")) throw -9007;
+      return pathOf(method, args);
+    },
+  });
+  void page.open([fileOf("1.txt")]);
+  await flushPromises();
+  expect(document.body.textContent).toContain("文件不存在");
+  expect(document.body.textContent).not.toContain("病毒");
+});
+
+test("a look at a file on its way up neither begins it again nor speaks of rights", async () => {
+  const { page, methods } = await openOperations([]);
+  await page.quickLook(fileOf("1.txt", { file_id: "", versionState: 2 }));
+  expect([methods(), document.body.textContent?.includes("当前权限无法下载")]).toEqual([[], false]);
+});

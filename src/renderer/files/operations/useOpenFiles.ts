@@ -2,6 +2,7 @@ import { TransformSubState } from "@/common/constants/fileItem";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { VirusFlag } from "@/common/wire/files";
+import { DriveResult } from "@/common/wire/results";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import {
   isDir,
@@ -14,6 +15,7 @@ import {
   isUpToDate,
 } from "@/renderer/files/fileItemRules";
 import { useDownloadRight } from "@/renderer/files/operations/useDownloadRight";
+import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import { usePreviewTypes } from "@/renderer/files/operations/usePreviewTypes";
 import type { PageContext } from "@/renderer/files/pageContext";
@@ -39,6 +41,7 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
   const { isPreviewImage } = usePreviewTypes();
   const filterDownloadable = useDownloadRight();
   const reports = useFileReports();
+  const tellFailure = useFailureNote();
 
   const tellForbidden = (): void => void messages.tips({ type: "error", message: "当前权限无法下载" });
 
@@ -65,8 +68,13 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
     logger.info("getFileCheckVirus fileIdList:", ids);
     const flag = await Api.getFileCheckVirus(ids).catch((error: unknown) => {
       logger.error("getFileCheckVirus error", error);
+      if ((error as { readonly code?: number }).code === DriveResult.noSuchFile) {
+        tellFailure(error, "文件不存在");
+        return undefined;
+      }
       return store.state.status.onLine ? VirusFlag.suspect : VirusFlag.clean;
     });
+    if (flag === undefined) return false;
     if (flag === VirusFlag.infected) {
       await messages.alert({ message: "无法打开该文件，因为该文件包含病毒或恶意程序。", confirmButtonText: "确认" });
       return false;
@@ -160,7 +168,7 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
 
   /** With the system's program for it, as long as there is no window for it. */
   async function preview(file: UIFileItem): Promise<void> {
-    if (!isNormalFile(file)) return;
+    if (!isNormalFile(file) || isLocalUpload(file)) return;
     if ((await filterDownloadable([file])).length > 0) await openMixinOperation(file);
     else tellForbidden();
   }
