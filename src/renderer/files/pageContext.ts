@@ -56,6 +56,8 @@ export type PageContext = {
   readonly toggleSelect: (file: UIFileItem, options?: { readonly shift?: boolean; readonly isGrid?: boolean }) => void;
   readonly toggleSelectAll: () => Later;
   readonly resetSelectdFileList: () => void;
+  /** They are dealt with. What the member has chosen meanwhile stays chosen. */
+  readonly deselect: (files: Files) => void;
   readonly checkFileIsSelected: (file: UIFileItem) => boolean;
   readonly checkHasFileSelected: () => boolean;
   readonly checkHasFileAllSelected: () => boolean;
@@ -143,6 +145,7 @@ const doNothing: PageContext = {
   toggleSelect: nothing,
   toggleSelectAll: nothingLater,
   resetSelectdFileList: nothing,
+  deselect: nothing,
   checkFileIsSelected: no,
   checkHasFileSelected: no,
   checkHasFileAllSelected: no,

@@ -56,7 +56,7 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
     if (!row) return;
     changeRow(id, { name: new_name, updateName: store.state.account.nickname });
     broadcastFileChange(FILE_CHANGE_TYPE.RENAME, row, { new_name });
-    page.resetSelectdFileList();
+    page.deselect([row]);
   }
 
   async function deleteMixinOperation(files: readonly UIFileItem[], sync = false): Promise<boolean> {

@@ -86,7 +86,7 @@ export function useFileOperation(page: PageContext) {
   async function stopSync(files: Files): Promise<void> {
     if (await page.checkFileLockedMixinOperation(files.map(({ id }) => id))) return;
     await Transmitter.stopSyncFileItem(files);
-    page.resetSelectdFileList();
+    page.deselect(files);
   }
 
   async function copyLink(file: UIFileItem): Promise<void> {
@@ -106,7 +106,7 @@ export function useFileOperation(page: PageContext) {
     (operate: (files: Files) => Promise<unknown>): Operation =>
     async (files) => {
       await operate(files);
-      page.resetSelectdFileList();
+      page.deselect(files);
     };
 
   const operations: ReadonlyMap<string, Operation> = new Map(

@@ -103,7 +103,8 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
     const last = id.at(-1);
     if (last === undefined) return;
     broadcastFileChange(FILE_CHANGE_TYPE.COPY, { topId: spaceId, id: last, parentId });
-    page.resetSelectdFileList();
+    const copied = new Set(id);
+    page.deselect(page.getSelectedFileList().filter((file) => copied.has(file.id)));
   }
 
   async function move(request: PasteRequest, replacing: ReadonlySet<string> = new Set()): Promise<boolean> {

@@ -110,3 +110,42 @@ const proposals = [
 test.each(proposals)("beside $taken a new folder is called $want", ({ taken, want }) => {
   expect(getNewFolderName("B", taken.map((name) => ({ name, type: 1 })))).toBe(want); // prettier-ignore
 });
+
+test("what is chosen while the server still gives a file its name stays chosen", async () => {
+  let finish = (): void => {};
+  const { page, file, type } = await openBox({
+    answer: (method) => (method.endsWith("rename") ? new Promise((resolve) => (finish = () => resolve(0))) : undefined),
+  });
+  page.selectSingleFile(file("c3.txt"));
+  page.showRenameInput(file("c3.txt"));
+  await nextTick();
+  await type("d.txt");
+  page.selectFilesSimple([file("a1.tar.gz"), file("b2")]);
+  finish();
+  await flushPromises();
+  expect(page.getSelectedFileList().map(({ name }) => name)).toEqual(["a1.tar.gz", "b2"]);
+});
+
+test("a name that nobody has typed over is left alone, also when a colleague has changed it meanwhile", async () => {
+  const { page, file, show, press, names, methods } = await openBox();
+  page.showRenameInput(file("c3.txt"));
+  await nextTick();
+  show([rowIn("a1.tar.gz"), rowIn("b2", folderType), rowIn("new3.txt", { file_id: "id-c3.txt" })]);
+  await nextTick();
+  press("Enter");
+  await flushPromises();
+  expect([names()[2], methods()]).toEqual(["new3.txt", []]);
+});
+
+test("a file that has been scrolled out of view comes back to be named, and the list is never left waiting for a name", async () => {
+  const { page, show, box, store, file } = await openBox();
+  const rows = Array.from({ length: 300 }, (_one, n) => rowIn(`${n}.txt`));
+  show(rows);
+  await nextTick();
+  page.selectSingleFile(file("250.txt"));
+  page.showRenameInput(file("250.txt"));
+  await expect.poll(() => box()?.value).toBe("250.txt");
+  show(rows.slice(0, 9));
+  await nextTick();
+  expect([box(), store.state.folder.fileListStatus]).toEqual([null, "normal"]);
+});

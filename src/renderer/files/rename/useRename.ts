@@ -122,7 +122,10 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
     save,
     hideRenameInput,
     members: {
-      showRenameInput: ({ fileItemId }) => open(fileItemId),
+      showRenameInput({ fileItemId }) {
+        open(fileItemId);
+        if (fileItemId !== undefined) list()?.scrollToFile(fileItemId); // only rows on view have a box
+      },
       showCreateFolderInput: () =>
         void showCreateFolderInput().catch((error: unknown) => logger.error("no folder can be made", error)),
     } satisfies Partial<PageContext>,

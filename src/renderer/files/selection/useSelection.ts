@@ -92,6 +92,10 @@ export function useSelection(list: () => readonly UIFileItem[], readAll: () => P
       toggleSelect,
       toggleSelectAll,
       resetSelectdFileList,
+      deselect(files) {
+        const gone = new Set(files.map(keyOf));
+        change([...selected.value].filter((key) => !gone.has(key)));
+      },
       checkFileIsSelected: (file) => selected.value.has(keyOf(file)),
       checkHasFileSelected: () => selected.value.size > 0,
       checkHasFileAllSelected: () => selected.value.size > 0 && selected.value.size === list().length,
