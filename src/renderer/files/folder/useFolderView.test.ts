@@ -171,3 +171,18 @@ test("ten uploads that have no id of the server yet are ten rows", async () => {
   await view.viewDirectory({ topId: "space", id: "a" });
   expect(names()).toHaveLength(10);
 });
+
+test("a file that only the server knows takes nothing from a member who has chosen another one meanwhile", async () => {
+  const fake = createFakeFolders({ a: storedRows(3) });
+  const server = later<number>();
+  fake.answerFromServer(() => server.promise);
+  const { view, host, chosen, names } = await openFolderView(fake);
+  void view.viewDirectory({ topId: "space", id: "a", selectedFileId: "id-00004.txt" });
+  await flushPromises();
+  host.selected = view.children.value.slice(1, 2);
+  fake.folders["a"] = storedRows(5);
+  server.resolve(0);
+  await expect.poll(names).toHaveLength(5);
+  await flushPromises();
+  expect(chosen).toEqual([]);
+});

@@ -247,6 +247,7 @@ export function useFolderView(host: FolderViewHost): FolderView {
     // The left bar names the new space already; within one space the old rows stay until the new ones are there.
     if (wanted.topId !== directory.value.topId) showFolder([], []);
     target = folder.selectedFileId || (isNew && store.state.file.selectdFileIdToFoldermap[id]) || "";
+    chosenBefore = undefined;
     stopRefreshing();
     loading.value = true;
     const visit = ++visits;
@@ -306,11 +307,15 @@ export function useFolderView(host: FolderViewHost): FolderView {
 
   const isTargetMissing = (): boolean => target !== "" && !children.value.some(({ id }) => id === target);
 
+  /** What was chosen when the target was not there yet. */
+  let chosenBefore: string | undefined;
   /** Once: later the member may have chosen something else, or looks at another place. */
   async function chooseTarget(): Promise<void> {
     await nextTick(); // the list has its rows
-    if (target === "" || isTargetMissing()) return;
-    bus.emit("file_selectAndScolltoFilePos", target);
+    if (target === "") return;
+    const chosen = host.getSelectedFileList().map(({ fileItemId }) => fileItemId).join(); // prettier-ignore
+    if (isTargetMissing()) return void (chosenBefore ??= chosen);
+    if (chosen === (chosenBefore ?? chosen)) bus.emit("file_selectAndScolltoFilePos", target);
     target = "";
   }
 

@@ -143,3 +143,12 @@ test("the rights of a large selection are asked for in lots", async () => {
   for (let lot = 0; lot < 3; lot++) await asked[lot]?.answer([remove]);
   expect(asked.map(({ ids }) => ids.length)).toEqual([500, 500, 100]);
 });
+
+test("an entry acts on the files that the menu was opened for, though others are chosen by now", async () => {
+  const { files, selected, clicked, show } = await openMenu([remove]);
+  await show();
+  selected.value = [files[1]]; // the file that the member came for is there at last
+  await flushPromises();
+  document.querySelector<HTMLElement>(".nb_menu_item")?.click();
+  expect(clicked).toEqual([["delete", [files[0]]]]);
+});
