@@ -23,6 +23,8 @@ export type FolderState = {
   curSpaceId: string;
   copyFileIdList: readonly string[];
   copyFileList: readonly UIFileItem[];
+  /** Where their copies lay on this machine: other programs are given them. */
+  copiedPaths: readonly string[];
   cutFileIdList: readonly string[];
   cutFileList: readonly UIFileItem[];
   globalSearchKeyword: string;
@@ -50,6 +52,7 @@ const defaults = (): FolderState => ({
   curSpaceId: "",
   copyFileIdList: [],
   copyFileList: [],
+  copiedPaths: [],
   cutFileIdList: [],
   cutFileList: [],
   globalSearchKeyword: "",
@@ -163,6 +166,7 @@ export const folder = defineModule({
       state.spaceList = changeSpace(state.spaceList, roomId, { redPointCount });
     },
     folder_setCopyFileList: fields("copyFileIdList", "copyFileList"),
+    folder_setCopiedPaths: fields("copiedPaths"),
     folder_setCutFileList: fields("cutFileIdList", "cutFileList"),
     folder_setSpaceList: fields("spaceList"),
     folder_updateSpaceList(state, change: SpaceListChange) {

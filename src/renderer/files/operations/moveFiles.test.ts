@@ -143,3 +143,28 @@ test("a file that another program holds is neither moved nor deleted", async () 
   expect(document.body.textContent).toContain("文件正在使用");
   expect(methods().filter((name) => name === "delete" || name === "move")).toEqual([]);
 });
+
+test("a file that gets another name between copy and paste is copied by the server all the same", async () => {
+  const file = fileOf("1.txt", withCopy);
+  let folder = "drive";
+  const { page, asked } = await openOperations([file], {
+    answer: (method, [ids]) =>
+      method === "FileManager.getLocalPaths" ? (ids as string[]).map((id) => `/${folder}/${id}`) : undefined,
+    pasted: ["/drive/id-1.txt"],
+  });
+  await page.copyMixinOperation([file]);
+  folder = "renamed";
+  await page.pasteMixinOperation();
+  expect([sentTo(asked, "upload"), sentTo(asked, "copy")]).toEqual([[], [[["id-1.txt"], "8", "s_d1", "s"]]]);
+});
+
+test("who copies a file that still goes up learns that it was not copied: a paste would bring what was copied before", async () => {
+  const [before, early] = [fileOf("1.txt"), fileOf("2.txt", { transformSubState: 10 })];
+  const { page, store } = await openOperations([before, early]);
+  await page.copyMixinOperation([before]);
+  await page.copyMixinOperation([early]);
+  expect([store.state.folder.copyFileIdList, document.body.textContent]).toEqual([
+    ["id-1.txt"],
+    expect.stringContaining("操作失败，请稍候重试"),
+  ]);
+});

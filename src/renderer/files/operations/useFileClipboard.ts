@@ -1,4 +1,5 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { useMessages } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/DriveConstants";
 import { isOldLettrio, isOnline, isSyncing, isUpToDate } from "@/renderer/files/fileItemRules";
 import { FOLDER_ID } from "@/renderer/files/folderIds";
@@ -19,6 +20,7 @@ const idsOf = (files: Files): readonly string[] => files.map(({ id }) => id);
 export function useFileClipboard(page: PageContext) {
   const { Api, Logic } = usePlatform();
   const store = useStore();
+  const messages = useMessages();
   const clipboard = useSystemClipboard();
   const { genCopyPathForHalyx } = useHalyxCards();
   const { mxAuth_hasDirectoryAuthToAction } = useFileAuth();
@@ -27,8 +29,12 @@ export function useFileClipboard(page: PageContext) {
   /** Whoever copies or cuts anew while an earlier copy is still being gathered means the later one. */
   let newest = 0;
 
-  /** What the server has not got yet can't be put elsewhere there. */
-  const mayBeTaken = (files: Files): boolean => files.length > 0 && !files.some((file) => isSyncing(file) || file.id === "");
+  /** What the server has not got yet can't be put elsewhere there. Else a paste would bring what was taken before. */
+  function mayBeTaken(files: Files): boolean {
+    const isEarly = files.some((file) => isSyncing(file) || file.id === "");
+    if (isEarly) messages.tips({ type: "error", message: "操作失败，请稍候重试" });
+    return files.length > 0 && !isEarly;
+  }
   const setCopied = (files: Files): void =>
     store.commit("folder_setCopyFileList", { copyFileIdList: idsOf(files), copyFileList: files });
   const setCut = (files: Files): void =>
@@ -43,7 +49,9 @@ export function useFileClipboard(page: PageContext) {
     await Logic.boardcastDragMoveFileInfos(files);
     const here = files.filter((file) => isUpToDate(file) && !isOnline(file));
     const [paths, cards] = await Promise.all([localPathsOf(idsOf(here)), genCopyPathForHalyx(files)]);
-    if (turn === newest) await clipboard.writeFiles(paths, cards);
+    if (turn !== newest) return;
+    store.commit("folder_setCopiedPaths", { copiedPaths: paths });
+    await clipboard.writeFiles(paths, cards);
   }
 
   const localPathsOf = async (ids: readonly string[]): Promise<readonly string[]> =>
@@ -93,11 +101,11 @@ export function useFileClipboard(page: PageContext) {
     }
   }
 
-  /** Copies of the drive's own files lie on the clipboard, too, for other programs. */
+  /** Copies of the drive's own files lie on the clipboard, too, for other programs; they may have got another name since. */
   async function readFilesFromOutside(copiedIds: readonly string[]): Promise<readonly string[]> {
     const paths = await clipboard.readFiles();
     if (paths.length === 0) return [];
-    const own = new Set(await localPathsOf(copiedIds));
+    const own = new Set(copiedIds.length > 0 ? [...store.state.folder.copiedPaths, ...(await localPathsOf(copiedIds))] : []);
     return paths.filter((path) => !own.has(path));
   }
 
