@@ -1,5 +1,5 @@
 import { computed, inject, shallowRef, type InjectionKey } from "vue";
-import type { RouteLocationNormalized, Router } from "vue-router";
+import type { RouteLocationNormalized, RouteLocationRaw, Router } from "vue-router";
 import { Events } from "@/common/events";
 import type { Directory, EnterOptions, FolderTarget } from "@/renderer/files/folder/FolderView";
 
@@ -91,8 +91,18 @@ export class GlobalHistory extends Events<{ innerSpaceRouterChange: (folder: Fol
 
   /** Where the member was before they began to search. */
   findPlaceBeforeSearch(): { readonly roomId: string; readonly folderId: string } {
-    const entry = this.stack.value.slice(0, this.currentIdx.value + 1).findLast(({ name }) => name !== "search");
+    const entry = this.findEntryBeforeSearch();
     return { roomId: entry ? spaceOf(entry) : "", folderId: entry ? queryText(entry, "folderid") : "" };
+  }
+
+  /** The way back there. The present route may name only the space of the folder that was on view. */
+  findRouteBeforeSearch(): RouteLocationRaw | undefined {
+    const { path, query } = this.findEntryBeforeSearch() ?? {};
+    return path && { path, query };
+  }
+
+  private findEntryBeforeSearch(): HistoryEntry | undefined {
+    return this.stack.value.slice(0, this.currentIdx.value + 1).findLast(({ name }) => name !== "search");
   }
 
   private folderEntry(spaceId: string, folderId: string): HistoryEntry {

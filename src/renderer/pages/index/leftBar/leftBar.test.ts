@@ -1,6 +1,7 @@
 import { flushPromises } from "@vue/test-utils";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { defineComponent } from "vue";
+import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import { mine, openMainWindow, serviceWith, space } from "@/renderer/pages/index/mainWindow.fixture";
 import { useCompany } from "@/renderer/pages/index/leftBar/useCompany";
 import { useSpaceChanges } from "@/renderer/pages/index/leftBar/useSpaceChanges";
@@ -18,11 +19,20 @@ const pass = async (ms: number): Promise<void> => {
   await flushPromises();
 };
 
+/** The space b has a folder. */
+const listFolder = (dirId: string) => ({
+  dirId,
+  fileList: dirId === "b" ? [storedRow("1", { file_id: "b_d1", space_id: "b", father_id: "b", file_type: 1 })] : [],
+  parentSegments: [{ topId: "b", folderid: dirId, name: dirId }],
+  ret: 0,
+});
+
 /** With a search box that the member types into. */
 async function openSearch() {
   const asked: string[] = [];
   const file = { file_id: "f", local_id: 1, name: "文档.txt", space_id: "a", father_id: "folder", file_type: 2 };
   const answer: FakeService = (method, args) => {
+    if (method.startsWith("FileListFetcher.listFileInDirByOrderType")) return listFolder(String(args[1]));
     if (method !== "SearchFileListFetcher.searchFilesByFilename") return serviceWith(() => [mine, ...shared])(method, args);
     asked.push((args[0] as { text: string }).text);
     return { totalCount: 1, pageData: [file] };
@@ -163,4 +173,19 @@ test("a company that asks for logs gets them once a day", async () => {
   expect(days).toEqual([3]);
   await pass(60 * 60_000);
   expect(days).toEqual([3, 3]);
+});
+
+test("the end of a search leads back to the folder that was on view, not to the top of its space", async () => {
+  const { type, press, click, root, openName } = await openSearch();
+  await click("空间 b");
+  root.querySelector("[data-name]")?.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }));
+  await pass(100);
+  expect(openName()).toBe("b_d1");
+  type("一");
+  await press("Enter");
+  await pass(100);
+  expect(openName()).not.toBe("b_d1");
+  root.querySelector<HTMLElement>("search [data-type=suffix]")?.click();
+  await pass(100);
+  expect(openName()).toBe("b_d1");
 });
