@@ -7,6 +7,7 @@ import type { DataSource, PageContext } from "@/renderer/files/pageContext";
 import { useRename } from "@/renderer/files/rename/useRename";
 import { useSelection } from "@/renderer/files/selection/useSelection";
 import { useSelectionKeys } from "@/renderer/files/selection/useSelectionKeys";
+import { useConflictAlerts } from "@/renderer/files/transfers/useConflictAlerts";
 import { useTransferRows } from "@/renderer/files/transfers/useTransferRows";
 import { useFileListKeys } from "@/renderer/files/useFileListKeys";
 import { Logger } from "@/renderer/platform/Logger";
@@ -51,6 +52,7 @@ export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSour
   watch(folderId, () => page.resetSelectdFileList(), { flush: "sync" });
   const operations = useFileOperations({ page, offer, changeRows: files.changeRows, isGlobalSearch });
   useTransferRows(files);
+  useConflictAlerts(page);
   const rename = useRename({ page, list, changeRows: files.changeRows, readAgain: files.readAgain ?? (async () => {}) });
   offer(rename.members);
 

@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import { defineComponent, shallowRef } from "vue";
 import type { MissionRecord } from "@/common/contract/missionManager";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { openFilesOnView } from "@/renderer/files/filesOnView.fixture";
 import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import { mergeRows } from "@/renderer/files/folder/mergeRows";
 import { providePageContext } from "@/renderer/files/pageContext";
@@ -91,4 +92,12 @@ test("an edit that collided with a colleague's is told, and leads to the member'
   expect(document.body.textContent).toContain('对"a.txt"的修改与李文博产生冲突');
   await press("查看文件位置");
   await expect.poll(() => jumps).toEqual([{ id: "own", parentId: "d", topId: "s" }]);
+});
+
+test("a collision is told whatever list of files is on view", async () => {
+  const { bridge } = await openFilesOnView([]);
+  const other = { file_id: "f", father_id: "d", space_id: "s", name: "b.txt", update_name: "李文博" };
+  bridge.emit("MissionManagerConflict", other, other);
+  await flushPromises();
+  expect(document.body.textContent).toContain('对"b.txt"的修改与李文博产生冲突');
 });
