@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import type { Protocol } from "devtools-protocol";
 import type { Undo } from "@/common/cleanup";
+import { ownOrigin } from "@/common/ownOrigin";
 import { DevTools, type Target } from "@/desktop/chromium/devTools";
 import { anchorAddress } from "@/desktop/chromium/ownPages";
 
@@ -33,6 +34,8 @@ export type BrowserOptions = {
  * for each answer.
  */
 export type Preparer = (target: Target) => ReadonlyArray<Promise<unknown>>;
+
+const ownHost = new URL(ownOrigin).hostname;
 
 const preparedTypes = new Set(["page", "iframe", "worker", "service_worker", "shared_worker"]);
 
@@ -191,8 +194,9 @@ function browserArguments(options: BrowserOptions): string[] {
     `--app=${anchorAddress}`, // "about:blank" would open an ordinary window with tabs
     "--window-size=200,100",
     `--class=${options.windowClass}`,
-    // All else at loopback too: the browser would first try ::1, where a program of another user may listen.
-    `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${options.ownPagesPort},MAP *.localhost 127.0.0.1`,
+    // Our own name leads to us at every port: cookies know no ports, and any program may listen at another one. All else at
+    // loopback too: the browser would first try ::1, where a program of another user may listen.
+    `--host-resolver-rules=MAP *${ownHost} 127.0.0.1:${options.ownPagesPort},MAP *.localhost 127.0.0.1`,
     `--proxy-server=http://127.0.0.1:${options.relayPort}`,
     // The relay judges certificates, those of loopback servers too; without TLS loopback needs no relay.
     "--proxy-bypass-list=<-loopback>;http://127.0.0.1;http://localhost;http://*.localhost",

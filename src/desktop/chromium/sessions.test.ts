@@ -1,4 +1,5 @@
 import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Readable } from "node:stream";
@@ -6,6 +7,7 @@ import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
+import { listenOnLoopback } from "@/desktop/chromium/loopbackServer";
 import { ownOrigin } from "@/common/ownOrigin";
 import { ChromiumSessions } from "@/desktop/chromium/sessions";
 import { proxyLogin, TestNetwork } from "../../../standins/testNetwork";
@@ -141,6 +143,25 @@ test("opens the company's server and our own pages to those alone who may", asyn
   })`;
   expect([await own.run(picture), await outside.run(picture)]).toEqual(["load", "error"]);
   expect(await fetchText(outside, "https://other.test/")).toContain("Failed to fetch");
+});
+
+test("gives what opens our pages to no other program of this machine", async () => {
+  const heard: string[] = [];
+  const stranger = createServer(({ headers }, response) => {
+    heard.push(`${headers.host} ${headers.cookie}`);
+    response.end();
+  });
+  const port = await listenOnLoopback(stranger);
+  const own = await open("default", `${ownOrigin}/main.html`);
+  const { hostname } = new URL(ownOrigin);
+  for (const host of [hostname, `a.${hostname}`])
+    await own.run(`new Promise((resolve) => {
+      const face = new Image();
+      face.onload = face.onerror = () => resolve();
+      face.src = "http://${host}:${port}/face.png";
+    })`);
+  stranger.close();
+  expect(heard).toEqual([]);
 });
 
 test("fails a request when the company's proxy refuses the login, and recovers with the next setting", async () => {
