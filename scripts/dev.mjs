@@ -1,25 +1,32 @@
 // The same as ./start, and again after each change.
 import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { build } from "vite";
 
 const configurations = ["vite.node.config.ts", "vite.bridge.config.ts", "vite.config.ts"];
 const settleMs = 150; // one change may rebuild several parts
 
+/** The parts that are not whole at the moment. */
+const unfinished = new Set(configurations);
 let program;
 let timer;
+let lastRestart = Promise.resolve();
 
 async function restart() {
   if (program) {
-    const ended = new Promise((resolve) => program.once("exit", resolve));
+    const ended = once(program, "exit");
     program.kill("SIGTERM");
     await ended;
   }
-  program = spawn(process.execPath, ["dist/node/start.js", ...process.argv.slice(2)], {
-    stdio: "inherit",
+  if (unfinished.size > 0) return; // a further change: the end of its build brings us here again
+  const started = spawn(process.execPath, ["dist/node/start.js", ...process.argv.slice(2)], { stdio: "inherit" });
+  program = started;
+  started.once("exit", (code) => {
+    program = undefined;
+    if (started.killed) return;
+    if (code === 0) process.exit(); // by its user: nothing is left to watch for
+    console.error("The program has failed. It starts again after the next change.");
   });
-  const started = program;
-  // Ended by its user, not by us: nothing is left to watch for.
-  started.once("exit", () => !started.killed && process.exit());
 }
 
 for (const configFile of configurations) {
@@ -27,18 +34,22 @@ for (const configFile of configurations) {
   const watcher = await build({ configFile, logLevel: "warn", build: { watch: {}, emptyOutDir: false } });
   await new Promise((resolve) => {
     watcher.on("event", (event) => {
+      if (event.code === "START") unfinished.add(configFile);
+      if (event.code === "BUNDLE_END") unfinished.delete(configFile);
       if (event.code === "ERROR") console.error(event.error.message);
       if (event.code !== "END") return;
       resolve();
       clearTimeout(timer);
-      timer = setTimeout(restart, settleMs);
+      if (unfinished.size > 0) return; // what runs goes on until all parts fit together again
+      timer = setTimeout(() => (lastRestart = lastRestart.then(restart)), settleMs);
     });
   });
 }
 
 for (const signal of ["SIGINT", "SIGTERM"]) {
   process.on(signal, () => {
-    program?.once("exit", () => process.exit());
-    program?.kill("SIGTERM");
+    if (!program) process.exit();
+    program.once("exit", () => process.exit());
+    program.kill("SIGTERM");
   });
 }
