@@ -51,7 +51,7 @@ need_packages() {
 
 need_build() {
   local stamp=dist/.built
-  if [ -f "$stamp" ] && [ -z "$(find src packages standins bench ./*.ts package.json package-lock.json -newer "$stamp" -print -quit)" ]; then
+  if [ -f "$stamp" ] && [ -z "$(find src packages standins bench tests ./*.ts package.json package-lock.json -newer "$stamp" -print -quit)" ]; then
     return 0
   fi
   say "Building …"
