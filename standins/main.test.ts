@@ -1,4 +1,4 @@
-import { spawn, type ChildProcess } from "node:child_process";
+import { spawn, spawnSync, type ChildProcess } from "node:child_process";
 import { existsSync, mkdtempSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -92,6 +92,17 @@ test("it ends when its parent is gone, unless told to stay", async () => {
   await vi.waitFor(() => expectNothingLeft(keptFile, kept), 10_000);
   // Their memory is written last: the folder must not go before.
   for (const { pid } of [file, keptFile]) await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"), 10_000);
+});
+
+test("it ends also when its parent has gone before it was ready", async () => {
+  const parent = `const { pid } = require("node:child_process").spawn(process.execPath, process.argv.slice(1),
+    { stdio: ["ignore", "ignore", "inherit", "ipc"], detached: true }); console.log(pid); process.exit()`;
+  const { said: pid } = await start(process.execPath, "-e", parent, program, `--profile=${profile}`);
+  try {
+    await vi.waitFor(() => expect(() => process.kill(Number(pid), 0)).toThrow("ESRCH"), 10_000);
+  } finally {
+    spawnSync("kill", [pid]); // nothing else would end it
+  }
 });
 
 test("a second client joins as another member and leaves with the first one's stand-ins", async () => {

@@ -41,6 +41,7 @@ async function run(profile: string): Promise<void> {
   process.on("SIGHUP", () => values.keep || end());
   if (!values.keep) {
     process.on("disconnect", end); // at once, where the parent has opened a channel: its next start must not find us dying
+    if (process.connected === false) end(); // it has gone already
     setInterval(() => process.ppid !== parentPid && end(), 500);
   }
   if ("ended" in seat) void seat.ended.then(end);
