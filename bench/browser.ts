@@ -1,7 +1,7 @@
 import { rm } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import { chromium, type Page } from "playwright-core";
-import { MsgType } from "@/common/ipc/MsgType";
+import { pageChannels } from "@/common/constants/pageChannels";
 import { invokeFrom, newProfile, startNimbra, type Nimbra } from "../tests/nimbra";
 import { median, type Figure } from "./figure";
 import { countHoles, scrollDown, takePictures, watchFrames, type Strip } from "./scrolling";
@@ -164,7 +164,7 @@ async function residentMegabytes(page: Page): Promise<number> {
   await client.send("HeapProfiler.collectGarbage");
   const kib = await page.evaluate<number, string>(
     async (channel) => (await (globalThis as any).desktop.invoke(channel)).workingSetKib.private,
-    MsgType.MSG_APP_PAGEUSE,
+    pageChannels.readUse,
   );
   return kib / 1024;
 }

@@ -57,7 +57,7 @@ export async function startPage(root: Component): Promise<Page> {
     .provide(busKey, createBus())
     .provide(linksKey, links)
     .provide(widgetHostKey, {
-      isMac: !platform.Logic.isWindows(),
+      isMac,
       holdShortcuts,
       ownWindow: createOwnWindow(platform),
       openLink: links.open,

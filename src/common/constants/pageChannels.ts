@@ -17,6 +17,8 @@ export const pageChannels = {
   /** () => void: the member wants none now. */
   closeHotUpdate: "closeHotUpdate",
 
+  /** () => `ProcessUse`: what the page's process takes of the machine. */
+  readUse: "readUse",
   /** (request, data, options) => the reply of Halyx. */
   nimbra_message: "nimbra_message",
   /** ("file" | "directory" | "all", multiple, withSize, onMainWindow) => [{`path`, `size` when asked for}] */

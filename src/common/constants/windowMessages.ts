@@ -52,8 +52,7 @@ export type WindowMessages = {
   MSG_WINDOW_NIMBRA_LEAVEFULLSCREEN: None;
   /** To the inner browser: the outside page that it shows. */
   MSG_WINDOW_BROWSER_LOAD_URL: (page: { readonly url: string; readonly urlOptions: { readonly userAgent?: string } }) => void;
-
-  /** The same: a link of the program's own inside that page. */
+  /** Likewise: a link of the program's own inside that page. */
   MSG_WINDOW_HANDLE_URL_ADPTER: (url: unknown) => void;
 
   // ---- passed on from Halyx

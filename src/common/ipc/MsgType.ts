@@ -15,8 +15,6 @@ export const MsgType = {
   MSG_P2P_RESPONSEFORP2PDOWNLOADER: "msg_p2p_responseforp2pdonwloader",
   /** A page channel, not a process message. */
   MSG_APP_ISSTANDALONGLOGIN: "msg_app_isStandaloneLogin",
-  /** Likewise: what the page's process takes of the machine. */
-  MSG_APP_PAGEUSE: "msg_app_pageUse",
 } as const;
 export type MsgType = (typeof MsgType)[keyof typeof MsgType];
 

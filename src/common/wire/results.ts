@@ -1,12 +1,13 @@
-/** `head.ret` of refused requests that somebody acts on; that of a session which has run out stands beside the session. */
+/**
+ * `head.ret` of refused requests that somebody acts on. What a member reads of a code stands in `errorMsgConfig.ts`, what transfers make
+ * of it in `MissionErrorCode.ts`; that of a session which has run out stands beside the session.
+ */
 export const DriveResult = {
-  companyIsFull: -9003,
   noSuchSpace: -9006,
   noSuchFile: -9007,
   /** The same of a transfer: its file or folder is gone. */
   nothingToTransfer: -9010,
   noExternalContacts: -9020,
-  memberIsFull: -9021,
   documentDeleted: -9042,
   bannedByAdministrator: -9048,
   memberListChanged: -9055,

@@ -1,4 +1,4 @@
-import { MsgType } from "@/common/ipc/MsgType";
+import { pageChannels } from "@/common/constants/pageChannels";
 import { MemoryUsage, type ProcessUse } from "@/common/process/memoryUsage";
 import { loadFileIcons } from "@/renderer/fileIcons/fileIcons";
 import App from "@/renderer/pages/index/App.vue";
@@ -13,6 +13,6 @@ void platform.Sse.connect();
 reportOnlineStatus(platform.invoke);
 
 const { desktop } = window;
-const readUse = () => desktop.invoke(MsgType.MSG_APP_PAGEUSE) as Promise<ProcessUse>;
+const readUse = () => desktop.invoke(pageChannels.readUse) as Promise<ProcessUse>;
 // The member waits for the first files before.
 setTimeout(() => void new MemoryUsage(desktop.facts.processId, readUse).startMonitor(), 5_000);

@@ -1,7 +1,10 @@
 import type { SQLiteHelper } from "@quorvane/nm-db";
 import { BaseSQLiteOpenHelper } from "@/node/model/db_model/BaseSQLiteOpenHelper";
 
-/** Opens the one store that belongs to no account. */
+/**
+ * Opens the one store that belongs to no account. A new field of its rows needs a column both in the text of its table and, for stores
+ * that there are, in `onCreate`: without one it is silently not kept.
+ */
 export class PublicSQLiteOpenHelper extends BaseSQLiteOpenHelper {
   getVersion(): number {
     return 1;

@@ -7,7 +7,7 @@ import { Logger } from "@/common/logsink";
 import { platformBranch } from "@/common/platformBranch";
 import type { Sealer } from "@/common/node/sealer";
 
-/** One row for each account that has signed in on this machine; its fields are the columns. */
+/** One row for each account that has signed in on this machine, with the columns of `PublicSQLiteOpenHelper`. */
 export class User implements UserRow {
   static readonly DefaultDriveFolderName = AppUtils.isDev() ? "NimbraLocalDebug" : "NimbraLocal";
 

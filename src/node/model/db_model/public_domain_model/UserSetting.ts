@@ -1,6 +1,6 @@
 import type { SQLiteHelper } from "@quorvane/nm-db";
 
-/** An account's settings on this machine; its fields are the columns. Switches are 1 or 0. */
+/** An account's settings on this machine, with the columns of `PublicSQLiteOpenHelper`. Switches are 1 or 0. */
 export class UserSetting {
   id?: number;
   vlUin = "";
