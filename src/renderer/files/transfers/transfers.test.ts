@@ -84,14 +84,17 @@ test("of whatever finds no room the member hears once", async () => {
   expect(boxes()).toBeGreaterThan(0);
 });
 
-test("an edit that collided with a colleague's is told, and leads to the member's own version", async () => {
-  const { bridge, jumps, press } = await open();
+test("edits that collided with a colleague's are told one by one, and lead to the member's own versions", async () => {
+  const { bridge, boxes, jumps, press } = await open();
   const other = { file_id: "f", father_id: "d", space_id: "s", name: "a.txt", update_name: "李文博" };
   bridge.emit("MissionManagerConflict", other, { ...other, file_id: "own", name: "a(1).txt" });
+  bridge.emit("MissionManagerConflict", { ...other, name: "b.txt" }, { ...other, file_id: "own b" });
   await flushPromises();
+  expect(boxes()).toBe(1);
   expect(document.body.textContent).toContain('对"a.txt"的修改与李文博产生冲突');
   await press("查看文件位置");
   await expect.poll(() => jumps).toEqual([{ id: "own", parentId: "d", topId: "s" }]);
+  expect(document.body.textContent).toContain('对"b.txt"的修改');
 });
 
 test("a collision is told whatever list of files is on view", async () => {

@@ -27,9 +27,7 @@ export function useConflictAlerts(page: PageContext): void {
     });
   }
 
-  async function handleMissionConflict(other: ConflictFile, own: ConflictFile): Promise<void> {
-    const jump = (): void => page.jumpToFilePos({ id: own.file_id, parentId: own.father_id, topId: own.space_id });
-    if (!Logic.isWindows()) notifyOnMac(other, jump);
+  async function ask(other: ConflictFile, jump: () => void): Promise<void> {
     lumiq.onEvent("conflict_window_expouse");
     report("conflict_window_expouse");
     const answer = await messages.confirm({
@@ -47,5 +45,12 @@ export function useConflictAlerts(page: PageContext): void {
     report("conflict_window_click");
     timers.add(setTimeout(jump, jumpDelayMs)); // the box has gone by then
   }
-  useShellEvent(EventsCenter.missionConflict, (_event, other, own) => void handleMissionConflict(other, own));
+
+  /** After hours without a network there may be dozens: each waits for the one before it. */
+  let asking = Promise.resolve();
+  useShellEvent(EventsCenter.missionConflict, (_event, other, own) => {
+    const jump = (): void => page.jumpToFilePos({ id: own.file_id, parentId: own.father_id, topId: own.space_id });
+    if (!Logic.isWindows()) notifyOnMac(other, jump);
+    asking = asking.then(() => ask(other, jump));
+  });
 }
