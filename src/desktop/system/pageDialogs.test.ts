@@ -81,3 +81,14 @@ test("a menu opens at the pointer and stays on the screen, does what is chosen, 
   expect(done).toEqual(["deep"]);
   expect(desktop.faults).toEqual([]);
 });
+
+test("the next dialog begins where the last one ended", async () => {
+  const folders: string[] = [];
+  const answers = [["/usb/photos"], ["/usb/a.txt"], []];
+  const { dialogs } = open(async (page, question) => {
+    if (question.kind === "files") folders.push(question.folder);
+    await page.bridge.invoke(dialogChannels.answer, answers.shift());
+  });
+  for (const files of [false, true, true]) await dialogs.open(null, { files, folders: !files, multiple: false });
+  expect(folders.slice(1)).toEqual(["/usb/photos", "/usb"]);
+});

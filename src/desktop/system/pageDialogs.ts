@@ -126,7 +126,7 @@ export class PageDialogs implements Dialogs {
     const answer = await this.ask(owner, { ...question, kind: "files", title: this.app.name, folder, places });
     if (!Array.isArray(answer)) return undefined;
     const [first] = answer as readonly string[];
-    if (first !== undefined) this.lastFolder = dirname(first);
+    if (first !== undefined) this.lastFolder = question.files ? dirname(first) : first;
     return answer as readonly string[];
   }
 
