@@ -189,3 +189,18 @@ test("the end of a search leads back to the folder that was on view, not to the 
   await pass(100);
   expect(openName()).toBe("b_d1");
 });
+
+test("the mouse's own buttons lead back and forward through folders, as those of the page do", async () => {
+  const { click, root, openName } = await openSearch();
+  await click("空间 b");
+  root.querySelector("[data-name]")?.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }));
+  await pass(100);
+  const seen = [openName()];
+  for (const button of [3, 3, 4, 4]) {
+    const event = new MouseEvent("mouseup", { button, bubbles: true, cancelable: true });
+    root.dispatchEvent(event);
+    await pass(100);
+    seen.push(event.defaultPrevented ? openName() : "left to the browser");
+  }
+  expect(seen).toEqual(["b_d1", "空间 b", "我的文件", "空间 b", "b_d1"]);
+});
