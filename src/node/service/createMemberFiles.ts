@@ -60,7 +60,7 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
     reloadLists: (fileId) => void invokeShell("mainService.broadcast", ["file_reloadFilelist", fileId]),
   });
   const files = {
-    ...createFileServices(signIn, { ...driveParts, ...listParts, lists, initiator }),
+    ...createFileServices(signIn, { ...driveParts, ...listParts, lists, initiator, rights: spaces.FileAuthManager }),
     FileOperator: operator,
   };
   const services = { ...spaces, ...transfers, ...files };

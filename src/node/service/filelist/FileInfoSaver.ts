@@ -121,7 +121,7 @@ export class FileInfoSaver {
       await files.updatePlaces(moved);
     });
     for (const [id, upload] of changes.uploads) await this.parts.sentFiles.noteListed(upload, id);
-    await files.passOnSyncFlag(new Set(added.map(({ father_id }) => father_id)));
+    await files.passOnSyncFlag(new Set([...added, ...moved].map(({ father_id }) => father_id)));
     // Last: what has moved out of a deleted folder lies below it until then.
     await files.forgetDeleted([...changes.deleted]);
     return changes;

@@ -1,9 +1,11 @@
-import { readFileSync, rmSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { FolderListing } from "@/common/contract/fileListFetcher";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
+import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 import { waitingTimes } from "@/node/service/waitingTimes";
 
@@ -122,4 +124,22 @@ test("a kept folder gets what colleagues add; a copy that is missing is asked af
     versionState: 3,
     diskPath: join("kept", "second"),
   });
+});
+
+test("a kept folder goes on when the member's right has come back, though lists never cease", async () => {
+  const { control, colleague, vid, tables, folder: top } = member;
+  const folder = await control.addFile(colleague, spaceId, "going on", { kind });
+  await list();
+  const row = (await tables.files.getFileItemByRemoteFileId(folder))!;
+  await member.MissionManager.downloadDir(row.local_id!, {}, "Client");
+  await control.shareSpace(colleague, spaceId, vid, AuthType.kPreviewOnly);
+  await member.FileAuthManager.getFileRoleInfo([folder]); // a window shows what the member may do
+  await control.shareSpace(colleague, spaceId, vid, AuthType.kEdit);
+  await control.putFile(colleague, spaceId, "new", Buffer.from("new"), { folderId: folder });
+  const isThere = () => existsSync(join(top, row.indexedDriveRoomName, "going on", "new"));
+  for (let lists = 0; lists < 1000 && !isThere(); lists++) {
+    void list(folder);
+    await delay(10);
+  }
+  expect(isThere()).toBe(true);
 });

@@ -1,3 +1,5 @@
+import { mkdtempSync, readdirSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { SyncFlag, VersionState } from "@/common/constants/fileItem";
 import { Vldiskfilecomm_EntryType, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
@@ -172,16 +174,46 @@ test("all below a folder is listed; what the server refuses is left out and does
   expect(await member.lists.request.findUnlistedDir(spaceId)).toBeUndefined();
 });
 
-test("what is added below a kept folder is kept, in whatever order it is listed", async () => {
+test("what was deleted before the first list is not shown, though something else has named it", async () => {
+  const [gone] = [await add("gone"), await add("left")];
+  await member.FileListFetcher.updateFileInfoFromServer(gone);
+  await member.control.removeFile(member.colleague, gone);
+  await fetch();
+  expect(await paths()).toEqual(["left"]);
+});
+
+test("a folder that holds nothing but documents is up to date from the first list on", async () => {
   const top = await addFolder("top");
+  await add("sheet", top, { kind: Vldiskfilecomm_EntryType.kEntryExcelV2 });
+  await fetch();
+  await expect.poll(async () => (await row(top)).versionState).toBe(Synced_UpToDate);
+});
+
+test.each(listings)("a folder of a space listed $name is saved with what was added since it was listed", async ({ list }) => {
+  const top = await addFolder("top");
+  const inner = await addFolder("inner", top);
+  await list();
+  await list();
+  const put = (name: string, folderId: string) =>
+    member.control.putFile(member.colleague, spaceId, name, Buffer.from(name), { folderId });
+  await Promise.all([put("new", top), put("deep", inner)]);
+  const target = mkdtempSync(join(member.folder, "../../to-"));
+  await member.MissionManager.saveAs(top, target);
+  const saved = () => readdirSync(join(target, "top"), { recursive: true }).map(String).sort();
+  await expect.poll(saved, { timeout: 10_000 }).toEqual(["inner", join("inner", "deep"), "new"]);
+});
+
+test("what is added below a kept folder or moved there is kept, in whatever order it is listed", async () => {
+  const [top, moved] = [await addFolder("top"), await add("moved")];
   await fetch();
   await member.tables.files.updateFileSyncFlag(await row(top), SyncFlag.Sync);
   await member.control.changeSettings({ largestPage: 1 });
   const inner = await addFolder("inner", top);
   const file = await add("file", inner);
   await member.control.renameFile(member.colleague, inner, "later");
+  await move(moved, inner);
   await fetch();
-  expect([(await row(inner)).syncFlag, (await row(file)).syncFlag]).toEqual([SyncFlag.Sync, SyncFlag.Sync]);
+  for (const id of [inner, file, moved]) expect((await row(id)).syncFlag).toBe(SyncFlag.Sync);
 });
 
 test("files that only a list over all spaces has named get their places though others can't be asked for", async () => {

@@ -70,6 +70,8 @@ export class FileListRequest {
     const timer = new TimingLogger("Space-fetchFiles");
     const { fetchSeq } = await this.getRoom(spaceId);
     const firstSeq = fetchSeq || ((await this.tables.files.hasUploadedFile(spaceId)) ? 1 : 0);
+    // Other lists have named some, or one that broke off has: a list from the start does not tell which of them are deleted.
+    const unnamed = new Set(firstSeq > 0 ? [] : await this.tables.files.listFileRemoteIdBySpaceId(spaceId));
     const deletedFolders: FileItem[] = [];
     const readFrom = (seq: number): Promise<number> => {
       const isIncremental = seq > 0;
@@ -86,6 +88,7 @@ export class FileListRequest {
         save: async ({ files }) => {
           const startedAt = performance.now();
           deletedFolders.push(...(await this.save(files, spaceId, isIncremental)));
+          for (const { file_id } of files) unnamed.delete(file_id);
           if (!isIncremental)
             lumiq.onEvent("sqlite_speed_insert", { usedTime: performance.now() - startedAt, fileCount: files.length });
         },
@@ -101,6 +104,7 @@ export class FileListRequest {
     if (refetch && firstSeq > 0) seq = await readAll();
     const isFull = firstSeq === 0 || refetch;
     if (isFull) await this.tables.files.rollUpSpace(spaceId);
+    if (unnamed.size > 0) await this.askFor(await this.tables.files.getFileItemByRemoteFileIds([...unnamed]), spaceId, true);
     await this.settleDeleted(deletedFolders, spaceId);
     const room = await this.noteListed(spaceId, { fetchSeq: seq });
     const costedTime = timer.dumpToLog();
@@ -123,12 +127,17 @@ export class FileListRequest {
     }
   }
 
-  /** In a space that is listed folder by folder: every folder below this one that was never listed. By the key of its row. */
-  async fetchDirRecursively(localId: number): Promise<void> {
+  /**
+   * In a space that is listed folder by folder: every folder below this one that was never listed. By the key of its row. With `again` also
+   * what was listed before, in any space: colleagues may have changed it since. Without the server that stays as it is stored.
+   */
+  async fetchDirRecursively(localId: number, again = false): Promise<void> {
     const { files } = this.tables;
     const folder = await files.getFileItemById(localId);
     if (!folder) return this.log.error("fetchDirRecursively: can not find fileItem by the giving id!");
-    if (!folder.isDirectory() || !(await this.getRoom(folder.space_id)).pageRequest) return;
+    if (!folder.isDirectory()) return;
+    const { pageRequest } = await this.getRoom(folder.space_id);
+    if (!pageRequest && !again) return;
     const list = async ({ file_id }: FileItem): Promise<void> => {
       try {
         await this.fetchDir(folder.space_id, file_id, "downloadFetch");
@@ -136,12 +145,31 @@ export class FileListRequest {
         if (!isRefusal(error)) throw error; // what the member may not see is left out
       }
     };
-    if (!folder.hasFetched()) await list(folder);
+    try {
+      if (!pageRequest) return await this.fetchSpace(folder.space_id, folder.file_id);
+      if (again) await this.listLevels(folder, list);
+      else if (!folder.hasFetched()) await list(folder);
+    } catch (error) {
+      const isStored = !pageRequest || folder.hasFetched();
+      if (!again || !isStored || !isUnanswered(error)) throw error;
+      this.log.warn("a folder is taken as it is stored", folder.file_id, error);
+    }
     for (;;) {
       const found = await files.getUnFetchDirInsideCertainFolder(folder.relativeIds, foldersAtOnce + this.refused.size);
       const next = found.filter(({ file_id }) => !this.refused.has(file_id)).slice(0, foldersAtOnce);
       if (next.length === 0) return;
       await Promise.all(next.map(list));
+    }
+  }
+
+  /** The folder and all below it that were listed before. */
+  private async listLevels(top: FileItem, list: (folder: FileItem) => Promise<void>): Promise<void> {
+    const seen = new Set<string>(); // folders that change places may lie in each other for a moment
+    for (let level = [top]; level.length > 0;) {
+      for (const part of inChunks(level, foldersAtOnce)) await Promise.all(part.map(list));
+      for (const { file_id } of level) seen.add(file_id);
+      const below = await Promise.all(level.map(({ file_id }) => this.tables.files.listFoldersByParentId(file_id)));
+      level = below.flat().filter((folder) => folder.hasFetched() && !seen.has(folder.file_id));
     }
   }
 
@@ -263,19 +291,25 @@ export class FileListRequest {
     for (const folder of folders)
       for (const row of await this.tables.files.getAllChildrenUnderCertainFolder(folder)) left.set(row.file_id, row);
     left.delete(""); // uploads find out by themselves
+    await this.askFor([...left.values()], spaceId);
+    await this.tables.files.forgetDeleted(folders);
+  }
+
+  /** Each by itself. With `mayBeRefused` those stay as they are of which the server says nothing. */
+  private async askFor(rows: readonly FileItem[], spaceId: string, mayBeRefused = false): Promise<void> {
     const ask = async (row: FileItem): Promise<Vorlix_FileInfo | undefined> => {
       try {
         return await this.fetchFileInfo(row.file_id);
       } catch (error) {
-        if (!isGone(error)) throw error;
-        return deletedRecord(row);
+        if (isGone(error)) return deletedRecord(row);
+        if (mayBeRefused && isRefusal(error)) return undefined;
+        throw error;
       }
     };
     const records: Vorlix_FileInfo[] = [];
-    for (const part of inChunks([...left.values()], requestsAtOnce))
+    for (const part of inChunks(rows, requestsAtOnce))
       records.push(...(await Promise.all(part.map(ask))).filter((record) => record !== undefined));
     await this.save(records, spaceId);
-    await this.tables.files.forgetDeleted(folders);
   }
 
   private async noteListed(spaceId: string, seq: Partial<Pick<RoomItem, "fetchSeq" | "dirReqSequence">>): Promise<RoomItem> {

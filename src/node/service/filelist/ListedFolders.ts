@@ -1,7 +1,9 @@
 import { Logger } from "@/common/logsink";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { DownStreamSynchronizer } from "@/node/service/drive/DownStreamSynchronizer";
 import type { DriveManager } from "@/node/service/drive/DriveManager";
+import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
@@ -17,13 +19,18 @@ export type ListedFoldersParts = {
   readonly missions: Pick<MissionManager, "add" | "start" | "getMissions">;
   readonly request: Pick<FileListRequest, "fetchDirRecursively">;
   readonly downStream: Pick<DownStreamSynchronizer, "syncByRoomIdAndDirId">;
+  readonly rights: Pick<FileAuthManager, "getFileRoleInfo">;
   readonly times: Pick<WaitingTimes, "stateRefreshMs">;
 };
+
+/** Lists that never cease, as during a colleague's long upload, put the drive folder off no further. */
+const mostWaits = 10;
 
 /** Lets the drive folder follow what has been listed: new folders appear in it, and folders that the member keeps are completed. */
 export class ListedFolders {
   private readonly log = new Logger("node/service/ListedFolders");
   private readonly waiting = new Map<string, RoomItem>();
+  private waitingSince = 0;
   private timer?: NodeJS.Timeout;
   private running: Promise<void> = Promise.resolve();
 
@@ -38,9 +45,12 @@ export class ListedFolders {
   add(room: RoomItem, folderId: string): void {
     if (this.parts.signIn.signal.aborted) return;
     if (room.hasFetched && !room.isLettrioRoom()) void this.parts.downStream.syncByRoomIdAndDirId(room.space_id, folderId);
+    const { stateRefreshMs } = this.parts.times;
+    if (this.waiting.size === 0) this.waitingSince = performance.now();
     this.waiting.set(folderId, room);
+    if (performance.now() - this.waitingSince > mostWaits * stateRefreshMs) return;
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => (this.running = this.running.then(() => this.refresh())), this.parts.times.stateRefreshMs);
+    this.timer = setTimeout(() => (this.running = this.running.then(() => this.refresh())), stateRefreshMs);
   }
 
   /** Never fails. */
@@ -69,13 +79,20 @@ export class ListedFolders {
     comparison.compareSoon(missing);
   }
 
+  /** What is stored of a right that the member lacks may be old. */
+  private async mayDownload(folder: FileItem): Promise<boolean> {
+    if (folder.canDownload()) return true;
+    await this.parts.rights.getFileRoleInfo([folder.file_id]);
+    return (await this.parts.signIn.tables.files.getFileItemById(folder.local_id!))?.canDownload() ?? false;
+  }
+
   /** Only files that nobody has tried to fetch: others are under way, or have been stopped or refused. */
   private async completeKeptFolders(spaceId: string): Promise<void> {
     const { missions, request, signIn } = this.parts;
     const { files } = signIn.tables;
     await signIn.tables.settle(); // what folders lack shows in their marks, a moment later
     for (const folder of await files.getIncompleteKeptFolders(spaceId)) {
-      if (!folder.canDownload()) continue;
+      if (!(await this.mayDownload(folder))) continue;
       await request.fetchDirRecursively(folder.local_id!);
       const left = await files.getUntriedDownloads(folder);
       if (left.length === 0) continue;

@@ -7,7 +7,7 @@ import { FileListFetcher } from "@/node/service/filelist/FileListFetcher";
 import { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import { FileLocalManager } from "@/node/service/filelist/FileLocalManager";
 import { FolderPreload } from "@/node/service/filelist/FolderPreload";
-import { ListedFolders } from "@/node/service/filelist/ListedFolders";
+import { ListedFolders, type ListedFoldersParts } from "@/node/service/filelist/ListedFolders";
 import { SharedFetches } from "@/node/service/filelist/SharedFetches";
 import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { SentFiles } from "@/node/service/fs/SentFiles";
@@ -34,7 +34,8 @@ export function createFileLists(signIn: SignIn, parts: FileListParts) {
 }
 
 type FileServiceParts = FileListParts &
-  Omit<FileManagerParts, "signIn" | "request"> & { readonly lists: FileLists; readonly times?: WaitingTimes };
+  Omit<FileManagerParts, "signIn" | "request"> &
+  Pick<ListedFoldersParts, "rights"> & { readonly lists: FileLists; readonly times?: WaitingTimes };
 
 /** Lists of files, and what else pages ask of them. */
 export function createFileServices(signIn: SignIn, { lists, times = waitingTimes, ...parts }: FileServiceParts) {

@@ -9,8 +9,8 @@ import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 export type FolderLists = {
   readonly fetch: (spaceId: string, folderId: string, refetch?: boolean) => Promise<void>;
   readonly fetchDir: (spaceId: string, folderId: string, fetchType: "downloadFetch") => Promise<void>;
-  /** Every folder below it that was never listed. */
-  readonly fetchDirRecursively: (folderId: number) => Promise<void>;
+  /** Every folder below it that was never listed, or all `again`. */
+  readonly fetchDirRecursively: (folderId: number, again?: boolean) => Promise<void>;
   /** Of entries that a list over all spaces has named. Answers the rows as they are then. */
   readonly findPlaces: (rows: readonly FileItem[]) => Promise<readonly FileItem[]>;
 };

@@ -58,7 +58,7 @@ export class SaveAs {
       return this.saveFiles([[row, folderPath]], follower);
     }
     const [folder = row] = await this.parts.lists.findPlaces([row]);
-    await this.parts.lists.fetchDirRecursively(row.local_id!);
+    await this.parts.lists.fetchDirRecursively(row.local_id!, true);
     follower?.signal.throwIfAborted();
     const places = await this.makeFolders(folder, folderPath);
     follower?.counted(places.length);

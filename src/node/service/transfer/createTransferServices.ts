@@ -53,7 +53,7 @@ export function createTransferServices(signIn: SignIn, parts: TransferParts) {
   const lists: FolderLists = {
     fetch: (...place) => getLists().fetch(...place),
     fetchDir: (...place) => getLists().fetchDir(...place),
-    fetchDirRecursively: (folderId) => getLists().fetchDirRecursively(folderId),
+    fetchDirRecursively: (...folder) => getLists().fetchDirRecursively(...folder),
     findPlaces: (rows) => getLists().findPlaces(rows),
   };
   const cipher = new CompanyCipher(parts.halyx, parts.preference, signIn);

@@ -282,10 +282,13 @@ test("no query on files reads the whole table", async () => {
     files.getUploadsByStoreId(["a"]),
     files.getArrivedUploads(),
   ]);
+  await files.updateFileSyncFlag(folder, 1);
+  await files.passOnSyncFlag(["a"]);
   expect(statements.length).toBeGreaterThan(30);
   for (const [sql, params] of statements) {
     const plan = (await explain(`explain query plan ${sql}`, params as [])).map(({ detail }) => String(detail)).join("\n");
     expect(plan, sql).not.toMatch(/SCAN File(?! USING INDEX)/);
+    if (sql.includes("from folder cross join File")) expect(plan, sql).not.toContain("SCAN File");
     if (sql.includes("diskPath<>relativePath")) expect(plan, sql).toContain("File_misplaced");
     else if (/diskPath(<>''|=)/.test(sql) && sql.includes("space_id=?")) expect(plan, sql).toContain("File_copiesOfSpace");
     // The list of transfers may be long, and each new folder asks.

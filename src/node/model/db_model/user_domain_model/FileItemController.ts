@@ -110,7 +110,7 @@ export class FileItemController extends FileItemQueries {
       this.log.info(`fillSyncFlag: father=${file_id}, flag=${syncFlag}`);
       const below = `with recursive folder(file_id) as (
         select ? union select File.file_id from folder join File on father_id=folder.file_id where file_type=1 and syncFlag=0 and ${isShown}
-      ) select local_id from folder join File on father_id=folder.file_id where syncFlag=0 and ${isShown}`;
+      ) select local_id from folder cross join File on father_id=folder.file_id where syncFlag=0 and ${isShown}`; // else it reads all files
       await this.update({ syncFlag }, `local_id in (${below})`, [file_id]);
     }
   }

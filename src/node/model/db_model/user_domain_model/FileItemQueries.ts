@@ -450,6 +450,10 @@ export class FileItemQueries extends TableController<FileItem> {
     return found;
   }
 
+  async listFileRemoteIdBySpaceId(spaceId: string): Promise<string[]> {
+    return idsOf(await this.findFields(["file_id"], `space_id=? and ${isShown} and file_id<>''`, [spaceId]));
+  }
+
   /** Also of children that are deleted on the server: it is told what is known here. */
   async listFileRemoteIdByParentId(parentId: string): Promise<string[]> {
     return idsOf(await this.findFields(["file_id"], "father_id=? and file_id<>''", [parentId]));
@@ -599,7 +603,7 @@ export class FileItemQueries extends TableController<FileItem> {
       and (folder.transformSubState<>${Idle}
         or (folder.versionState=${VersionState.Synced_UpToDate}) = (${isOutOfStepBelow} or (Room.pageRequest=1 and ${isUnlistedBelow}))
           and (folder.versionState=${VersionState.Synced_UpToDate} or ${hasFiles}))`;
-    const params = [afterSeparator, afterSeparator, afterSeparator, ...(spaceId === undefined ? [] : [spaceId])];
+    const params = [...(spaceId === undefined ? [] : [spaceId]), afterSeparator, afterSeparator, afterSeparator];
     return (await (await this.getSqliteHelper()).query(sql, params)) as Array<
       StoredRow & Pick<FileItem, "father_id" | "space_id" | "corpId">
     >;
