@@ -108,6 +108,16 @@ test.each([
   expect(names().slice(2)).toEqual(want.map((id) => `空间 ${id}`));
 });
 
+test("several new spaces stand in the server's order", async () => {
+  spaces = [mine, space("a", { pos: 1 }), space("b", { pos: 2 })];
+  const { bridge, names } = await open();
+  spaces = [mine, ...["z", "y", "x", "a", "b"].map((id, at) => space(id, { pos: at + 1 }))];
+  for (const id of ["x", "y", "z"]) bridge.emit("receiveNoticeInfo", id, 1, notice(NoticeType.spaceAdded), false);
+  vi.advanceTimersByTime(1_100);
+  await flushPromises();
+  expect(names().slice(2)).toEqual(["z", "y", "x", "a", "b"].map((id) => `空间 ${id}`));
+});
+
 test("rights that change while the member makes a space show, those of the new space and of others", async () => {
   const made = later<SpaceInfo>();
   const asked = { a: later<SpaceInfo>(), new: later<SpaceInfo>() };

@@ -8,6 +8,7 @@ import type { BusEvents } from "@/renderer/bus/busEvents";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { findPersonalSpace } from "@/renderer/pages/index/leftBar/useNavItems";
 import { getParams } from "@/renderer/pages/index/leftBar/useSpaceList";
+import { placesOf, useSpacePlaces } from "@/renderer/pages/index/leftBar/useSpacePlaces";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { formatSpace } from "@/renderer/spaces/formatSpace";
@@ -29,6 +30,7 @@ export function useSpaceChanges({ redirect, onBanned }: Host) {
   const bus = useBus();
   const { alert, toast } = useMessages();
   const logger = new Logger("renderer/pages/index/leftBar");
+  const { setPlaces } = useSpacePlaces();
 
   /** 1 while the member's own new space is on its way: the server's notice of it may come first. */
   const createSpaceStep = shallowRef<0 | 1>(0);
@@ -112,8 +114,9 @@ export function useSpaceChanges({ redirect, onBanned }: Host) {
     const space = info && format(info);
     switch (action) {
       case "add":
-        if (space && createSpaceStep.value === 0) addSpace(space);
-        return;
+        if (!space || own || createSpaceStep.value !== 0) return;
+        addSpace(space);
+        return setPlaces(placesOf(spaces.map(format))); // several may have come together
       case "delete":
         if (!own) return;
         store.commit("folder_updateSpaceList", { action: "delete", params: { spaceId: roomId } });
