@@ -191,3 +191,18 @@ test("a download whose file the member may not have any more is refused at its e
   await expect(end).rejects.toMatchObject({ errorCode: -50005, cgiErrorCode: -28010 });
   expect(existsSync(mission.finishedPath)).toBe(false);
 });
+
+test("the server is asked for one address of a long download: it may count each as a download", async () => {
+  const fileId = await put(randomBytes(6_000_000));
+  const mission = await downloads.missionOf(fileId);
+  const seen = async () => (await member.control.requests({ peer: "drive", name: "disk/download" })).length;
+  const before = await seen();
+  await member.control.misbehave({
+    peer: "storage",
+    name: "download",
+    times: 1,
+    misdeed: { kind: "cut", afterBytes: 1_500_000 },
+  });
+  await downloads.run(mission);
+  expect((await seen()) - before).toBe(1);
+});

@@ -4,7 +4,9 @@ import type { AdminServerAddress } from "@/common/contract/restManager";
 import { Logger } from "@/common/logsink";
 import { storageOrigin } from "@/common/packageFacts";
 import { Vorlix_DownloadFunc, Vorlix_ReturnType } from "@/common/wire/files";
-import { disk, Vorlix_DownloadReq } from "@/node/model/logic_model/disk";
+import { Vorlix_FileAuthFunc } from "@/common/wire/fileServices";
+import { OperationCodes } from "@/common/wire/spaces";
+import { disk, Vorlix_DownloadReq, Vorlix_FileAuthReq } from "@/node/model/logic_model/disk";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { ContentAddress } from "@/node/service/transfer/download/StoredContent";
 import { DownloaderError } from "@/node/service/transfer/DownloaderError";
@@ -62,15 +64,22 @@ export class AddressRequest {
 
   /**
    * Storage gives a content to whoever has its address, also once the member may not have the file any more. Fails then, as `send` does. When
-   * the server can't be asked, what has come counts.
+   * the server can't be asked, what has come counts. An address is asked for only when the right seems to be gone: the server may count each
+   * as a download.
    */
   async confirm(mission: MissionItem, signal: AbortSignal): Promise<void> {
     const patience = AbortSignal.any([signal, AbortSignal.timeout(mostConfirmMs)]);
-    const { ret } = await this.ask(mission.storeId, mission.fileItemRemoteId, patience).then(
-      () => ({ ret: 0 }),
-      (error: { readonly ret?: number }) => error,
+    const mayDownload = await this.askRight(mission.fileItemRemoteId, patience).catch(
+      ({ ret }: { readonly ret?: number }) => !isWithheld(ret),
     );
-    if (isWithheld(ret)) await this.send(mission, signal);
+    if (!mayDownload) await this.send(mission, signal);
+  }
+
+  private async askRight(fileId: string, signal: AbortSignal): Promise<boolean> {
+    const { vid, corpId: corp_id, rest } = this.signIn;
+    const request = new Vorlix_FileAuthReq({ func: Vorlix_FileAuthFunc.kGetFileRoleInfo, vid, corp_id, file_ids: [fileId] });
+    const { role_list: roles } = await disk.fileauth(rest, request, { signal });
+    return roles[0]?.role_info.allow_operations.includes(OperationCodes.kOperation_SpaceFileDownload) ?? false;
   }
 
   private async ask(store_id: string, file_id: string, signal: AbortSignal): Promise<ContentAddress> {
