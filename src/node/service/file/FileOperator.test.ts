@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFile
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { VersionState } from "@/common/constants/fileItem";
+import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { Vldiskfilecomm_EntryType, Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
 import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
@@ -133,6 +133,28 @@ test.each(["comes later", "is quicker"])(
     await vi.waitFor(async () => expect(await namesOnServer(otherId)).toEqual(arrived), 20_000);
   },
 );
+
+test("an upload that the member has stopped does not begin when its folder goes to another space, and a retry brings it there", async () => {
+  const { FileOperator, FileOperationManager: operations, MissionManager: missions, control, vid, corpId, tables } = member;
+  const folder = await control.addFile(vid, spaceId, "停", { kind });
+  await list();
+  const path = join(member.folder, "../../stopped.txt");
+  writeFileSync(path, "stopped");
+  await control.misbehave({ peer: "storage", name: "cargon_handler", misdeed: { kind: "silence" } });
+  await operations.upload([path], spaceId, folder, "Client");
+  await vi.waitFor(async () => expect(await tables.files.getTransfersUnderWay()).toHaveLength(1));
+  const [{ local_id: id = 0 } = {}] = await tables.files.getTransfersUnderWay();
+  await missions.cancel(id);
+  await control.behave();
+  await FileOperator.move([folder], corpId, otherId, otherId);
+  await tables.settle();
+  expect(await tables.files.getFileItemById(id)).toMatchObject({
+    space_id: otherId,
+    transformSubState: TransformSubState.UploadCancel,
+  });
+  await missions.start(id);
+  await vi.waitFor(async () => expect(await namesOnServer(otherId)).toContain("stopped.txt"));
+});
 
 test("a file that comes down while it goes to another space goes along", async () => {
   const { FileOperator, MissionManager: missions, control, vid, corpId } = member;

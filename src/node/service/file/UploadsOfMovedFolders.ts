@@ -1,9 +1,15 @@
 import { dirname } from "node:path";
+import { TransformSubState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
 import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import { pathBelow } from "@/node/service/fs/FileUtils";
+
+const { UploadCancel, UploadPause } = TransformSubState;
+
+/** By the member. */
+const isStopped = ({ transformSubState: step }: FileItem): boolean => step === UploadPause || step === UploadCancel;
 
 /**
  * Lets uploads go on into folders that have gone to another space, where these have new ids. What lies in the drive folder moves with its
@@ -33,6 +39,7 @@ export class UploadsOfMovedFolders {
     const isOutside = ({ uploadFilePath }: FileItem): boolean => pathBelow(root, uploadFilePath) === undefined;
     const uploads = (await files.getNewFilesInside(from)).filter(isOutside);
     if (uploads.length === 0) return;
+    const stopped = new Set(uploads.filter(isStopped).map(({ local_id }) => local_id));
     await missions.stop(uploads.map(({ local_id = 0 }) => local_id));
     const room = await rooms.getRoomByRoomId(to.space_id);
     const folders = await this.pairFolders(uploads, from, to);
@@ -44,7 +51,13 @@ export class UploadsOfMovedFolders {
       redirected.push(Object.assign(next, { local_id: row.local_id }));
     }
     await files.save(redirected, "FileOperator");
-    await missions.upload(redirected, "Client");
+    await missions.upload(
+      redirected.filter(({ local_id }) => !stopped.has(local_id)),
+      "Client",
+    );
+    // A retry begins them in the new folder.
+    const resting = redirected.flatMap(({ local_id = 0 }) => (stopped.has(local_id) ? local_id : []));
+    await missions.cancel(await missions.add(resting, { syncType: 1 }, "Client"));
   }
 
   /** By the ids of those that the uploads were to go into. */
