@@ -35,8 +35,8 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
   };
   const whiteList = new DriveWhiteListManager(times.whiteListMs, comparison.compareSoon);
   const disk = new FileUtils(() => signIn.driveRoot, parts.shell, whiteList);
-  signIn.onEnd(() => disk.close());
   const local = createLocalFiles(signIn, disk, broadcast);
+  signIn.onEnd(() => disk.close().then(() => local.copies.close()));
   const boxes = new DriveBoxes(invokeShell);
   const spaces = createSpaceServices(signIn, disk, events, boxes);
   const transfers = createTransferServices(signIn, {

@@ -35,6 +35,13 @@ export class EarlyCopies {
     return isOfState ? early.copy.catch(() => undefined) : undefined;
   }
 
+  /** Nobody takes them any more. Waits for those that are being made. */
+  async dropAll(): Promise<void> {
+    const left = [...this.copies.values()];
+    this.copies.clear();
+    await Promise.all(left.map(({ copy }) => copy.then(({ path }) => this.disk.remove(path)).catch(() => {})));
+  }
+
   /** The file does not go up after all. */
   drop(file: string): void {
     const early = this.copies.get(file);

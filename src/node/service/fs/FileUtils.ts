@@ -312,7 +312,12 @@ export class FileUtils {
     const path = join(await this.ensureDownloadTempDir(), randomUUID() + extname(from).slice(0, 20));
     return this.copies.add(async () => {
       if (this.isClosed) throw new Error("nobody needs the copy any more");
-      return { path, state: await this.copyThread.copy(from, path) };
+      try {
+        return { path, state: await this.copyThread.copy(from, path) };
+      } catch (error) {
+        await rm(path, { force: true }); // the thread may have ended in the middle of it
+        throw error;
+      }
     });
   }
 

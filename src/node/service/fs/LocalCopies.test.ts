@@ -227,16 +227,18 @@ test("a file whose name the disk does not take keeps no other from its place", a
   expect(list()).toEqual(["fine.txt"]);
 });
 
-test("when the member signs out no copies are made any more for uploads that have ended with that", async () => {
+test("when the member signs out nothing stays of copies for uploads that have ended with that", async () => {
+  const temp = await disk.ensureDownloadTempDir();
   const sources = ["a.first", "a.second"].map((name) => join(tables.member.driveRoot, "..", name));
   for (const source of sources) {
     writeFileSync(source, Buffer.alloc(2_000_000));
     copies.copyEarly(source, await Stats.state(source));
   }
+  const names = (): string[] => readdirSync(temp).filter((name) => /first|second/.test(name));
+  await vi.waitUntil(() => names().length > 0);
   await disk.close();
-  await delay(1000);
-  const names = readdirSync(join(tables.member.driveRoot, ".Temp"));
-  expect(names.filter((name) => name.endsWith(".second"))).toEqual([]);
+  await copies.close();
+  expect(names()).toEqual([]);
 });
 
 test("whenever a member saves while new versions come, what they have saved is there afterwards", async () => {

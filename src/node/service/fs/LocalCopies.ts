@@ -86,6 +86,11 @@ export class LocalCopies {
     this.early.drop(file);
   }
 
+  /** After the disk has been closed: what is not complete by then never is. */
+  close(): Promise<void> {
+    return this.early.dropAll();
+  }
+
   /** Whether the member has changed the copy since it was last equal to the server's file. */
   async hasLocalChange(row: FileItem): Promise<boolean> {
     const path = this.disk.copyPath(row) || this.disk.localPath(row);
