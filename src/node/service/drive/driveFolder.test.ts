@@ -144,6 +144,22 @@ test.each(["while it runs", "while it is closed"])(
   },
 );
 
+test("what the member deletes in a window just after they have moved it in the drive folder does not come back", async () => {
+  const { corpId, drive, tables, FileOperator: operator } = member;
+  for (const path of ["single", "plans/inner"]) write(path, "served");
+  await drive.start();
+  await settle(member);
+  const rows = await tables.files.getFilesInOrder([await idOf("single"), await idOf("plans")]);
+  for (const name of ["single", "plans"]) renameSync(join(folder, name), join(folder, `${name} 2`));
+  await operator.delete(
+    rows.map(({ local_id = 0 }) => local_id),
+    corpId,
+  );
+  await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  await settle(member);
+  expect([await servedIn(member, spaceId), namesIn(folder)]).toEqual([{}, []]);
+});
+
 test("what a colleague has deleted goes, though it is out of its place at a start, its disk away, or its new place just noted", async () => {
   const { control, colleague, corpId, drive, local } = member;
   for (const name of ["taken", "away", "noted/inner"]) write(name, "served");

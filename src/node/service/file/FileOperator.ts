@@ -9,6 +9,7 @@ import { DriveResult } from "@/common/wire/results";
 import { type FileItem, syncing } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Vorlix_NewFileMgrRsp, Vorlix_QueryTaskResultRsp } from "@/node/model/logic_model/disk";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import type { DownStreamSynchronizer } from "@/node/service/drive/DownStreamSynchronizer";
 import { FileCreator } from "@/node/service/file/FileCreator";
 import { isOutdated } from "@/node/service/filelist/FileInfoSaver";
 import { FileMover } from "@/node/service/file/FileMover";
@@ -21,6 +22,8 @@ const requestsAtOnce = 8;
 
 export type FileOperatorNeeds = FileOperatorParts & {
   readonly builder: FileItemBuilder;
+  /** Finds what the member has moved in the drive folder just before they deleted it. */
+  readonly downStream: Pick<DownStreamSynchronizer, "syncRoom">;
   readonly reports: Pick<ReportManager, "moniter" | "oss">;
   /** Has every window read its list again. */
   readonly reloadLists: (fileId: string) => void;
@@ -287,16 +290,16 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
     const { files } = this.tables;
     const left: FileItem[] = [];
     for (const row of rows) {
-      try {
-        await this.needs.local.copies.remove(row);
-      } catch (error) {
+      const isRemoved = await this.needs.local.copies.remove(row).catch((error: unknown) => {
         this.log.error(`the copy of ${row.name} is left for later`, error);
-        left.push(Object.assign(row, { file_status: Vldiskfilecomm_ObjectStatus.kObjectDeleted }));
-      }
+        return false;
+      });
+      if (!isRemoved) left.push(Object.assign(row, { file_status: Vldiskfilecomm_ObjectStatus.kObjectDeleted }));
     }
     await files.updateColumns(left, ["file_status"]);
     await files.deleteFileItem(rows.filter((row) => !left.includes(row)));
     this.needs.news.gone(rows);
+    for (const spaceId of new Set(left.map(({ space_id }) => space_id))) void this.needs.downStream.syncRoom(spaceId, []);
   }
 
   // Marks

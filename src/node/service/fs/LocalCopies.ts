@@ -145,17 +145,22 @@ export class LocalCopies {
     });
   }
 
-  /** The member has deleted the entry: what lies here goes into the private trash, a folder with everything in it. */
-  async remove(row: FileItem): Promise<void> {
+  /**
+   * The member has deleted the entry: what lies here goes into the private trash, a folder with everything in it. False when it is not at
+   * its place: they may have moved it just before.
+   */
+  async remove(row: FileItem): Promise<boolean> {
     // An upload from the drive folder would begin anew if its file stayed.
     const isOwnUpload = row.isUploadingFileItem() && (await this.isOwn(row, row.uploadFilePath));
     const path = isOwnUpload ? row.uploadFilePath : this.disk.copyPath(row);
-    if (path === "") return;
+    if (path === "") return true;
     const copies = row.isDirectory() ? await this.files.getFieldsOfFilesInside(versionColumns, row) : [row];
     const served = servedAmong(copies, this.tree.spaceFolder(row));
-    await this.disk.inTurn(async () => {
+    return this.disk.inTurn(async () => {
+      if (!isOwnUpload && !(await look(path))) return false;
       this.disk.whiteList.addFileToWhiteList(path);
       await this.disk.remove(path, served);
+      return true;
     });
   }
 
