@@ -190,7 +190,8 @@ test("the user's close can be refused; what the page does by itself passes", asy
     await window.page.run("0");
   }
   await window.page.run("void (location.search = '?again')");
-  await eventually(() => expect(window.page.url()).toContain("again"));
+  // While one document takes the place of another the browser refuses to reload.
+  await eventually(() => expect([window.page.url(), window.page.isLoading()]).toEqual([`${testPage}?again`, false]));
   await reloaded(window);
   await reloaded(window, () => void target.send("Page.reload")); // a debugger's
   expect(asked).toHaveBeenCalledTimes(2);
