@@ -147,8 +147,7 @@ export class MissionItem {
 
   /** Whether the server knows this upload already, so that it can go on. */
   shouldResumeUpload(): boolean {
-    const registration = [this.sha, this.md5, this.uploadDomain, this.uploadFileKey, this.uploadFileId, this.fileInfoEncryKey];
-    return !registration.includes("");
+    return ![this.sha, this.md5, this.uploadDomain, this.uploadFileKey, this.uploadFileId].includes("");
   }
 
   /** Its file is in its place, and called as the server has it. What the upload needed goes: finished missions stay for long. */

@@ -9,7 +9,7 @@ import { lumiq } from "@/common/lumiq";
 import { isDiskFull } from "@/node/lib/isDiskFull";
 import { isRefusal } from "@/node/service/rest/HttpError";
 import { compareSources, readNoted, readSource } from "@/node/service/transfer/blocks/sourceState";
-import type { BlockUploader, Registration, TransferFailure, UploadedFile } from "@/node/service/transfer/engines";
+import type { BlockUploader, NewUpload, Registration, TransferFailure, UploadedFile } from "@/node/service/transfer/engines";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionRepair } from "@/node/service/transfer/MissionRepair";
 import type { MissionRows } from "@/node/service/transfer/MissionRows";
@@ -88,8 +88,6 @@ export class Uploader extends Events<UploaderEvents> {
 
   add(mission: MissionItem): void {
     this.runs.set(mission, { isResumed: false });
-    // The key of the versions before, if there are any: members' programs have it.
-    mission.fileInfoEncryKey ||= randomBytes(16).toString("base64");
     this.parts.blocks.add([describe(mission)]);
   }
 
@@ -141,12 +139,14 @@ export class Uploader extends Events<UploaderEvents> {
 
   private async createFile(file: UploadedFile): Promise<Registration> {
     const { raw: mission, sha, md5, size } = file;
+    const run = this.runs.get(mission);
     try {
       const { dns, url, key: fileKey, store_id: fileId, is_exist: isExist } = await this.parts.requests.register(file);
+      // A later run may have read the file anew meanwhile.
+      if (!run || this.runs.get(mission) !== run) throw new Error("the upload was stopped");
       const domain = dns || url;
       Object.assign(mission, { uploadDomain: domain, uploadFileKey: fileKey, uploadFileId: fileId, sha, md5, size });
       Object.assign(mission, { uploadSize: String(size), uploadSource: file.source });
-      if (!this.runs.has(mission)) throw new Error("the upload was stopped");
       if (size >= leastBytesToResume) await this.parts.rows.saveRegistration(mission);
       this.emit("Create", mission);
       return { domain, fileKey, fileId, isExist };
@@ -232,11 +232,9 @@ async function hasChanged({ uploadFilePath, uploadSource, drivePath }: MissionIt
   return found.statIno === noted.statIno || !uploadFilePath.includes(spaceFolder);
 }
 
-const describe = (mission: MissionItem) => ({
-  id: mission.fileItemId,
-  path: mission.uploadFilePath,
-  size: mission.size,
-  contentKey: mission.fileInfoEncryKey,
-  isBulk: mission.isBulk,
-  raw: mission,
-});
+function describe(mission: MissionItem): NewUpload {
+  // That of the versions before, if there are any: members' programs have it.
+  mission.fileInfoEncryKey ||= randomBytes(16).toString("base64");
+  const { fileItemId: id, uploadFilePath: path, size, fileInfoEncryKey: contentKey, isBulk } = mission;
+  return { id, path, size, contentKey, isBulk, raw: mission };
+}

@@ -80,6 +80,8 @@ export type UploadedFile<Raw = MissionItem> = {
 export type SourceState = FileState & {
   /** With which the content is stored: all its pieces need the same. */
   readonly cipher?: PieceCipher;
+  /** Of the content's key: the file may have another one by the time when its upload goes on. */
+  readonly keyDigest?: string;
 };
 
 export type Registration = {

@@ -311,6 +311,53 @@ test("an edit that could not end before a colleague's version came with another 
   await vi.waitFor(() => expect(readFileSync(path, "utf8")).toBe("theirs"), 10_000);
 });
 
+test("an edit of a file without a key whose end nobody has heard of is no second file after a restart", async () => {
+  const { control, colleague, tables } = member;
+  const kept = await rowOf(await control.putFile(colleague, spaceId, "clear.txt", Buffer.from("one"), { cipher: "none" }));
+  const id = kept.local_id!;
+  await transfer([id], 0);
+  const uploadFilePath = pathOf(await readRow(id));
+  writeFileSync(uploadFilePath, "mine!");
+  const edit = { local_id: id, uploadFilePath, versionState: VersionState.Synced_LocalChanged };
+  await tables.files.updateColumns(edit, ["uploadFilePath", "versionState"]);
+  await control.misbehave({ peer: "drive", name: "disk/filecreate", func: 5, times: 1, misdeed: { kind: "lost" } });
+  const list = { peer: "drive", name: "disk/newfilemgr", func: 2, times: 2 } as const;
+  await control.misbehave({ ...list, misdeed: { kind: "status", status: 503 } });
+  await expect(transfer([id], 1)).rejects.toThrow();
+  await control.behave();
+  await transfer([id], 1); // by its row, as the next run of the program does
+  expect((await namesOnServer()).filter((name) => name.startsWith("clear"))).toEqual(["clear.txt"]);
+  expect(readFileSync(uploadFilePath, "utf8")).toBe("mine!");
+});
+
+test("an upload that is edited while it is paused is noted as what was sent, though its first registration is answered last", async () => {
+  const { MissionManager: missions } = member;
+  const id = await newUpload("paused and edited", "old content");
+  const { uploadFilePath } = await readRow(id);
+  let answerFirst = (): void => {};
+  const asked = new Promise<void>((heard) => {
+    let isFirst = true;
+    member.beforeAnswer = async ({ func }) => {
+      if (func === 5) answerFirst();
+      if (func !== 4 || !isFirst) return undefined;
+      isFirst = false;
+      heard();
+      return new Promise((done) => (answerFirst = done));
+    };
+  });
+  await missions.start(await missions.add(id, { syncType: 1 }));
+  await asked;
+  await missions.stop(id);
+  writeFileSync(uploadFilePath, "new content");
+  const end = ended([id]);
+  await missions.start(id);
+  await end;
+  member.beforeAnswer = async () => {};
+  const row = await readRow(id);
+  expect(row.baseMD5).toBe(createHash("md5").update("new content").digest("hex"));
+  expect(row.store_id).toBe((await member.control.contentOf(row.file_id)).storeId);
+});
+
 test("a file that is not kept here is replaced by another one, and by none that was on its way before", async () => {
   const { control, colleague, FileManager: files } = member;
   const theirs = await rowOf(await control.putFile(colleague, spaceId, "offer.pdf", Buffer.from("theirs")));

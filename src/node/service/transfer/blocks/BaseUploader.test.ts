@@ -34,6 +34,30 @@ test("small files that are refused once they are read use the same memory one af
   expect(made.mock.calls.length).toBeLessThan(25);
 });
 
+test("an upload fails when storage goes to and fro for ever", async () => {
+  let next = 0;
+  class ToAndFroUploader extends RefusedUploader {
+    override createFile = async () => ({ domain: "a", fileKey: "b", fileId: "c", isExist: false }) as never;
+    protected override sendData = async () => ({ end: false, nextOffset: (next = next === 0 ? 1_048_560 : 0) }) as never;
+  }
+  const folder = mkdtempSync(join(tmpdir(), "nb-uploader-"));
+  const workers = new WorkerQueue();
+  onTestFinished(async () => {
+    await workers.clear();
+    rmSync(folder, { recursive: true });
+  });
+  const path = join(folder, "a");
+  writeFileSync(path, Buffer.alloc(3_000_000));
+  const uploader = new ToAndFroUploader(workers, {
+    uploadFileBlockSize: 1_048_560,
+    cacheThresholdLimitNum: 1,
+    maxSingleRetryNum: 0,
+  });
+  const failed = new Promise((done) => uploader.on("fileError", (_file, { errorCode }) => done(errorCode)));
+  uploader.add([{ id: 1, path, size: 0, contentKey: "", raw: undefined }]);
+  expect(await failed).toBe(-60031);
+});
+
 test("a file that the member saves does not wait for thousands of others, and these go on", async () => {
   const started: number[] = [];
   class BusyUploader extends RefusedUploader {

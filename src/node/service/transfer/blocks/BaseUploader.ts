@@ -7,7 +7,7 @@ import { storedPieceBytes } from "@/common/wire/storedFile";
 import { BaseUploaderError } from "@/node/service/transfer/blocks/BaseUploaderError";
 import { CargonFile } from "@/node/service/transfer/blocks/CargonFile";
 import { Fetcher } from "@/node/service/transfer/blocks/Fetcher";
-import { compareSources, readNoted, readSource } from "@/node/service/transfer/blocks/sourceState";
+import { compareSources, readNoted, readSource, writeSource } from "@/node/service/transfer/blocks/sourceState";
 import type { FileDigests, WorkerTaskError } from "@/node/service/transfer/blocks/worker_task";
 import type { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 import { Rooms } from "@/node/service/transfer/Rooms";
@@ -222,7 +222,7 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
     file.size = state.size;
     const earlier = this.ownSources.has(file.source) ? readNoted(file.source) : undefined;
     await this.prepare(file);
-    file.source = JSON.stringify({ ...state, cipher: file.seal?.cipher } satisfies SourceState);
+    file.source = writeSource(state, file.seal);
     if (!earlier || compareSources(earlier, state) !== "same") {
       file.status = "SIGN";
       const { sha, md5 } = await this.hash(file, blocks);
@@ -233,6 +233,7 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
     this.ownSources.add(file.source);
     // A large file takes a while to read. It is looked at again when storage has it.
     if (file.size > this.options.uploadFileBlockSize) await this.checkSource(file, blocks);
+    file.stop.signal.throwIfAborted();
     if (!file.isRegistered) file.register(await this.createFile(file));
     file.stop.signal.throwIfAborted();
   }
@@ -259,7 +260,7 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
     if (change === "same") return;
     const digests = change === "touched" ? await this.hash(file, blocks) : undefined;
     if (digests?.sha !== file.sha || digests.md5 !== file.md5) throw new SourceChanged("the file has changed");
-    file.source = JSON.stringify({ ...state, cipher: file.seal?.cipher } satisfies SourceState);
+    file.source = writeSource(state, file.seal);
     this.ownSources.add(file.source);
   }
 
@@ -282,13 +283,16 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
     const startOffset = file.uploadedSize < file.size ? file.uploadedSize : 0;
     blocks.begin(startOffset);
     let standstills = 0;
+    let farthest = startOffset;
     for (let offset = startOffset; ;) {
       const { end, nextOffset } = await this.sendPatiently(file, blocks, offset);
       file.uploadedSize = end ? file.size : nextOffset;
       this.updateFileProgress(file);
       if (end) return;
       await this.checkOffset(file, startOffset, nextOffset);
-      standstills = nextOffset > offset ? 0 : standstills + 1;
+      if (nextOffset <= offset) standstills++;
+      else if (nextOffset > farthest) standstills = 0; // else it may go to and fro for ever
+      farthest = Math.max(farthest, nextOffset);
       if (standstills === mostStandstills)
         throw new BaseUploaderError(`storage stays at ${nextOffset}`, UploadError.CARGON_RESPONSE_RETURN_ERROR);
       offset = nextOffset;

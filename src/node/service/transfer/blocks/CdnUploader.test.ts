@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import { CdnUploader } from "@/node/service/transfer/blocks/CdnUploader";
 import { CargonUploader } from "@/node/service/transfer/blocks/CargonUploader";
 import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 import { openTestUploader, testRoad } from "@/node/service/transfer/engines.fixture";
@@ -183,14 +184,17 @@ const resumptions: ReadonlyArray<{
   isRestarted?: boolean;
   isChanged?: boolean;
   isEarlierRow?: boolean;
+  hasOtherKey?: boolean;
   goesOn: boolean;
 }> = [
   { name: "goes on where it stood", goesOn: true },
   { name: "goes on after a restart, with the cipher that it began with", isRestarted: true, goesOn: true },
   { name: "begins anew when the file has changed", isChanged: true, goesOn: false },
   { name: "begins anew when nobody knows its cipher", isEarlierRow: true, goesOn: false },
+  { name: "begins anew when a colleague's version has brought another key", hasOtherKey: true, goesOn: false },
 ];
-test.each(resumptions)("an upload that was paused $name", async ({ isRestarted, isChanged, isEarlierRow, goesOn }) => {
+test.each(resumptions)("an upload that was paused $name", async (how) => {
+  const { isRestarted, isChanged, isEarlierRow, hasOtherKey, goesOn } = how;
   uploads.cipher.value = "aes";
   const path = write(randomBytes(6_000_000));
   const earlier = await interrupt(path);
@@ -199,7 +203,8 @@ test.each(resumptions)("an upload that was paused $name", async ({ isRestarted, 
   const before = (await offsetsOf(earlier)).length;
   const { uploader, ending } = isRestarted ? uploads.restart() : uploads;
   const end = ending(earlier.id);
-  uploader.resumeUpload({ ...earlier, ...(isEarlierRow && { source: "" }) });
+  if (hasOtherKey) earlier.raw.fileInfoEncryKey = CdnUploader.GenerateRandomKey128();
+  uploader.resumeUpload({ ...earlier, contentKey: earlier.raw.fileInfoEncryKey, ...(isEarlierRow && { source: "" }) });
   const { file, errorCode } = await end;
   expect(errorCode).toBeUndefined();
   expect(file.fileId === earlier.fileId).toBe(goesOn);

@@ -4,7 +4,7 @@ import type { CARGONResponse } from "@/common/wire/cargonConverter";
 import { plainPieceBytes, storedPieceBytes, storedSizeOf } from "@/common/wire/storedFile";
 import type { CargonFile } from "@/node/service/transfer/blocks/CargonFile";
 import { CargonUploader } from "@/node/service/transfer/blocks/CargonUploader";
-import { readNoted } from "@/node/service/transfer/blocks/sourceState";
+import { digestOfKey, readNoted } from "@/node/service/transfer/blocks/sourceState";
 import type { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 import type { CompanyCipher } from "@/node/service/transfer/CompanyCipher";
 import type { BlockUploader } from "@/node/service/transfer/engines";
@@ -25,10 +25,10 @@ export class CdnUploader extends CargonUploader<MissionItem> implements BlockUpl
     super(road, workers, { uploadFileBlockSize: plainPieceBytes });
   }
 
-  /** An upload that goes on keeps its cipher, whatever the company uses now: half of each could not be opened. */
+  /** An upload that goes on keeps its cipher, whatever the company uses now, and its key: half of each could not be opened. */
   protected override async prepare(file: CargonFile<MissionItem>): Promise<void> {
-    const earlier = readNoted(file.source)?.cipher;
-    if (!earlier) file.forgetRegistration();
+    const { cipher: earlier, keyDigest } = readNoted(file.source) ?? {};
+    if (!earlier || keyDigest !== digestOfKey(file.contentKey)) file.forgetRegistration();
     const cipher = file.isRegistered && earlier ? earlier : await this.cipher.ofUploads(file.stop.signal);
     file.seal = { key: file.contentKey, cipher };
     file.encry_size = storedSizeOf(file.size);

@@ -61,6 +61,7 @@ export class Fetcher {
   }
 
   private async fetchWholeFile(onProgress: (readBytes: number) => void, signal: AbortSignal): Promise<FileDigests> {
+    signal.throwIfAborted();
     const task = this.pool.task<FileDigests>({ type: "hash", path: this.file.path, offset: 0 }, "FileSHA1", onProgress);
     const stop = (): void => task.abort();
     signal.addEventListener("abort", stop);

@@ -1,5 +1,7 @@
+import { createHash } from "node:crypto";
 import { stat } from "node:fs/promises";
 import { stateOf } from "@/node/service/fs/Stats";
+import type { Seal } from "@/node/service/transfer/blocks/worker_task";
 import type { SourceState } from "@/node/service/transfer/engines";
 
 /** Of a file that is to be sent, or of the one that a link names. Fails when there is none. */
@@ -10,6 +12,14 @@ export function compareSources(one: SourceState, other: SourceState): "same" | "
   const isSame = one.size === other.size && one.statIno === other.statIno && one.mtimeMs === other.mtimeMs;
   if (!isSame) return "changed";
   return one.ctimeMs === other.ctimeMs ? "same" : "touched";
+}
+
+export const digestOfKey = (key: string): string => createHash("sha256").update(key).digest("hex");
+
+/** For a row, with what the content is stored with. */
+export function writeSource(state: SourceState, seal: Seal | undefined): string {
+  const stored = seal && { cipher: seal.cipher, keyDigest: digestOfKey(seal.key) };
+  return JSON.stringify({ ...state, ...stored } satisfies SourceState);
 }
 
 /** As it was noted in a row; nothing when it was not. */
