@@ -12,6 +12,8 @@ const { UploadPending, UploadSigning, Uploading, UploadSuccess, UploadFail } = T
 
 /** Colleagues' machines are asked for larger files only. */
 const mostBytesFromServer = 10_485_760;
+/** A list of the chunks of a larger one would not fit into memory. Whether such a file can be is for the server's way to tell. */
+const mostBytesFromPeers = 1024 ** 4;
 
 export type EngineParts = {
   readonly tempFiles: TempFiles;
@@ -78,7 +80,8 @@ export class MissionEngines {
     if (!this.running.has(mission)) return; // stopped by somebody who has heard of it
     if (!mission.isDownload()) return mission.shouldResumeUpload() ? uploader.resume(mission) : uploader.add(mission);
     mission.downloadTmpPath = tempFiles.pathOf(mission);
-    mission.isP2PDownload = !mission.cargonDownload && mission.size > mostBytesFromServer && !!this.parts.shouldP2PDownload?.();
+    const isForPeers = mission.size > mostBytesFromServer && mission.size <= mostBytesFromPeers;
+    mission.isP2PDownload = !mission.cargonDownload && isForPeers && !!this.parts.shouldP2PDownload?.();
     if (peers && mission.isP2PDownload) peers.createDownloadTaskWithMissionItem(mission);
     else downloader.add(mission);
   }

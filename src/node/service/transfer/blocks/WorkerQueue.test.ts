@@ -69,6 +69,16 @@ test("a worker that is lost fails its task and is replaced; one that never start
   await expect(new WorkerQueue(1, "no_such_program").run(blockAt(0))).rejects.toThrow("ForkWorkerError");
 });
 
+test("when the last worker is lost and no other one starts, nobody waits for ever", async () => {
+  pool = new WorkerQueue(1);
+  const [lost, waiting] = [wholeFile(), wholeFile()];
+  for (const task of [lost, waiting]) await pool.run(task);
+  Object.assign(pool, { script: "no_such_program" });
+  await pool["workers"][0]?.thread.terminate();
+  await expect(lost.result()).rejects.toMatchObject({ kind: "Inner" });
+  await expect(waiting.result()).rejects.toThrow();
+});
+
 test("a file is read in blocks from wherever the server wants to go on", async () => {
   pool = new WorkerQueue(2);
   const blocks = new Fetcher(pool, { path, size }, 700_000, 1, rooms);

@@ -73,6 +73,12 @@ export class WorkerQueue {
     this.tryRunNextTask();
   }
 
+  /** Without a worker nobody would ever answer them. */
+  private giveUpWaiting(): void {
+    if (this.workers.length > 0) return;
+    for (const tasks of this.waiting.values()) for (const task of tasks) task.abort();
+  }
+
   private removeWorker(worker: HashWorker): void {
     const at = this.workers.indexOf(worker);
     if (at < 0) return;
@@ -103,7 +109,7 @@ export class WorkerQueue {
       if (loss) {
         this.log.error("workerTask run error inner", loss.message);
         this.removeWorker(worker);
-        this.forkWorker().catch(() => {}); // it is logged, and the next task tries again
+        this.forkWorker().catch(() => this.giveUpWaiting()); // it is logged, and the next task tries again
       } else worker.state = WorkerState.Ready;
       this.tryRunNextTask();
     });
