@@ -358,6 +358,8 @@ export class DriveManager {
     try {
       this.watcher.compareUnwatched();
       if (!(await this.parts.local.disk.root.isThere())) return await this.reopen();
+      // It may have been away for so short a time that nobody has noticed.
+      if (await this.parts.local.copies.finishTaken()) this.watcher.compareAll();
       // Where the member has moved or deleted the company's folder, the comparison sees to it.
       if ((await identify(this.watched.path)) === "") return this.watcher.compareAll();
       const path = await this.folder.check();

@@ -336,7 +336,7 @@ test("a drive folder that is away for a moment while it is read at a start is wa
     renameSync(root, `${root}-away`);
     return pack(...args);
   });
-  vi.spyOn(local.copies, "finishTaken").mockImplementationOnce(async () => renameSync(`${root}-away`, root));
+  vi.spyOn(local.copies, "finishTaken").mockImplementationOnce(async () => (renameSync(`${root}-away`, root), false));
   await drive.start();
   await waitUntilQuiet(member, 300);
   write("plans/new.txt", "new");

@@ -252,8 +252,8 @@ export class DriveTree {
       return isAt(to, row.statIno);
     }
     for (let tries = 0; tries < mostTries; tries++) {
-      const isFree = !(await look(to)) || (await this.disk.sameFile(from, to));
-      if (!isFree && !(await this.vacate(row, wanted, journey))) return false;
+      const isOwn = (await look(to)) !== undefined && (await this.disk.sameFile(from, to));
+      if (!isOwn && !(await this.vacate(row, wanted, journey))) return false;
       try {
         await this.disk.rename(from, to);
       } catch (error) {
@@ -284,8 +284,15 @@ export class DriveTree {
     const path = join(top, place);
     const found = await this.files.getFileItemByDiskPath(row.space_id, place);
     const owner = found?.local_id === row.local_id ? null : found; // something else stands where its own copy was
-    if (owner?.relativePath === place || (await this.isBeingSent(path))) return false;
+    const isEmpty = !(await look(path));
+    if (isEmpty && !owner) return true;
+    if (owner?.relativePath === place || (!isEmpty && (await this.isBeingSent(path)))) return false;
     const free = await this.findFreePath(row, path);
+    if (isEmpty) {
+      // The member has just taken it elsewhere. Its row must not name a place where another copy lies: that would be moved in its stead.
+      await this.files.moveDiskPath(owner!, relative(top, free));
+      return true;
+    }
     await this.disk.rename(path, free);
     if (await look(path)) return false;
     this.log.info(`${path} makes way as ${free}`);

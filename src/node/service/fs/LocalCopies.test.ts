@@ -342,6 +342,20 @@ test("the disk follows renamed, moved and exchanged rows, and unknown files make
   }
 });
 
+test("a copy that comes to the place of one that the member has just taken away is not moved in its stead", async () => {
+  const [own, theirs] = [fileItem("z"), fileItem("z(1)")];
+  for (const row of [own, theirs]) await download(row, row.name);
+  rmSync(at("z"));
+  await save(
+    Object.assign(await stored(own), { relativePath: "z (2)" }),
+    Object.assign(await stored(theirs), { relativePath: "z" }),
+  );
+  for (const row of [theirs, own]) await tree.follow([await stored(row)]);
+  expect(list()).toEqual(["z"]);
+  expect((await stored(theirs)).diskPath).toBe("z");
+  expect((await stored(own)).diskPath).not.toBe("z");
+});
+
 test("a copy whose new place can't be noted goes back to the old one", async () => {
   const [a, b] = [fileItem("a"), fileItem("b")];
   await save(a, b);

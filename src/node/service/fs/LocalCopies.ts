@@ -193,11 +193,12 @@ export class LocalCopies {
     });
   }
 
-  /** Brings back what was out of its place when the program ended or the disk went away. */
-  finishTaken(): Promise<void> {
+  /** Brings back what was out of its place when the program ended or the disk went away. Whether there was anything. */
+  finishTaken(): Promise<boolean> {
     return this.disk.inTurn(async () => {
       const { taken } = this.disk;
-      for (const { path, origin } of await taken.list()) {
+      const left = await taken.list();
+      for (const { path, origin } of left) {
         try {
           const { statIno } = await Stats.state(path);
           const row = await this.files.getFileItemByStatIno(statIno);
@@ -211,6 +212,7 @@ export class LocalCopies {
           this.log.error("left for the next time:", path, error);
         }
       }
+      return left.length > 0;
     });
   }
 
