@@ -135,3 +135,25 @@ test("arrow keys walk through all groups from the one entry that the tab key rea
     "commonSpaceItem1",
   ]);
 });
+
+test("after a breakdown of the server a folder knows again what the member may do there", async () => {
+  let isDown = true;
+  const folder = { file_id: "a_d1", role_info_simple_json: { allow_operations: [12, 13] } };
+  const spaces = serviceWith(() => [mine, space("a")]);
+  const { bridge, click, root } = await openMainWindow((method, args) => {
+    if (isDown && (method === "FileAuthManager.getFileRoleInfo" || (method.startsWith("FileList") && args[2] === false)))
+      throw -1;
+    if (method === "FileAuthManager.getFileRoleInfo") return [folder];
+    const parentSegments = [{ topId: "a", folderid: "a_d1", name: "合同" }];
+    return method.startsWith("FileListFetcher.listFileInDir") ? { fileList: [], parentSegments, ret: 0 } : spaces(method, args);
+  });
+  bridge.emit("jumpToFilePosByOtherWindow", { topId: "a", id: "a_d1" });
+  const canCreate = () =>
+    [...root.querySelectorAll("button")].find((one) => one.textContent?.includes("新建文件夹"))?.disabled === false;
+  await expect.poll(() => root.textContent).toContain("内容加载失败");
+  await new Promise((resolve) => setTimeout(resolve, 500)); // the rights have failed, too
+  expect(canCreate()).toBe(false);
+  isDown = false;
+  await click("重试");
+  await expect.poll(canCreate).toBe(true);
+});
