@@ -39,6 +39,8 @@ export type FolderView = {
 
   /** Ends with the server's answer; the stored rows show before. */
   readonly viewDirectory: (target: FolderTarget, options?: EnterOptions) => Promise<void>;
+  /** The folder on view, or the one that the member is on the way to. */
+  readonly viewAgain: () => Promise<void>;
   /** Reads the first rows of a folder that the member is about to open. */
   readonly expectDirectory: (target: FolderTarget) => void;
   /** The stored rows again, as far as they are needed, in the present order. */

@@ -39,7 +39,7 @@ export function useFolderChanges(folder: FolderView, scrollToChanged: Follow): v
   };
   /** Removals are told one by one, and each is on view already. */
   const askServerWhenQuiet = whenQuiet(askServerAgain);
-  const enterWhenQuiet = whenQuiet(() => void folder.viewDirectory(folder.directory.value).catch(logFailure));
+  const enterWhenQuiet = whenQuiet(() => void folder.viewAgain().catch(logFailure));
 
   const isOnTheWay = (folderId: string): boolean =>
     folder.directory.value.id === folderId || folder.breadCrumbResult.value.some(({ folderid }) => folderid === folderId);

@@ -361,6 +361,7 @@ export function useFolderView(host: FolderViewHost): FolderView {
     hasMore,
     failure,
     viewDirectory,
+    viewAgain: () => viewDirectory(wanted),
     expectDirectory: (folder) => void Api.expectFolder(firstRowsOf(directoryOf(folder))),
     readAgain: () => wish({ again: true }),
     askServerAgain: fetchFolder,

@@ -1,6 +1,7 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test } from "vitest";
 import type { SpaceInfo } from "@/common/contract/roomManager";
+import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import { later, mine, openMainWindow, serviceWith, space } from "@/renderer/pages/index/mainWindow.fixture";
 
 test("the stored spaces show at once, the server's take their place, quick access first", async () => {
@@ -156,4 +157,23 @@ test("after a breakdown of the server a folder knows again what the member may d
   isDown = false;
   await click("重试");
   await expect.poll(canCreate).toBe(true);
+});
+
+test("a folder that a member is opening while the local service starts anew is the one that shows", async () => {
+  const folder = storedRow("1", { file_id: "a_d1", space_id: "a", father_id: "a", file_type: 1 });
+  const spaces = serviceWith(() => [mine, space("a")]);
+  let isAway = false;
+  const { bridge, click, root, openName } = await openMainWindow((method, args) => {
+    if (!method.startsWith("FileListFetcher.listFileInDir")) return spaces(method, args);
+    if (isAway) return new Promise(() => {});
+    const parentSegments = [{ topId: "a", folderid: args[1], name: args[1] }];
+    return { fileList: args[1] === "a" ? [folder] : [], parentSegments, ret: 0 };
+  });
+  await click("空间 a");
+  isAway = true;
+  root.querySelector("[data-name]")?.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }));
+  await flushPromises();
+  isAway = false;
+  bridge.emit("node_svr_restart");
+  await expect.poll(openName).toBe("a_d1");
 });
