@@ -1,5 +1,6 @@
 import { lstatSync, readdirSync, watch, type FSWatcher, type Stats } from "node:fs";
 import { join, sep } from "node:path";
+import { identityOf } from "@/node/service/fs/Stats";
 
 export type Notice = { readonly path: string; readonly isChange: boolean };
 export type WatchNews = {
@@ -11,7 +12,7 @@ export type WatchNews = {
 /** Without names the folder could not be read. */
 export type ListedFolder = { readonly path: string; readonly names?: readonly string[] };
 
-type Watch = { readonly watcher: FSWatcher; readonly ino: number };
+type Watch = { readonly watcher: FSWatcher; readonly identity: string };
 
 /** On Linux a recursive watch takes one for each file, and loses those that a new file replaces. */
 const isRecursive = process.platform !== "linux";
@@ -57,20 +58,21 @@ export class FolderWatches {
     const stats = this.look(folder);
     if (!stats?.isDirectory()) return false;
     const known = this.watches.get(folder);
-    if (known?.ino === stats.ino) return false;
+    const identity = identityOf(stats);
+    if (known?.identity === identity) return false;
     if (known) this.drop(folder);
-    this.watch(folder, stats.ino);
+    this.watch(folder, identity);
     return true;
   }
 
-  private watch(folder: string, ino: number): void {
+  private watch(folder: string, identity: string): void {
     try {
       const watcher = watch(folder, { recursive: isRecursive }, (kind, name) => this.handle(folder, kind, name));
       watcher.on("error", () => {
         this.drop(folder);
         this.news.unwatched(folder);
       });
-      this.watches.set(folder, { watcher, ino });
+      this.watches.set(folder, { watcher, identity });
     } catch {
       this.news.unwatched(folder);
     }

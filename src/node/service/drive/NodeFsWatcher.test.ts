@@ -1,5 +1,9 @@
-import { expect, test } from "vitest";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import { shortTimes } from "@/node/service/drive/drive.fixture";
+import { FolderWatches } from "@/node/service/drive/FolderWatches";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
 import { NodeFsWatcher, type Found, type WatcherParts } from "@/node/service/drive/NodeFsWatcher";
 
@@ -26,4 +30,22 @@ test("a failed upload is tried again at a start, though another one that has los
   await expect.poll(() => watcher.isIdle).toBe(true);
   await watcher.stop();
   expect(tried).toEqual([failed.path]);
+});
+
+test("a folder that is removed and made anew at once is watched, though the disk gives it the same number", async () => {
+  const root = mkdtempSync(join(tmpdir(), "nb-watch-"));
+  const [folder, file] = [join(root, "build"), join(root, "build", "out")];
+  const noticed = new Set<string>();
+  const watches = new FolderWatches({ noticed: ({ path }) => void noticed.add(path), unwatched: () => {} });
+  onTestFinished(() => {
+    watches.close();
+    rmSync(root, { recursive: true });
+  });
+  mkdirSync(folder);
+  watches.add(root);
+  rmSync(folder, { recursive: true });
+  mkdirSync(folder);
+  await expect.poll(() => noticed.has(folder)).toBe(true);
+  writeFileSync(file, "new");
+  await expect.poll(() => noticed.has(file)).toBe(true);
 });
