@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 import { dirname, join, sep } from "node:path";
 import { askTogether } from "@/node/lib/askTogether";
-import { identityOf, look } from "@/node/service/fs/Stats";
+import { identityOf } from "@/node/service/fs/Stats";
 
 /** Beside the companies' folders: what the program keeps for itself on the drive folder's volume. */
 export const tempFolderName = ".Temp";
@@ -43,7 +43,8 @@ export class DriveRoot {
   }
 
   private readonly look = askTogether(async (asked: readonly void[]) => {
-    const found = await look(this.getPath());
+    // Members move it to a larger disk and leave a link.
+    const found = await stat(this.getPath()).catch(() => undefined);
     const identity = found?.isDirectory() ? `${found.dev}-${identityOf(found)}` : "";
     return asked.map(() => identity);
   });
