@@ -11,8 +11,13 @@ export type DriveWhiteList = Pick<
 type Entry = {
   /** Undefined as long as nothing was noticed there. */
   lastHitAt?: number;
+  /** Of what was dropped since the last look. */
+  firstDroppedAt?: number;
   readonly dropped: Set<string>;
 };
+
+/** Some program may write there all the time. What the member saves beside does not wait for its end. */
+const mostQuietTimes = 5;
 
 /**
  * Paths that the program itself is changing: what is noticed there is none of the member's doing. They may be at work there all the same,
@@ -35,12 +40,16 @@ export class DriveWhiteListManager {
     if (hit === undefined || !entry) return false;
     entry.dropped.add(path);
     entry.lastHitAt = performance.now();
+    entry.firstDroppedAt ??= entry.lastHitAt;
     this.sweeper ??= setInterval(() => this.sweep(), this.quietMs / 4).unref();
     return true;
   }
 
   addFileToWhiteList(...paths: string[]): void {
-    for (const path of paths) this.entries.set(path, { dropped: this.entries.get(path)?.dropped ?? new Set() });
+    for (const path of paths) {
+      const { dropped = new Set<string>(), firstDroppedAt } = this.entries.get(path) ?? {};
+      this.entries.set(path, { dropped, firstDroppedAt });
+    }
   }
 
   deleteWhiteList(...paths: string[]): void {
@@ -71,6 +80,13 @@ export class DriveWhiteListManager {
       this.sweeper = undefined;
     }
     this.release(quiet);
+    const waitingSince = performance.now() - mostQuietTimes * this.quietMs;
+    for (const entry of this.entries.values()) {
+      if ((entry.firstDroppedAt ?? Infinity) > waitingSince) continue;
+      this.lookAt([...entry.dropped]);
+      entry.dropped.clear();
+      entry.firstDroppedAt = undefined;
+    }
   }
 
   private release(paths: readonly string[]): void {
