@@ -70,11 +70,17 @@ export class ConflictCopies {
   }
 
   async resetFileItemAndDownloadItAgain(row: FileItem): Promise<void> {
-    const { signIn, missions } = this.parts;
-    row.forgetCopy();
-    row.versionState = VersionState.Synced_OutOfDate; // so it still comes after a restart
-    await signIn.tables.files.fastUpdateStatIno(row);
-    await signIn.tables.files.forceUpdateFileItemState(row);
-    await missions.download([row], "DriveIndexer");
+    const { disk, signIn, missions } = this.parts;
+    const { files } = signIn.tables;
+    const isWanted = await disk.inTurn(async () => {
+      // It may have come meanwhile, and to another place.
+      if ((await files.getFileItemById(row.local_id!))?.diskPath !== row.diskPath) return false;
+      row.forgetCopy();
+      row.versionState = VersionState.Synced_OutOfDate; // so it still comes after a restart
+      await files.fastUpdateStatIno(row);
+      await files.forceUpdateFileItemState(row);
+      return true;
+    });
+    if (isWanted) await missions.download([row], "DriveIndexer");
   }
 }

@@ -136,7 +136,7 @@ export class DownStreamSynchronizer {
   private async traceDeleted(room: RoomItem): Promise<void> {
     const { disk, tree } = this.parts.local;
     const isMissing = async (row: FileItem): Promise<boolean> =>
-      row.diskPath !== "" && (await look(disk.copyPath(row)))?.isDirectory() !== row.isDirectory();
+      row.diskPath !== "" && !(await disk.findCopy(disk.copyPath(row), row.isDirectory()));
     const missing: FileItem[] = [];
     for (const row of await this.getDeleted(room.space_id)) if (await isMissing(row)) missing.push(row);
     if (missing.length === 0) return;

@@ -23,7 +23,7 @@ import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import { CopyBases } from "@/node/service/fs/CopyBases";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
-import { identityOf, look, stateOf, type FileState } from "@/node/service/fs/Stats";
+import { identityOf, isOfKind, look, stateOf, type FileState } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { isRefusal, isUnanswered } from "@/node/service/rest/HttpError";
 import type { MissionInitiator } from "@/node/service/operation/MissionInitiator";
@@ -326,8 +326,11 @@ export class DriveIndexer {
       const found = await look(path);
       const { pathType, entity } = await this.parts.parser.parsePath(path);
       // A file may have taken the place of a folder, or a folder that of a file.
-      const isOther = pathType === PathType.FilePath && entity.isDirectory() !== found?.isDirectory();
-      if (found && !isOther) this.log.warn("it is there again", path);
+      const isOther = pathType === PathType.FilePath && !isOfKind(found, entity.isDirectory());
+      // A newer version may have come to another place meanwhile.
+      const isElsewhere =
+        pathType === PathType.FilePath && entity.diskPath !== "" && this.parts.local.disk.copyPath(entity) !== path;
+      if ((found && !isOther) || isElsewhere) this.log.warn("it is there again", path);
       else if (pathType === PathType.FilePath) rows.push(entity);
       else if (pathType !== PathType.None)
         await this.bringBack(path, pathType === PathType.DriveRoot, pathType === PathType.RoomPath ? entity.roomId : "");

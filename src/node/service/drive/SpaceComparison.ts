@@ -8,7 +8,7 @@ import type { DriveThreads } from "@/node/service/drive/DriveThreads";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
 import { isFolderRow, isInside, type FoundEntry } from "@/node/service/drive/matchFolders";
 import type { WatchEventStore } from "@/node/service/fs/WatchEventStore";
-import { look } from "@/node/service/fs/Stats";
+import { isOfKind, look } from "@/node/service/fs/Stats";
 
 /** With more folders to look into, all rows of the space are read at once. */
 const mostSingleFolders = 100;
@@ -219,7 +219,7 @@ export class SpaceComparison {
       if (isFolderRow(row) !== entry.isFolder || targets.has(entry.path)) continue;
       const wasInside = isInside(from, sources);
       const there = wasInside ? undefined : await look(from);
-      if (there && there.isDirectory() === entry.isFolder) continue; // another name of it, or it was replaced
+      if (isOfKind(there, entry.isFolder)) continue; // another name of it, or it was replaced
       const isFollowing = wasInside || isInside(entry.path, targets);
       if (!isFollowing) {
         sources.add(from);

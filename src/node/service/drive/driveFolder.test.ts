@@ -588,6 +588,60 @@ test("a link that the member puts in the place of a space's folder makes way for
   expect(await servedIn(member, spaceId)).toEqual({ "a.txt": 1, "b.txt": 1 });
 });
 
+test("files that the member moves are there once though links take their old places, and one that a link replaces is not kept", async () => {
+  const { drive, tables } = member;
+  for (const path of ["moved", "renamed", "replaced", "archive/old"]) write(path, path);
+  await drive.start();
+  await settle(member);
+  const links = { moved: "archive/moved", renamed: "other", replaced: "/etc/hosts" };
+  for (const [name, target] of Object.entries(links)) {
+    if (name === "replaced") rmSync(join(folder, name));
+    else renameSync(join(folder, name), join(folder, target));
+    symlinkSync(target, join(folder, name));
+  }
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ archive: -1, "archive/old": 11, "archive/moved": 5, other: 7, replaced: 8 });
+  expect((await tables.files.getKnownCopies(spaceId)).map(({ diskPath }) => diskPath)).not.toContain("replaced");
+});
+
+test("folders that the member puts in the place of files stay, though newer versions of these come at the same start", async () => {
+  const { control, colleague, drive } = member;
+  const names = ["one", "two", "three", "four"];
+  for (const name of names) write(name, "old");
+  await drive.start();
+  await settle(member);
+  await drive.stop();
+  for (const name of names) {
+    await control.putVersion(colleague, await idOf(name), Buffer.from("theirs"));
+    rmSync(join(folder, name));
+    write(`${name}/mine`, "my own");
+  }
+  await drive.start();
+  await settle(member);
+  const served = Object.entries(await servedIn(member, spaceId));
+  expect(served.filter(([path]) => path.endsWith("/mine"))).toHaveLength(names.length);
+  expect(served).toHaveLength(3 * names.length);
+});
+
+test("a program that writes in a space's folder all the time keeps back nothing that is saved beside", async () => {
+  await member.drive.start();
+  const writing = setInterval(() => write("draft.swp", String(Math.random())), shortTimes.whiteListMs / 5);
+  onTestFinished(() => clearInterval(writing));
+  await delay(3 * shortTimes.whiteListMs);
+  write("plan", "plan");
+  await expect.poll(() => servedIn(member, spaceId), { timeout: 20_000 }).toEqual({ plan: 4 });
+});
+
+test("a drive folder that the member moves to another place, with a link to it, is synced there", async () => {
+  const root = dirname(member.folder);
+  await member.drive.start();
+  await settle(member);
+  renameSync(root, `${root}-moved`);
+  symlinkSync(`${root}-moved`, root);
+  write("plan", "plan");
+  await expect.poll(() => servedIn(member, spaceId), { timeout: 20_000 }).toEqual({ plan: 4 });
+});
+
 test("a folder of the member's own is not sent into a new space that is called the same", async () => {
   const { control, colleague, drive, vid } = member;
   await drive.start();

@@ -92,7 +92,7 @@ export class DriveTree {
   bring(from: FileItem, to: FileItem): Promise<boolean> {
     return this.disk.inTurn(async () => {
       const path = this.disk.copyPath(from);
-      const copy = path === "" ? undefined : await look(path);
+      const copy = await this.disk.findCopy(path, from.isDirectory());
       if (!copy) return false;
       const { diskPath: place, found } = await this.openPlace(to);
       const wanted = join(this.spaceFolder(to), place);
@@ -147,7 +147,7 @@ export class DriveTree {
     const journey = startJourney();
     const top = this.spaceFolder(row);
     const { diskPath } = await this.settle(row, journey);
-    const copy = diskPath === "" ? undefined : await look(join(top, diskPath));
+    const copy = diskPath === "" ? undefined : await this.disk.findCopy(join(top, diskPath), row.isDirectory());
     const folder = copy ? "" : await this.openParent(row, journey);
     await this.settleAll(journey.displaced);
     if (copy) return { diskPath, found: copy };
@@ -240,7 +240,7 @@ export class DriveTree {
     journey.moves++;
     const top = this.spaceFolder(row);
     const [from, to] = [join(top, row.diskPath), join(top, wanted)];
-    const copy = await look(from);
+    const copy = await this.disk.findCopy(from, row.isDirectory());
     const isAt = async (path: string, identity: string): Promise<boolean> => {
       const found = await look(path);
       return found !== undefined && identityOf(found) === identity;

@@ -1,3 +1,4 @@
+import type { Stats } from "node:fs";
 import { access, mkdir, open, readdir, rename, rm, writeFile } from "node:fs/promises";
 import { AsyncResource } from "node:async_hooks";
 import { randomUUID } from "node:crypto";
@@ -21,7 +22,7 @@ import { DriveRoot } from "@/node/service/fs/DriveRoot";
 import { FsChecksum } from "@/node/service/fs/FsChecksum";
 import { FsRetrySet } from "@/node/service/fs/FsRetrySet";
 import { isAsServed, PrivateTrash, type ServedFiles } from "@/node/service/fs/PrivateTrash";
-import { identityOf, look, type FileState } from "@/node/service/fs/Stats";
+import { identityOf, isOfKind, look, type FileState } from "@/node/service/fs/Stats";
 import { TakenFiles } from "@/node/service/fs/TakenFiles";
 import { isKnownDigest } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
@@ -160,6 +161,12 @@ export class FileUtils {
     // Some disks call a file otherwise than it was called when it was made.
     for (const path of paths) if (!there.has(path) && !(await this.exists(path))) missing.push(path);
     return missing;
+  }
+
+  /** The copy that is to lie there. Undefined when it is gone, whatever has its place: a link above it may lead out of the drive folder. */
+  async findCopy(path: string, isFolder: boolean): Promise<Stats | undefined> {
+    const found = path === "" ? undefined : await look(path);
+    return isOfKind(found, isFolder) && (await liesBelow(this.getDriveRoot(), path)) ? found : undefined;
   }
 
   /** Also on a disk that takes "A.txt" and "a.txt" for the same. */

@@ -27,7 +27,8 @@ export class FsChecksum {
   private async digest(task: DigestTask): Promise<Checksum> {
     const { algorithm, filePath } = task;
     const found = await look(filePath);
-    if (!found?.isFile() || found.size > this.mostBytesHere) return this.pool.post(task);
+    if (!found?.isFile()) return { success: false, filePath }; // reading a pipe would never end
+    if (found.size > this.mostBytesHere) return this.pool.post(task);
     const content = await readFile(filePath).catch(() => undefined);
     if (!content) return { success: false, filePath };
     return { success: true, filePath, checksum: createHash(algorithm).update(content).digest("hex") };

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
   chmodSync,
@@ -383,6 +384,49 @@ test("a folder that was replaced by a link leads nowhere", async () => {
   await download(await stored(row), "two");
   expect(readdirSync(outside)).toEqual([]);
   expect(read("f/x.txt")).toBe("two");
+});
+
+test("what has come through a link in the place of its folder, outside the drive folder, is not touched", async () => {
+  const rows = ["deleted", "dropped", "renewed"].map((name) => fileItem(`f/${name}`));
+  await save(fileItem("f/"), ...rows);
+  for (const row of rows) await download(row, "old");
+  const outside = join(tables.folder, "outside");
+  renameSync(at("f"), outside);
+  symlinkSync(outside, at("f"));
+  const [deleted, dropped, renewed] = await Promise.all(rows.map(stored));
+  await copies.withdraw(deleted!);
+  await copies.drop(dropped!);
+  await download(renewed!, "new");
+  const left = rows.map(({ name }) => readFileSync(join(outside, name), "utf8"));
+  expect([left, read("f/renewed")]).toEqual([["old", "old", "old"], "new"]);
+});
+
+test("a folder that the member has put in the place of a file stays there, whatever the server does with the file", async () => {
+  const rows = ["renewed", "renamed"].map((name) => fileItem(name));
+  for (const row of rows) {
+    await download(row, "old");
+    rmSync(at(row.name));
+    mkdirSync(at(row.name));
+    writeFileSync(at(`${row.name}/mine`), "mine");
+  }
+  const [renewed, renamed] = await Promise.all(rows.map(stored));
+  await download(renewed!, "new");
+  await save(Object.assign(renamed!, { relativePath: "other" }));
+  await tree.follow([renamed!]);
+  expect(list()).toEqual(["renamed/mine", "renewed(1)", "renewed/mine"]);
+
+  const failing = disk.whileTaken(at("renamed"), () => Promise.reject(new Error("no room"))); // it came in the last moment
+  await expect(failing).rejects.toThrow("no room");
+  expect(read("renamed/mine")).toBe("mine");
+});
+
+test("a new version takes the place of a pipe, which is never read", async () => {
+  const row = fileItem("x");
+  await download(row, "");
+  rmSync(at("x"));
+  execFileSync("mkfifo", [at("x")]);
+  await download(await stored(row), "new");
+  expect(read("x")).toBe("new");
 });
 
 test("what was out of its place when the program ended comes back", async () => {

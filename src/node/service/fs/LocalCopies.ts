@@ -178,9 +178,7 @@ export class LocalCopies {
   private async takeAway(row: FileItem, remove: (file: string, path: string) => Promise<unknown>): Promise<boolean | undefined> {
     const path = this.disk.copyPath(row);
     if (path === "") return true;
-    const found = await look(path);
-    if (!found) return undefined;
-    if (!found.isFile()) return true;
+    if (!(await this.disk.findCopy(path, false))) return undefined;
     this.disk.whiteList.addFileToWhiteList(path);
     return this.disk.whileTaken(path, async (file) => {
       if (await this.bases.isUnchanged(row, file)) {

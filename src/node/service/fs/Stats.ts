@@ -38,5 +38,9 @@ export const Stats = {
   state: async (path: string): Promise<FileState> => stateOf(await lstat(path)),
 };
 
+/** Members put folders in the place of files, and links in that of both. */
+export const isOfKind = (found: StatsRecord | undefined, isFolder: boolean): found is StatsRecord =>
+  found !== undefined && (isFolder ? found.isDirectory() : found.isFile());
+
 /** Undefined when there is nothing. Links are not followed. */
 export const look = (path: PathLike): Promise<StatsRecord | undefined> => lstat(path).catch(() => undefined);

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { closeSync, openSync, renameSync } from "node:fs";
+import { closeSync, existsSync, lstatSync, openSync, renameSync } from "node:fs";
 import { link, mkdir, readdir, rename, rm, rmdir, unlink } from "node:fs/promises";
 import { basename, dirname, join, relative, sep } from "node:path";
 import { copyToNew } from "@/node/service/fs/copyToNew";
@@ -100,6 +100,12 @@ export class TakenFiles {
 
 /** The name is claimed by an empty file, which the real one replaces before anybody else gets a turn in this process. */
 function giveAtOnce(file: string, to: string): boolean {
+  // The member has put a folder there right before it was taken. It replaces none that holds something.
+  if (lstatSync(file).isDirectory()) {
+    if (existsSync(to)) return false;
+    renameSync(file, to);
+    return true;
+  }
   try {
     closeSync(openSync(to, "wx"));
   } catch (error) {
