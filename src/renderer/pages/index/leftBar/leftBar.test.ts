@@ -204,3 +204,13 @@ test("the mouse's own buttons lead back and forward through folders, as those of
   }
   expect(seen).toEqual(["b_d1", "空间 b", "我的文件", "空间 b", "b_d1"]);
 });
+
+test("Enter looks for what stands in the box, not for what the pointer has met in an older list", async () => {
+  const { type, press, place, root } = await openSearch();
+  type("文");
+  await pass(300);
+  root.querySelector("#leftBarSearchPreview [role=option]")?.dispatchEvent(new Event("pointermove"));
+  type("文章");
+  await press("Enter");
+  expect(place()).toMatchObject({ name: "search", query: { keyword: "文章" } });
+});
