@@ -81,6 +81,18 @@ test("kept files follow what colleagues do", async () => {
   expect(await served()).toEqual(before);
 });
 
+test("what never goes up for its name stays when a colleague deletes its folder", async () => {
+  const { control, colleague, vid } = member;
+  write("odd/plan.txt", "served");
+  write("odd/notes.", "mine alone");
+  await settle(member);
+  const odd = (await control.filesOf(vid, spaceId)).find(({ name }) => name === "odd")!;
+  await control.removeFile(colleague, odd.id);
+  await hear();
+  await settle(member);
+  expect([existsSync(at("odd/plan.txt")), read("odd/notes.")]).toEqual([false, "mine alone"]);
+});
+
 const namesIn = (path: string): readonly string[] => readdirSync(at(path)).filter((name) => name !== ".Nimbra");
 const textsIn = (path: string): readonly string[] =>
   namesIn(path)

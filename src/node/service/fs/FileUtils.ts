@@ -412,14 +412,15 @@ export function pathBelow(folder: string, path: string): string | undefined {
   return folder !== "" && path.startsWith(folder + sep) ? relative(folder, path) : undefined;
 }
 
-/** But for files that are as `served`, and what never goes to the server, such as leftovers of programs; also in folders below. */
+/** But for files that are as `served`, and leftovers of systems and programs; also in folders below. */
 export async function isEmptyFolder(folder: string, served?: ServedFiles): Promise<boolean> {
   const entries = await readdir(folder, { withFileTypes: true });
   const siblings = entries.map(({ name }) => name);
   for (const entry of entries) {
     const isFolder = entry.isDirectory();
     if (!isFolder && !entry.isFile()) continue;
-    if (!DriveFileFilter.filterAmong({ name: entry.name, isFolder, siblings })) continue;
+    const isNamedOddly = /[. ]$/.test(entry.name); // never goes up, either, but is no leftover
+    if (!isNamedOddly && !DriveFileFilter.filterAmong({ name: entry.name, isFolder, siblings })) continue;
     const path = join(folder, entry.name);
     if (!(isFolder ? await isEmptyFolder(path, served) : await isAsServed(path, served?.get(path)))) return false;
   }
