@@ -108,6 +108,19 @@ test.each([
   expect(answers).toEqual([want]);
 });
 
+test("the typed path of a file leads to it", async () => {
+  const { page, answers, click } = await open({ ...files, folder: "/home/work" });
+  const field = page.get("input");
+  for (const path of ["/home/none.txt", "/home/c.txt"]) {
+    await field.setValue(path);
+    await field.trigger("keydown", { key: "Enter" });
+    await flushPromises();
+    expect(page.get("[role=status]").text()).toBe(path === "/home/c.txt" ? "" : "无法打开“/home/none.txt”");
+  }
+  await click("打开");
+  expect(answers).toEqual([["/home/c.txt"]]);
+});
+
 test("a folder that answers late does not take the place of the one that was opened after it", async () => {
   let finish = (): void => {};
   const { page, click } = await open(files, { "/home/photos": new Promise((resolve) => (finish = resolve)) });

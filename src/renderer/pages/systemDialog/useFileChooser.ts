@@ -50,6 +50,18 @@ export function useFileChooser(
     }
   }
 
+  /** A folder, or a file, which is marked in its own. */
+  async function openTyped(path: string): Promise<void> {
+    await open(path);
+    if (failure.value === "" || !path.includes("/")) return;
+    const refusal = failure.value;
+    const at = path.lastIndexOf("/");
+    await open(path.slice(0, at) || "/");
+    const index = entries.value.findIndex(({ name }) => name === path.slice(at + 1));
+    if (index >= 0) choose(index);
+    else failure.value = refusal;
+  }
+
   /** Where it is asked to begin, or in the nearest folder that this machine has. */
   async function start(): Promise<void> {
     for (let path = question.folder; ; path = path.slice(0, path.lastIndexOf("/")) || "/") {
@@ -143,6 +155,7 @@ export function useFileChooser(
     canConfirm,
     start,
     open,
+    openTyped,
     choose,
     markAll,
     openOrAnswer,
