@@ -10,6 +10,7 @@ const cases = [
   { name: "the company's list counts by whole names", file: "report.pdf", list: ["Report.pdf"], isShown: true },
   { name: "the company's list takes the place of the usual one", file: "all.zip", list: ["dwg"], isShown: false },
   { name: "a starter is shown, whatever the list says", file: "Report.desktop", list: ["dwg"], isShown: true },
+  { name: "a starter is shown that has no other name than its suffix", file: ".desktop", isShown: true },
   { name: "a script without a suffix is shown", file: "report", text: "#!/bin/sh\n", list: ["dwg"], isShown: true },
   { name: "an empty name in the list names nothing", file: "report", list: ["", "."], isShown: false },
 ];

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { open, stat } from "node:fs/promises";
-import { basename, extname } from "node:path";
+import { basename } from "node:path";
 import { platformBranch } from "@/common/platformBranch";
 import { broadcast } from "@/main/common/controller/broadcast";
 import type { Shell } from "@/main/shell";
@@ -22,6 +22,9 @@ const runnableSuffixes = new Set(
 /** Starts of a program for Linux, one for Windows, and a script. */
 const runnableStarts = ["\x7fELF", "MZ\x90", "#!"];
 
+/** With its dot, in lower case. A name that is nothing else counts as well: systems go by it all the same. */
+const suffixOf = (path: string): string => /\.[^.]*$/.exec(basename(path))?.[0].toLowerCase() ?? "";
+
 /** Opens the file with the system's program for it; what may do harm is shown in its folder. Every window hears of it. */
 export async function openFileInSystem({ desktop, store, invoke }: Shell, path: string): Promise<void> {
   if (!existsSync(path)) throw new Error("FileNotExist");
@@ -36,7 +39,7 @@ export async function openFileInSystem({ desktop, store, invoke }: Shell, path: 
 /** The list holds whole names and suffixes, these with or without their dot; upper case is the same as lower case. */
 function isNamedBy(list: readonly string[], path: string): boolean {
   const name = basename(path).toLowerCase();
-  const suffix = extname(name);
+  const suffix = suffixOf(name);
   return list.some((entry) => {
     const wanted = entry.toLowerCase();
     return wanted === name || (suffix !== "" && (wanted === suffix || `.${wanted}` === suffix));
@@ -44,7 +47,7 @@ function isNamedBy(list: readonly string[], path: string): boolean {
 }
 
 async function isRunnable(path: string): Promise<boolean> {
-  if (runnableSuffixes.has(extname(path).toLowerCase())) return true;
+  if (runnableSuffixes.has(suffixOf(path))) return true;
   if (!(await stat(path)).isFile()) return false;
   const file = await open(path);
   try {
