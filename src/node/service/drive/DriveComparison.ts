@@ -96,7 +96,7 @@ export class DriveComparison {
   private async isOrphan(upload: FileItem, spaceFolder: string): Promise<boolean> {
     const { files } = this.parts.tables;
     const { space_id: spaceId, father_id: folderId, uploadFilePath: path } = upload;
-    if (!(await look(path))) return true;
+    if (!(await look(path))?.isFile()) return true;
     // The server has deleted the folder, and the member's files in it have made a new one.
     if (!upload.isSyncing && folderId !== spaceId && !(await files.getFileItemByRemoteFileId(folderId))) return true;
     const place = pathBelow(spaceFolder, path);

@@ -165,7 +165,7 @@ export class TransferRetries {
       if (!(await this.parts.disk.root.isThere())) return this.wait(id, failure); // the drive folder is away for a moment
       if (failure.refusedPath !== "" && failure.refusedPath === this.parts.disk.localPath(row)) return this.wait(id, failure);
       if (failure.mission.isDownload()) await this.parts.missions.start(id, "DriveManager");
-      else if (await look(row.uploadFilePath)) await this.retryUpload(row);
+      else if ((await look(row.uploadFilePath))?.isFile()) await this.retryUpload(row);
       else {
         this.forget(id);
         await this.parts.restarter.restartUploadMission(row);

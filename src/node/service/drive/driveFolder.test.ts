@@ -343,6 +343,25 @@ test("a drive folder that is away for a moment while it is read at a start is wa
   await expect.poll(() => servedIn(member, spaceId), patience).toEqual({ plans: -1, "plans/old.txt": 3, "plans/new.txt": 3 });
 });
 
+test("nothing that a link leads to goes up in the place of a file that waits for its upload, as when an archive is unpacked", async () => {
+  const { control, drive, tables } = member;
+  const secret = join(dirname(dirname(member.folder)), "secret");
+  writeFileSync(secret, "secret");
+  write("edited", "old");
+  await drive.start();
+  await settle(member);
+  await control.misbehave({ peer: "storage", misdeed: { kind: "cut" } });
+  for (const name of ["edited", "new"]) write(name, "newer");
+  await expect.poll(() => tables.files.getUploadsFrom(folder), patience).toHaveLength(2);
+  for (const name of ["edited", "new"]) {
+    rmSync(join(folder, name));
+    symlinkSync(secret, join(folder, name));
+  }
+  await control.behave();
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ edited: 3 });
+});
+
 test("an upload goes on with the sync drive though the store had no room for its failure", async () => {
   const { control, drive, tables } = member;
   await drive.start();

@@ -38,6 +38,8 @@ export type UploaderParts = {
   readonly requests: Pick<UploadRequests, "register" | "report" | "find">;
   readonly rows: Pick<MissionRows, "saveRegistration" | "saveServed">;
   readonly repair: Pick<MissionRepair, "handleFileNotFound" | "handleFileNotPermission">;
+  /** Whatever a member unpacks there goes up, and links in archives may lead to any file of theirs. */
+  readonly isInDrive: (path: string) => boolean;
 };
 
 const signGatherMs = 100;
@@ -88,7 +90,7 @@ export class Uploader extends Events<UploaderEvents> {
 
   add(mission: MissionItem): void {
     this.runs.set(mission, { isResumed: false });
-    this.parts.blocks.add([describe(mission)]);
+    this.parts.blocks.add([this.describe(mission)]);
   }
 
   /** Goes on with what the server has registered, and with what storage has. */
@@ -114,7 +116,7 @@ export class Uploader extends Events<UploaderEvents> {
   private async goOn(mission: MissionItem, isCurrent: () => boolean): Promise<void> {
     const { uploadFileId: fileId } = mission;
     const outcome = await this.parts.requests.find(mission, fileId);
-    const isEdited = outcome !== undefined && !outcome.conflict && (await hasChanged(mission));
+    const isEdited = outcome !== undefined && !outcome.conflict && (await this.hasChanged(mission));
     if (!isCurrent()) return;
     if (isEdited) {
       const { file_id, store_id: storeId, father_id: parentId, name, encry_key } = outcome.file;
@@ -134,7 +136,7 @@ export class Uploader extends Events<UploaderEvents> {
     }
     const { name, sha, md5, uploadDomain, uploadFileKey: fileKey, uploadSource: source, syncByteCount: uploadedSize } = mission;
     const registered = { name, sha, md5, uploadDomain, fileKey, fileId, source, uploadedSize };
-    this.parts.blocks.resumeUpload({ ...describe(mission), ...registered });
+    this.parts.blocks.resumeUpload({ ...this.describe(mission), ...registered });
   }
 
   private async createFile(file: UploadedFile): Promise<Registration> {
@@ -222,19 +224,19 @@ export class Uploader extends Events<UploaderEvents> {
     this.signingMap = new Map();
     if (signing.size > 0) this.emit("Sign", [...signing.keys()], [...signing.values()]);
   }
-}
 
-/** Since it was read for the upload. In the drive folder a colleague's file may have come to its place, which is no edit of it. */
-async function hasChanged({ uploadFilePath, uploadSource, drivePath }: MissionItem): Promise<boolean> {
-  const [noted, found] = [readNoted(uploadSource), await readSource(uploadFilePath).catch(() => undefined)];
-  if (!noted || !found || compareSources(noted, found) !== "changed") return false;
-  const spaceFolder = join(sep, ...drivePath.split(sep).slice(0, 2), sep);
-  return found.statIno === noted.statIno || !uploadFilePath.includes(spaceFolder);
-}
+  /** Since it was read for the upload. In the drive folder a colleague's file may have come to its place, which is no edit of it. */
+  private async hasChanged({ uploadFilePath: path, uploadSource, drivePath }: MissionItem): Promise<boolean> {
+    const [noted, found] = [readNoted(uploadSource), await readSource(path, !this.parts.isInDrive(path)).catch(() => undefined)];
+    if (!noted || !found || compareSources(noted, found) !== "changed") return false;
+    const spaceFolder = join(sep, ...drivePath.split(sep).slice(0, 2), sep);
+    return found.statIno === noted.statIno || !path.includes(spaceFolder);
+  }
 
-function describe(mission: MissionItem): NewUpload {
-  // That of the versions before, if there are any: members' programs have it.
-  mission.fileInfoEncryKey ||= randomBytes(16).toString("base64");
-  const { fileItemId: id, uploadFilePath: path, size, fileInfoEncryKey: contentKey, isBulk } = mission;
-  return { id, path, size, contentKey, isBulk, raw: mission };
+  private describe(mission: MissionItem): NewUpload {
+    // That of the versions before, if there are any: members' programs have it.
+    mission.fileInfoEncryKey ||= randomBytes(16).toString("base64");
+    const { fileItemId: id, uploadFilePath: path, size, fileInfoEncryKey: contentKey, isBulk } = mission;
+    return { id, path, size, contentKey, isBulk, followsLinks: !this.parts.isInDrive(path), raw: mission };
+  }
 }

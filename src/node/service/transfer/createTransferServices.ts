@@ -7,6 +7,7 @@ import { Vorlix_ReportAddrFunc } from "@/common/wire/files";
 import type { InvokeShell } from "@/node/lib/invoke";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
+import { pathBelow } from "@/node/service/fs/FileUtils";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { RecentFileManager } from "@/node/service/recent/RecentFileManager";
 import { createPeers } from "@/node/service/peers/createPeers";
@@ -84,6 +85,7 @@ export function createTransferServices(signIn: SignIn, parts: TransferParts) {
       repair,
       blocks: new CdnUploader(road, parts.hashWorkers, cipher),
       requests: new UploadRequests(signIn),
+      isInDrive: (path) => pathBelow(disk.getDriveRoot(), path) !== undefined,
     }),
     broadcast: (...message) => void invokeShell("mainService.broadcast", message),
   });

@@ -38,6 +38,8 @@ export type NewUpload<Raw = MissionItem> = {
   readonly contentKey: string;
   /** One of many that come together. */
   readonly isBulk?: boolean;
+  /** A link that the member has chosen stands for what it leads to. One that has come to a file's place could be anybody's. */
+  readonly followsLinks?: boolean;
   /** The owner's own record, handed back untouched. */
   readonly raw: Raw;
 };

@@ -347,9 +347,13 @@ export abstract class BaseUploader<Raw> extends Events<BaseUploaderEvents<Raw>> 
   }
 }
 
-async function look({ path }: { readonly path: string }, missing: number, unreadable: number): Promise<SourceState> {
+async function look(
+  { path, followsLinks }: Pick<CargonFile<unknown>, "path" | "followsLinks">,
+  missing: number,
+  unreadable: number,
+): Promise<SourceState> {
   try {
-    return await readSource(path);
+    return await readSource(path, followsLinks);
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException;
     throw new BaseUploaderError(message, code === "ENOENT" ? missing : unreadable);

@@ -11,6 +11,7 @@ export class CargonFile<Raw> implements UploadedFile<Raw> {
   readonly name: string;
   readonly raw: Raw;
   readonly isBulk: boolean;
+  readonly followsLinks: boolean;
   size: number;
   status: UploadStatus = "READY";
   signPercent = 0;
@@ -40,6 +41,7 @@ export class CargonFile<Raw> implements UploadedFile<Raw> {
     this.path = file.path;
     this.raw = file.raw;
     this.isBulk = file.isBulk ?? false;
+    this.followsLinks = file.followsLinks ?? false;
     this.size = file.size;
     this.contentKey = file.contentKey;
     this.name = "name" in file ? file.name : basename(file.path);

@@ -1,11 +1,15 @@
 import { createHash } from "node:crypto";
-import { stat } from "node:fs/promises";
+import { lstat, stat } from "node:fs/promises";
 import { stateOf } from "@/node/service/fs/Stats";
 import type { Seal } from "@/node/service/transfer/blocks/worker_task";
 import type { SourceState } from "@/node/service/transfer/engines";
 
-/** Of a file that is to be sent, or of the one that a link names. Fails when there is none. */
-export const readSource = async (path: string): Promise<SourceState> => stateOf(await stat(path));
+/** Of a file that is to be sent, or of the one that a link names if that is what the member has chosen. Fails when there is none. */
+export async function readSource(path: string, followsLinks: boolean): Promise<SourceState> {
+  const found = await (followsLinks ? stat : lstat)(path);
+  if (!found.isFile()) throw Object.assign(new Error(`${path} is no file`), { code: "ENOENT" });
+  return stateOf(found);
+}
 
 /** "touched": renamed, say, or with other rights. Its content may be another one all the same: times can be set. */
 export function compareSources(one: SourceState, other: SourceState): "same" | "touched" | "changed" {
