@@ -40,7 +40,8 @@ test("a folder that is no longer kept loses its copies and its uploads; an edit 
   const kept = await row(folder);
   await missions.downloadDir(kept.local_id!, {}, "Client");
   const isUpdate = ({ type }: { readonly type: string }): boolean => type === "MSG_FILE_FILE_UPDATE";
-  await expect.poll(async () => (await row(edited)).diskPath && (await row(same)).diskPath).toBeTruthy();
+  const { Synced_UpToDate } = VersionState;
+  for (const id of [edited, same]) await expect.poll(async () => (await row(id)).versionState).toBe(Synced_UpToDate);
   const path = await manager.getLocalPathByFileRemoteId(edited);
   writeFileSync(path, "mine");
   const { local_id: _key, ...place } = await row(same);

@@ -142,7 +142,8 @@ export class FileMover {
       const brought: FileItem[] = [];
       for (const [at, row] of left.entries()) if (isPaired && (await this.bring(row, after[at]!))) brought.push(row);
       await this.tables.files.deleteFileItem(brought);
-      await this.retire(left.filter((row) => !brought.includes(row)));
+      if (isPaired) await this.retire(left.filter((row) => !brought.includes(row)));
+      else await this.listAgain(before);
       if (isPaired) await this.downloadAgain(before, after);
       news.gone(before);
       news.added(await this.read(after.map(({ file_id }) => file_id)));
@@ -216,6 +217,15 @@ export class FileMover {
     const isWanted = (row: FileItem, at: number): boolean =>
       row.versionState === Synced_OutOfDate || (row.diskPath === "" && before[at]!.isDownloadingFile());
     await this.parts.missions.download(after.filter(isWanted), "FileOperator");
+  }
+
+  /** The server may have left some where they are: only the lists of their folders tell. Never fails, for the others have been moved. */
+  private async listAgain(rows: readonly FileItem[]): Promise<void> {
+    const folders = new Map(rows.map(({ father_id, space_id }) => [father_id, space_id]));
+    for (const [folderId, spaceId] of folders)
+      await this.parts.request
+        .fetch(spaceId, folderId)
+        .catch((error: unknown) => this.log.warn("what has left the folder shows later", folderId, error));
   }
 
   /** Their copies are those of deleted files: the rows stay until that has been seen to. */

@@ -186,6 +186,20 @@ test("files of several spaces, as a search finds them, are moved into one of the
   ]);
 });
 
+test("what the server leaves behind of a move to another space stays in the list", async () => {
+  const { FileOperator, corpId, control, vid, signIn, tables } = member;
+  const [goer, stayer] = [await control.addFile(vid, spaceId, "goer"), await control.addFile(vid, spaceId, "stayer")];
+  await list();
+  const post = signIn.rest.post.bind(signIn.rest);
+  const isMove = (body: object): boolean => "func" in body && body.func === Vorlix_NewFileMgrFunc.kFileMove;
+  const moving = vi.spyOn(signIn.rest, "post");
+  moving.mockImplementation((url, body, ...more) => post(url, isMove(body) ? { ...body, file_ids: [goer] } : body, ...more));
+  await FileOperator.move([goer, stayer], corpId, otherId, otherId);
+  moving.mockRestore();
+  const left = (await tables.files.listFileByParentId(spaceId)).map(({ file_id }) => file_id);
+  expect([left.includes(goer), left.includes(stayer)]).toEqual([false, true]);
+});
+
 test("while the drive folder's disk is away files are renamed, moved and copied all the same", async () => {
   const { FileOperator, control, vid, corpId, local } = member;
   const [file, mover, folder] = [

@@ -4,7 +4,9 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest
 import { SyncFlag, VersionState } from "@/common/constants/fileItem";
 import { Vldiskfilecomm_EntryType, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
+import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { SearchFileListFetcher } from "@/node/service/search/SearchFileListFetcher";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
 const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
@@ -189,18 +191,41 @@ test("a folder that holds nothing but documents is up to date from the first lis
   await expect.poll(async () => (await row(top)).versionState).toBe(Synced_UpToDate);
 });
 
-test.each(listings)("a folder of a space listed $name is saved with what was added since it was listed", async ({ list }) => {
-  const top = await addFolder("top");
-  const inner = await addFolder("inner", top);
-  await list();
-  await list();
-  const put = (name: string, folderId: string) =>
-    member.control.putFile(member.colleague, spaceId, name, Buffer.from(name), { folderId });
-  await Promise.all([put("new", top), put("deep", inner)]);
-  const target = mkdtempSync(join(member.folder, "../../to-"));
-  await member.MissionManager.saveAs(top, target);
-  const saved = () => readdirSync(join(target, "top"), { recursive: true }).map(String).sort();
-  await expect.poll(saved, { timeout: 10_000 }).toEqual(["inner", join("inner", "deep"), "new"]);
+test.each(listings)(
+  "a folder of a space listed $name is saved, and then kept, with what was added since it was listed",
+  async ({ list }) => {
+    const top = await addFolder("top");
+    const inner = await addFolder("inner", top);
+    await list();
+    await list();
+    const put = (name: string, folderId: string) =>
+      member.control.putFile(member.colleague, spaceId, name, Buffer.from(name), { folderId });
+    await Promise.all([put("new", top), put("deep", inner)]);
+    const target = mkdtempSync(join(member.folder, "../../to-"));
+    await member.MissionManager.saveAs(top, target);
+    const saved = () => readdirSync(join(target, "top"), { recursive: true }).map(String).sort();
+    await expect.poll(saved, { timeout: 10_000 }).toEqual(["inner", join("inner", "deep"), "new"]);
+
+    await put("newer", inner);
+    await member.MissionManager.downloadDir((await row(top)).local_id!);
+    const kept = async () => (await member.tables.files.getKnownCopies(spaceId)).map(({ diskPath }) => diskPath);
+    await expect
+      .poll(kept, { timeout: 10_000 })
+      .toEqual(expect.arrayContaining(["top/inner/newer", "top/inner/deep", "top/new"]));
+  },
+);
+
+test("nothing can be found of a space that the member loses while it is listed", async () => {
+  await add("secret");
+  member.beforeAnswer = async ({ func, space_id }) => {
+    if (space_id !== spaceId || Number(func) !== Func.kGetFileListWithSpace) return;
+    member.beforeAnswer = async () => {};
+    await member.control.shareSpace(member.colleague, spaceId, member.vid, Vldiskfilecomm_AuthType.kNoAuth);
+    await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  };
+  await expect(fetch()).rejects.toMatchObject({ ret: DriveResult.noSuchSpace });
+  const search = new SearchFileListFetcher(member.signIn);
+  expect((await search.searchFilesByFilename({ text: "secret" })).totalCount).toBe(0);
 });
 
 test("what is added below a kept folder or moved there is kept, in whatever order it is listed", async () => {

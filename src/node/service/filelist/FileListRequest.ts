@@ -87,7 +87,7 @@ export class FileListRequest {
           }),
         save: async ({ files }) => {
           const startedAt = performance.now();
-          deletedFolders.push(...(await this.save(files, spaceId, isIncremental)));
+          deletedFolders.push(...(await this.saveListed(files, spaceId, isIncremental)));
           for (const { file_id } of files) unnamed.delete(file_id);
           if (!isIncremental)
             lumiq.onEvent("sqlite_speed_insert", { usedTime: performance.now() - startedAt, fileCount: files.length });
@@ -244,7 +244,7 @@ export class FileListRequest {
             incremental: await encodeKnownIds(await files.listFileRemoteIdByParentId(folderId)),
           }),
         save: async (page) => {
-          deletedFolders.push(...(await this.save([...page.files, ...page.self_files], spaceId)));
+          deletedFolders.push(...(await this.saveListed([...page.files, ...page.self_files], spaceId)));
         },
         isLast: (page, sent) => page.seq === sent && page.files.length === 0,
         timer,
@@ -276,6 +276,13 @@ export class FileListRequest {
         if (!isGone(error)) return this.log.warn("the folder above can't be listed either", id, error);
       }
     }
+  }
+
+  /** The member may have lost the space meanwhile: then no search is to find what a list has brought of it. */
+  private async saveListed(...[records, spaceId, isRolledUp]: Parameters<FileListRequest["save"]>): Promise<readonly FileItem[]> {
+    const deletedFolders = await this.save(records, spaceId, isRolledUp);
+    if (!(await this.tables.rooms.getRoomByRoomId(spaceId))) await this.tables.files.deleteByRoomId(spaceId);
+    return deletedFolders;
   }
 
   private async save(records: readonly Vorlix_FileInfo[], spaceId: string, isRolledUp = true): Promise<readonly FileItem[]> {

@@ -19,6 +19,7 @@ type Transfers = {
   add(ids: number | readonly number[], options?: MissionOptions, label?: string): Promise<readonly number[]>;
   start(ids: readonly number[], label?: string): Promise<void>;
   isAtWork(id: number): boolean;
+  getMissions(): Promise<ReadonlyArray<{ readonly fileItemId: number }>>;
 };
 
 const { NotSync } = FileItem.SyncFlag;
@@ -52,7 +53,23 @@ export class FolderDownload {
       ? await this.listAndDownload(folder, options, label, failures)
       : await this.download([folder], options, label);
     await this.markUpToDate(done);
+    if (!options.isAutoSync) await this.downloadNews(folder, options, label);
     if (failures.length > 0) throw failures[0]; // not all of it is on its way
+  }
+
+  /** What was listed before may have been long ago. Never fails: the next list of the folder brings the same. */
+  private async downloadNews(folder: FileItem, options: MissionOptions, label: string): Promise<void> {
+    try {
+      await this.lists.fetchDirRecursively(folder.local_id!, true);
+      const untried = await this.tables.files.getUntriedDownloads(folder);
+      // Rows hear later of what has begun, or is done.
+      const known = new Set((await this.transfers.getMissions()).map(({ fileItemId }) => fileItemId));
+      const added = untried.filter((id) => !known.has(id));
+      const ids = await this.transfers.add(added, options, label);
+      if (ids.length > 0) await this.transfers.start(ids, label);
+    } catch (error) {
+      this.log.warn("what colleagues have added to a folder comes later", folder.file_id, error);
+    }
   }
 
   /** Answers the folders that had nothing to download. */
