@@ -443,6 +443,18 @@ test("what was out of its place when the program ended comes back", async () => 
   expect(readdirSync(join(disk.getDownloadTempdDir(), ".taken"))).toEqual([]);
 });
 
+test("an edit that was out of its place when the program ended is not lost with the name of its folder", async () => {
+  const rows = ["edited", "same"].map((name) => fileItem(`f/${name}`));
+  await save(fileItem("f/"), ...rows);
+  for (const row of rows) await download(row, "old");
+  writeFileSync(at("f/edited"), "mine");
+  for (const { name } of rows) await disk.taken.take(at(`f/${name}`));
+  renameSync(at("f"), at("g"));
+  const next = openTestDisk(disk.getDriveRoot);
+  await new LocalCopies(next, tables.files, tree, tables.member).finishTaken();
+  expect([list().map(read), trashed()]).toEqual([["mine"], ["old"]]);
+});
+
 test("a file that was out of its place when the drive folder's disk went away comes back with it", async () => {
   writeFileSync(at("x.txt"), "mine");
   const root = disk.getDriveRoot();

@@ -1,4 +1,4 @@
-import { relative } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
@@ -204,7 +204,7 @@ export class LocalCopies {
           const there = await look(place);
           this.log.info(`${path} goes back to ${place}`);
           if (there && stateOf(there).statIno === statIno) await this.disk.remove(path);
-          else await this.disk.giveFreely(path, place);
+          else await this.bringBack(path, place, row);
           await taken.leave(path);
         } catch (error) {
           this.log.error("left for the next time:", path, error);
@@ -212,6 +212,16 @@ export class LocalCopies {
       }
       return left.length > 0;
     });
+  }
+
+  /** Where its folder was renamed or removed since, the member's own work gets to the nearest one that is left above. */
+  private async bringBack(file: string, place: string, row: FileItem | null): Promise<void> {
+    const root = this.disk.getDriveRoot();
+    let folder = dirname(place);
+    while (folder !== root && !(await look(folder))?.isDirectory()) folder = dirname(folder);
+    if (folder !== dirname(place) && row && (await this.bases.isUnchanged(row, file)))
+      return this.disk.trash.remove(file, new Map([[place, await Stats.state(file)]]), place);
+    await this.disk.giveFreely(file, join(folder, basename(place)));
   }
 
   /** Whether the file lies in the folder of the row's space, and is not the copy of another row. */
