@@ -259,6 +259,21 @@ test("where the member may only read, the server's version comes back and the ed
   expect(sizes).toEqual([4, 4, 6, 9]); // the rule, "mine", and both edits
 });
 
+test("a new file that is not on the server yet stays and goes up when its folder is no longer kept here", async () => {
+  const { control, tables, FileManager: manager } = member;
+  write("unkept/old.txt", "old");
+  await settle(member);
+  await control.misbehave({ peer: "storage", misdeed: { kind: "cut" } });
+  write("unkept/new.txt", "new");
+  await expect.poll(async () => (await tables.files.getUploadsFrom(at("unkept"))).length).toBe(1);
+  const rows = await tables.files.getKnownCopies(spaceId, ["unkept"]);
+  await manager.stopSyncFileItem(rows[0]!.local_id);
+  await control.behave();
+  await settle(member);
+  expect(namesIn("unkept")).toEqual(["new.txt"]);
+  expect(await served()).toMatchObject({ "unkept/old.txt": 3, "unkept/new.txt": 3 });
+});
+
 test("a space's folder keeps its name and place", async () => {
   const count = member.boxes.length;
   const before = await served();

@@ -71,15 +71,18 @@ export class FileManager implements ServiceOf<"FileManager"> {
 
   // Copies on this machine
 
-  stopSyncFileItem(ids: OneOrMore<number>): Promise<void> {
-    return this.endSync(ids, async (rows) => {
+  /** What the server does not have yet stays, and goes up: nobody else has it. */
+  async stopSyncFileItem(ids: OneOrMore<number>): Promise<void> {
+    const unsent: string[] = [];
+    await this.endSync(ids, async (rows) => {
       const left: FileItem[] = [];
       for (const row of rows) {
-        if (row.isUploadingFileItem()) await this.removeNewFile(row);
+        if (row.isUploadingFileItem()) unsent.push(row.uploadFilePath);
         else if (!(await this.parts.copies.drop(row))) left.push(row);
       }
       return left;
     });
+    this.parts.comparison.compareSoon(unsent.filter((path) => path !== ""));
   }
 
   /** The member has taken the copies away. What has come to their places since is new, and stays. */
@@ -287,12 +290,6 @@ export class FileManager implements ServiceOf<"FileManager"> {
 
   setImageResolutionByFileId(fileId: string, resolution: string): Promise<void> {
     return this.tables.files.updateImageResolution(fileId, resolution);
-  }
-
-  /** Of an upload that ends here. Nobody else has what is in it, so it goes into the private trash. */
-  private async removeNewFile(row: FileItem): Promise<void> {
-    const path = this.parts.disk.localPath(row);
-    if (path !== "" && path === row.uploadFilePath) await this.parts.disk.remove(path);
   }
 
   private logged(what: string) {
