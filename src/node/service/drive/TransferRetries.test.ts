@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
-import { UploadError } from "@/common/constants/MissionErrorCode";
+import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/FileItem";
 import { fileItem, openTestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
@@ -119,4 +119,15 @@ test("thousands that the server has no room for are not all read again whenever 
   await vi.waitFor(() => expect(new Set(started()).size).toBe(20));
   await delay(50);
   expect(started()).toHaveLength(20);
+});
+
+test("a file that is damaged on the server is not fetched again without end", async () => {
+  const { retries, fail, started } = await openRetries(["damaged", "late"], 1);
+  for (let times = 1; times <= 6; times++) {
+    for (const at of [0, 1]) fail(at, at === 0 ? DownloadError.DOWNLOAD_DONE_HASH_ERROR : DownloadError.DOWNLOAD_BLOCK_TIMEOUT);
+    await vi.waitFor(() => expect(started().filter((at) => at === 1)).toHaveLength(times));
+    await delay(50);
+  }
+  expect(started().filter((at) => at === 0)).toHaveLength(5);
+  expect(retries.isIdle).toBe(false);
 });

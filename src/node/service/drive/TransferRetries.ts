@@ -32,6 +32,11 @@ const mostWithoutQuota = 10;
 
 /** A file that fails more often may be damaged on the server: it must not be fetched again whenever another one gets through. */
 const likelyOutages = 5;
+/** What came was not the file: a damaged one is fetched whole each time, and may be large. */
+const damageCodes: ReadonlyArray<number | undefined> = [
+  DownloadError.DOWNLOAD_DONE_HASH_ERROR,
+  DownloadError.DOWNLOAD_DECRYPT_ERROR,
+];
 
 export type RetryParts = {
   readonly files: Pick<UserTables["files"], "getFileItemById" | "getFileItemByDiskPath">;
@@ -132,6 +137,8 @@ export class TransferRetries {
     const { fileItemId: id } = mission;
     const lacksQuota = quotaFullCodes.includes(error.errorCode);
     if (error.cgiErrorCode && !lacksQuota) return this.forget(id);
+    const hasFailedOften = (this.failures.get(id)?.count ?? 0) >= likelyOutages;
+    if (hasFailedOften && damageCodes.includes(error.errorCode)) return this.forget(id);
     const failure: Failure = { count: 0, ...this.failures.get(id), mission, refusedPath: "", lacksRoom: false, lacksQuota };
     this.failures.set(id, failure);
     // The private trash holds what the server has, too.
