@@ -109,6 +109,15 @@ test("what the server had no room for goes up as soon as another file gets throu
   expect(started()).toEqual([0]);
 });
 
+test("a file whose version was replaced before it could come is asked for at once, and then only now and then", async () => {
+  const { fail, started } = await openRetries(["saved twice"], 1_000_000);
+  fail(0, DownloadError.GET_URL_FAIL, -9046);
+  await vi.waitFor(() => expect(started()).toEqual([0]));
+  fail(0, DownloadError.GET_URL_FAIL, -9046);
+  await delay(50);
+  expect(started()).toEqual([0]);
+});
+
 test("thousands that the server has no room for are not all read again whenever another file gets through", async () => {
   const names = Array.from({ length: 30 }, (_, at) => `${at}`);
   const { fail, complete, started } = await openRetries([...names, "small"], 1_000_000);

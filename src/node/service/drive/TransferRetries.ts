@@ -1,5 +1,5 @@
 import { MSG_MISSION } from "@/common/constants/transfers";
-import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
+import { DownloadError, NimbraCGIError, UploadError } from "@/common/constants/MissionErrorCode";
 import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
@@ -136,11 +136,13 @@ export class TransferRetries {
   private async take(mission: MissionItem, error: TransferFailure): Promise<void> {
     const { fileItemId: id } = mission;
     const lacksQuota = quotaFullCodes.includes(error.errorCode);
-    if (error.cgiErrorCode && !lacksQuota) return this.forget(id);
+    const isReplaced = error.cgiErrorCode === NimbraCGIError.FILE_EXPIRED;
+    if (error.cgiErrorCode && !lacksQuota && !isReplaced) return this.forget(id);
     const hasFailedOften = (this.failures.get(id)?.count ?? 0) >= likelyOutages;
     if (hasFailedOften && damageCodes.includes(error.errorCode)) return this.forget(id);
     const failure: Failure = { count: 0, ...this.failures.get(id), mission, refusedPath: "", lacksRoom: false, lacksQuota };
     this.failures.set(id, failure);
+    if (isReplaced && failure.count++ === 0) return this.retry(id); // its folder has just been listed: there is a newer version
     // The private trash holds what the server has, too.
     const isDiskFull = diskFullCodes.includes(error.errorCode);
     if (isDiskFull && (await this.parts.disk.trash.makeRoom().catch(() => false))) return this.retry(id);

@@ -154,6 +154,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     const wanted = toList(ids);
     if (wanted.length === 0) return this.log.warn("nothing to start", label);
     await this.setupMissions();
+    await this.renewReplaced(wanted);
     if (this.find(wanted).length === 0)
       throw new Error(`missionManager should call .add() method first ${wanted.slice(0, 10).join()}`);
     const missions = await this.inHand(wanted, undefined, (found) => {
@@ -405,6 +406,20 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     void this.news.flush(); // in the store of the next sign-in other files have these ids
     await this.parts.rows.settle();
     await this.files.fastResetAllFileItemTransiformSubState("MissionManager:tryToStopAllMissionsAndReset");
+  }
+
+  /** The server gives only the newest version. Of downloads that had come too late for theirs, the rows may know that by now. */
+  private async renewReplaced(ids: readonly number[]): Promise<void> {
+    const { GET_URL_FAIL } = DownloadError;
+    const refused = this.find(ids).filter((mission) => mission.isDownloadFail() && mission.transmitErrorCode === GET_URL_FAIL);
+    if (refused.length === 0) return;
+    const rows = await this.files.getFileItemById(refused.map(({ fileItemId }) => fileItemId));
+    const current = new Map(rows.map((row) => [row.local_id, row.store_id]));
+    for (const { fileItemId: id, storeId, isBulk, ...mission } of refused) {
+      if ((current.get(id) ?? storeId) === storeId) continue;
+      const { autoOpenAfterDownload: openAfterDownload, autoQuickLookAfterDownload: quickLookAfterDownload } = mission;
+      await this.add(id, { isBulk, openAfterDownload, quickLookAfterDownload }, "replaced");
+    }
   }
 
   private find(ids: readonly number[]): MissionItem[] {

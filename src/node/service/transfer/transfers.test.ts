@@ -358,6 +358,18 @@ test("an upload that is edited while it is paused is noted as what was sent, tho
   expect(row.store_id).toBe((await member.control.contentOf(row.file_id)).storeId);
 });
 
+test("a download that comes too late for its version fails, and brings the newer one at a retry", async () => {
+  const { control, colleague, MissionManager: missions } = member;
+  const { local_id: id = 0, file_id } = await rowOf(await control.putFile(colleague, spaceId, "twice.txt", Buffer.from("first")));
+  await control.putVersion(colleague, file_id, Buffer.from("newer"));
+  await control.misbehave({ peer: "drive", name: "disk/download", times: 1, misdeed: { kind: "ret", ret: -9046 } });
+  await expect(transfer([id], 0)).rejects.toMatchObject({ cgiErrorCode: -9046 });
+  const end = ended([id]);
+  await missions.start(id);
+  await end;
+  expect(readFileSync(pathOf(await readRow(id)), "utf8")).toBe("newer");
+});
+
 test("a file that is not kept here is replaced by another one, and by none that was on its way before", async () => {
   const { control, colleague, FileManager: files } = member;
   const theirs = await rowOf(await control.putFile(colleague, spaceId, "offer.pdf", Buffer.from("theirs")));
