@@ -142,16 +142,13 @@ test("an upload that the member has stopped does not begin when its folder goes 
   writeFileSync(path, "stopped");
   await control.misbehave({ peer: "storage", name: "cargon_handler", misdeed: { kind: "silence" } });
   await operations.upload([path], spaceId, folder, "Client");
-  await vi.waitFor(async () => expect(await tables.files.getTransfersUnderWay()).toHaveLength(1));
-  const [{ local_id: id = 0 } = {}] = await tables.files.getTransfersUnderWay();
+  await vi.waitFor(async () => expect(await tables.files.listFileByParentId(folder)).toMatchObject([{ isSyncing: true }]));
+  const [{ local_id: id = 0 } = {}] = await tables.files.listFileByParentId(folder);
   await missions.cancel(id);
   await control.behave();
   await FileOperator.move([folder], corpId, otherId, otherId);
-  await tables.settle();
-  expect(await tables.files.getFileItemById(id)).toMatchObject({
-    space_id: otherId,
-    transformSubState: TransformSubState.UploadCancel,
-  });
+  const stopped = { space_id: otherId, transformSubState: TransformSubState.UploadCancel };
+  await vi.waitFor(async () => expect(await tables.files.getFileItemById(id)).toMatchObject(stopped), 5_000);
   await missions.start(id);
   await vi.waitFor(async () => expect(await namesOnServer(otherId)).toContain("stopped.txt"));
 });

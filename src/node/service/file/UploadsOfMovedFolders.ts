@@ -6,11 +6,6 @@ import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
 import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import { pathBelow } from "@/node/service/fs/FileUtils";
 
-const { UploadCancel, UploadPause } = TransformSubState;
-
-/** By the member. */
-const isStopped = ({ transformSubState: step }: FileItem): boolean => step === UploadPause || step === UploadCancel;
-
 /**
  * Lets uploads go on into folders that have gone to another space, where these have new ids. What lies in the drive folder moves with its
  * folder, and goes up from there.
@@ -39,7 +34,10 @@ export class UploadsOfMovedFolders {
     const isOutside = ({ uploadFilePath }: FileItem): boolean => pathBelow(root, uploadFilePath) === undefined;
     const uploads = (await files.getNewFilesInside(from)).filter(isOutside);
     if (uploads.length === 0) return;
-    const stopped = new Set(uploads.filter(isStopped).map(({ local_id }) => local_id));
+    // What the member has stopped may not be in the rows yet.
+    const isWanted = ({ local_id: id = 0, transformSubState: step }: FileItem): boolean =>
+      missions.isSending(id) || step === TransformSubState.UploadFail;
+    const wanted = new Set(uploads.filter(isWanted).map(({ local_id }) => local_id));
     await missions.stop(uploads.map(({ local_id = 0 }) => local_id));
     const room = await rooms.getRoomByRoomId(to.space_id);
     const folders = await this.pairFolders(uploads, from, to);
@@ -52,11 +50,11 @@ export class UploadsOfMovedFolders {
     }
     await files.save(redirected, "FileOperator");
     await missions.upload(
-      redirected.filter(({ local_id }) => !stopped.has(local_id)),
+      redirected.filter(({ local_id }) => wanted.has(local_id)),
       "Client",
     );
     // A retry begins them in the new folder.
-    const resting = redirected.flatMap(({ local_id = 0 }) => (stopped.has(local_id) ? local_id : []));
+    const resting = redirected.flatMap(({ local_id = 0 }) => (wanted.has(local_id) ? [] : local_id));
     await missions.cancel(await missions.add(resting, { syncType: 1 }, "Client"));
   }
 
