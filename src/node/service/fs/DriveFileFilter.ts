@@ -13,8 +13,9 @@ const temporaryNames = [
   /^ppt[\da-f]+\.tmp$/i,
   /\.(?:sw[pon]|dwl2?|idlk)$/,
   /~\.sketch$/,
-  /[. ]$/, // Windows can't keep them
 ];
+/** Windows can't keep them. */
+const oddEnding = /[. ]$/;
 /** Spreadsheet programs write a new version under such a name. */
 const spreadsheetDraft = /^[\da-f]{8}(?:\.tmp)?$/i;
 const spreadsheet = /\.xlsx?$/;
@@ -63,10 +64,14 @@ export const DriveFileFilter = {
   filterWithFilename: (name: string): boolean =>
     !systemNames.has(name) &&
     !temporaryNames.some((rule) => rule.test(name)) &&
+    !oddEnding.test(name) &&
     !(process.platform === "darwin" && name.startsWith("._")),
 
   filterWithExcelTmpFile: ({ name, isFolder, siblings }: Candidate): boolean =>
     isFolder || !spreadsheetDraft.test(name) || !siblings.some((other) => spreadsheet.test(other)),
+
+  /** It never goes up, either, but is the member's own and no leftover. */
+  isNamedOddly: (name: string): boolean => oddEnding.test(name),
 
   /** The pictures of a document that was saved as a web page. */
   filterWithWordTmpFolder: ({ name, isFolder, siblings }: Candidate): boolean =>

@@ -419,8 +419,8 @@ export async function isEmptyFolder(folder: string, served?: ServedFiles): Promi
   for (const entry of entries) {
     const isFolder = entry.isDirectory();
     if (!isFolder && !entry.isFile()) continue;
-    const isNamedOddly = /[. ]$/.test(entry.name); // never goes up, either, but is no leftover
-    if (!isNamedOddly && !DriveFileFilter.filterAmong({ name: entry.name, isFolder, siblings })) continue;
+    const isOwn = DriveFileFilter.isNamedOddly(entry.name);
+    if (!isOwn && !DriveFileFilter.filterAmong({ name: entry.name, isFolder, siblings })) continue;
     const path = join(folder, entry.name);
     if (!(isFolder ? await isEmptyFolder(path, served) : await isAsServed(path, served?.get(path)))) return false;
   }

@@ -69,7 +69,7 @@ export class LocalWalk {
       const found = await stat(filePath);
       const isFolder = found.isDirectory();
       if (!DriveFileFilter.filterAmong({ name: basename(filePath), isFolder, siblings }))
-        return this.log.info("DriveFileFilter ignore", filePath);
+        return this.leaveOut({ filePath, father });
       if (isFolder) await this.takeFolder(filePath, father);
       else if (found.isFile()) this.takeFile({ filePath, father, size: found.size });
       else throw new Error("unSupported file type"); // reading a pipe would never end
@@ -109,8 +109,7 @@ export class LocalWalk {
     try {
       if (entry.isDirectory()) await this.takeFolder(filePath, father);
       else if (!entry.isFile()) this.log.info("unSupported file type", filePath);
-      else if (!DriveFileFilter.filterAmong({ name: entry.name, isFolder: false, siblings }))
-        this.log.info("DriveFileFilter ignore", filePath);
+      else if (!DriveFileFilter.filterAmong({ name: entry.name, isFolder: false, siblings })) this.leaveOut({ filePath, father });
       else this.takeFile({ filePath, father, size: (await look).size });
     } catch (error) {
       this.lose({ filePath, father }, error);
@@ -129,6 +128,12 @@ export class LocalWalk {
   private takeFile(file: MissionFileParam): void {
     if (this.isInterrupted) this.lost.push(file);
     else this.files.push(file);
+  }
+
+  /** Nobody misses leftovers of programs. */
+  private leaveOut(path: LostPath): void {
+    if (DriveFileFilter.isNamedOddly(basename(path.filePath))) this.lose(path, "its name");
+    else this.log.info("DriveFileFilter ignore", path.filePath);
   }
 
   private lose(path: LostPath, error: unknown): void {

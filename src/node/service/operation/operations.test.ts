@@ -93,6 +93,14 @@ test("files and folders that are chosen together go up as they lie on the disk, 
   await vi.waitFor(() => expect(told(MSG_OPERATION.DELETE)).toHaveLength(1), 5_000);
 });
 
+test("a member hears of files that can't go up for their names, and of no leftovers", async () => {
+  const path = localFolder("名", ["a.txt", "notes.", "Thumbs.db"]);
+  await upload([path, join(path, "notes.")]);
+  await ended(FAIL);
+  expect(lastRecord()).toMatchObject({ fileName: "notes.", fileCount: 2 });
+  expect(await pathsOnServer()).toEqual(expect.arrayContaining([join("名", "a.txt")]));
+});
+
 test("what could not go up is a failure, and a retry brings that alone", async () => {
   const { control, FileOperationManager } = member;
   const path = localFolder("外", ["甲/1.txt", "乙/2.txt", "3.txt"]);
