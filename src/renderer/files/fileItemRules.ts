@@ -63,12 +63,15 @@ export const isCancelable = (file: Synced): boolean =>
   !isDir(file) && file.versionState === Not_Synced_Download && isDownloading(file);
 
 const isDone = isInStep(DownloadSuccess, UploadSuccess);
+/** From elsewhere on this machine, where it has changed meanwhile: then there is no copy of what went up. */
+const isOnlySent = (file: Synced): boolean =>
+  file.transformSubState === UploadSuccess && file.versionState === Not_Synced_Download;
 
 type Badge = "cloud" | "good" | "sync" | "warn";
 
 function badgeOf(file: Synced): Badge {
   // A finished transfer is not the end: the version is set after it.
-  if (isSyncing(file) || (isDone(file) && !isUpToDate(file))) return "sync";
+  if (isSyncing(file) || (isDone(file) && !isUpToDate(file) && !isOnlySent(file))) return "sync";
   if (!isDir(file) && isTransformFail(file)) return "warn";
   if (isLocalChange(file) || isOutOfDate(file)) return "sync";
   return isUpToDate(file) ? "good" : "cloud";

@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { getDocIconClass, getFileClassByName, getFileIconClass, isAudioFile, isVideoFile } from "@/renderer/files/fileClasses";
+import { getSyncClass } from "@/renderer/files/fileItemRules";
 import { getFileBaseName, getFileExt, getFileNameWithoutExt, getRelativeDirPath } from "@/renderer/files/fileNames";
 import { formatFileSize } from "@/renderer/files/formatFileSize";
 import { createFakeBridge } from "@/renderer/platform/fakeBridge";
@@ -46,4 +48,13 @@ test("kinds of files and their pictures", () => {
   expect(getDocIconClass(22, 48, { useLinkIcon: true })).toBe("nb_lettrio nb_lettrio_lettrio_lnk48");
   expect(getDocIconClass(20, 24, { useLinkIcon: true })).toBe("nb_lettrio nb_lettrio_word24");
   expect(getDocIconClass(22, 48, { useLinkIcon: true, withPlaceholder: true })).toContain("nb_lettrio_wordWithPlaceholder76");
+});
+
+test.each([
+  { name: "is still to be noted as the copy here", versionState: VersionState.Not_Synced_Upload, badge: "sync" },
+  { name: "is the copy here", versionState: VersionState.Synced_UpToDate, badge: "good" },
+  { name: "has no copy here", versionState: VersionState.Not_Synced_Download, badge: "cloud" },
+])("what has gone up and $name: $badge", ({ versionState, badge }) => {
+  const file = { type: 2, transformState: TransformState.Uploading, transformSubState: TransformSubState.UploadSuccess };
+  expect(getSyncClass({ ...file, versionState })).toContain(badge);
 });
