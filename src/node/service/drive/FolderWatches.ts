@@ -1,5 +1,5 @@
 import { lstatSync, readdirSync, watch, type FSWatcher, type Stats } from "node:fs";
-import { join, sep } from "node:path";
+import { dirname, join, sep } from "node:path";
 import { identityOf } from "@/node/service/fs/Stats";
 
 export type Notice = { readonly path: string; readonly isChange: boolean };
@@ -20,6 +20,8 @@ const isRecursive = process.platform !== "linux";
 /** Says where in a folder tree something has happened. Only a hint: notices get lost, and come in any order. */
 export class FolderWatches {
   private readonly watches = new Map<string, Watch>();
+  /** By the folder that they lie in: thousands go at once, and a thread that looks for each among all misses what happens meanwhile. */
+  private readonly inside = new Map<string, Set<string>>();
 
   constructor(private readonly news: WatchNews) {}
 
@@ -50,6 +52,7 @@ export class FolderWatches {
   close(): void {
     for (const { watcher } of this.watches.values()) watcher.close();
     this.watches.clear();
+    this.inside.clear();
   }
 
   /** The folder alone. False when it is watched already, or is none. */
@@ -61,6 +64,10 @@ export class FolderWatches {
     const identity = identityOf(stats);
     if (known?.identity === identity) return false;
     if (known) this.drop(folder);
+    const parent = dirname(folder);
+    const siblings = this.inside.get(parent);
+    if (siblings) siblings.add(folder);
+    else this.inside.set(parent, new Set([folder]));
     this.watch(folder, identity);
     return true;
   }
@@ -97,11 +104,11 @@ export class FolderWatches {
 
   /** With those below it: they would go on under names that are no longer theirs. */
   private drop(folder: string): void {
-    for (const [path, { watcher }] of this.watches) {
-      if (path !== folder && !path.startsWith(folder + sep)) continue;
-      watcher.close();
-      this.watches.delete(path);
-    }
+    for (const path of this.inside.get(folder) ?? []) this.drop(path);
+    this.inside.delete(folder);
+    this.inside.get(dirname(folder))?.delete(folder);
+    this.watches.get(folder)?.watcher.close();
+    this.watches.delete(folder);
   }
 }
 

@@ -1,6 +1,8 @@
+import { execFile } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
 import { shortTimes } from "@/node/service/drive/drive.fixture";
 import { FolderWatches } from "@/node/service/drive/FolderWatches";
@@ -48,4 +50,22 @@ test("a folder that is removed and made anew at once is watched, though the disk
   await expect.poll(() => noticed.has(folder)).toBe(true);
   writeFileSync(file, "new");
   await expect.poll(() => noticed.has(file)).toBe(true);
+});
+
+test("what is saved while thousands of folders are removed is noticed", async () => {
+  const root = mkdtempSync(join(tmpdir(), "nb-watch-"));
+  const noticed = new Set<string>();
+  const watches = new FolderWatches({ noticed: ({ path }) => void noticed.add(path), unwatched: () => {} });
+  onTestFinished(() => {
+    watches.close();
+    rmSync(root, { recursive: true });
+  });
+  for (let n = 0; n < 8_000; n++) {
+    const folder = join(root, "modules", String(n % 100), String(n));
+    mkdirSync(folder, { recursive: true });
+    for (const name of ["a", "b", "c"]) writeFileSync(join(folder, name), "");
+  }
+  watches.add(root);
+  await promisify(execFile)("sh", ["-c", 'rm -r "$0/modules" && echo plan > "$0/plan"', root]);
+  await expect.poll(() => noticed.has(join(root, "plan"))).toBe(true);
 });
