@@ -151,6 +151,6 @@ export const transfers: Record<keyof typeof sameKeys, string> = {
   前往客户端重命名: "Rename there",
   前往客户端操作: "Do it there",
   不允许修改企业根文件夹的名称: "The organization's folder can't be renamed.",
-  "部分文件的名称含有无法识别的字符，重命名后才能上传：{x}":
-    "The names of some files contain unreadable characters. Rename the files to upload them: {x}",
+  "部分文件的名称不受支持，重命名后才能上传：{x}":
+    "The names of some files are not supported. Rename the files to upload them: {x}",
 };

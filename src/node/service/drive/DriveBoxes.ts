@@ -20,7 +20,7 @@ const boxes = {
     type: "warning",
     buttons: ["确认"],
     message: "上传失败",
-    detail: "部分文件的名称含有无法识别的字符，重命名后才能上传：{x}",
+    detail: "部分文件的名称不受支持，重命名后才能上传：{x}",
   },
   spaceLost: {
     type: "warning",
@@ -76,7 +76,7 @@ export class DriveBoxes {
     const [first, ...others] = paths.filter((path) => !this.nameless.has(path));
     if (first === undefined) return;
     for (const path of [first, ...others]) this.nameless.add(path);
-    this.log.warn("names that are no text:", first, others.length);
+    this.log.warn("names that can't go up:", first, others.length);
     this.show("nameless", join(basename(dirname(first)), basename(first)));
   }
 

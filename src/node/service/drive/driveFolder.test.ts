@@ -842,15 +842,20 @@ test("on a disk for Windows files have names that it takes, and the server's sta
   expect(read("new/Q3_ plans/what_.txt")).toBe("mine!");
 });
 
-test("the member hears once of a file that can't go up because its name is no text", async () => {
+const unfitNames = [
+  { what: "is no text", name: Buffer.from("b\xff.txt", "latin1"), shown: "b\uFFFD.txt" },
+  { what: "ends in a dot", name: Buffer.from("notes."), shown: "notes." },
+];
+
+test.each(unfitNames)("the member hears once of a file that can't go up because its name $what", async ({ name, shown }) => {
   const { boxes, drive } = member;
   await drive.start();
   write("a.txt", "a");
   await settle(member);
-  const path = Buffer.concat([Buffer.from(`${folder}/b`), Buffer.from([0xff]), Buffer.from(".txt")]);
+  const path = Buffer.concat([Buffer.from(`${folder}/`), name]);
   writeFileSync(path, "b");
   onTestFinished(() => rmSync(path, { force: true }));
   await settle(member);
   await settle(member);
-  expect(boxes).toMatchObject([{ message: "上传失败", values: { x: "资料/b\uFFFD.txt" } }]);
+  expect(boxes).toMatchObject([{ message: "上传失败", values: { x: `资料/${shown}` } }]);
 });

@@ -37,7 +37,9 @@ export type FolderMatches = {
   readonly changed: readonly FoundEntry[];
   /** Their places below the space's folder. */
   readonly gone: readonly string[];
-  /** Entries whose names are no text: nobody can open them by it, and the server has no name for them. */
+  /**
+   * Entries that can't go up as they are called. Of some the name is no text: nobody can open them by it, and the server has none for them.
+   */
   readonly nameless?: readonly string[];
 };
 
@@ -70,7 +72,10 @@ export function matchFolders(
         copies.delete(diskPath);
         if (suspects.has(path) || !isAsNoted(facts, entry)) changed.push(describe(path, entry));
       } else if (DriveFileFilter.filterAmong({ name, isFolder, siblings: folder.names })) fresh.push(describe(path, entry));
-      else continue;
+      else {
+        if (DriveFileFilter.isNamedOddly(name)) nameless.push(path);
+        continue;
+      }
       if (isFolder) synced.add(path);
     }
   }
