@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { TransformSubState } from "@/common/constants/fileItem";
+import { TransformState, TransformSubState } from "@/common/constants/fileItem";
 import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -51,7 +51,7 @@ async function openRetries(names: readonly string[], retryMs: number) {
     news.emit(MSG_MISSION.ERROR, items[at], { errorCode, cgiErrorCode });
   const complete = (at: number) => news.emit(MSG_MISSION.COMPLETE, [items[at]]);
   const started = (): readonly number[] => start.mock.calls.map(([id]) => uploads.findIndex(({ local_id }) => local_id === id));
-  return { files, retries, fail, complete, started };
+  return { files, items, retries, fail, complete, started };
 }
 
 test("a failed upload goes on, but never with the server's file that has come to its place", async () => {
@@ -110,10 +110,35 @@ test("what the server had no room for goes up as soon as another file gets throu
 });
 
 test("a file whose version was replaced before it could come is asked for at once, and then only now and then", async () => {
-  const { fail, started } = await openRetries(["saved twice"], 1_000_000);
+  const { items, fail, started } = await openRetries(["saved twice"], 1_000_000);
+  items[0]!.transformState = TransformState.Downloading;
   fail(0, DownloadError.GET_URL_FAIL, -9046);
   await vi.waitFor(() => expect(started()).toEqual([0]));
   fail(0, DownloadError.GET_URL_FAIL, -9046);
+  await delay(50);
+  expect(started()).toEqual([0]);
+});
+
+const troubles = [
+  {
+    name: "download",
+    state: TransformState.Downloading,
+    trouble: DownloadError.GET_URL_FAIL,
+    refusal: DownloadError.GET_URL_FAIL,
+  },
+  {
+    name: "upload",
+    state: TransformState.Uploading,
+    trouble: UploadError.NIMBRA_CGI_ERROR_BEFORE_CARGON,
+    refusal: UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION,
+  },
+];
+test.each(troubles)("after a trouble of the server's own a $name goes on, a refused one does not", async (how) => {
+  const { items, fail, started } = await openRetries(["troubled", "closed"], 1);
+  for (const item of items) item.transformState = how.state;
+  fail(1, how.refusal, -28010);
+  fail(0, how.trouble, -5);
+  await vi.waitFor(() => expect(started()).toEqual([0]));
   await delay(50);
   expect(started()).toEqual([0]);
 });

@@ -11,6 +11,7 @@ import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { pathBelow } from "@/node/service/fs/FileUtils";
 import { look } from "@/node/service/fs/Stats";
 import type { TransferFailure } from "@/node/service/transfer/engines";
+import { isRefusedDownload } from "@/node/service/transfer/download/AddressRequest";
 import { hasRoomFor } from "@/node/service/transfer/download/hasRoomFor";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -136,8 +137,13 @@ export class TransferRetries {
   private async take(mission: MissionItem, error: TransferFailure): Promise<void> {
     const { fileItemId: id } = mission;
     const lacksQuota = quotaFullCodes.includes(error.errorCode);
-    const isReplaced = error.cgiErrorCode === NimbraCGIError.FILE_EXPIRED;
-    if (error.cgiErrorCode && !lacksQuota && !isReplaced) return this.forget(id);
+    const { cgiErrorCode: ret = 0 } = error;
+    const isReplaced = ret === NimbraCGIError.FILE_EXPIRED;
+    // Of an upload nothing has been made yet then; what the server refuses for good has codes of its own.
+    const isTroubled = error.errorCode === UploadError.NIMBRA_CGI_ERROR_BEFORE_CARGON;
+    const isRefusedUpload = ret !== 0 && !lacksQuota && !isTroubled;
+    const isRefused = mission.isDownload() ? isRefusedDownload(ret) && !isReplaced : isRefusedUpload;
+    if (isRefused) return this.forget(id);
     const hasFailedOften = (this.failures.get(id)?.count ?? 0) >= likelyOutages;
     if (hasFailedOften && damageCodes.includes(error.errorCode)) return this.forget(id);
     const failure: Failure = { count: 0, ...this.failures.get(id), mission, refusedPath: "", lacksRoom: false, lacksQuota };

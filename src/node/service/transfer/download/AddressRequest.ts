@@ -26,6 +26,9 @@ const refusals = new Map<number, Refusal>([
   [NimbraCGIError.FILE_SPAM, { message: "ERROR_SPAM" }],
 ]);
 
+/** Any other answer is a trouble of the server's own, and may pass. */
+export const isRefusedDownload = (ret: number): boolean => refusals.has(ret);
+
 /** The member may not have the file, or there is none. */
 export const isWithheld = (ret: number | undefined): boolean =>
   ret === NimbraCGIError.NOT_PERMISSION || ret === NimbraCGIError.FILE_NOT_FOUND;
