@@ -484,9 +484,14 @@ export class SyncWorld {
       for (const [path, digest] of served)
         if (digest !== "" && !local.has(path)) faults.push(`apart: ${name} lacks ${path}, ${this.contents.nameOf(digest)}`);
     }
+    // Somebody may have written on into a file that they had removed.
+    const isFilePlace = (name: string): boolean => name === "drive" || name.startsWith("gone");
     const isSomewhere = (digest: string): boolean =>
       this.clients.some(({ profile }) =>
-        filesBelow(join(profile, "drive")).some((path) => digestOf(readFileSync(path)) === digest),
+        readdirSync(profile)
+          .filter(isFilePlace)
+          .flatMap((name) => filesBelow(join(profile, name)))
+          .some((path) => digestOf(readFileSync(path)) === digest),
       );
     return [...faults, ...this.contents.check([...served.values()].filter(Boolean), isSomewhere)];
   }

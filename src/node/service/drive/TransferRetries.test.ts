@@ -132,6 +132,12 @@ const troubles = [
     trouble: UploadError.NIMBRA_CGI_ERROR_BEFORE_CARGON,
     refusal: UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION,
   },
+  {
+    name: "complete upload",
+    state: TransformState.Uploading,
+    trouble: UploadError.NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED,
+    refusal: UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION,
+  },
 ];
 test.each(troubles)("after a trouble of the server's own a $name goes on, a refused one does not", async (how) => {
   const { items, fail, started } = await openRetries(["troubled", "closed"], 1);

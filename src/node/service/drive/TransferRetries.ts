@@ -22,6 +22,12 @@ const diskFullCodes: ReadonlyArray<number | undefined> = [
   UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY,
 ];
 
+/** What the server refuses an upload for good has codes of its own, but for a folder that is gone. */
+const troubleCodes: ReadonlyArray<number | undefined> = [
+  UploadError.NIMBRA_CGI_ERROR_BEFORE_CARGON,
+  UploadError.NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED,
+];
+
 /** The server takes nothing more from the member or the company until somebody makes room there or buys some. */
 const quotaFullCodes: ReadonlyArray<number | undefined> = [
   UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_PERSON,
@@ -139,8 +145,7 @@ export class TransferRetries {
     const lacksQuota = quotaFullCodes.includes(error.errorCode);
     const { cgiErrorCode: ret = 0 } = error;
     const isReplaced = ret === NimbraCGIError.FILE_EXPIRED;
-    // Of an upload nothing has been made yet then; what the server refuses for good has codes of its own.
-    const isTroubled = error.errorCode === UploadError.NIMBRA_CGI_ERROR_BEFORE_CARGON;
+    const isTroubled = troubleCodes.includes(error.errorCode) && ret !== NimbraCGIError.FILE_NOT_FOUND;
     const isRefusedUpload = ret !== 0 && !lacksQuota && !isTroubled;
     const isRefused = mission.isDownload() ? isRefusedDownload(ret) && !isReplaced : isRefusedUpload;
     if (isRefused) return this.forget(id);

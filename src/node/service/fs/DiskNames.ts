@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { markerName } from "@/common/node/encodeFileName";
@@ -13,6 +12,8 @@ export type NameRules = {
   readonly platform: NodeJS.Platform;
 };
 
+/** Always the same: what is left when the disk goes away meanwhile goes with the next try. */
+const triedName = ".names";
 /** No ending on Windows. */
 const oddEnding = ".a:b?";
 
@@ -46,10 +47,10 @@ export class DiskNames {
     return this.tried.platform;
   }
 
-  /** By trying: systems and their drivers differ in how they tell. Undefined when the disk takes nothing at all now. */
+  /** By trying: systems and their drivers differ in how they tell. Undefined when the disk takes nothing at all now, or has just gone away. */
   private async takesOddNames(): Promise<boolean | undefined> {
     const folder = this.root.tempFolder;
-    const file = join(folder, randomUUID());
+    const file = join(folder, triedName);
     const odd = file + oddEnding;
     await mkdir(folder).catch(() => {}); // is there already
     try {
@@ -59,7 +60,7 @@ export class DiskNames {
     }
     const isTaken = await rename(file, odd).then(
       () => true,
-      () => false,
+      async () => ((await look(file)) ? false : undefined),
     );
     await rm(isTaken ? odd : file, { force: true });
     return isTaken;
