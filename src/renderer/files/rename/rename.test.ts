@@ -111,7 +111,7 @@ test.each(proposals)("beside $taken a new folder is called $want", ({ taken, wan
   expect(getNewFolderName("B", taken.map((name) => ({ name, type: 1 })))).toBe(want); // prettier-ignore
 });
 
-test("what is chosen while the server still gives a file its name stays chosen", async () => {
+test.each(["two", "all"])("%s files that are chosen while the server still gives one its name stay chosen", async (count) => {
   let finish = (): void => {};
   const { page, file, type } = await openBox({
     answer: (method) => (method.endsWith("rename") ? new Promise((resolve) => (finish = () => resolve(0))) : undefined),
@@ -120,10 +120,12 @@ test("what is chosen while the server still gives a file its name stays chosen",
   page.showRenameInput(file("c3.txt"));
   await nextTick();
   await type("d.txt");
-  page.selectFilesSimple([file("a1.tar.gz"), file("b2")]);
+  if (count === "all") await page.toggleSelectAll();
+  else page.selectFilesSimple([file("a1.tar.gz"), file("b2")]);
+  const chosen = page.getSelectedFileIds();
   finish();
   await flushPromises();
-  expect(page.getSelectedFileList().map(({ name }) => name)).toEqual(["a1.tar.gz", "b2"]);
+  expect(page.getSelectedFileIds()).toEqual(chosen);
 });
 
 test("a name that nobody has typed over is left alone, also when a colleague has changed it meanwhile", async () => {
@@ -148,4 +150,27 @@ test("a file that has been scrolled out of view comes back to be named, and the 
   show(rows.slice(0, 9));
   await nextTick();
   expect([box(), store.state.folder.fileListStatus]).toEqual([null, "normal"]);
+});
+
+test("who goes on to another folder before a file can be named finds a list that takes clicks", async () => {
+  const { page, file, enter, store } = await openBox();
+  page.fileOperationClick("rename", [file("c3.txt")]);
+  enter("s_d2", [rowIn("d4.txt")]);
+  await flushPromises();
+  expect(store.state.folder.fileListStatus).toBe("normal");
+});
+
+test("the naming ends also when its row goes from view while somebody looks whether the file is open elsewhere", async () => {
+  let finish = (): void => {};
+  const { page, file, show, type, store } = await openBox({
+    answer: (method) => (method.endsWith("Locked") ? new Promise((resolve) => (finish = () => resolve(false))) : undefined),
+  });
+  page.showRenameInput(file("c3.txt"));
+  await nextTick();
+  await type("d.txt");
+  show([rowIn("a1.tar.gz")]);
+  await nextTick();
+  finish();
+  await flushPromises();
+  expect(store.state.folder.fileListStatus).toBe("normal");
 });

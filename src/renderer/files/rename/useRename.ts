@@ -111,8 +111,9 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
   }
 
   async function save(file: UIFileItem, name: string): Promise<void> {
-    if (!isFakeCreate(file)) await renameFile(file, name).catch(failRenaming);
-    else await (creating = createFolder(name));
+    if (isFakeCreate(file)) return (creating = createFolder(name));
+    await renameFile(file, name).catch(failRenaming);
+    if (renamingId.value === file.fileItemId) hideRenameInput(); // the box may have gone from view, and closes nothing then
   }
 
   return {
@@ -123,8 +124,10 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
     hideRenameInput,
     members: {
       showRenameInput({ fileItemId }) {
+        // The member may have gone on while somebody asked for their right.
+        if (fileItemId === undefined || !rows.value.some((row) => row.fileItemId === fileItemId)) return;
         open(fileItemId);
-        if (fileItemId !== undefined) list()?.scrollToFile(fileItemId); // only rows on view have a box
+        list()?.scrollToFile(fileItemId); // only rows on view have a box
       },
       showCreateFolderInput: () =>
         void showCreateFolderInput().catch((error: unknown) => logger.error("no folder can be made", error)),

@@ -94,7 +94,8 @@ export function useSelection(list: () => readonly UIFileItem[], readAll: () => P
       resetSelectdFileList,
       deselect(files) {
         const gone = new Set(files.map(keyOf));
-        change([...selected.value].filter((key) => !gone.has(key)));
+        const left = [...selected.value].filter((key) => !gone.has(key));
+        if (!selectAllFlag || left.length === 0) change(left); // else "select all" came later, and means these as well
       },
       checkFileIsSelected: (file) => selected.value.has(keyOf(file)),
       checkHasFileSelected: () => selected.value.size > 0,
