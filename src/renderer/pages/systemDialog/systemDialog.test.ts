@@ -140,3 +140,13 @@ test("a file is replaced only after a second word, and gets the type's ending", 
   await click("替换");
   expect(answers).toEqual([["/home/a.docx"]]);
 });
+
+test("a mistyped folder leads to no other one that would then be chosen", async () => {
+  const { page, answers, click } = await open({ ...files, files: false, folders: true, folder: "/home/work" });
+  const field = page.get("input");
+  await field.setValue("/home/wrok");
+  await field.trigger("keydown", { key: "Enter" });
+  await flushPromises();
+  await click("打开");
+  expect(answers).toEqual([["/home/work"]]);
+});

@@ -53,7 +53,7 @@ export function useFileChooser(
   /** A folder, or a file, which is marked in its own. */
   async function openTyped(path: string): Promise<void> {
     await open(path);
-    if (failure.value === "" || !path.includes("/")) return;
+    if (failure.value === "" || !question.files || !path.includes("/")) return;
     const refusal = failure.value;
     const at = path.lastIndexOf("/");
     await open(path.slice(0, at) || "/");
