@@ -85,10 +85,17 @@ test("cut files arrive in the folder that is open when they are pasted, and both
   expect(store.state.folder.cutFileIdList).toEqual([]);
 });
 
-test("a folder is never moved into itself or one below it, nor a file to where it is", async () => {
+test("a folder is never moved into itself or one below it, nor a file to where it is, though the member goes on", async () => {
   const folder = fileOf("2", { file_id: "s_d2", file_type: 1 });
   const [there, other] = [fileOf("3.txt", { father_id: "s_d3" }), fileOf("4.txt")];
-  const { page, asked } = await openOperations([], { answer: drive });
+  const leave = { now: (): void => {} };
+  const { page, asked, platform } = await openOperations([], {
+    answer(method, args) {
+      leave.now(); // for another space
+      return drive(method, args);
+    },
+  });
+  leave.now = platform.invoke.cancel;
   const into = { dest_id: "s_d3", spaceId: "s" };
   await page.pasteOrMoveFile({ id: ["s_d2", "id-3.txt"], file: [folder, there], ...into });
   expect(sentTo(asked, "move")).toEqual([]);
@@ -147,7 +154,7 @@ test("a file that another program holds is neither moved nor deleted", async () 
 test("a file that gets another name between copy and paste is copied by the server all the same", async () => {
   const file = fileOf("1.txt", withCopy);
   let folder = "drive";
-  const { page, asked } = await openOperations([file], {
+  const { page, asked, bridge } = await openOperations([file], {
     answer: (method, [ids]) =>
       method === "FileManager.getLocalPaths" ? (ids as string[]).map((id) => `/${folder}/${id}`) : undefined,
     pasted: ["/drive/id-1.txt"],
@@ -156,6 +163,8 @@ test("a file that gets another name between copy and paste is copied by the serv
   folder = "renamed";
   await page.pasteMixinOperation();
   expect([sentTo(asked, "upload"), sentTo(asked, "copy")]).toEqual([[], [[["id-1.txt"], "8", "s_d1", "s"]]]);
+  await page.deleteMixinOperation([file]); // else the next paste would send up what is no longer there
+  expect(bridge.sent).toContainEqual(["windowsPlatformApi.copyFileListToClipBoard", ["Nimbra:Empty"]]);
 });
 
 test("who copies a file that still goes up learns that it was not copied: a paste would bring what was copied before", async () => {

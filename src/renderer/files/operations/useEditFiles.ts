@@ -62,9 +62,11 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
   async function deleteMixinOperation(files: readonly UIFileItem[], sync = false): Promise<boolean> {
     if (files.length === 0 || (await checkFileLockedMixinOperation(files.flatMap(({ id }) => id || [])))) return false;
     const fileItemIds = files.flatMap(({ fileItemId }) => fileItemId ?? []);
-    const { copyFileIdList } = store.state.folder;
+    const { copyFileIdList, copiedPaths } = store.state.folder;
     const copied = files.flatMap(({ id }) => (copyFileIdList.includes(id) ? id : []));
-    const copiedPaths = copied.length > 0 ? ((await Api.getLocalPaths(copied)) ?? []) : [];
+    // With all that was copied the clipboard's paths go, also those of files that have got another name since.
+    const isSomeLeft = copied.length > 0 && copied.length < copyFileIdList.length;
+    const paths = isSomeLeft ? ((await Api.getLocalPaths(copied)) ?? []) : copiedPaths;
     try {
       await Api.deleteDirectoryOrFile({ fileItemIds, corpId: Logic.getCorpInfo().corpid, sync });
     } catch (error) {
@@ -76,7 +78,7 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
     }
     reportOperation("delete");
     deleteViewData(new Set(fileItemIds));
-    if (copied.length > 0) await forgetCopied(new Set(copied), copiedPaths);
+    if (copied.length > 0) await forgetCopied(new Set(copied), paths);
     return true;
   }
 
