@@ -97,10 +97,12 @@ export async function openFilesOnView(
     file: (name: string) => items.value.find((item) => item.name === name) as UIFileItem,
     names: () => items.value.map(({ name }) => name),
     methods: () => asked.map(([method]) => method),
-    press: (key: string, more: KeyboardEventInit = {}) =>
-      (document.activeElement ?? document.body).dispatchEvent(
-        new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true, ...more }),
-      ),
+    press: (key: string, more: KeyboardEventInit = {}): void => {
+      // Behind a listener of the list a box does not hear the keys of the millisecond in which it has come.
+      for (const now = Date.now(); Date.now() === now; );
+      const event = new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true, ...more });
+      (document.activeElement ?? document.body).dispatchEvent(event);
+    },
     button: (text: string) => [...document.querySelectorAll("button")].find((one) => one.textContent?.trim() === text),
   };
 }
