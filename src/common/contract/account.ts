@@ -1,4 +1,4 @@
-import { Call } from "@/common/contract/call";
+import { Call, lasting } from "@/common/contract/call";
 
 /** The session of the signed-in member. Every field is a text; an empty one is not known. */
 export type SessionFields = {
@@ -40,7 +40,7 @@ export type SignedInCorp = {
 };
 
 export const loginAccount = {
-  getUserInfo: new Call<() => PublicUser>(),
+  getUserInfo: new Call<() => PublicUser>(lasting),
   /** Empty texts while nobody is signed in. */
   getCorpInfo: new Call<() => SignedInCorp>(),
 };

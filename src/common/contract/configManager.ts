@@ -1,4 +1,4 @@
-import { Call } from "@/common/contract/call";
+import { Call, lasting } from "@/common/contract/call";
 import type { AdminServerConfig } from "@/common/contract/mainService";
 
 /** How the company has set up the client; names as the server has them. */
@@ -36,5 +36,5 @@ export const ConfigManager = {
   getAdConfig: new Call<() => Promise<readonly PopUp[]>>(),
   closeAd: new Call<(report: PopUpReport) => Promise<void>>(),
   /** Where the drive server is, as the host app tells it: also the addresses from within and outside the company. */
-  halyx_getHalyxAdminServerConfig: new Call<() => Promise<AdminServerConfig | "" | undefined>>(),
+  halyx_getHalyxAdminServerConfig: new Call<() => Promise<AdminServerConfig | "" | undefined>>(lasting),
 };

@@ -99,7 +99,7 @@ export async function openFilesOnView(
     methods: () => asked.map(([method]) => method),
     press: (key: string, more: KeyboardEventInit = {}): void => {
       // Behind a listener of the list a box does not hear the keys of the millisecond in which it has come.
-      for (const now = Date.now(); Date.now() === now; );
+      for (const now = Date.now(); Date.now() === now;);
       const event = new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true, ...more });
       (document.activeElement ?? document.body).dispatchEvent(event);
     },

@@ -93,6 +93,21 @@ test("who goes on to another space gets what they have asked for, checked as eve
   expect([opened(bridge.sent), document.body.textContent]).toEqual([[], expect.stringContaining("包含病毒或恶意程序")]);
 });
 
+test("a link that is copied on the way to another space has the member's name and the company's address", async () => {
+  const leave = { now: (): void => {} };
+  const { page, bridge, platform } = await openOperations([], {
+    answer(method) {
+      leave.now();
+      if (method.endsWith("getShareUrlByFileId")) return { share_url: "https://drive.test/cgi-bin/disk/s?k=1" };
+      return method.endsWith("getUserInfo") ? { nickname: "李文博" } : { remote_address: "drive.example", remote_port: 443 };
+    },
+  });
+  leave.now = platform.invoke.cancel;
+  await page.copyLinkMixinOperation(fileOf("1.txt"), "normalFile");
+  const [, text] = bridge.sent.find(([channel]) => channel === "clipboard.writeText") ?? [];
+  expect(text).toMatch(/李文博.*\n.*drive\.example:443/);
+});
+
 test("a file that a colleague has deleted is said to be gone, and not to be dangerous", async () => {
   const { page } = await openOperations([], {
     answer(method, args) {
