@@ -363,7 +363,7 @@ export class DriveIndexer {
   // Names and places
 
   async renameFolderOrFile(oldPath: string, newPath: string): Promise<void> {
-    const row = await this.findCopy(oldPath);
+    const row = await this.findTaken(oldPath, newPath);
     if (!row) return this.log.error("DriveIndex handle rename, no row of", oldPath);
     const { operator, local } = this.parts;
     const newName = basename(newPath);
@@ -383,7 +383,7 @@ export class DriveIndexer {
    * name from the server meanwhile, and what is in it has gone along.
    */
   async moveFolderOrFile(oldPath: string, newPath: string): Promise<boolean> {
-    const row = await this.findCopy(oldPath);
+    const row = await this.findTaken(oldPath, newPath);
     if (!row) {
       this.log.error("DriveIndex handle move, no row of", oldPath);
       return true;
@@ -407,6 +407,17 @@ export class DriveIndexer {
     this.parts.broadcast({ type, data: { type: DRIVE_UPDATE_ADD, spaceId, dirId: folder.id, fileId } });
     this.parts.broadcast({ type, data: { type: DRIVE_UPDATE_DELETE, spaceId, dirId: father_id, fileId } });
     return true;
+  }
+
+  /**
+   * What the member has taken from there. Since the comparison a colleague's file may have come to the place: that stays, and the next
+   * comparison knows where the member's was.
+   */
+  private async findTaken(oldPath: string, newPath: string): Promise<FileItem | undefined> {
+    const row = await this.findCopy(oldPath);
+    const there = row && (await look(oldPath));
+    if (!there || identityOf(there) !== row.statIno) return row;
+    return (await this.parts.local.disk.sameFile(oldPath, newPath)) ? row : undefined; // another spelling of its name
   }
 
   private async findCopy(path: string): Promise<FileItem | undefined> {

@@ -216,7 +216,7 @@ test("a change that can't reach the server is made later, one that it refuses is
   await settle(member);
   await control.behave();
   expect(namesIn("way")).toEqual(["b.txt"]);
-  expect(member.boxes).toMatchObject([{ detail: "当前权限无法进行该操作" }]);
+  expect(member.boxes.at(-1)).toMatchObject({ detail: "当前权限无法进行该操作" });
 });
 
 test("where the member may only read, the server's version comes back and the edit stays beside it", async () => {
@@ -272,6 +272,17 @@ test("a new file that is not on the server yet stays and goes up when its folder
   await settle(member);
   expect(namesIn("unkept")).toEqual(["new.txt"]);
   expect(await served()).toMatchObject({ "unkept/old.txt": 3, "unkept/new.txt": 3 });
+});
+
+test("a file that is no longer to be kept here is on the server once though the member has just moved it", async () => {
+  write("left.txt", "left");
+  write("into/other.txt", "other");
+  await settle(member);
+  const [row] = await member.tables.files.getKnownCopies(spaceId, ["left.txt"]);
+  renameSync(at("left.txt"), at("into/left.txt"));
+  await member.FileManager.stopSyncFileItem(row!.local_id);
+  await settle(member);
+  expect(Object.keys(await served()).filter((path) => path.endsWith("left.txt"))).toEqual(["into/left.txt"]);
 });
 
 test("a space's folder keeps its name and place", async () => {

@@ -120,6 +120,26 @@ test("a colleague's folder that goes into a new one, with what was just put in a
   expect(await servedIn(member, spaceId)).toEqual({ new: -1, "new/plans": -1, "new/plans/in.txt": 2, "out.txt": 3 });
 });
 
+test("a colleague's file stays where it is though it has got the old name of one that the member has just moved or renamed", async () => {
+  const { control, colleague, corpId, drive, FileOperator: operator } = member;
+  for (const [at, name] of ["moved", "their first", "renamed", "their second"].entries()) write(name, "x".repeat(at + 1));
+  await drive.start();
+  await settle(member);
+  const takeDirectory = operator.takeDirectory.bind(operator);
+  const names = { moved: "a", "their first": "moved", renamed: "b", "their second": "renamed" };
+  vi.spyOn(operator, "takeDirectory").mockImplementationOnce(async (...place) => {
+    for (const [from, to] of Object.entries(names)) await control.renameFile(colleague, await idOf(from), to);
+    await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+    await vi.waitFor(() => ["moved", "renamed"].forEach((name) => readFileSync(join(folder, name))), patience);
+    return takeDirectory(...place);
+  });
+  mkdirSync(join(folder, "new"));
+  renameSync(join(folder, "moved"), join(folder, "new/moved"));
+  renameSync(join(folder, "renamed"), join(folder, "mine"));
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ new: -1, "new/moved": 1, moved: 2, mine: 3, renamed: 4 });
+});
+
 test.each(["while it runs", "while it is closed"])(
   "what a colleague deletes goes though the member moves it in the same moment %s, and their own work stays",
   async (when) => {

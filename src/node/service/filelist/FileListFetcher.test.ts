@@ -126,6 +126,22 @@ test("a kept folder gets what colleagues add; a copy that is missing is asked af
   });
 });
 
+test("a kept folder whose rights can't be asked for keeps back no other one", async () => {
+  const { control, colleague, tables, folder: top } = member;
+  const ids = [];
+  for (const name of ["closed", "open"]) ids.push(await control.addFile(colleague, spaceId, name, { kind }));
+  await list();
+  const rows = await tables.files.getFilesInOrder(ids);
+  for (const { local_id } of rows) await member.MissionManager.downloadDir(local_id!, {}, "Client");
+  const closed = { local_id: rows[0]!.local_id!, role_info_raw_json: '{"allow_operations":[]}' };
+  await tables.files.updateColumns(closed, ["role_info_raw_json"]);
+  await control.misbehave({ peer: "drive", name: "disk/fileauth", misdeed: { kind: "ret", ret: DriveResult.notAllowed } });
+  for (const folderId of ids) await control.putFile(colleague, spaceId, "new", Buffer.from("new"), { folderId });
+  await list();
+  await expect.poll(() => existsSync(join(top, rows[0]!.indexedDriveRoomName, "open", "new")), { timeout: 10_000 }).toBe(true);
+  await control.behave();
+});
+
 test("a kept folder goes on when the member's right has come back, though lists never cease", async () => {
   const { control, colleague, vid, tables, folder: top } = member;
   const folder = await control.addFile(colleague, spaceId, "going on", { kind });

@@ -215,6 +215,18 @@ test.each(listings)(
   },
 );
 
+test.each(listings)(
+  "a folder of a space listed $name is taken as it is stored while the server can't be reached",
+  async ({ list }) => {
+    const top = await addFolder("top");
+    await addFolder("inner", top);
+    await list();
+    await list();
+    await member.control.misbehave({ peer: "drive", misdeed: { kind: "cut" } });
+    await member.lists.request.fetchDirRecursively((await row(top)).local_id!, true);
+  },
+);
+
 test("nothing can be found of a space that the member loses while it is listed", async () => {
   await add("secret");
   member.beforeAnswer = async ({ func, space_id }) => {

@@ -153,6 +153,7 @@ export class FileListRequest {
       const isStored = !pageRequest || folder.hasFetched();
       if (!again || !isStored || !isUnanswered(error)) throw error;
       this.log.warn("a folder is taken as it is stored", folder.file_id, error);
+      if (!pageRequest) return;
     }
     for (;;) {
       const found = await files.getUnFetchDirInsideCertainFolder(folder.relativeIds, foldersAtOnce + this.refused.size);

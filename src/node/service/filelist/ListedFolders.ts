@@ -79,10 +79,12 @@ export class ListedFolders {
     comparison.compareSoon(missing);
   }
 
-  /** What is stored of a right that the member lacks may be old. */
+  /** What is stored of a right that the member lacks may be old. One folder that can't be asked for keeps back no others. */
   private async mayDownload(folder: FileItem): Promise<boolean> {
     if (folder.canDownload()) return true;
-    await this.parts.rights.getFileRoleInfo([folder.file_id]);
+    await this.parts.rights
+      .getFileRoleInfo([folder.file_id])
+      .catch((error: unknown) => this.log.warn("the stored right counts", folder.file_id, error));
     return (await this.parts.signIn.tables.files.getFileItemById(folder.local_id!))?.canDownload() ?? false;
   }
 

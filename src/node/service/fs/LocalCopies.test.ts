@@ -455,6 +455,19 @@ test("an edit that was out of its place when the program ended is not lost with 
   expect([list().map(read), trashed()]).toEqual([["mine"], ["old"]]);
 });
 
+test("an edit that was out of its place waits for the space's folder, which the member has renamed meanwhile", async () => {
+  const row = fileItem("x");
+  await download(row, "old");
+  writeFileSync(at("x"), "mine");
+  await disk.taken.take(at("x"));
+  renameSync(space, `${space}2`);
+  const next = new LocalCopies(openTestDisk(disk.getDriveRoot), tables.files, tree, tables.member);
+  expect(await next.finishTaken()).toBe(false);
+  renameSync(`${space}2`, space);
+  expect(await next.finishTaken()).toBe(true);
+  expect(read("x")).toBe("mine");
+});
+
 test("a file that was out of its place when the drive folder's disk went away comes back with it", async () => {
   writeFileSync(at("x.txt"), "mine");
   const root = disk.getDriveRoot();

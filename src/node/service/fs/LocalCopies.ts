@@ -127,10 +127,13 @@ export class LocalCopies {
     return true;
   }
 
-  /** The member stops keeping the file here. False when they have changed the copy: then it stays, and goes up. */
+  /**
+   * The member stops keeping the file here. False when they have changed the copy: then it stays, and goes up. Also when it is not at its
+   * place: if they have moved it just before, it would seem new there, and the comparison knows better.
+   */
   drop(row: FileItem): Promise<boolean> {
     return this.disk.inTurn(async () => {
-      if ((await this.takeAway(row, (file) => this.disk.remove(file))) === false) return false;
+      if (!(await this.takeAway(row, (file) => this.disk.remove(file)))) return false;
       row.forgetCopy();
       await this.files.fastUpdateStatIno(row);
       return true;
@@ -191,12 +194,12 @@ export class LocalCopies {
     });
   }
 
-  /** Brings back what was out of its place when the program ended or the disk went away. Whether there was anything. */
+  /** Brings back what was out of its place when the program ended or the disk went away. Whether anything has come back. */
   finishTaken(): Promise<boolean> {
     return this.disk.inTurn(async () => {
       const { taken } = this.disk;
-      const left = await taken.list();
-      for (const { path, origin } of left) {
+      let isAnyBack = false;
+      for (const { path, origin } of await taken.list()) {
         try {
           const { statIno } = await Stats.state(path);
           const row = await this.files.getFileItemByStatIno(statIno);
@@ -206,16 +209,18 @@ export class LocalCopies {
           if (there && stateOf(there).statIno === statIno) await this.disk.remove(path);
           else await this.bringBack(path, place, row);
           await taken.leave(path);
+          isAnyBack = true;
         } catch (error) {
           this.log.error("left for the next time:", path, error);
         }
       }
-      return left.length > 0;
+      return isAnyBack;
     });
   }
 
   /** Where its folder was renamed or removed since, the member's own work gets to the nearest one that is left above. */
   private async bringBack(file: string, place: string, row: FileItem | null): Promise<void> {
+    if (row && !(await look(this.tree.spaceFolder(row)))) throw new Error("the space's folder has to get its place back first");
     const root = this.disk.getDriveRoot();
     let folder = dirname(place);
     while (folder !== root && !(await look(folder))?.isDirectory()) folder = dirname(folder);
