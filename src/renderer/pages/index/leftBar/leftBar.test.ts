@@ -28,10 +28,11 @@ const listFolder = (dirId: string) => ({
 });
 
 /** With a search box that the member types into. */
-async function openSearch() {
+async function openSearch(neverFound = "") {
   const asked: string[] = [];
   const file = { file_id: "f", local_id: 1, name: "文档.txt", space_id: "a", father_id: "folder", file_type: 2 };
   const answer: FakeService = (method, args) => {
+    if (neverFound && JSON.stringify(args).includes(neverFound)) return new Promise(() => {});
     if (method.startsWith("FileListFetcher.listFileInDirByOrderType")) return listFolder(String(args[1]));
     if (method !== "SearchFileListFetcher.searchFilesByFilename") return serviceWith(() => [mine, ...shared])(method, args);
     asked.push((args[0] as { text: string }).text);
@@ -205,12 +206,15 @@ test("the mouse's own buttons lead back and forward through folders, as those of
   expect(seen).toEqual(["b_d1", "空间 b", "我的文件", "空间 b", "b_d1"]);
 });
 
-test("Enter looks for what stands in the box, not for what the pointer has met in an older list", async () => {
-  const { type, press, place, root } = await openSearch();
+test.each([0, 250])("Enter after %i ms looks for what stands in the box, not for what is marked in an older list", async (ms) => {
+  const { type, press, place, root, store } = await openSearch("文章");
+  store.commit("updateIsSupportContactByHalyx", false); // the service knows the colleagues
   type("文");
   await pass(300);
   root.querySelector("#leftBarSearchPreview [role=option]")?.dispatchEvent(new Event("pointermove"));
   type("文章");
+  await pass(ms);
   await press("Enter");
+  await pass(100);
   expect(place()).toMatchObject({ name: "search", query: { keyword: "文章" } });
 });
