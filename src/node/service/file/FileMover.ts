@@ -143,10 +143,10 @@ export class FileMover {
       for (const [at, row] of left.entries()) if (isPaired && (await this.bring(row, after[at]!))) brought.push(row);
       await this.tables.files.deleteFileItem(brought);
       if (isPaired) await this.retire(left.filter((row) => !brought.includes(row)));
-      else await this.listAgain(before);
+      const staying = isPaired ? [] : await this.listAgain(before);
       if (isPaired) await this.downloadAgain(before, after);
       news.gone(before);
-      news.added(await this.read(after.map(({ file_id }) => file_id)));
+      news.added([...staying, ...(await this.read(after.map(({ file_id }) => file_id)))]);
     });
   }
 
@@ -219,13 +219,18 @@ export class FileMover {
     await this.parts.missions.download(after.filter(isWanted), "FileOperator");
   }
 
-  /** The server may have left some where they are: only the lists of their folders tell. Never fails, for the others have been moved. */
-  private async listAgain(rows: readonly FileItem[]): Promise<void> {
+  /**
+   * The server may have left some where they are: only the lists of their folders tell. Answers them. Never fails, for the others have been
+   * moved.
+   */
+  private async listAgain(rows: readonly FileItem[]): Promise<readonly FileItem[]> {
     const folders = new Map(rows.map(({ father_id, space_id }) => [father_id, space_id]));
     for (const [folderId, spaceId] of folders)
       await this.parts.request
         .fetch(spaceId, folderId)
         .catch((error: unknown) => this.log.warn("what has left the folder shows later", folderId, error));
+    const left = await this.read(rows.map(({ file_id }) => file_id));
+    return left.filter(({ file_status }) => file_status === Vldiskfilecomm_ObjectStatus.kObjectLive);
   }
 
   /** Their copies are those of deleted files: the rows stay until that has been seen to. */

@@ -153,6 +153,49 @@ test("an upload that the member has stopped does not begin when its folder goes 
   await vi.waitFor(async () => expect(await namesOnServer(otherId)).toContain("stopped.txt"));
 });
 
+test("an upload that is just being handed over goes along when its folder goes to another space", async () => {
+  const { FileOperator, FileOperationManager: operations, MissionManager: missions, control, vid, corpId } = member;
+  const folder = await control.addFile(vid, spaceId, "递", { kind });
+  await list();
+  const path = join(member.folder, "../../handed.txt");
+  writeFileSync(path, "handed");
+  const [start, stop] = [missions.start.bind(missions), missions.stop.bind(missions)];
+  let moving: Promise<void> | undefined;
+  let begin = (): Promise<void> => Promise.reject(new Error("not handed over yet"));
+  vi.spyOn(missions, "stop").mockImplementationOnce(async (...ids) => {
+    await stop(...ids);
+    await begin();
+  });
+  vi.spyOn(missions, "start").mockImplementationOnce(async (...ids) => {
+    begin = () => start(...ids);
+    moving = FileOperator.move([folder], corpId, otherId, otherId);
+  });
+  await operations.upload([path], spaceId, folder, "Client");
+  await moving;
+  vi.restoreAllMocks();
+  await vi.waitFor(async () => expect(await namesOnServer(otherId)).toContain("handed.txt"), 10_000);
+});
+
+test("an upload that begins while its folder is on its way to another space goes along", async () => {
+  const { FileOperator, FileOperationManager: operations, MissionManager: missions, control, vid, corpId } = member;
+  const folder = await control.addFile(vid, spaceId, "途", { kind });
+  await list();
+  const paths = ["first.txt", "second.txt"].map((name) => join(member.folder, "../..", name));
+  for (const path of paths) writeFileSync(path, path);
+  await control.misbehave({ peer: "storage", name: "cargon_handler", misdeed: { kind: "silence" } });
+  await operations.upload(paths.slice(0, 1), spaceId, folder, "Client");
+  const stop = missions.stop.bind(missions);
+  vi.spyOn(missions, "stop").mockImplementationOnce(async (...ended) => {
+    await control.behave();
+    await operations.upload(paths.slice(1), spaceId, folder, "Client");
+    await stop(...ended);
+  });
+  await FileOperator.move([folder], corpId, otherId, otherId);
+  vi.restoreAllMocks();
+  const both = expect.arrayContaining(["first.txt", "second.txt"]);
+  await vi.waitFor(async () => expect(await namesOnServer(otherId)).toEqual(both), 10_000);
+});
+
 test("a file that comes down while it goes to another space goes along", async () => {
   const { FileOperator, MissionManager: missions, control, vid, corpId } = member;
   const file = await control.addFile(vid, spaceId, "late.txt");
@@ -195,6 +238,7 @@ test("what the server leaves behind of a move to another space stays in the list
   moving.mockRestore();
   const left = (await tables.files.listFileByParentId(spaceId)).map(({ file_id }) => file_id);
   expect([left.includes(goer), left.includes(stayer)]).toEqual([false, true]);
+  expect(told("MSG_FILE_FILE_ADD").flat()).toContainEqual(expect.objectContaining({ file_id: stayer }));
 });
 
 test("while the drive folder's disk is away files are renamed, moved and copied all the same", async () => {

@@ -1,5 +1,4 @@
 import { dirname } from "node:path";
-import { TransformSubState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
@@ -21,23 +20,24 @@ export class UploadsOfMovedFolders {
   /** Before the rows of the old folder go. Never fails: the move goes on in any case. */
   async redirect(from: FileItem, to: FileItem): Promise<void> {
     try {
-      if (from.isDirectory()) await this.sendOnInto(from, to);
+      const seen = new Set<number | undefined>();
+      // More may be handed over meanwhile.
+      for (let hasMore = from.isDirectory(); hasMore;) hasMore = await this.sendOnInto(from, to, seen);
     } catch (error) {
       this.log.error(`uploads into ${from.name} end with its move`, error);
     }
   }
 
-  private async sendOnInto(from: FileItem, to: FileItem): Promise<void> {
+  /** But for those that it has `seen`. False when there were no others. */
+  private async sendOnInto(from: FileItem, to: FileItem, seen: Set<number | undefined>): Promise<boolean> {
     const { signIn, local, missions } = this.parts;
     const { files, rooms } = signIn.tables;
     const root = local.disk.getDriveRoot();
     const isOutside = ({ uploadFilePath }: FileItem): boolean => pathBelow(root, uploadFilePath) === undefined;
-    const uploads = (await files.getNewFilesInside(from)).filter(isOutside);
-    if (uploads.length === 0) return;
-    // What the member has stopped may not be in the rows yet.
-    const isWanted = ({ local_id: id = 0, transformSubState: step }: FileItem): boolean =>
-      missions.isSending(id) || step === TransformSubState.UploadFail;
-    const wanted = new Set(uploads.filter(isWanted).map(({ local_id }) => local_id));
+    const uploads = (await files.getNewFilesInside(from)).filter((row) => isOutside(row) && !seen.has(row.local_id));
+    if (uploads.length === 0) return false;
+    for (const { local_id } of uploads) seen.add(local_id);
+    const stopped = new Set(uploads.filter((row) => missions.isStopped(row)).map(({ local_id }) => local_id));
     await missions.stop(uploads.map(({ local_id = 0 }) => local_id));
     const room = await rooms.getRoomByRoomId(to.space_id);
     const folders = await this.pairFolders(uploads, from, to);
@@ -50,12 +50,13 @@ export class UploadsOfMovedFolders {
     }
     await files.save(redirected, "FileOperator");
     await missions.upload(
-      redirected.filter(({ local_id }) => wanted.has(local_id)),
+      redirected.filter(({ local_id }) => !stopped.has(local_id)),
       "Client",
     );
     // A retry begins them in the new folder.
-    const resting = redirected.flatMap(({ local_id = 0 }) => (wanted.has(local_id) ? [] : local_id));
+    const resting = redirected.flatMap(({ local_id = 0 }) => (stopped.has(local_id) ? local_id : []));
     await missions.cancel(await missions.add(resting, { syncType: 1 }, "Client"));
+    return true;
   }
 
   /** By the ids of those that the uploads were to go into. */

@@ -288,6 +288,12 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     return this.isAtWork(id) && !this.missionItems.get(id)!.isDownload();
   }
 
+  /** Whether the member has stopped its transfer. The row tells the same, but later. */
+  isStopped({ local_id: id = 0, transformSubState }: FileItem): boolean {
+    const step = this.missionItems.get(id)?.transformSubState ?? transformSubState;
+    return ([DownloadPause, UploadPause, DownloadCancel, UploadCancel] as number[]).includes(step);
+  }
+
   /** The server has made the file of a new upload, whether or not it has said so to the upload. */
   noteFile(id: number, fileId: string): void {
     const mission = this.missionItems.get(id);
