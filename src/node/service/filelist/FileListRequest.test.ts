@@ -227,6 +227,27 @@ test.each(listings)(
   },
 );
 
+test.each(listings)(
+  "a folder of a space listed $name is saved whole though it has just been moved, and not once it is deleted",
+  async ({ list }) => {
+    const [top, above] = [await addFolder("top"), await addFolder("above")];
+    await list();
+    await list();
+    const inner = await addFolder("inner", top);
+    for (const folderId of [top, inner])
+      await member.control.putFile(member.colleague, spaceId, "new", Buffer.from("new"), { folderId });
+    await move(top, above);
+    const target = mkdtempSync(join(member.folder, "../../to-"));
+    await member.MissionManager.saveAs(top, target);
+    const saved = () => readdirSync(target, { recursive: true }).map(String).sort();
+    await expect.poll(saved, { timeout: 10_000 }).toEqual(["top", "top/inner", "top/inner/new", "top/new"]);
+
+    await member.control.removeFile(member.colleague, top);
+    await expect(member.MissionManager.saveAs(top, target)).rejects.toThrow();
+    expect(readdirSync(target)).toEqual(["top"]);
+  },
+);
+
 test("nothing can be found of a space that the member loses while it is listed", async () => {
   await add("secret");
   member.beforeAnswer = async ({ func, space_id }) => {

@@ -155,8 +155,9 @@ export class FileListRequest {
       this.log.warn("a folder is taken as it is stored", folder.file_id, error);
       if (!pageRequest) return;
     }
+    const { relativeIds } = (await files.getFileItemById(localId)) ?? folder; // it may have been moved
     for (;;) {
-      const found = await files.getUnFetchDirInsideCertainFolder(folder.relativeIds, foldersAtOnce + this.refused.size);
+      const found = await files.getUnFetchDirInsideCertainFolder(relativeIds, foldersAtOnce + this.refused.size);
       const next = found.filter(({ file_id }) => !this.refused.has(file_id)).slice(0, foldersAtOnce);
       if (next.length === 0) return;
       await Promise.all(next.map(list));

@@ -57,9 +57,11 @@ export class SaveAs {
       follower?.counted(1);
       return this.saveFiles([[row, folderPath]], follower);
     }
-    const [folder = row] = await this.parts.lists.findPlaces([row]);
+    await this.parts.lists.findPlaces([row]);
     await this.parts.lists.fetchDirRecursively(row.local_id!, true);
     follower?.signal.throwIfAborted();
+    const folder = await files.getFileItemByRemoteFileId(row.file_id); // the lists may have told that it is elsewhere, or gone
+    if (!folder) throw new Error("the folder to save is gone");
     const places = await this.makeFolders(folder, folderPath);
     follower?.counted(places.length);
     await this.saveFiles(places, follower);
