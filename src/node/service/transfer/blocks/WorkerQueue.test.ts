@@ -79,6 +79,16 @@ test("when the last worker is lost and no other one starts, nobody waits for eve
   await expect(waiting.result()).rejects.toThrow();
 });
 
+test("when no worker starts, all who have asked for one at the same time hear of it", async () => {
+  pool = new WorkerQueue(2, "no_such_program");
+  const ask = async (task: ReturnType<typeof wholeFile>): Promise<unknown> => {
+    await pool.run(task);
+    return task.result();
+  };
+  const ends = await Promise.allSettled([ask(wholeFile()), ask(wholeFile())]);
+  expect(ends.map(({ status }) => status)).toEqual(["rejected", "rejected"]);
+});
+
 test("a file is read in blocks from wherever the server wants to go on", async () => {
   pool = new WorkerQueue(2);
   const blocks = new Fetcher(pool, { path, size }, 700_000, 1, rooms);

@@ -43,7 +43,9 @@ export class WorkerQueue {
     const isOneFree = this.workers.some(({ state }) => state === WorkerState.Ready);
     if (!isOneFree && this.workers.length < this.workerLimit)
       await this.forkWorker().catch((error: Error) => {
-        if (this.workers.length === 0) throw new WorkerTaskError(`ForkWorkerError: ${error.message}`, "Inner");
+        if (this.workers.length > 0) return;
+        this.giveUpWaiting();
+        throw new WorkerTaskError(`ForkWorkerError: ${error.message}`, "Inner");
       });
     for (const tasks of this.waiting.values()) tasks.delete(task);
     if (!task.isRunning) this.waiting.get(priority)?.add(task);
