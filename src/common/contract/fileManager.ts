@@ -32,7 +32,7 @@ type Ids = string | readonly string[];
 
 /** Files are named by the server's ids but where it says otherwise. */
 export const FileManager = {
-  /** By the keys of the rows: takes their copies off this machine, and what is on its way up out of the folder. */
+  /** By the keys of the rows: takes their copies off this machine. What the server does not have yet stays, and goes up. */
   stopSyncFileItem: new Call<(ids: number | readonly number[]) => Promise<void>>(lasting),
   reportFileMarkNotSync: new Call<(fileIds: readonly string[]) => Promise<void>>(lasting),
   /** Halyx asks to whom. */

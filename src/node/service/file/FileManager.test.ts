@@ -67,6 +67,24 @@ test("a folder that is no longer kept loses its copies and its uploads; an edit 
   expect(await member.local.copies.hasLocalChange(await row(edited))).toBe(true);
 });
 
+test.each(["stopSyncFileItem", "noteGone"] as const)(
+  "uploads from elsewhere go on when their folder is no longer kept here: %s",
+  async (end) => {
+    const { control, vid, FileManager: manager, FileOperationManager: operations } = member;
+    await list();
+    const path = join(outside, `from elsewhere ${end}`);
+    writeFileSync(path, "new");
+    member.beforeAnswer = async ({ sha }) => {
+      if (!sha) return;
+      member.beforeAnswer = async () => {};
+      await manager[end]((await row(folder)).local_id!);
+    };
+    await operations.upload([path], spaceId, folder, "Client");
+    const names = async () => (await control.filesOf(vid, spaceId)).map(({ name }) => name);
+    await vi.waitFor(async () => expect(await names()).toContain(basename(path)), 10_000);
+  },
+);
+
 test("files copied into the drive folder replace nothing, and are looked at without a wait", async () => {
   const source = join(outside, "note.txt");
   for (const text of ["one", "two"]) {

@@ -17,7 +17,7 @@ import { getFolderPaths } from "@/node/service/file/getFolderPaths";
 import { getTooLargePaths } from "@/node/service/file/getTooLargePaths";
 import { writeFileByContent } from "@/node/service/file/writeFileByContent";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
-import type { FileUtils } from "@/node/service/fs/FileUtils";
+import { pathBelow, type FileUtils } from "@/node/service/fs/FileUtils";
 import type { LocalCopies } from "@/node/service/fs/LocalCopies";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import { look } from "@/node/service/fs/Stats";
@@ -107,7 +107,9 @@ export class FileManager implements ServiceOf<"FileManager"> {
     const rows = new Map<number | undefined, FileItem>();
     for (const row of chosen) {
       const below = row.isDirectory() ? await files.getFilesInsideCertainFolderRecursively(row) : [row];
-      for (const file of below) if (isAround(file) && !file.isLettrioType()) rows.set(file.local_id, file);
+      for (const file of below)
+        if (isAround(file) && !file.isLettrioType() && !(row.isDirectory() && this.comesFromElsewhere(file)))
+          rows.set(file.local_id, file);
     }
     for (const row of chosen) await files.updateFileSyncFlag(row, SyncFlag.NotSync);
     await missions.del([...rows.keys()].map(Number), true);
@@ -290,6 +292,13 @@ export class FileManager implements ServiceOf<"FileManager"> {
 
   setImageResolutionByFileId(fileId: string, resolution: string): Promise<void> {
     return this.tables.files.updateImageResolution(fileId, resolution);
+  }
+
+  /** Whether the file is on its way up from outside the drive folder: that goes on, whatever is kept there. */
+  private comesFromElsewhere(row: FileItem): boolean {
+    const { uploadFilePath: path } = row;
+    const isGoingUp = path !== "" && (row.isUploadingFileItem() || row.isUploadingFile());
+    return isGoingUp && pathBelow(this.parts.disk.getDriveRoot(), path) === undefined;
   }
 
   private logged(what: string) {
