@@ -211,6 +211,22 @@ test("a colleague's version of a member's new file comes, though that was moved 
   expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6, "docs/moved.txt": 4 });
 });
 
+test("a file that a colleague has saved under another name while the member's edit went up gets that name here", async () => {
+  const { control, colleague } = member;
+  const { spaceId, folder, earlierId } = await keepFolder("conflict renamed", "first");
+  member.beforeAnswer = async ({ func }) => {
+    if (func !== kNewCreateFile) return;
+    member.beforeAnswer = async () => {};
+    await control.putVersion(colleague, earlierId, Buffer.from("theirs"));
+    await control.renameFile(colleague, earlierId, "other.txt");
+  };
+  writeFileSync(join(folder, "plan.txt"), "mine");
+  await settle(member);
+  await hear(spaceId);
+  await settle(member);
+  expect(["plan.txt", "other.txt"].map((name) => readFileSync(join(folder, name), "utf8"))).toEqual(["mine", "theirs"]);
+});
+
 test("an edit that became a file beside a colleague's version is there once, though it was moved before that was noted", async () => {
   const { control, colleague } = member;
   const { spaceId, folder, earlierId } = await keepFolder("conflict moved at once", "first");

@@ -247,7 +247,7 @@ export class MissionListener {
 
   /** The colleague's file keeps the row, and the member's gets one of its own. */
   private async handleMissionConflict(mission: MissionItem): Promise<void> {
-    const { tables, disk, tellPages } = this.parts;
+    const { tables, disk, paths, tellPages } = this.parts;
     const { files } = tables;
     try {
       const row = await files.getFileItemById(mission.fileItemId);
@@ -265,7 +265,8 @@ export class MissionListener {
         row.versionState = wasKept || isSent ? VersionState.Synced_OutOfDate : VersionState.Not_Synced_Download;
         if (wasKept || isSent) row.forgetCopy();
         if (isSent) endUpload(row);
-        await files.fastUpdateFileInfo(row);
+        // They may have renamed or moved it as well: no list would tell of that any more.
+        await paths.buildPathForFileItems([row], () => files.fastUpdateFileInfo(row));
         await files.fastUpdateStatIno(row);
         await files.forceUpdateFileItemState(row);
         if (isSent) await files.updateColumns(row, ["uploadFilePath", "uploadFileId", "uploadSource", "replacedStoreId"]);
