@@ -16,6 +16,8 @@ export const digestOf = (text: string | Uint8Array): string => createHash("md5")
 /** Everything that anybody has ever saved. No two are equal. */
 export class Contents {
   private readonly made = new Map<string, Made>();
+  /** What was in files before all was written. */
+  private readonly halves = new Map<string, Made>();
 
   /** `name` tells them from those of other runs. */
   constructor(private readonly name: string) {}
@@ -35,6 +37,10 @@ export class Contents {
 
   hide(text: string | Uint8Array): void {
     this.made.get(digestOf(text))!.mayBeHidden = true;
+  }
+
+  halve(bytes: Uint8Array, length: number): void {
+    this.halves.set(digestOf(bytes.subarray(0, length)), this.made.get(digestOf(bytes))!);
   }
 
   copy(bytes: Uint8Array): void {
@@ -64,8 +70,10 @@ export class Contents {
       }
       if (count > copies) faults.push(`doubled: ${this.nameOf(digest)} is on the server ${count} times`);
     }
+    // A half may stay when the member has removed the file before the rest could go up.
     for (const digest of counts.keys())
-      if (!this.made.has(digest)) faults.push(`damaged: the server has a content that nobody saved`);
+      if (!this.made.has(digest) && !this.halves.get(digest)?.isGivenUp)
+        faults.push(`damaged: the server has a content that nobody saved`);
     return faults;
   }
 }

@@ -381,12 +381,14 @@ export class SyncWorld {
     try {
       const replaced = readFileSync(file);
       ftruncateSync(file, 0);
-      writeSync(file, bytes, 0, how === "write" ? bytes.length : 20, 0);
+      const firstBytes = how === "write" ? bytes.length : 20;
+      writeSync(file, bytes, 0, firstBytes, 0);
       const { ino } = fstatSync(file);
       if (statSync(path, { throwIfNoEntry: false })?.ino !== ino) this.contents.hide(bytes); // the client was just as quick
       if (how === "slowly") {
+        this.contents.halve(bytes, firstBytes);
         await delay(150);
-        writeSync(file, bytes, 20, bytes.length - 20, 20);
+        writeSync(file, bytes, firstBytes, bytes.length - firstBytes, firstBytes);
       }
       if (clockMs !== 0) futimesSync(file, savedAt, savedAt);
       if (replaced.length > 0) this.contents.giveUp(replaced);

@@ -151,10 +151,13 @@ export class DriveIndexer {
       await local.paths.mkdirForFileItem(entity);
       if (entity.diskPath === "") return;
     } else if (pathType !== PathType.FilePath || local.disk.copyPath(entity) !== path) {
-      const { file_id: madeId } = await operator.takeDirectory(path, signIn.corpId, spaceId, id);
-      this.made.add(madeId);
-      this.parts.lists.noteNew(madeId);
-      await this.newEntries.noteSent(path);
+      // A file that came there meanwhile would have it step aside, and what steps aside is new.
+      await local.tree.whileReserved([path], async () => {
+        const { file_id: madeId } = await operator.takeDirectory(path, signIn.corpId, spaceId, id);
+        this.made.add(madeId);
+        this.parts.lists.noteNew(madeId);
+        await this.newEntries.noteSent(path);
+      });
     } else if (!entity.isDirectory()) return; // the file that it has replaced is seen to first
     comparison.compareSoon([path]);
   }

@@ -77,7 +77,9 @@ export class DriveTree {
     return this.disk.inTurn(async () => {
       const known = await this.files.getFileItemById(row.local_id!);
       const found = await look(path);
-      if (!known || !found?.isDirectory() || (await this.isClaimed(known, path))) return;
+      if (!known || !found?.isDirectory()) return;
+      const owner = await this.files.getFileItemByDiskPath(known.space_id, relative(this.spaceFolder(known), path));
+      if (owner && owner.local_id !== known.local_id) return;
       const earlier = this.disk.copyPath(known);
       const place = { diskPath: relative(this.spaceFolder(known), path), statIno: identityOf(found) };
       await this.files.updateColumns(Object.assign(known, place), ["diskPath", "statIno"]);
