@@ -338,7 +338,11 @@ export class SyncWorld {
       // A colleague may have moved it just now: then the copy lies where it was.
       const copy = await client.process.ask("copyOf", found.id).catch(() => "");
       const place = copy || this.pathOf(client, step.at);
-      for (const path of filesBelow(place)) this.contents.giveUp(readFileSync(path));
+      for (const path of filesBelow(place)) {
+        this.contents.giveUp(readFileSync(path));
+        // The member has just moved it there: the server still has it where it was, and it is no longer kept here.
+        if (!entries.has(join(step.at, relative(place, path)))) this.removers.add(client.who);
+      }
       // What is being unpacked there goes along.
       task = client.process.ask("removeInWindow", found.id).finally(() => this.giveUpTrashed(client, place));
     } else if (found && folder && !entries.has(target) && !`${target}/`.startsWith(`${step.at}/`)) {
