@@ -56,6 +56,31 @@ test("the keyboard goes through a menu and its child, into the question that it 
   expect(await row.and(page.locator(":focus")).count()).toBe(1);
 });
 
+test("a menu that opens by key below a resting pointer begins with its first entry, and follows the pointer once that moves", async () => {
+  const { page, show } = gallery;
+  await show("page");
+  const row = page.locator("[tabindex='0']").nth(2);
+  const openMenu = async (): Promise<readonly string[]> => {
+    await row.click();
+    await page.keyboard.press("ContextMenu");
+    const menu = page.getByRole("menu");
+    await menu.waitFor();
+    return menu.getByRole("menuitem").allTextContents();
+  };
+  const entries = await openMenu();
+  const last = (await page.getByRole("menuitem").last().boundingBox()) ?? { x: 0, y: 0 };
+  await page.keyboard.press("Escape");
+
+  const rest = { x: last.x + 20, y: last.y + 10 };
+  await row.focus();
+  await page.mouse.move(rest.x, rest.y);
+  await page.keyboard.press("ContextMenu");
+  await expect.poll(focused).toBe(entries[0]?.trim());
+  expect(await press("ArrowDown")).toBe(entries[1]?.trim());
+  await page.mouse.move(rest.x + 2, rest.y);
+  await expect.poll(focused).toBe(entries.at(-1)?.trim());
+});
+
 test("Esc closes the menu in a dialog, then the question above it, and leaves the dialog", async () => {
   const { page, show } = gallery;
   await show("dialog");

@@ -8,7 +8,7 @@ export function createMenuKeys(menu: () => HTMLElement | null): { readonly keys:
   const entries = (): HTMLElement[] => [...(menu()?.querySelectorAll<HTMLElement>(selector) ?? [])];
   const findCurrent = (all: readonly HTMLElement[]): number => {
     const focused = all.findIndex((entry) => entry === document.activeElement);
-    return focused >= 0 ? focused : all.findIndex((entry) => entry.matches(":hover"));
+    return focused >= 0 ? focused : all.findIndex((entry) => entry.matches(".is-pointed"));
   };
   const moveTo = (choose: (current: number, count: number) => number) => (): void => {
     const all = entries();
