@@ -124,6 +124,8 @@ export const files: Record<keyof typeof sameKeys, string> = {
   新建文件夹: "New folder",
   删除文件: "delete file",
   "替换后，原文件夹会被移动到回收站": "If replaced, the folder that is there now will be moved to recycle bin",
+  "确认删除“{x}”？": 'Delete "{x}"?',
+  "确认删除 {x} 个项目？": "Delete 0 items? | Delete {x} item? | Delete {x} items?",
   "删除后，文件会被移动到回收站": "If deleted, the file will be moved to recycle bin",
   文件详情: "File details",
   文件信息: "File information",

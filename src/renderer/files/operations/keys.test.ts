@@ -84,6 +84,20 @@ test.each(["rename", "delete", "move"])("what is not allowed is said, not only l
   expect(asked).toEqual([]);
 });
 
+test.each([
+  { names: ["合同.txt"], says: "确认删除“合同.txt”？" },
+  { names: ["1.txt", "2.txt"], says: "确认删除 2 个项目？" },
+])("the question before a deletion tells what is meant: $names", async ({ names, says }) => {
+  const { page } = await openOperations([]);
+  page.fileOperationClick(
+    "delete",
+    names.map((name) => fileOf(name)),
+  );
+  await flushPromises();
+  expect(text()).toContain(says);
+  expect(document.querySelector(".nb_messageBox .nb_btn_Red")?.textContent?.trim()).toBe("删除");
+});
+
 test("a new file that never went up can be deleted without the server", async () => {
   const file = fileOf("1.txt", { file_id: "", transformSubState: UploadFail });
   const { page, press, methods } = await openOperations([file], {

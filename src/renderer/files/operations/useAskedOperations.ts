@@ -13,6 +13,7 @@ import { useI18n } from "@/renderer/i18n/i18n";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
+import { nameInSentence } from "@/renderer/utils/nameInSentence";
 
 type Files = readonly UIFileItem[];
 
@@ -21,7 +22,7 @@ export function useAskedOperations(page: PageContext) {
   const { Logic } = usePlatform();
   const store = useStore();
   const messages = useMessages();
-  const { translate } = useI18n();
+  const { translate, translatePlural } = useI18n();
   const { mxAuth_hasFileAuthToActionByFile, mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
   const { isFileHub, mayRenameFileHub } = useFileHub();
   const { reportOperation } = useFileReports();
@@ -51,19 +52,23 @@ export function useAskedOperations(page: PageContext) {
   function deletionQuestion(files: Files): BoxOptions {
     const [file] = files;
     const isOne = files.length === 1 && file !== undefined;
-    const question: BoxOptions = { title: "删除文件", confirmButtonText: "删除", size: "big" };
+    const name = nameInSentence(file?.name ?? "");
+    const message = isOne
+      ? translate("确认删除“{x}”？", { x: name })
+      : translatePlural("确认删除 {x} 个项目？", files.length, { x: files.length });
+    const question: BoxOptions = { title: "删除文件", message, confirmButtonText: "删除", size: "big", isDangerous: true };
     if (files.some(({ id }) => id !== "" && id === store.state.folder.docDefaultPath)) {
-      const message = isOne
-        ? translate("“{x}”文件夹是Lettrio的默认储存位置，删除后将无法使用该文件夹内的Lettrio。", { x: file.name })
-        : "要删除的项目中包含Lettrio的默认储存位置，删除后将无法使用该文件夹内的Lettrio。";
-      const desc = "如需修改默认储存位置，请到“Halyx设置 - 文件管理”";
-      return { ...question, title: "删除文件夹", message, desc, confirmButtonText: "仍要删除" };
+      const loss = isOne
+        ? translate("“{x}”文件夹是Lettrio的默认储存位置，删除后将无法使用该文件夹内的Lettrio。", { x: name })
+        : translate("要删除的项目中包含Lettrio的默认储存位置，删除后将无法使用该文件夹内的Lettrio。");
+      const desc = `${loss}\n${translate("如需修改默认储存位置，请到“Halyx设置 - 文件管理”")}`;
+      return { ...question, title: "删除文件夹", desc, confirmButtonText: "仍要删除" };
     }
     const isPersonal = store.getters.folder_curSpace.type === SpaceType.spaceSelf;
     const isLostForAll = !isPersonal || (isOne && file.creatorVid === Logic.getCorpInfo().vid);
-    if (isOne && isLettrioLink(file)) return { ...question, message: "仅从本空间列表删除" };
-    if (isLostForAll) return { ...question, message: "删除后，如果文件已分享给其他人，其他人也将无法访问" };
-    return { ...question, message: isOne ? "删除后，仍可通过其他人的分享继续访问" : "删除后，文件会被移动到回收站" };
+    if (isOne && isLettrioLink(file)) return { ...question, desc: "仅从本空间列表删除" };
+    if (isLostForAll) return { ...question, desc: "删除后，如果文件已分享给其他人，其他人也将无法访问" };
+    return { ...question, desc: isOne ? "删除后，仍可通过其他人的分享继续访问" : "删除后，文件会被移动到回收站" };
   }
 
   return { rename, remove };
