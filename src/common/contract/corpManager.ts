@@ -1,4 +1,4 @@
-import { Call, lasting } from "@/common/contract/call";
+import { Call, change, lasting } from "@/common/contract/call";
 import type { PublicUser } from "@/common/contract/account";
 
 /** A company in which the account is a member. */
@@ -78,7 +78,9 @@ export const CorpManager = {
   updateExtendSpaceListStatus: new Call<(isExtended: boolean) => Promise<void>>(),
   updateCurFocusRoom: new Call<(spaceId: string) => Promise<void>>(),
   // The file hub: a folder whose files are deleted after so many seconds.
-  updateFilehubTime: new Call<(seconds: number) => Promise<void>>(),
-  getFilehubExpiredFile: new Call<(seconds: number) => Promise<{ readonly filehub_expire_files: readonly ExpiringFile[] }>>(),
+  updateFilehubTime: new Call<(seconds: number) => Promise<void>>(change),
+  getFilehubExpiredFile: new Call<(seconds: number) => Promise<{ readonly filehub_expire_files: readonly ExpiringFile[] }>>(
+    lasting,
+  ),
   updateFilehubPathByLocal: new Call<(folderId: string) => Promise<void>>(),
 };

@@ -44,7 +44,7 @@ export const FileAuthManager = {
   getFileRoleInfo: new Call<
     (fileIds: readonly string[], options?: { readonly isLocal?: boolean }) => Promise<readonly FileRole[]>
   >(lasting),
-  getFileAuthSetting: new Call<(of: FileOrDocument) => Promise<FileAuthSetting>>(impatient),
+  getFileAuthSetting: new Call<(of: FileOrDocument) => Promise<FileAuthSetting>>({ ...impatient, ...lasting }),
   /**
    * `setting` is the permission dialog's JSON text, `lastMtime` the one of the `share_auth` that it was made from: when
    * somebody else has saved since, it fails with -9055. `follows`: the page ends before it hears of its last save, which was

@@ -68,8 +68,8 @@ export const FileManager = {
   getDocPathInDrive: new Call<
     (docId: string) => Promise<{ readonly doc_path_list: { readonly items: readonly object[] } } | 0>
   >(),
-  getDocPathListByDocId: new Call<(docId: string) => Promise<readonly FileRow[]>>(),
-  getHistoryFiles: new Call<(fileId: string) => Promise<readonly FileHistoryRecord[]>>(),
+  getDocPathListByDocId: new Call<(docId: string) => Promise<readonly FileRow[]>>(lasting),
+  getHistoryFiles: new Call<(fileId: string) => Promise<readonly FileHistoryRecord[]>>(lasting),
   /** Makes a file of a web address; answers its path. */
   writeFileByContent: new Call<(url: string) => Promise<string>>(lasting),
   getFileIdsByFileRemoteIds: new Call<(fileIds: readonly string[]) => Promise<readonly number[]>>(),

@@ -106,7 +106,7 @@ export const RoomManager = {
   updateRoomInfoByRoomIdForAuthResult: new Call<(spaceId: string) => Promise<SpaceInfo>>(lasting),
   updateRoomInfoByRoomIdForAuthResultWithPos: new Call<(spaceId: string, position: SpacePosition) => Promise<SpaceInfo>>(),
   /** With the link to join the space. */
-  getRoomAuthInfoByRoomId: new Call<(spaceId: string) => Promise<SpaceInfo>>(),
+  getRoomAuthInfoByRoomId: new Call<(spaceId: string) => Promise<SpaceInfo>>(lasting),
   /** Nothing when the server does not tell. */
   getOperatorAuthBySpaceId: new Call<(spaceId: string) => Promise<number | undefined>>(),
   /** Puts the space into quick access or takes it out; all spaces with their new places, or false when it failed. */

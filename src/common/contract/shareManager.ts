@@ -39,7 +39,7 @@ export const ShareManager = {
   changeAuth: new Call<(fileId: string, auth: number) => Promise<LinkAuth>>(),
   getDownloadRecordList: new Call<
     (fileId: string) => Promise<{ readonly down_list: { readonly items: readonly DownloadRecord[] } }>
-  >(),
+  >(lasting),
   getShareCodeAndUrl: new Call<(of: SharedThing) => Promise<ShareUrl>>(),
   getShareUrlByFileId: new Call<(fileId: string, fileType: SharedKind, shareCode?: string) => Promise<ShareUrl>>({
     ...lasting,

@@ -202,7 +202,7 @@ export const folder = defineModule({
     /** What is missing stays as it was. An empty path: no folder serves as hub any more. */
     folder_updateFileHubInfo(state, { path, time }: { path?: string; time?: number }) {
       if (path !== undefined) state.filehubPath = path;
-      if (time) state.filehubExpireTime = time;
+      if (time !== undefined) state.filehubExpireTime = time;
     },
     /** What was copied or cut, and the view, stay. */
     folder_clear(state) {

@@ -47,13 +47,14 @@ test("a version can be fetched when a record holds its content and the member ma
     expect(fetched(type, mayDownload).map(([, id]) => id)).toEqual([undefined, undefined, undefined]);
 });
 
-async function openFileHub(answer: FakeService) {
+async function openFileHub(answer: FakeService, time?: number) {
   const asked: string[] = [];
-  const { store } = await openTestPage(FileHubDialog, {
+  const { store, platform } = await openTestPage(FileHubDialog, {
     service: (method, args) => {
       if (/FilehubTime|FilehubExpired/.test(method)) asked.push(`${method.split(".")[1]} ${String(args[0])}`);
       return answer(method, args);
     },
+    prepare: (page) => page.store.commit("folder_updateFileHubInfo", { time }),
   });
   const press = async (selector: string, text: string) => {
     const found = [...document.querySelectorAll<HTMLElement>(selector)].find((one) => one.textContent?.trim() === text);
@@ -65,7 +66,7 @@ async function openFileHub(answer: FakeService) {
     await press("button.nb_level", from);
     await press("[role^=menuitem]", to);
   };
-  return { asked, store, press, choose };
+  return { asked, store, press, choose, leavePlace: () => platform.invoke.cancel() };
 }
 
 test("whoever shortens the time of the file hub is asked about the files that it would delete", async () => {
@@ -81,6 +82,20 @@ test("whoever shortens the time of the file hub is asked about the files that it
   await hub.press("button", "确认");
   expect(hub.asked.slice(3)).toEqual(["updateFilehubTime 2592000"]);
   expect(hub.store.state.folder.filehubExpireTime).toBe(2_592_000);
+});
+
+test("whoever goes to another space meanwhile is asked all the same, also when nothing expired until now", async () => {
+  const expiring = { filehub_expire_files: [{ file_id: "f1", file_type: 2, name: "old.zip" }] };
+  let finish = (): void => {};
+  const answer: FakeService = (method) =>
+    method.endsWith("getFilehubExpiredFile") ? new Promise((resolve) => (finish = () => resolve(expiring))) : undefined;
+  const hub = await openFileHub(answer, 0);
+  await hub.choose("永久存储", "30天");
+  hub.leavePlace();
+  finish();
+  await flushPromises();
+  expect(hub.asked).toEqual(["getFilehubExpiredFile 2592000"]);
+  expect(document.body.textContent).toContain("old.zip");
 });
 
 test("a time that the server refuses is not shown", async () => {
