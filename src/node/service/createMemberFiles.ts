@@ -64,6 +64,13 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
     FileOperator: operator,
   };
   const services = { ...spaces, ...transfers, ...files };
+  const { replacements, FileOperationManager } = createOperations(signIn, {
+    ...operationParts,
+    operator,
+    initiator,
+    boxes,
+    events,
+  });
   const driveManager = createDrive(signIn, { ...driveParts, ...downStreamParts, initiator, services });
   signIn.onEnd(() => driveManager.stop());
 
@@ -72,9 +79,10 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
     local,
     lists,
     driveManager,
+    replacements,
     services: {
       ...services,
-      FileOperationManager: createOperations(signIn, { ...operationParts, operator, initiator }),
+      FileOperationManager,
       MoveCompat: local.moveCompat,
     },
   };

@@ -167,6 +167,13 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
       }
     },
 
+    /** The new folder takes the place of the old one once all of it is there. */
+    replaceFolder: (
+      replacedId: string,
+      path: string,
+      { space_id, father_id }: Readonly<Record<"space_id" | "father_id", string>>,
+    ) => invoke("FileOperationManager.replaceFolder", replacedId, path, space_id, father_id, source),
+
     /** Uploads that have a row already, by its key. */
     uploadById: async (fileItemIds: readonly number[]): Promise<void> => {
       if (fileItemIds.length === 0) return;

@@ -9,6 +9,9 @@ export const spaces: Record<keyof typeof sameKeys, string> = {
   "部分文件尚未上传，仍保留在本机文件夹：{x}":
     "Some files were not uploaded. They are still in this folder on your computer: {x}",
 
+  文件夹替换未完成: "The folder was not replaced",
+  "新上传的内容保留在文件夹：{x}": "What you uploaded is in this folder: {x}",
+
   未知权限: "Unspecified permission",
   可下载: "Allow Download",
   可编辑: "Allow Edit",

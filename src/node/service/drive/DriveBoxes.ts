@@ -22,6 +22,12 @@ const boxes = {
     message: "上传失败",
     detail: "部分文件的名称不受支持，重命名后才能上传：{x}",
   },
+  folderKept: {
+    type: "warning",
+    buttons: ["确认"],
+    message: "文件夹替换未完成",
+    detail: "新上传的内容保留在文件夹：{x}",
+  },
   spaceLost: {
     type: "warning",
     buttons: ["确认"],
@@ -40,8 +46,8 @@ export class DriveBoxes {
   private readonly nameless = new Set<string>();
   /** What a start finds shows no message: the member may have done it long ago. */
   isSilent = false;
-  /** The last message about a lost space. */
-  private lostSpaces: Promise<unknown> = Promise.resolve();
+  /** The last of the messages that come one after the other, also at a start. */
+  private lastInRow: Promise<unknown> = Promise.resolve();
 
   /** When it was found full last, by `performance.now()`. */
   private fullAt = -Infinity;
@@ -60,7 +66,16 @@ export class DriveBoxes {
    * space while the program was closed is noticed only then.
    */
   showForLostSpace(folder: string): void {
-    this.lostSpaces = this.lostSpaces.then(() => this.ask("spaceLost", folder));
+    this.askInRow("spaceLost", folder);
+  }
+
+  /** It was to replace another one, which could not be done. */
+  showForKeptFolder(name: string): void {
+    this.askInRow("folderKept", name);
+  }
+
+  private askInRow(name: DriveBox, x: string): void {
+    this.lastInRow = this.lastInRow.then(() => this.ask(name, x));
   }
 
   /** The windows say it as they do when a transfer finds no room. */

@@ -5,6 +5,7 @@ import type { SseMessage } from "@/common/contract/sseMessages";
 import { foldName } from "@/common/foldName";
 import { DriveResult } from "@/common/wire/results";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { FolderReplacement } from "@/node/model/db_model/user_domain_model/FolderReplacement";
 import type { FileOperator } from "@/node/service/file/FileOperator";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { SignIn } from "@/node/service/login/SignIn";
@@ -13,6 +14,7 @@ import { FileDownloadOperationTask } from "@/node/service/operation/FileDownload
 import type { FileOperationTask } from "@/node/service/operation/FileOperationTask";
 import { FileOperatorTask, operatorKinds } from "@/node/service/operation/FileOperatorTask";
 import { FileUploadOperationTask } from "@/node/service/operation/FileUploadOperationTask";
+import { listContent, type FolderReplacements } from "@/node/service/operation/FolderReplacements";
 import type { MissionInitiator } from "@/node/service/operation/MissionInitiator";
 import { TransferTask, type TransferMissions } from "@/node/service/operation/TransferTask";
 
@@ -26,6 +28,7 @@ export type OperationParts = {
   readonly operator: Pick<FileOperator, "copy" | "move" | "delete" | "copyAndCutReplace">;
   readonly missions: TransferMissions;
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
+  readonly replacements: Pick<FolderReplacements, "begin" | "finish" | "giveUp">;
   readonly request: Pick<FileListRequest, "fetch">;
   /** Tells the pages. */
   readonly broadcast: (message: SseMessage) => void;
@@ -37,6 +40,8 @@ type Onto = readonly [corpId: string, folderId: string, spaceId: string];
 export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
   private readonly tasks = new Map<number, FileOperationTask>();
   private readonly changed = new Set<FileOperationTask>();
+  /** Uploads of folders that are to take the place of others, by the ids of their cards. */
+  private readonly replacing = new Map<number, { readonly replacement: FolderReplacement; readonly path: string }>();
   private readonly files: SignIn["tables"]["files"];
 
   constructor(private readonly parts: OperationParts) {
@@ -50,6 +55,16 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
 
   async upload(paths: readonly string[], spaceId: string, folderId: string, source: string): Promise<void> {
     await this.createUpload().uploadFiles(paths, spaceId, folderId, source);
+  }
+
+  async replaceFolder(replacedId: string, path: string, spaceId: string, folderId: string, source: string): Promise<void> {
+    const replaced = await this.files.getFileItemByRemoteFileId(replacedId);
+    if (!replaced) return this.upload([path], spaceId, folderId, source); // a colleague has removed it meanwhile
+    const content = await listContent(path);
+    const replacement = await this.parts.replacements.begin(replaced);
+    const task = this.createUpload();
+    this.replacing.set(task.id, { replacement, path });
+    await task.uploadFiles(content, spaceId, replacement.file_id, source);
   }
 
   async uploadByFileItemIds(ids: readonly number[], source: string): Promise<void> {
@@ -152,6 +167,7 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
   }
 
   async cancel(id: number): Promise<void> {
+    await this.giveUpReplacing(id);
     const task = this.take(id);
     if (task instanceof TransferTask) await task.cancel();
   }
@@ -162,6 +178,7 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
   }
 
   async remove(id: number): Promise<void> {
+    await this.giveUpReplacing(id);
     this.take(id);
   }
 
@@ -182,7 +199,18 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
     return task;
   }
 
+  private async giveUpReplacing(id: number): Promise<void> {
+    const begun = this.replacing.get(id);
+    this.replacing.delete(id);
+    if (begun) await this.parts.replacements.giveUp(begun.replacement);
+  }
+
   private noteChange(task: FileOperationTask): void {
+    const begun = task.status === OPERATION_STATUS.SUCCESS ? this.replacing.get(task.id) : undefined;
+    if (begun) {
+      this.replacing.delete(task.id);
+      void this.parts.replacements.finish(begun.replacement, begun.path);
+    }
     if (!this.tasks.has(task.id) || this.changed.has(task)) return;
     this.changed.add(task);
     if (this.changed.size === 1) setTimeout(() => this.tellChanges(), gatherMs).unref();

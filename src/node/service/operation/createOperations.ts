@@ -5,6 +5,7 @@ import type { FileLists } from "@/node/service/filelist/createFileServices";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { FileOperationManager } from "@/node/service/operation/FileOperationManager";
+import { FolderReplacements, type ReplacementParts } from "@/node/service/operation/FolderReplacements";
 import { MissionInitiator } from "@/node/service/operation/MissionInitiator";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
@@ -23,5 +24,9 @@ export const createInitiator = (signIn: SignIn, parts: Parts): MissionInitiator 
 
 export const createOperations = (
   signIn: SignIn,
-  parts: Parts & { readonly operator: FileOperator; readonly initiator: MissionInitiator },
-): FileOperationManager => new FileOperationManager({ ...parts, signIn });
+  parts: Parts &
+    Pick<ReplacementParts, "boxes" | "events"> & { readonly operator: FileOperator; readonly initiator: MissionInitiator },
+) => {
+  const replacements = new FolderReplacements({ ...parts, signIn });
+  return { replacements, FileOperationManager: new FileOperationManager({ ...parts, signIn, replacements }) };
+};

@@ -17,7 +17,7 @@ async function openFolder(there: readonly FileRow[], answers: Answers = {}) {
       return folderId === "s_d1" ? there.filter((row) => wanted.includes(row.name.toLowerCase())) : [];
     },
   });
-  const changing = /^(?:upload|newUpload|updateUpload|delete|copy|move|cut)/;
+  const changing = /^(?:upload|newUpload|updateUpload|replace|delete|copy|move|cut)/;
   return {
     ...opened,
     changes: () =>
@@ -52,9 +52,9 @@ test("what has the name and the kind of a new file is replaced; all else goes up
         { fileItemId: 1, filePath: "/home/1.txt", replacedStoreId: "store-1.TXT" },
       ],
     ],
-    ["delete", [3]],
     ["uploadByFileItemIds", [4, 1]],
-    ["upload", ["/home/2.txt", "/home/5.txt", "/other/1.txt", "/home/3"]],
+    ["upload", ["/home/2.txt", "/home/5.txt", "/other/1.txt"]],
+    ["replaceFolder", "id-3"],
   ]);
 });
 
@@ -92,24 +92,6 @@ test.each(limits)("limits hold for every upload: $name", async ({ paths, answers
   await flushPromises();
   expect(text()).toContain(says);
   expect(changes()).toEqual(sent);
-});
-
-test.each([
-  { name: "that fails", code: -1, says: "操作失败" },
-  { name: "of a folder with files that the member may not delete", code: -9073, says: "无权限操作的内容" },
-])("a deletion $name keeps the new folder back", async ({ code, says }) => {
-  const { page, changes, choose, text, press } = await openFolder([at("1", folder)], {
-    getFolderPaths: ["/home/1"],
-    get delete() {
-      throw code;
-    },
-  });
-  const done = page.handleFileUpload(["/home/1"]);
-  await choose("替换");
-  await expect.poll(text).toContain(says);
-  press("确认");
-  await done;
-  expect(changes()).toEqual([["delete", [1]]]);
 });
 
 test("files that are pasted or moved replace their like, and never a folder that holds them", async () => {

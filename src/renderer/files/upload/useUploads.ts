@@ -69,11 +69,9 @@ export function useUploads(page: PageContext) {
       fileItemId === undefined ? [] : { fileItemId, filePath, replacedStoreId },
     );
     if (changes.length > 0) await Transmitter.updateUploadMission(changes);
-    // Not before they are gone: what can't be deleted stays, and nothing takes its place.
-    const replaced = folders.map(([, folder]) => folder);
-    const areGone = folders.length > 0 && (await page.deleteMixinOperation(replaced, true));
     await Transmitter.uploadById(changes.map(({ fileItemId }) => fileItemId));
-    await Transmitter.uploadByPath([...others, ...(areGone ? folders.map(([{ path }]) => path) : [])], place);
+    await Transmitter.uploadByPath(others, place);
+    for (const [{ path }, { id }] of folders) await Transmitter.replaceFolder(id, path, place);
   }
 
   async function upload(given: Paths, place: CommonParams): Promise<void> {

@@ -5,6 +5,7 @@ import type { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem"
 import { CorpItemController } from "@/node/model/db_model/user_domain_model/CorpItemController";
 import { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import { FileSearches } from "@/node/model/db_model/user_domain_model/FileSearches";
+import { FolderReplacementController } from "@/node/model/db_model/user_domain_model/FolderReplacementController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { RecentFileItemController } from "@/node/model/db_model/user_domain_model/RecentFileItemController";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
@@ -31,6 +32,7 @@ export type UserTables = {
   readonly rooms: RoomItemController;
   readonly corps: CorpItemController;
   readonly recentFiles: RecentFileItemController;
+  readonly folderReplacements: FolderReplacementController;
   readonly searches: FileSearches;
   readonly states: Events<StateEvents>;
   /** Completes when the marks of folders, spaces and companies fit the files that were written before. */
@@ -59,6 +61,7 @@ export function createUserTables({ store, member, broadcast }: UserTablesHost): 
     rooms,
     corps,
     recentFiles: new RecentFileItemController(store),
+    folderReplacements: new FolderReplacementController(store),
     searches: new FileSearches(store),
     states,
     settle: () => rollUp.start([]),

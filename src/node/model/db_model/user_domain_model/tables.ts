@@ -1,6 +1,7 @@
 import { AwayCopy } from "@/node/model/db_model/user_domain_model/AwayCopy";
 import { CorpItem, CorpItemLocalFields } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { FileItem, FileItemLocalFields } from "@/node/model/db_model/user_domain_model/FileItem";
+import { FolderReplacement } from "@/node/model/db_model/user_domain_model/FolderReplacement";
 import { copyColumns } from "@/node/model/db_model/user_domain_model/knownCopy";
 import { RecentFileItem } from "@/node/model/db_model/user_domain_model/RecentFileItem";
 import { RoomItem, RoomItemLocalFields } from "@/node/model/db_model/user_domain_model/RoomItem";
@@ -11,6 +12,7 @@ export const roomTable = new RowTable("Room", RoomItemLocalFields, RoomItem);
 export const corpTable = new RowTable("Corp", CorpItemLocalFields, CorpItem);
 export const recentFileTable = new RowTable("RecentFileItem", RecentFileItem, RecentFileItem);
 export const awayCopyTable = new RowTable("AwayCopy", AwayCopy, AwayCopy);
+export const folderReplacementTable = new RowTable("FolderReplacement", FolderReplacement, FolderReplacement);
 
 /**
  * Conditions on rows of `File`. The partial indexes below hold only the rows that meet one; SQLite uses such an index when a
@@ -90,5 +92,5 @@ const indexTexts = [
   "AwayCopy_file_id on AwayCopy(file_id)",
 ];
 
-export const userTables = [fileTable, roomTable, corpTable, recentFileTable, awayCopyTable] as const;
+export const userTables = [fileTable, roomTable, corpTable, recentFileTable, awayCopyTable, folderReplacementTable] as const;
 export const userIndexTexts: readonly string[] = indexTexts.map((text) => `CREATE INDEX IF NOT EXISTS ${text};`);

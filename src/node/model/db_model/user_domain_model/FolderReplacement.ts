@@ -1,0 +1,12 @@
+/** A new folder that is to take the place and the name of an old one, once all of it is on the server. */
+export class FolderReplacement {
+  id?: number = undefined;
+  corpId = "";
+  /** The server's id of the new one. */
+  file_id = "";
+  /** That of the old one. */
+  replacedId = "";
+  name = "";
+  /** What is left to do can be done without the folder on this machine. */
+  isWhole = false;
+}

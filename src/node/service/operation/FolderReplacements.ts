@@ -1,0 +1,157 @@
+import type { Dirent } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { join, relative } from "node:path";
+import PQueue from "p-queue";
+import { foldName } from "@/common/foldName";
+import { Logger } from "@/common/logsink";
+import type { EventCenter } from "@/node/lib/serviceEvents";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { FolderReplacement } from "@/node/model/db_model/user_domain_model/FolderReplacement";
+import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
+import type { FileOperator } from "@/node/service/file/FileOperator";
+import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
+import { DriveFileFilter } from "@/node/service/fs/DriveFileFilter";
+import type { SignIn } from "@/node/service/login/SignIn";
+import { LocalWalk, MissionTreeParam } from "@/node/service/operation/LocalWalk";
+import { isUnanswered } from "@/node/service/rest/HttpError";
+
+export type ReplacementParts = {
+  readonly signIn: Pick<SignIn, "tables" | "corpId" | "signal" | "onEnd">;
+  readonly operator: Pick<FileOperator, "createDirectory" | "delete" | "rename">;
+  readonly request: Pick<FileListRequest, "fetchDirRecursively">;
+  readonly boxes: Pick<DriveBoxes, "showForKeptFolder">;
+  readonly events: Pick<EventCenter, "on">;
+};
+
+/**
+ * Lets a folder from this machine take the place of one on the server. Until all of it is there the old one stays as it is, and the new
+ * one beside it has a name of its own. The store knows how far that is, for the program may end between any two steps.
+ */
+export class FolderReplacements {
+  private readonly log = new Logger("node/service/FileOperationManager");
+  private readonly turns = new PQueue({ concurrency: 1 });
+  /** The server's ids of the new folders whose uploads have begun in this run. */
+  private readonly begun = new Set<string>();
+
+  constructor(private readonly parts: ReplacementParts) {
+    const { signIn, events } = parts;
+    signIn.onEnd(events.on("SERVER_BACK", () => void this.goOn()));
+  }
+
+  /** Makes the new folder: the server gives it a free name. What goes into it is up to the caller. */
+  async begin({ file_id: replacedId, name, space_id, father_id }: FileItem): Promise<FolderReplacement> {
+    const { signIn, operator } = this.parts;
+    const { corpId } = signIn;
+    const { file_id } = await operator.createDirectory(name, corpId, space_id, father_id);
+    const replacement = Object.assign(new FolderReplacement(), { corpId, file_id, replacedId, name });
+    this.begun.add(file_id);
+    await signIn.tables.folderReplacements.add(replacement);
+    return replacement;
+  }
+
+  /** The upload from that folder has ended well. Never fails. */
+  async finish(replacement: FolderReplacement, path: string): Promise<void> {
+    await this.inTurn(replacement, async () => {
+      if (!(await this.isAllThere(replacement, path))) return this.keepBoth(replacement);
+      await this.parts.signIn.tables.folderReplacements.markWhole(replacement);
+      await this.exchange(replacement);
+    });
+  }
+
+  /** The member has called the upload off, or does not want to hear of it any more. */
+  giveUp(replacement: FolderReplacement): Promise<void> {
+    return this.parts.signIn.tables.folderReplacements.remove(replacement);
+  }
+
+  /** With what the last run has left, or the server did not answer to. Never fails. */
+  async goOn(): Promise<void> {
+    const { signIn } = this.parts;
+    const left = await signIn.tables.folderReplacements.getByCorpId(signIn.corpId).catch((error: unknown) => {
+      this.log.error("folders that were to replace others are not known", error);
+      return [];
+    });
+    for (const replacement of left) {
+      if (replacement.isWhole) await this.inTurn(replacement, () => this.exchange(replacement));
+      else if (!this.begun.has(replacement.file_id)) await this.inTurn(replacement, () => this.keepBoth(replacement));
+    }
+  }
+
+  private async inTurn(replacement: FolderReplacement, act: () => Promise<void>): Promise<void> {
+    const { signal } = this.parts.signIn;
+    await this.turns.add(async () => {
+      try {
+        if (!signal.aborted) await act();
+      } catch (error) {
+        this.log.error(`${replacement.name} is not replaced`, error);
+        if (isUnanswered(error) || signal.aborted) return; // the store still knows of it
+        await this.keepBoth(replacement).catch((failure: unknown) => this.log.error("nobody hears of it", failure));
+      }
+    });
+  }
+
+  private async exchange(replacement: FolderReplacement): Promise<void> {
+    const { signIn, operator } = this.parts;
+    const { files, folderReplacements } = signIn.tables;
+    const { corpId, file_id, replacedId, name } = replacement;
+    const folder = await files.getFileItemByRemoteFileId(file_id);
+    const old = await files.getFileItemByRemoteFileId(replacedId);
+    if (folder && old?.father_id === folder.father_id && foldName(old.name) === foldName(name)) {
+      if (await this.hasChangedSince(old, folder.ctime)) return this.keepBoth(replacement);
+      await operator.delete([old.local_id!], corpId);
+    }
+    if (folder) await operator.rename(file_id, corpId, name);
+    await folderReplacements.remove(replacement);
+  }
+
+  /** The member has not seen what others have done in it meanwhile. Both times are the server's. */
+  private async hasChangedSince(folder: FileItem, timeS: number): Promise<boolean> {
+    await this.parts.request.fetchDirRecursively(folder.local_id!, true);
+    const files = await this.parts.signIn.tables.files.getFieldsOfFilesInside(["mtime"], folder);
+    return files.some(({ mtime }) => mtime > timeS);
+  }
+
+  private async keepBoth(replacement: FolderReplacement): Promise<void> {
+    const { files, folderReplacements } = this.parts.signIn.tables;
+    const folder = await files.getFileItemByRemoteFileId(replacement.file_id);
+    await folderReplacements.remove(replacement);
+    if (folder) this.parts.boxes.showForKeptFolder(folder.name);
+  }
+
+  /** Uploads may have been taken out one by one. */
+  private async isAllThere({ file_id }: FolderReplacement, path: string): Promise<boolean> {
+    const { files } = this.parts.signIn.tables;
+    const folder = await files.getFileItemByRemoteFileId(file_id);
+    if (!folder) return false;
+    const rows = [...(await files.getFilesInsideCertainFolderRecursively(folder)), ...(await files.getFoldersOfSubtree(folder))];
+    const there = new Map<string, number>();
+    for (const row of rows) {
+      const place = placeOf(relative(folder.relativePath, row.relativePath));
+      if (row.file_id !== "") there.set(place, (there.get(place) ?? 0) + 1);
+    }
+    const walk = new LocalWalk();
+    for await (const { folders, files: sent } of walk.read([path], new MissionTreeParam())) {
+      for (const { filePath } of [...folders, ...sent]) {
+        const place = placeOf(relative(path, filePath));
+        const count = there.get(place) ?? 0;
+        if (count === 0) return false;
+        there.set(place, count - 1);
+      }
+    }
+    return walk.lost.length === 0;
+  }
+}
+
+/** Where two names differ in letter case alone, the server numbers one of them. */
+const placeOf = (path: string): string => foldName(path).replaceAll(/ ?\(\d+\)(?=(?:\.[^.\\/]*)?(?:[\\/]|$))/g, "");
+
+/** What of a folder's content goes up, or is told of. */
+export async function listContent(folder: string): Promise<readonly string[]> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  const siblings = entries.map(({ name }) => name);
+  const isMeant = (entry: Dirent): boolean => {
+    const isFolder = entry.isDirectory();
+    if (!isFolder && !entry.isFile()) return false;
+    return DriveFileFilter.isNamedOddly(entry.name) || DriveFileFilter.filterAmong({ name: entry.name, isFolder, siblings });
+  };
+  return entries.filter(isMeant).map(({ name }) => join(folder, name));
+}
