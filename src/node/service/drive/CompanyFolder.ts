@@ -5,18 +5,22 @@ import type { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem"
 import { chooseFolderName } from "@/node/service/fs/chooseFolderName";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { findVolume, tempFolderName } from "@/node/service/fs/DriveRoot";
+import { OwnFolders } from "@/node/service/fs/OwnFolders";
 import { PathDamon } from "@/node/service/fs/PathDamon";
 import { look } from "@/node/service/fs/Stats";
 
 /** Makes the folder of the signed-in company ready for work: the one that the rows tell of, under the company's present name. */
 export class CompanyFolder {
   private readonly log = new Logger("DriveManager");
+  private readonly folders: OwnFolders;
 
   constructor(
     private readonly corpId: string,
     private readonly tables: UserTables,
     private readonly disk: FileUtils,
-  ) {}
+  ) {
+    this.folders = new OwnFolders(tables, disk);
+  }
 
   /** Answers its path; undefined while the company is not known. Fails while the drive folder's disk is away. */
   async open(): Promise<string | undefined> {
@@ -67,8 +71,8 @@ export class CompanyFolder {
   }
 
   /** The name of the company's folder, whatever the member has called it meanwhile. */
-  private async findOwn({ statIno }: CorpItem): Promise<string | null> {
-    return statIno === "" ? null : this.disk.findFileInDirByInode(this.disk.getDriveRoot(), statIno);
+  private async findOwn({ statIno }: CorpItem): Promise<string | undefined> {
+    return statIno === "" ? undefined : this.folders.findIn(this.disk.getDriveRoot(), statIno);
   }
 
   private async followName(corp: CorpItem, isRunning = false): Promise<string> {

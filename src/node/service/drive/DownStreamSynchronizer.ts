@@ -8,6 +8,7 @@ import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { ConflictCopies } from "@/node/service/drive/ConflictCopies";
 import type { DriveManager } from "@/node/service/drive/DriveManager";
+import { traceCopies } from "@/node/service/drive/traceCopies";
 import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { isEmptyFolder, pathBelow } from "@/node/service/fs/FileUtils";
@@ -141,14 +142,14 @@ export class DownStreamSynchronizer {
     for (const row of await this.getDeleted(room.space_id)) if (await isMissing(row)) missing.push(row);
     if (missing.length === 0) return;
     try {
-      const places = await this.parts.comparison.findUnknown(room);
+      const places = traceCopies(missing, await this.parts.comparison.findUnknown(room));
       // A folder takes along what is in it.
-      for (const row of missing.toReversed()) if (places.has(row.statIno)) await tree.noteMove(row, places.get(row.statIno)!);
+      for (const row of missing.toReversed()) if (places.has(row)) await tree.noteMove(row, places.get(row)!.path);
       await disk.inTurn(async () => {
         const gone: FileItem[] = [];
         for (const [at, row] of (await this.files.readAgain(missing)).entries()) {
           // Somebody else may have noted the new place before it was looked for.
-          const isNoted = places.has(row.statIno) || row.diskPath !== missing[at]!.diskPath;
+          const isNoted = places.has(missing[at]!) || row.diskPath !== missing[at]!.diskPath;
           if (!isNoted && (await isMissing(row))) gone.push(row);
         }
         await this.forget(gone);

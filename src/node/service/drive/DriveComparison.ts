@@ -2,6 +2,7 @@ import { dirname, sep } from "node:path";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { FsEvent } from "@/node/service/drive/fsEvents";
+import type { FoundEntry } from "@/node/service/drive/matchFolders";
 import { SpaceComparison, type ComparisonParts } from "@/node/service/drive/SpaceComparison";
 import { SpaceFolderCheck } from "@/node/service/drive/SpaceFolderCheck";
 import { pathBelow, type FileUtils } from "@/node/service/fs/FileUtils";
@@ -80,15 +81,15 @@ export class DriveComparison {
     });
   }
 
-  /** Where in the space's folder entries lie whose places nobody knows, by their identities. */
-  findUnknown(room: RoomItem): Promise<ReadonlyMap<string, string>> {
+  /** Entries in the space's folder whose places nobody knows. */
+  findUnknown(room: RoomItem): Promise<readonly FoundEntry[]> {
     return this.disk.inTurn(async () => {
       const top = this.disk.localPath(room);
       const getKnown = () => this.parts.tables.files.packCopies(room.space_id);
       const { fresh } = await this.parts.threads.match({ top, folders: [top], isDeep: true, getKnown, suspects: new Set() });
       if (!(await look(top))) throw new Error("the space's folder is elsewhere");
       await this.disk.checkRoot();
-      return new Map(fresh.map(({ statIno, path }) => [statIno, path]));
+      return fresh;
     });
   }
 

@@ -20,7 +20,7 @@ import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { FileManager } from "@/node/service/file/FileManager";
 import type { FileOperator } from "@/node/service/file/FileOperator";
 import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
-import { CopyBases } from "@/node/service/fs/CopyBases";
+import { CopyBases, isStillCopy } from "@/node/service/fs/CopyBases";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import { identityOf, isOfKind, look, stateOf, type FileState } from "@/node/service/fs/Stats";
@@ -115,13 +115,18 @@ export class DriveIndexer {
    */
   private async findMoved(paths: readonly string[], spaceId: string): Promise<readonly string[]> {
     const found = await Promise.all(paths.map(async (path) => [path, await look(path)] as const));
-    const files = new Map(found.flatMap(([path, stats]) => (stats?.isFile() ? [[identityOf(stats), path] as const] : [])));
+    const files = new Map(
+      found.flatMap(([path, stats]) => (stats?.isFile() ? [[identityOf(stats), { path, state: stateOf(stats) }] as const] : [])),
+    );
     const copies = await this.files.findCopiesByIdentity(spaceId, [...files.keys()]);
     const room = copies.length > 0 ? await this.parts.signIn.tables.rooms.getRoomByRoomId(spaceId) : null;
     if (!room) return [];
     const top = this.parts.local.disk.localPath(room);
     const empty: string[] = [];
-    for (const { diskPath, statIno } of copies) if (!(await look(join(top, diskPath)))) empty.push(files.get(statIno)!);
+    for (const copy of copies) {
+      const { path, state } = files.get(copy.statIno)!;
+      if (isStillCopy(copy, state) && !(await look(join(top, copy.diskPath)))) empty.push(path);
+    }
     return empty;
   }
 

@@ -15,6 +15,7 @@ import { DriveThreads } from "@/node/service/drive/DriveThreads";
 import type { DriveWhiteListManager } from "@/node/service/fs/DriveWhiteListManager";
 import type { DownStreamSynchronizer } from "@/node/service/drive/DownStreamSynchronizer";
 import type { EarlyUploads } from "@/node/service/drive/EarlyUploads";
+import type { FoundEntry } from "@/node/service/drive/matchFolders";
 import { MemberChanges } from "@/node/service/drive/MemberChanges";
 import { NodeFsWatcher } from "@/node/service/drive/NodeFsWatcher";
 import { TransferRetries } from "@/node/service/drive/TransferRetries";
@@ -110,7 +111,7 @@ export class DriveManager {
     this.watcher.compareAll();
   }
 
-  findUnknown(room: RoomItem): Promise<ReadonlyMap<string, string>> {
+  findUnknown(room: RoomItem): Promise<readonly FoundEntry[]> {
     return this.comparison.findUnknown(room);
   }
 

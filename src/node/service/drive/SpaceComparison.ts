@@ -7,6 +7,8 @@ import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem"
 import type { DriveThreads } from "@/node/service/drive/DriveThreads";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
 import { isFolderRow, isInside, type FoundEntry } from "@/node/service/drive/matchFolders";
+import { traceCopies } from "@/node/service/drive/traceCopies";
+import { isStillCopy } from "@/node/service/fs/CopyBases";
 import type { WatchEventStore } from "@/node/service/fs/WatchEventStore";
 import { isOfKind, look } from "@/node/service/fs/Stats";
 
@@ -57,7 +59,7 @@ export class SpaceComparison {
   private readonly gone = new Map<string, KnownCopy>();
   private readonly changed: string[] = [];
   /** Of the changed files, by their present identities. */
-  private readonly replaced = new Map<string, string>();
+  private readonly replaced = new Map<string, FoundEntry>();
   private readonly resting: string[] = [];
   private readonly identities: Array<SpaceDifferences["identities"][number]> = [];
   /**
@@ -112,9 +114,9 @@ export class SpaceComparison {
         ...needed.sort((one, other) => depthOf(one.path) - depthOf(other.path)).map(({ path }) => this.event("CreateDir", path)),
         ...moves.map(({ from, entry: { path } }) => this.event(dirname(from) === dirname(path) ? "Rename" : "Move", path, from)),
         ...this.changed.map((path) => this.event("Change", path)),
-        ...gone.map(([path, { statIno }]) => {
-          const movedTo = this.replaced.get(statIno);
-          return { ...this.event("Delete", path), ...(movedTo !== undefined && { movedTo }) };
+        ...gone.map(([path, row]) => {
+          const by = this.replaced.get(row.statIno);
+          return { ...this.event("Delete", path), ...(by && isStillCopy(row, by) && { movedTo: by.path }) };
         }),
         ...added.map(({ path, isFolder }) => this.event(isFolder ? "CreateDir" : "Create", path)),
       ],
@@ -146,7 +148,7 @@ export class SpaceComparison {
         if (entry.statIno !== row.statIno) this.identities.push({ local_id: row.local_id, statIno: entry.statIno });
       } else if (isLive(row)) {
         const upload = uploads.get(path);
-        if (entry.statIno !== row.statIno) this.replaced.set(entry.statIno, path);
+        if (entry.statIno !== row.statIno) this.replaced.set(entry.statIno, entry);
         if (upload && isUnderWay(upload)) continue;
         if (upload) this.resting.push(path);
         this.changed.push(path);
@@ -207,16 +209,17 @@ export class SpaceComparison {
   /** New entries that are known from another place, which is empty now. What is in a moved folder comes along. */
   private async findMoves(): Promise<readonly Move[]> {
     const { top, room } = this.asked;
-    const entries = new Map(this.fresh.map((entry) => [entry.statIno, entry]));
-    const candidates = await this.parts.tables.files.findCopiesByIdentity(room.space_id, [...entries.keys()]);
+    const identities = this.fresh.map(({ statIno }) => statIno);
+    const entries = traceCopies(await this.parts.tables.files.findCopiesByIdentity(room.space_id, identities), this.fresh);
+    const candidates = [...entries.keys()];
     if (!candidates.every(isLive)) this.parts.followDeletions(room.space_id); // or they would be looked at without end
     candidates.sort((one, other) => depthOf(one.diskPath) - depthOf(other.diskPath));
     const moves: Move[] = [];
     const [sources, targets] = [new Set<string>(), new Set<string>()];
     for (const row of candidates) {
-      const entry = entries.get(row.statIno)!;
+      const entry = entries.get(row)!;
       const from = join(top, row.diskPath);
-      if (isFolderRow(row) !== entry.isFolder || targets.has(entry.path)) continue;
+      if (targets.has(entry.path)) continue;
       const wasInside = isInside(from, sources);
       const there = wasInside ? undefined : await look(from);
       if (isOfKind(there, entry.isFolder)) continue; // another name of it, or it was replaced

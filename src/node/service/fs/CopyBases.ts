@@ -1,7 +1,7 @@
 import type { FileBase, FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { isKnownDigest } from "@/node/model/db_model/user_domain_model/FileItem";
-import { Stats, type FileState } from "@/node/service/fs/Stats";
+import { isSureIdentity, Stats, type FileState } from "@/node/service/fs/Stats";
 
 /** What a copy was when it and the server's file were last equal, but for its place. */
 export type Base = Omit<FileBase, "diskPath">;
@@ -11,6 +11,13 @@ export const isSame = (one: FileState, other: FileState): boolean =>
 
 const isBase = (row: FileItem, { size, mtimeMs, statIno }: FileState): boolean =>
   row.diskPath !== "" && row.baseSize === String(size) && row.localBaseMTime === String(mtimeMs) && row.statIno === statIno;
+
+type KnownFile = Pick<FileBase, "statIno" | "baseSize" | "localBaseMTime">;
+
+/** Whether a file that lies elsewhere is the copy. On a disk that tells no times of birth only one that is as it was can be known again. */
+export const isStillCopy = (copy: KnownFile, { statIno, size, mtimeMs }: Omit<FileState, "ctimeMs">): boolean =>
+  copy.statIno === statIno &&
+  (isSureIdentity(statIno) || (copy.baseSize === String(size) && copy.localBaseMTime === String(mtimeMs)));
 
 /** Tells copies that are as they were from those that the member has changed. */
 export class CopyBases {

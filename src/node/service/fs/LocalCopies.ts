@@ -3,7 +3,7 @@ import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
-import { CopyBases, isSame } from "@/node/service/fs/CopyBases";
+import { CopyBases, isSame, isStillCopy } from "@/node/service/fs/CopyBases";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
 import { EarlyCopies } from "@/node/service/fs/EarlyCopies";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
@@ -201,8 +201,10 @@ export class LocalCopies {
       let isAnyBack = false;
       for (const { path, origin } of await taken.list()) {
         try {
-          const { statIno } = await Stats.state(path);
-          const row = await this.files.getFileItemByStatIno(statIno);
+          const state = await Stats.state(path);
+          const { statIno } = state;
+          const known = await this.files.getFileItemByStatIno(statIno);
+          const row = known && (isStillCopy(known, state) || this.disk.copyPath(known) === origin) ? known : null;
           const place = (row && this.disk.copyPath(row)) || origin;
           const there = await look(place);
           this.log.info(`${path} goes back to ${place}`);

@@ -3,7 +3,8 @@ import { dirname, join } from "node:path";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { isEmptyFolder, markerName, type FileUtils } from "@/node/service/fs/FileUtils";
-import { hasIdentity, identityOf, look } from "@/node/service/fs/Stats";
+import { isFolder } from "@/node/service/fs/isFolder";
+import { hasIdentity, identityOf, isSureIdentity, look } from "@/node/service/fs/Stats";
 
 /** Finds the folders of companies and spaces. They are the program's own, but members rename and move them all the same. */
 export class OwnFolders {
@@ -18,12 +19,25 @@ export class OwnFolders {
     if (there?.isDirectory()) return { path, statIno: identityOf(there) };
     if (statIno === "") return { path: "", statIno };
     for (const folder of [dirname(path), dirname(dirname(path))]) {
-      for (const name of await readdir(folder).catch((): string[] => [])) {
-        const found = await look(join(folder, name));
-        if (found?.isDirectory() && identityOf(found) === statIno) return { path: join(folder, name), statIno };
-      }
+      const name = await this.findIn(folder, statIno);
+      if (name !== undefined) return { path: join(folder, name), statIno };
     }
     return { path: "", statIno };
+  }
+
+  /** The name that it has there now. */
+  async findIn(folder: string, statIno: string): Promise<string | undefined> {
+    const name = await this.disk.findFileInDirByInode(folder, statIno);
+    if (name === null || !(await isFolder(join(folder, name)))) return undefined;
+    // The member's next new folder may have got the number.
+    return isSureIdentity(statIno) || (await this.holdsSpace(join(folder, name))) ? name : undefined;
+  }
+
+  /** The folder of a space, or of a company. */
+  private async holdsSpace(folder: string): Promise<boolean> {
+    if ((await this.readOwner(folder)) !== "") return true;
+    for (const name of await readdir(folder)) if ((await this.readOwner(join(folder, name))) !== "") return true;
+    return false;
   }
 
   /**

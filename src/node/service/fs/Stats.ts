@@ -14,6 +14,9 @@ export type FileState = {
 export const identityOf = ({ ino, birthtimeMs }: Pick<StatsRecord, "ino" | "birthtimeMs">): string =>
   birthtimeMs > 0 ? `${ino}-${birthtimeMs}` : String(ino);
 
+/** Where the disk tells no time of birth, the number alone may be that of a deleted file. */
+export const isSureIdentity = (statIno: string): boolean => statIno.includes("-");
+
 /** As above, without writing the numbers out: for 100,000 files that takes longer than reading them. */
 export function hasIdentity({ ino, birthtimeMs }: Pick<StatsRecord, "ino" | "birthtimeMs">, statIno: string): boolean {
   const end = statIno.indexOf("-");
