@@ -25,6 +25,12 @@ export type OperationRecord = {
 /** What the server has left out of a copy, for the member may not have it. */
 export type LeftOut = { readonly copy_fail_files: ReadonlyArray<{ readonly file_id: string; readonly name: string }> };
 
+/** The entries whose place may be taken: their ids, with the versions that the member has been asked about. */
+export type Replaceable = Readonly<Record<string, string>>;
+
+/** Names that were not replaced, for their files have changed since. Both stay. */
+export type Kept = { readonly kept: readonly string[] };
+
 type Onto = [fileIds: readonly string[], corpId: string, folderId: string, spaceId: string];
 
 /** Operations that go on while the member does something else. Files are named by the server's ids but where it says otherwise. */
@@ -43,8 +49,8 @@ export const FileOperationManager = {
   /** By the keys of the rows. */
   delete: new Call<(ids: readonly number[], corpId: string) => Promise<void>>(lasting),
   // What has the same name in the target folder is replaced.
-  copyReplace: new Call<(...onto: Onto) => Promise<LeftOut>>(lasting),
-  cutReplace: new Call<(...onto: Onto) => Promise<void>>(lasting),
+  copyReplace: new Call<(...args: [...onto: Onto, replaceable: Replaceable]) => Promise<LeftOut & Kept>>(lasting),
+  cutReplace: new Call<(...args: [...onto: Onto, replaceable: Replaceable]) => Promise<LeftOut & Kept>>(lasting),
 
   /** For a page that starts late. */
   getTasks: new Call<() => Promise<readonly OperationRecord[]>>(),

@@ -232,6 +232,7 @@ export const files: Record<keyof typeof sameKeys, string> = {
     "A folder or file is open in another program. Close it and try again.",
   删除失败: "Delete failed",
   所选文件夹下包含无权限操作的内容: "The folder contains files that you have no permission for.",
+  "{x}已有新版本，未被替换，两者均已保留": "{x} has a new version and was not replaced. Both were kept.",
   "没有权限粘贴{x}等{y}个文件": "No permission to paste {y} files: {x}",
   粘贴失败: "Paste failed",
   "{x}分享了Nimbra文件夹": "{x} shared a Nimbra folder",

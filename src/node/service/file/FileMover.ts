@@ -15,6 +15,8 @@ const { Synced_OutOfDate, Synced_UpToDate } = VersionState;
 /** More entries take the server so long that it does them as a task. */
 const mostAtOnce = 500;
 
+type Clear = () => Promise<void>;
+
 /** Moves files and folders on the server, then their rows and copies. */
 export class FileMover {
   private readonly log = new Logger("FileOperator");
@@ -29,18 +31,20 @@ export class FileMover {
     this.uploads = new UploadsOfMovedFolders(parts, builder);
   }
 
+  /** With `clear` they take the places of others of the same name, and it removes those here once the server has. */
   async move(
     fileIds: readonly string[],
     corpId: string,
     folderId: string,
     spaceId: string,
     fromDriveWatcher = false,
+    clear?: Clear,
   ): Promise<void> {
     if (fileIds.length === 0) return;
     try {
       for (const [from, ids] of await this.splitBySpace(fileIds, spaceId)) {
-        if (from === spaceId) await this.moveInSameSpace(ids, corpId, folderId, spaceId, fromDriveWatcher);
-        else await this.moveToOtherSpace(ids, corpId, folderId, spaceId, await this.takesLong(ids, from));
+        if (from === spaceId) await this.moveInSameSpace(ids, corpId, folderId, spaceId, fromDriveWatcher, clear);
+        else await this.moveToOtherSpace(ids, corpId, folderId, spaceId, await this.takesLong(ids, from), clear);
       }
     } catch (error) {
       this.parts.news.notDone("FILE_MOVE_ERROR", error, fileIds);
@@ -55,14 +59,18 @@ export class FileMover {
     folderId: string,
     spaceId: string,
     fromDriveWatcher = false,
+    clear?: Clear,
   ): Promise<true> {
     const { server, news, local, turns } = this.parts;
     const { files } = this.tables;
     return this.marked(fileIds, folderId, spaceId, async () => {
       const before = await this.read(fileIds);
-      const request = { func: Func.kFileMove, corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
+      const target = { corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
       const rows = await turns.getQueue(spaceId).add(async () => {
-        const { files: records } = await server.manage(request);
+        const { files: records } = clear
+          ? await server.move(target, true)
+          : await server.manage({ ...target, func: Func.kFileMove });
+        await clear?.();
         news.left(fileIds);
         return this.noteMoved(fileIds, folderId, records);
       });
@@ -116,14 +124,17 @@ export class FileMover {
     folderId: string,
     spaceId: string,
     needAsyncMove = false,
+    clear?: Clear,
   ): Promise<void> {
     const { server, news, saveRecords } = this.parts;
     await this.marked(fileIds, folderId, spaceId, async () => {
       const before = await this.read(fileIds);
       const target = { corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
-      const { files: records } = needAsyncMove
-        ? await server.move(target, false)
-        : await server.manage({ ...target, func: Func.kFileMove });
+      const { files: records } =
+        needAsyncMove || clear
+          ? await server.move(target, clear !== undefined)
+          : await server.manage({ ...target, func: Func.kFileMove });
+      await clear?.();
       news.left(fileIds);
       await saveRecords(records, spaceId);
       const after = await this.read(records.map(({ file_id }) => file_id));

@@ -292,7 +292,7 @@ test("a copy made by the server is here as rows and folders", async () => {
 });
 
 test("what the server leaves out of a copy is named, without the keys of contents", async () => {
-  const { FileOperationManager: operations, corpId, control, colleague, vid } = member;
+  const { FileOperationManager: operations, corpId, control, colleague, tables, vid } = member;
   const theirs = await control.addSpace(colleague, "只能看");
   const closed = await control.putFile(colleague, theirs, "closed.txt", Buffer.from("closed"));
   await control.shareSpace(colleague, theirs, vid, Vldiskfilecomm_AuthType.kPreviewOnly);
@@ -303,8 +303,36 @@ test("what the server leaves out of a copy is named, without the keys of content
   const leftOut = [{ file_id: closed, name: "closed.txt" }];
   expect((await operations.copy([open, closed], corpId, otherId, otherId)).copy_fail_files).toEqual(leftOut);
   await control.putFile(vid, otherId, "closed.txt", Buffer.from("old"));
-  expect(await operations.copyReplace([open, closed], corpId, otherId, otherId)).toEqual({ copy_fail_files: leftOut });
+  await list(otherId, otherId);
+  const shown = Object.fromEntries((await tables.files.listFileByParentId(otherId)).map((one) => [one.file_id, one.store_id]));
+  expect(await operations.copyReplace([open, closed], corpId, otherId, otherId, shown)).toMatchObject({
+    copy_fail_files: leftOut,
+  });
 });
+
+test.each(["this space", "another space"])(
+  "what is cut takes the place of its like in %s with its copy and what has not gone up, but never of what the member has not seen",
+  async (where) => {
+    const { FileOperationManager: operations, corpId, control, vid, folder } = member;
+    const space = where === "this space" ? spaceId : otherId;
+    const target = await control.addFile(vid, space, "目标", { kind });
+    const old = await control.putFile(vid, space, "cut.txt", Buffer.from("old"), { folderId: target });
+    const seen = await control.putFile(vid, space, "newer.txt", Buffer.from("seen"), { folderId: target });
+    await list(space, space);
+    await list(target, space);
+    const shown = { [old]: (await row(old)).store_id, [seen]: (await row(seen)).store_id };
+    await control.putVersion(vid, seen, Buffer.from("saved while the dialog asked"));
+
+    const cut = [await keep("cut.txt"), await keep("newer.txt")];
+    writeFileSync(at("共享/cut.txt"), "edited");
+    expect(await operations.cutReplace(cut, corpId, target, space, shown)).toMatchObject({ kept: ["newer.txt"] });
+    const inTarget = (await control.filesOf(vid, space)).filter(({ parentId }) => parentId === target);
+    expect(inTarget.map(({ name }) => name).sort()).toEqual(["cut.txt", "newer (2).txt", "newer.txt"]);
+    expect(inTarget.map(({ id }) => id)).not.toContain(old);
+    const place = join(folder, where === "this space" ? "共享" : "资料", "目标");
+    expect(readFileSync(join(place, "cut.txt"), "utf8")).toBe("edited");
+  },
+);
 
 test.each(["deleted", "no longer kept here"])(
   "an upload that the server has just taken is a file when it is %s",

@@ -165,24 +165,35 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
     }
   }
 
-  /** Entries of the same name make way on the server. Never fails, but tells why it did not work. */
+  /** Entries of the same name make way on the server: those in `replaced`. Never fails, but tells why it did not work. */
   async copyAndCutReplace(
     fileIds: readonly string[],
     corpId: string,
     folderId: string,
     spaceId: string,
     isCopy: boolean,
+    replaced: readonly FileItem[] = [],
   ): Promise<LeftOut & { readonly error?: unknown }> {
     const { server, reloadLists } = this.needs;
     const target = { corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
     try {
-      const task = isCopy ? (await server.copy(target, true)).task : await server.move(target, true);
+      const leftOut = isCopy ? describeLeftOut((await server.copy(target, true)).task) : { copy_fail_files: [] };
+      if (!isCopy) await this.mover.move(fileIds, corpId, folderId, spaceId, false, () => this.followReplacement(replaced));
       reloadLists(fileIds[0] ?? "");
-      return describeLeftOut(task);
+      return leftOut;
     } catch (error) {
       this.log.error("copyAndCutReplace fail", error);
       return { error, copy_fail_files: [] };
     }
+  }
+
+  private async followReplacement(replaced: readonly FileItem[]): Promise<void> {
+    await this.endTransfers(replaced);
+    await this.needs.missions.del(
+      replaced.map(({ local_id = 0 }) => local_id),
+      false,
+    );
+    await this.removeHere(replaced);
   }
 
   // Removal

@@ -1,6 +1,6 @@
 import { MSG_OPERATION, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { ServiceOf } from "@/common/contract/calls";
-import type { LeftOut, OperationRecord } from "@/common/contract/fileOperationManager";
+import type { Kept, LeftOut, OperationRecord, Replaceable } from "@/common/contract/fileOperationManager";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { foldName } from "@/common/foldName";
 import { DriveResult } from "@/common/wire/results";
@@ -35,6 +35,9 @@ export type OperationParts = {
 };
 
 type Onto = readonly [corpId: string, folderId: string, spaceId: string];
+type Replacing = readonly [...onto: Onto, replaceable: Replaceable];
+/** What comes, and what has to go for it. */
+type Pairs = ReadonlyArray<readonly [FileItem, FileItem]>;
 
 /** Runs what members begin in the file list and don't want to wait for, and tells every window how it goes. */
 export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
@@ -109,49 +112,68 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
     await task.run(() => this.parts.operator.delete(ids, corpId));
   }
 
-  async copyReplace(fileIds: readonly string[], ...onto: Onto): Promise<LeftOut> {
+  async copyReplace(fileIds: readonly string[], ...[corpId, folderId, spaceId, replaceable]: Replacing): Promise<LeftOut & Kept> {
     const { operator } = this.parts;
+    const onto = [corpId, folderId, spaceId] as const;
     const task = await this.createOperation("copy", fileIds);
     return task.run(async () => {
-      const { others, conflicting } = await this.findConflicts(fileIds, onto);
+      const { others, pairs, kept } = await this.findConflicts(fileIds, onto, replaceable);
       const copied = others.length > 0 ? await operator.copy(others, ...onto) : { copy_fail_files: [] };
-      const replaced = await this.replace(conflicting, onto, true);
-      return { copy_fail_files: [...copied.copy_fail_files, ...replaced.copy_fail_files] };
+      const replaced = await this.replace(pairs, onto, true);
+      return { kept, copy_fail_files: [...copied.copy_fail_files, ...replaced.copy_fail_files] };
     });
   }
 
-  async cutReplace(fileIds: readonly string[], ...onto: Onto): Promise<void> {
+  async cutReplace(fileIds: readonly string[], ...[corpId, folderId, spaceId, replaceable]: Replacing): Promise<LeftOut & Kept> {
     const { operator } = this.parts;
+    const onto = [corpId, folderId, spaceId] as const;
     const task = await this.createOperation("cut", fileIds);
-    await task.run(async () => {
-      const { others, conflicting } = await this.findConflicts(fileIds, onto);
+    return task.run(async () => {
+      const { others, pairs, kept } = await this.findConflicts(fileIds, onto, replaceable);
       if (others.length > 0) await operator.move(others, ...onto);
-      await this.replace(conflicting, onto, false);
+      // Each space by itself: what has been replaced goes from here as soon as the server has done it.
+      for (const from of new Set(pairs.map(([{ space_id }]) => space_id)))
+        await this.replace(
+          pairs.filter(([{ space_id }]) => space_id === from),
+          onto,
+          false,
+        );
+      return { kept, copy_fail_files: [] };
     });
   }
 
-  private async replace(fileIds: readonly string[], onto: Onto, isCopy: boolean): Promise<LeftOut> {
-    if (fileIds.length === 0) return { copy_fail_files: [] };
-    const { error, ...leftOut } = await this.parts.operator.copyAndCutReplace(fileIds, ...onto, isCopy);
+  private async replace(pairs: Pairs, onto: Onto, isCopy: boolean): Promise<LeftOut> {
+    if (pairs.length === 0) return { copy_fail_files: [] };
+    const fileIds = pairs.map(([{ file_id }]) => file_id);
+    const replaced = pairs.map(([, there]) => there);
+    const { error, ...leftOut } = await this.parts.operator.copyAndCutReplace(fileIds, ...onto, isCopy, replaced);
     if (error) throw error;
     return leftOut;
   }
 
-  /** Folders first. An entry is not in its own way. */
+  /** Folders first. An entry is not in its own way, and each is replaced once. */
   private async findConflicts(
     fileIds: readonly string[],
     [, folderId, spaceId]: Onto,
-  ): Promise<{ readonly others: readonly string[]; readonly conflicting: readonly string[] }> {
+    replaceable: Replaceable,
+  ): Promise<Kept & { readonly others: readonly string[]; readonly pairs: Pairs }> {
     await this.parts.request.fetch(spaceId, folderId);
     const keyOf = (row: FileItem): string => `${row.isDirectory()} ${foldName(row.name)}`;
     const chosen = new Set(fileIds);
     const there = (await this.files.listFileByParentId(folderId)).filter(({ file_id }) => !chosen.has(file_id));
-    const taken = new Set(there.map(keyOf));
-    const conflicts = (await this.files.getFilesInOrder(fileIds)).filter((row) => taken.has(keyOf(row)));
-    const idsOf = (areFolders: boolean): readonly string[] =>
-      conflicts.filter((row) => row.isDirectory() === areFolders).map(({ file_id }) => file_id);
-    const conflicting = [...idsOf(true), ...idsOf(false)];
-    return { conflicting, others: fileIds.filter((id) => !conflicting.includes(id)) };
+    const taken = new Map(there.map((row) => [keyOf(row), row]));
+    const pairs: Array<readonly [FileItem, FileItem]> = [];
+    const kept: string[] = [];
+    for (const row of await this.files.getFilesInOrder(fileIds)) {
+      const inTheWay = taken.get(keyOf(row));
+      if (!inTheWay) continue;
+      taken.delete(keyOf(row));
+      if (replaceable[inTheWay.file_id] === inTheWay.store_id) pairs.push([row, inTheWay]);
+      else kept.push(inTheWay.name);
+    }
+    pairs.sort(([one], [other]) => Number(other.isDirectory()) - Number(one.isDirectory()));
+    const replacing = new Set(pairs.map(([{ file_id }]) => file_id));
+    return { pairs, kept, others: fileIds.filter((id) => !replacing.has(id)) };
   }
 
   private async createOperation(kind: keyof typeof operatorKinds, fileIds: readonly string[]): Promise<FileOperatorTask> {

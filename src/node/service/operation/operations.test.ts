@@ -273,17 +273,18 @@ test("entries of the same name and kind are replaced, others come beside them", 
   const to = await control.addFile(vid, spaceId, "to", { kind });
   const mine = await control.putFile(vid, spaceId, "Plan.txt", Buffer.from("new"), { folderId: from });
   const other = await control.putFile(vid, spaceId, "other", Buffer.from("file"), { folderId: from });
-  await control.putFile(vid, spaceId, "plan.txt", Buffer.from("old"), { folderId: to });
+  const old = await control.putFile(vid, spaceId, "plan.txt", Buffer.from("old"), { folderId: to });
   await control.addFile(vid, spaceId, "other", { folderId: to, kind });
   await rowsOf();
-  await FileOperationManager.copyReplace([mine, other], corpId, to, spaceId);
+  const shown = { [old]: (await member.tables.files.getFileItemByRemoteFileId(old))!.store_id };
+  await FileOperationManager.copyReplace([mine, other], corpId, to, spaceId, shown);
   const inTarget = (await control.filesOf(vid, spaceId)).filter(({ parentId }) => parentId === to);
   expect(inTarget.map(({ name }) => name.toLowerCase()).sort()).toEqual(["other", "other (2)", "plan.txt"]);
   const { id } = inTarget.find(({ name }) => name.toLowerCase() === "plan.txt")!;
   expect(await control.contentOf(id)).toMatchObject({ sizeBytes: 3 });
 
   await control.misbehave({ peer: "drive", name: "disk/newfilemgr", misdeed: { kind: "ret", ret: -28010 } });
-  await expect(FileOperationManager.cutReplace([mine], corpId, to, spaceId)).rejects.toThrow();
+  await expect(FileOperationManager.cutReplace([mine], corpId, to, spaceId, shown)).rejects.toThrow();
   await ended(FAIL);
   expect(lastRecord()).toMatchObject({ operateTitle: "正在剪切", operateType: OPERATE_TYPE.CUT, fileTitle: "Plan.txt" });
 });

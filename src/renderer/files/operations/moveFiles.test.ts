@@ -2,6 +2,7 @@ import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
 import { FILE_CHANGE } from "@/renderer/files/fileChange";
 import { useFileObserver } from "@/renderer/files/folder/FileObserver";
+import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import { fileOf, openOperations, withCopy } from "@/renderer/files/operations/operations.fixture";
 import type { FakeService } from "@/renderer/platform/fakeService";
 
@@ -125,6 +126,21 @@ test("success is said only of what has succeeded, and a failed move leaves the f
   await flushPromises();
   expect(document.body.textContent).toContain("没有权限粘贴1.txt等1个文件");
   expect(document.body.textContent).not.toContain("复制成功");
+});
+
+test("what the server has moved of a paste before it refuses the rest is no longer cut, and the rest can be pasted again", async () => {
+  const files = [fileOf("1.txt"), fileOf("2.txt")];
+  const { page, store } = await openOperations(files, {
+    answer(method, args) {
+      if (method === "FileOperationManager.move") throw -9010;
+      if (method === "FileManager.getFileItemByFileRemoteIds")
+        return [storedRow("1.txt", { father_id: "s_d2" }), storedRow("2.txt", { father_id: "s_d1" })];
+      return drive(method, args);
+    },
+  });
+  await page.cutMixinOperation(files);
+  await page.pasteOrMoveFile({ id: ["id-1.txt", "id-2.txt"], file: files, dest_id: "s_d2", spaceId: "s" });
+  expect(store.state.folder).toMatchObject({ cutFileIdList: ["id-2.txt"], cutFileList: [{ name: "2.txt" }] });
 });
 
 test("nothing moves while nobody knows which names are taken, and the member hears of it", async () => {

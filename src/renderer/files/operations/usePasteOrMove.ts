@@ -17,6 +17,9 @@ import { useStore } from "@/renderer/useStore";
 const toNewcomer = (file: UIFileItem) => ({ ...file, kind: kindOf(file) });
 
 type Refused = Readonly<Record<"file_id" | "name", string>>;
+/** What is there, by the ids of those that take its place. */
+type Replaced = ReadonlyMap<string, UIFileItem>;
+const nothing: Replaced = new Map();
 
 /** Copies or moves files into a folder; the server gives taken names a number. */
 export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnType<typeof useEditFiles>["broadcastFileChange"]) {
@@ -38,35 +41,43 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
     spaceId,
   });
 
-  /** Which of the files take the place of others; `undefined` when the member would rather do nothing. */
-  async function askWhatToReplace({ id, file, dest_id: folderId }: PasteRequest): Promise<ReadonlySet<string> | undefined> {
+  /** What the files are to replace; `undefined` when the member would rather do nothing. */
+  async function askWhatToReplace({ id, file, dest_id: folderId }: PasteRequest): Promise<Replaced | undefined> {
     const chosen = new Set(id);
     // What lies there already is in nobody's way.
     const files = (file ?? page.getDataSource().fileList).filter((one) => chosen.has(one.id) && one.parentId !== folderId);
-    if (files.length === 0) return new Set();
+    if (files.length === 0) return nothing;
     const names = files.map(({ name }) => name);
     const namesakes = (await findNamesakes(folderId, names)).filter((one) => one.id !== "" && !chosen.has(one.id));
-    if (namesakes.length === 0) return new Set();
+    if (namesakes.length === 0) return nothing;
     const pairs = [...pairNamesakes(files.map(toNewcomer), namesakes)].filter(
       // With a folder, what comes out of it would be gone.
       ([{ relativeIds, parentId }, { id }]) => id !== parentId && !relativeIds.split(relativeIdSeparator).includes(id),
     );
-    if (pairs.length === 0) return new Set();
+    if (pairs.length === 0) return nothing;
     const answer = await ask(pairs.map(([, there]) => there));
     if (answer === "cancel") return undefined;
-    return new Set(answer === "replace" ? pairs.map(([{ id: replacing }]) => replacing) : []);
+    return answer === "replace" ? new Map(pairs.map(([{ id }, there]) => [id, there])) : nothing;
   }
 
   /** The others first: a number that they need must not depend on what is replaced. Answers what the server has left out. */
-  async function send(request: PasteRequest, replacing: ReadonlySet<string>, isCopy: boolean): Promise<readonly Refused[]> {
+  async function send(request: PasteRequest, replacing: Replaced, isCopy: boolean): Promise<readonly Refused[]> {
     const others = request.id.filter((id) => !replacing.has(id));
     const onto = request.id.filter((id) => replacing.has(id));
     const params = paramsOf({ ...request, id: others });
     const copied = others.length === 0 ? undefined : await (isCopy ? Api.copyFile(params) : Api.moveFile(params));
     const { corpId, destId, spaceId } = params;
     const method = `FileOperationManager.${isCopy ? "copyReplace" : "cutReplace"}` as const;
-    const replaced = onto.length === 0 ? undefined : await invoke(method, onto, corpId, destId, spaceId);
+    const shown = Object.fromEntries([...replacing.values()].map(({ id, fileId }) => [id, fileId]));
+    const replaced = onto.length === 0 ? undefined : await invoke(method, onto, corpId, destId, spaceId, shown);
+    const kept = replaced?.kept ?? [];
+    if (kept.length > 0) tellKept(kept);
     return [copied, replaced].flatMap((answer) => answer?.copy_fail_files ?? []);
+  }
+
+  function tellKept(names: readonly string[]): void {
+    const message = translate("{x}已有新版本，未被替换，两者均已保留", { x: names.join(",") });
+    messages.toast({ message });
   }
 
   function tellForbidden(error: unknown, message: string): void {
@@ -77,7 +88,7 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
   }
 
   /** Answers whether anything has been copied. */
-  async function copy(request: PasteRequest, replacing: ReadonlySet<string> = new Set()): Promise<boolean> {
+  async function copy(request: PasteRequest, replacing = nothing): Promise<boolean> {
     try {
       const refused = await send(request, replacing, true);
       const refusedIds = new Set(refused.map(({ file_id }) => file_id));
@@ -107,7 +118,7 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
     page.deselect(page.getSelectedFileList().filter((file) => copied.has(file.id)));
   }
 
-  async function move(request: PasteRequest, replacing: ReadonlySet<string> = new Set()): Promise<boolean> {
+  async function move(request: PasteRequest, replacing = nothing): Promise<boolean> {
     const files = new Map((request.file ?? page.getDataSource().fileList).map((file) => [file.id, file]));
     try {
       const id = await withoutFutile(request, files);
@@ -120,6 +131,7 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
       return true;
     } catch (error) {
       logger.error("move file fail", error);
+      forgetCut(await findMoved(request.id, files));
       tellForbidden(error, "移动失败，所选文件夹下包含无权限操作的内容");
       return false;
     }
@@ -132,9 +144,22 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
     return id.filter((one) => !above.has(one) && files.get(one)?.parentId !== target);
   }
 
+  /** The server may have refused some of them only. What has not moved can be pasted again. */
+  async function findMoved(ids: readonly string[], files: ReadonlyMap<string, UIFileItem>): Promise<readonly string[]> {
+    const rows = await invoke("FileManager.getFileItemByFileRemoteIds", ids).catch(() => undefined); // logged by the client
+    if (!rows) return [];
+    const places = new Map(rows.map(({ file_id, father_id }) => [file_id, father_id]));
+    return ids.filter((id) => places.get(id) !== files.get(id)?.parentId);
+  }
+
   function forgetCut(moved: readonly string[]): void {
-    const cut = new Set(store.state.folder.cutFileIdList);
-    if (moved.some((id) => cut.has(id))) store.commit("folder_setCutFileList", { cutFileIdList: [], cutFileList: [] });
+    const { cutFileIdList, cutFileList } = store.state.folder;
+    const isLeft = (id: string): boolean => !moved.includes(id);
+    if (cutFileIdList.every(isLeft)) return;
+    store.commit("folder_setCutFileList", {
+      cutFileIdList: cutFileIdList.filter(isLeft),
+      cutFileList: cutFileList.filter(({ id }) => isLeft(id)),
+    });
   }
 
   /** Both the folders that they have left and the one where they are now have changed. */
@@ -156,7 +181,7 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
     members: {
       async pasteOrMoveFile(request, isCopy = false, skipConflictDialog = false): Promise<boolean> {
         const replacing = skipConflictDialog
-          ? new Set<string>()
+          ? nothing
           : await askWhatToReplace(request).catch((error: unknown) => {
               logger.error("taken names are not known:", error);
               tellFailure(error);
