@@ -130,7 +130,10 @@ export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSour
       onHideRenameInput: rename.hideRenameInput,
     })),
     changeViewType,
-    scrollToRemoteFile,
+    /** To a file that has got another place, unless the member has gone on to another one. */
+    followFile(fileId: string): void {
+      if (page.getSelectedFileList().every(({ id }) => id === fileId)) scrollToRemoteFile(fileId);
+    },
     selectAndScolltoFilePos(fileId: string): void {
       const file = getDataSource().fileList.find(({ id }) => id === fileId);
       if (!file) return;

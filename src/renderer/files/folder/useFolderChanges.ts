@@ -3,6 +3,7 @@ import { FILE_CHANGE, FILE_CHANGE_CHANNEL, FILE_CHANGE_TYPE, OWN_FILE_CHANGE } f
 import { useFileObserver, type FileChange } from "@/renderer/files/folder/FileObserver";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { useLiveRows } from "@/renderer/files/folder/useLiveRows";
+import { useHandOnRows } from "@/renderer/files/list/useHandOnRows";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
@@ -19,7 +20,8 @@ export function useFolderChanges(folder: FolderView, scrollToChanged: Follow): v
   const observer = useFileObserver();
   const logger = new Logger("renderer/components/file");
   const logFailure = (error: unknown): void => logger.error("a change of the folder on view was missed", error);
-  const isFrozen = (): boolean => store.state.folder.fileListStatus !== "normal";
+  const hand = useHandOnRows();
+  const isFrozen = (): boolean => store.state.folder.fileListStatus !== "normal" || hand.isOn();
 
   useLiveRows({ ...folder, isFrozen, belongsHere: ({ father_id }) => father_id === folder.directory.value.id });
 

@@ -9,6 +9,7 @@ import type { Directory, EnterOptions, FolderTarget, FolderView } from "@/render
 import { inTurn } from "@/renderer/files/folder/inTurn";
 import { mergeRows } from "@/renderer/files/folder/mergeRows";
 import { useAliasNames } from "@/renderer/files/folder/useAliasNames";
+import { useHandOnRows } from "@/renderer/files/list/useHandOnRows";
 import { Logger } from "@/renderer/platform/Logger";
 import { nextPicture } from "@/renderer/platform/nextPicture";
 import { usePlatform, type Platform } from "@/renderer/platform/platform";
@@ -133,12 +134,12 @@ export function useFolderView(host: FolderViewHost): FolderView {
   });
 
   async function readFromTop(count: number): Promise<void> {
-    let answer = await read(0, count);
+    let answer = await readAtRest(0, count);
     let mayHaveMore = answer !== undefined && count > 0 && answer.fileList.length >= count;
     if (answer && mayHaveMore && lacksChosenFile(answer.fileList)) {
       // It has moved further down, or is gone: only the whole folder tells.
       if (!isFrozen() && (!isInOrder(shownOrder) || countOnScreen() <= count)) showBeginning(toItems(answer.fileList));
-      answer = await read(0, 0);
+      answer = await readAtRest(0, 0);
       mayHaveMore = false;
     }
     if (!answer || isHeldBack()) return;
@@ -201,6 +202,15 @@ export function useFolderView(host: FolderViewHost): FolderView {
     const request = { spaceId: asked.topId, fatherId: asked.id, offset, pageSize, ...order };
     const answer = await Api.listFileInDirByOrderTypeInLocalDB(request);
     return asked === wanted && isInOrder(order) ? answer : undefined;
+  }
+
+  const hand = useHandOnRows();
+  /** Rows that may move others. By the time the member lets go of the list, what was read before may be old. */
+  async function readAtRest(offset: number, pageSize: number): Promise<FolderListing | undefined> {
+    const answer = await read(offset, pageSize);
+    if (!hand.isOn()) return answer;
+    await hand.whenAway();
+    return readAtRest(offset, pageSize);
   }
 
   function isInOrder({ sortType, ascOrDesc }: ReturnType<FolderViewHost["order"]>): boolean {

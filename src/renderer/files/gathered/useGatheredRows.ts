@@ -7,6 +7,7 @@ import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { mergeRows } from "@/renderer/files/folder/mergeRows";
 import { useAliasNames } from "@/renderer/files/folder/useAliasNames";
 import { useLiveRows } from "@/renderer/files/folder/useLiveRows";
+import { useHandOnRows } from "@/renderer/files/list/useHandOnRows";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
@@ -21,7 +22,8 @@ export function useGatheredRows(readAgain: () => Promise<void>) {
   const { getAliasNameMapData } = useAliasNames();
   const children = shallowRef<readonly UIFileItem[]>([]);
 
-  const isFrozen = (): boolean => folder.fileListStatus !== "normal";
+  const hand = useHandOnRows();
+  const isFrozen = (): boolean => folder.fileListStatus !== "normal" || hand.isOn();
   const renew = (): void => void readAgain().catch((error: unknown) => logger.warn("the list could not be renewed", error));
   let isOld = false;
   function renewSoon(): void {

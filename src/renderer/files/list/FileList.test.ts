@@ -1,6 +1,6 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test } from "vitest";
-import { defineComponent, h, nextTick, shallowRef } from "vue";
+import { defineComponent, h, nextTick, shallowReactive, shallowRef } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { storedRow, storedRows } from "@/renderer/files/folder/folders.fixture";
 import { mergeRows } from "@/renderer/files/folder/mergeRows";
@@ -69,6 +69,31 @@ test("only a row that is drawn has the keyboard; else the list itself shows that
   scroller.dispatchEvent(new Event("scroll"));
   await nextTick();
   expect(scroller.hasAttribute("aria-activedescendant")).toBe(false);
+});
+
+test("only a new order of the same folder begins at its top, not a folder that has another one", async () => {
+  const shown = shallowReactive({ listId: "a", sortKey: "FileName", viewType: "list" });
+  const { root, list } = await openList(storedRows(1_000), shown);
+  const scroller = root.querySelector("#file_viewAllContent") as HTMLElement;
+  const readAgain = async (): Promise<number> => {
+    list.value = [...list.value];
+    await flushPromises();
+    return scroller.scrollTop;
+  };
+  const scrollTo = async (top: number): Promise<void> => {
+    scroller.scrollTop = top;
+    scroller.dispatchEvent(new Event("scroll"));
+    await flushPromises();
+  };
+  await scrollTo(4_000);
+  Object.assign(shown, { listId: "b", sortKey: "ModifyTime" });
+  await readAgain();
+  await scrollTo(8_000);
+  expect(await readAgain()).toBe(8_000);
+  Object.assign(shown, { listId: "a", viewType: "grid" });
+  expect(await readAgain()).toBe(4_000);
+  shown.sortKey = "FileName";
+  expect(await readAgain()).toBe(0);
 });
 
 test("who scrolls fast is given the next rows long before the end", async () => {

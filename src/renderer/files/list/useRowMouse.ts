@@ -1,13 +1,11 @@
 import { onMounted, onScopeDispose, type ShallowRef } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { isDir, isLocalUpload } from "@/renderer/files/fileItemRules";
+import { doubleClickMs } from "@/renderer/files/list/useHandOnRows";
 import { usePageContext } from "@/renderer/files/pageContext";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
-
-/** So long browsers and systems wait for the second click: who is slow to open a file must not find its name box instead. */
-const doubleClickMs = 500;
 
 type RowMouse = {
   readonly fileAt: (event: Event) => UIFileItem | undefined;
@@ -67,6 +65,7 @@ export function useRowMouse({ fileAt, showOpening, wrapper }: RowMouse) {
     clicked = file.fileItemId;
     page.selectSingleFile(file);
     const isOnName = event.target instanceof Element && event.target.closest("[data-name]") !== null;
+    // Who is slow to open a file must not find its name box instead.
     if (isAgain && isOnName && event.detail < 2 && !isLocalUpload(file))
       renaming = setTimeout(() => page.fileOperationClick("rename", [file]), doubleClickMs);
   }

@@ -35,6 +35,9 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
     const fake = fakeNewFolder.value;
     return fake && !fileList.some(({ id }) => id !== "" && id === fake.id) ? [fake, ...fileList] : fileList;
   });
+  watch(rows, (shown) => {
+    if (fakeNewFolder.value && !shown.includes(fakeNewFolder.value)) fakeNewFolder.value = undefined;
+  });
   /** The last folder that was named: the next one has to know its name. */
   let creating: Promise<void> = Promise.resolve();
 
@@ -56,7 +59,7 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
 
   async function showCreateFolderInput(): Promise<void> {
     await creating;
-    if (fakeNewFolder.value) return;
+    if (renamingId.value === newFolderKey) return;
     page.resetSelectdFileList();
     fakeNewFolder.value = createNewFolderRow(page.getDataSource().fileList);
     open(newFolderKey);
@@ -66,6 +69,11 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
 
   async function createFolder(name: string): Promise<void> {
     const { roomId, folderId } = page.getDataSource();
+    if (!fakeNewFolder.value) return;
+    const fake = { ...fakeNewFolder.value, name };
+    fakeNewFolder.value = fake;
+    page.selectSingleFile(fake);
+    closeInput(); // the list takes clicks while the server makes the folder
     let id = "";
     try {
       id = await page.createDirectory({ name, spaceId: roomId, directoryId: folderId });
@@ -73,17 +81,21 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
       logger.error("createFolder error", error);
       tellFailure(error, "新建文件夹失败，请重试");
     }
-    if (!id || !fakeNewFolder.value || page.getDataSource().folderId !== folderId) return hideRenameInput();
-    // Its row stands in for the folder until the list has that.
-    fakeNewFolder.value = { ...fakeNewFolder.value, id, name };
-    page.selectSingleFile(fakeNewFolder.value);
-    closeInput();
+    if (fakeNewFolder.value !== fake) return; // the member has gone on to another folder
+    const made = id ? { ...fake, id } : undefined;
+    fakeNewFolder.value = made; // stands in for the folder until the list has that
+    if (!made) return;
+    chooseNewFolder(id); // a chosen one is read, too, when it lies far down
     await readAgain().catch(() => {}); // logged by the client; the next folder can be made all the same
-    hideRenameInput();
-    if (page.getDataSource().folderId !== folderId) return;
+    if (fakeNewFolder.value === made && store.state.folder.fileListStatus === "normal") fakeNewFolder.value = undefined;
     await nextTick();
+    if (page.getDataSource().folderId === folderId) chooseNewFolder(id);
+  }
+
+  /** Unless the member has chosen something else meanwhile. */
+  function chooseNewFolder(id: string): void {
     const folder = page.getDataSource().fileList.find((file) => file.id === id);
-    if (folder?.fileItemId === undefined) return;
+    if (folder?.fileItemId === undefined || page.getSelectedFileList().some((file) => file.id !== id)) return;
     page.selectSingleFile(folder);
     list()?.scrollToFile(folder.fileItemId);
   }
