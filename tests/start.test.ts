@@ -1,6 +1,8 @@
 import { rm } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Locator } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
+import { isPortFree } from "@/common/node/freePort";
 import { leftProcesses, newProfile, serviceOf, startForTest, startNimbra, type Nimbra } from "./nimbra";
 
 const firstSpace = ({ mainWindow }: Nimbra): Locator => mainWindow.locator("#commonSpaceItem0");
@@ -16,18 +18,42 @@ test("the first start signs in and shows the member's spaces; nothing stays behi
   expect(await leftProcesses(profile)).toEqual([]);
 });
 
-test("a dead local service is started again, and the page goes on signed in", async (context) => {
+/** Whether another program could listen at the port at any moment until `end`. */
+async function canBeTaken(port: number, end: Promise<unknown>): Promise<boolean> {
+  let isEnded = false;
+  void end.finally(() => (isEnded = true));
+  for (; !isEnded; await sleep(2)) if (await isPortFree(port)) return true;
+  return false;
+}
+
+test("a dead local service is started again at its port, which nobody else can have meanwhile, and the window goes on", async (context) => {
   const nimbra = await startForTest(context);
-  const { mainWindow, profile, control } = nimbra;
+  const { mainWindow: page, profile, control } = nimbra;
   await firstSpace(nimbra).waitFor();
-  const before = await serviceOf(profile);
+  const readAccess = () =>
+    page.evaluate(async () => {
+      const { getGlobal } = (globalThis as any).desktop;
+      await getGlobal("BaseController").getNodeServerState();
+      return { port: (await getGlobal("BaseController").getConfig()).NODE_SVR_PORT, token: String(getGlobal("httpIpcToken")) };
+    }) as Promise<{ readonly port: number; readonly token: string }>;
+  const [access, before] = [await readAccess(), await serviceOf(profile)];
   process.kill(before, "SIGKILL");
-  await expect.poll(() => serviceOf(profile).catch(() => before), { timeout: 10_000 }).not.toBe(before);
+  const isBack = expect
+    .poll(() => serviceOf(profile).catch(() => before), { timeout: 10_000 })
+    .not.toBe(before)
+    .then(readAccess);
+  expect(await canBeTaken(access.port, isBack)).toBe(false);
+  expect((await isBack).port).toBe(access.port);
+
+  const form = { method: "StatusManager.getOnLine", params: "[]", httpIpcToken: access.token };
+  const reply = await fetch(`http://127.0.0.1:${access.port}/invoke`, { method: "POST", body: new URLSearchParams(form) });
+  expect(await reply.json()).toMatchObject({ head: { ret: -20002 } });
 
   const [member] = await control.members();
   await control.addSpace(member?.vid ?? "", "重启之后的空间");
-  await mainWindow.reload();
-  await mainWindow.getByText("重启之后的空间").waitFor({ timeout: 10_000 });
+  await page.getByText("重启之后的空间").waitFor({ timeout: 10_000 });
+  await page.reload();
+  await page.getByText("重启之后的空间").waitFor({ timeout: 10_000 });
   expect(await control.requests({ peer: "drive", name: "disk/login" })).toHaveLength(1);
 });
 

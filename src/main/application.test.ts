@@ -155,10 +155,10 @@ test("a new session is sealed on the disk, kept for the service, and told to the
   expect(shell.desktop.published.refreshed).toContain("mainProcessModule.loginAccount");
 });
 
-test("when the service dies it is started again at a port of its own, and pages are told", async () => {
+test("when the service dies it is started again, and pages are told", async () => {
   const shell = await start({ stored });
   await shell.started;
-  await vi.waitFor(() => expect(shell.services[0]?.listenerCount("message")).toBe(1), 10_000);
+  await vi.waitFor(() => expect(shell.calls).not.toEqual([]), 10_000);
   shell.services[0]?.die(null, "SIGKILL");
   await vi.waitFor(() => expect(shell.services).toHaveLength(2), 10_000);
   const [window] = shell.desktop.windows.all();

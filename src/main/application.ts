@@ -28,10 +28,13 @@ const monitorAfterMs = 5_000;
 
 /** Starts the local service beside the browser and opens the first window. */
 export async function startApplication(host: ShellHost): Promise<void> {
-  const { desktop, httpIpcToken, forkService } = host;
+  const { desktop, forkService } = host;
   const shell = assembleShell(host);
   const service = new ServiceSupervisor({
-    fork: forkService,
+    fork(start) {
+      desktop.published.set("httpIpcToken", start.httpIpcToken);
+      return forkService(start);
+    },
     base: shell.base,
     events: shell.events,
     answer: (request) => callMainService(mainService, request),
@@ -41,7 +44,7 @@ export async function startApplication(host: ShellHost): Promise<void> {
   const mainService = createMainService(shell);
   const serviceStart = endLeftService(desktop).then(() => service.start());
   startReports(shell, host.preference);
-  publishToPages(shell, mainService, httpIpcToken);
+  publishToPages(shell, mainService);
   listenToPages(shell);
   listenToHalyx(shell);
   listenToApp(shell, service);

@@ -1,4 +1,3 @@
-import { randomBytes } from "node:crypto";
 import { fileURLToPath } from "node:url";
 import { AppUtils } from "@/common/AppUtils";
 import { Logger, setLogSink } from "@/common/logsink";
@@ -16,9 +15,6 @@ import { HotScripts } from "@/main/common/module/updates/HotScripts";
 import { heldChannels } from "@/main/heldChannels";
 import { applicationPaths, readLaunch } from "@/main/launch";
 import { markLaunch } from "@/main/markLaunch";
-
-/** The loopback token: nobody can guess it, and every process reads it as the same number. */
-const drawToken = (): number => Number(randomBytes(8).readBigUInt64BE() >> 11n);
 
 const args = process.argv.slice(2);
 const launch = readLaunch(args);
@@ -91,16 +87,14 @@ async function main(): Promise<void> {
       app.quit();
     });
 
-  const httpIpcToken = drawToken();
   const transport = new HalyxSocket(launch.halyx);
   app.on("willQuit", () => transport.close());
   const started = startApplication({
     desktop,
     transport,
     preference: new Preference(launch.userData, new Sealer(launch.userData)),
-    httpIpcToken,
     shellStartTime,
-    forkService: (config) => forkService(app, httpIpcToken, shellStartTime, config),
+    forkService: (start) => forkService(app, shellStartTime, start),
     args,
     ports: launch.ports,
     isHidden: launch.isHidden,

@@ -18,7 +18,7 @@ import type { Shell } from "@/main/shell";
 type Modules = { readonly [Key in keyof typeof shellModuleKinds]: ShellModule<Key> };
 
 /** Everything that own pages read of the shell by name. */
-export function publishToPages(shell: Shell, mainService: MainServiceCalls, httpIpcToken: number): void {
+export function publishToPages(shell: Shell, mainService: MainServiceCalls): void {
   const { desktop, driveWindows } = shell;
   const { app, clipboard, dialogs, published, system, windows } = desktop;
   const downloads = new ContentDownloads(shell);
@@ -52,7 +52,6 @@ export function publishToPages(shell: Shell, mainService: MainServiceCalls, http
   for (const [key, kinds] of Object.entries(shellModuleKinds))
     published.setObject(`mainProcessModule.${key}`, modules[key as keyof Modules], membersOf(kinds));
   published.setObject("BaseController", shell.base, { getConfig: "call", getNodeServerState: "call" });
-  published.set("httpIpcToken", httpIpcToken);
   published.set("launchAfterLoginPage", false);
   published.set("mainWindowShownTime", 0);
   published.set("halyxLanguage", "");

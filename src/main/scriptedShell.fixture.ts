@@ -17,7 +17,7 @@ import type { LinkKeys } from "@/common/wire/halyxLink";
 import { createMemoryDesktop, type MemoryDesktopOptions } from "@/desktop/memory";
 import { heldChannels } from "@/main/heldChannels";
 import { startApplication } from "@/main/application";
-import { claimPorts } from "@/main/lib/claimPorts.fixture";
+import { claimPorts } from "@/common/node/claimPorts.fixture";
 import type { HalyxTransport, LinkRecord } from "@/main/base/appConnect/HalyxSocket";
 import type { ServiceChild } from "@/main/common/child/ServiceSupervisor";
 
@@ -31,6 +31,7 @@ export class ScriptedService extends EventEmitter implements ServiceChild {
   private readonly waiting = new Map<number, (response: InvokeResponse) => void>();
   private server: Server | undefined;
   private lastSeq = 0;
+  private isDead = false;
 
   constructor(
     readonly config: ServiceConfig,
@@ -61,6 +62,7 @@ export class ScriptedService extends EventEmitter implements ServiceChild {
   }
 
   async listen(): Promise<void> {
+    if (this.isDead) return;
     const server = createServer((request, response) => {
       void (async () => {
         const chunks: Buffer[] = [];
@@ -86,6 +88,7 @@ export class ScriptedService extends EventEmitter implements ServiceChild {
   }
 
   die(code: number | null, signal: string | null = null): void {
+    this.isDead = true;
     this.server?.close();
     this.server?.closeAllConnections();
     setImmediate(() => this.emit("exit", code, signal));
@@ -181,13 +184,12 @@ export async function startScriptedShell(options: ShellOptions = {}) {
     desktop,
     transport: halyx,
     preference,
-    httpIpcToken: 5,
     shellStartTime: Date.now(),
     ports: await claimPorts(),
     args: options.args ?? [],
     isHidden: options.isHidden ?? false,
     onMainWindowShown() {},
-    forkService(config) {
+    forkService({ config }) {
       const service = new ScriptedService(config, (method, args) => {
         calls.push(method);
         return (answers[method as keyof Calls] as ((...args: readonly unknown[]) => unknown) | undefined)?.(...args);

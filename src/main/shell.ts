@@ -1,5 +1,4 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { ServiceConfig } from "@/common/contract/shellModules";
 import { Dispatcher } from "@/common/dispatcher/Dispatcher";
 import type { Action } from "@/common/dispatcher/DispatcherType";
 import { createInvoke } from "@/common/invoke";
@@ -25,7 +24,7 @@ import { HotScripts } from "@/main/common/module/updates/HotScripts";
 import { LaunchProcessWatcher } from "@/main/common/module/LaunchProcessWatcher";
 import { SessionProxy } from "@/main/common/module/SessionProxy";
 import { getUserAgent } from "@/main/common/module/getUserAgent";
-import { BaseController } from "@/main/lib/BaseController";
+import { BaseController, type ServiceStart } from "@/main/lib/BaseController";
 import { createEventCenter } from "@/main/lib/shellEvents";
 import { NimbraWindowController } from "@/main/nimbra/controller/NimbraWindowController";
 import { SharedStore } from "@/main/SharedStore";
@@ -35,8 +34,7 @@ export type ShellHost = {
   readonly desktop: Desktop;
   readonly transport: HalyxTransport;
   readonly preference: Preference;
-  readonly forkService: (config: ServiceConfig) => ServiceChild;
-  readonly httpIpcToken: number;
+  readonly forkService: (start: ServiceStart) => ServiceChild;
   /** When the shell's own code began to run, in milliseconds since the epoch. */
   readonly shellStartTime: number;
   /** The first port of this start's own range; without it the usual ones. */
@@ -60,7 +58,7 @@ async function failLate(): Promise<never> {
 }
 
 /** Builds the shell's controllers, each given what it needs. Nothing is started yet but the search for a port. */
-export function assembleShell({ desktop, transport, preference, httpIpcToken, ports, isHidden }: ShellHost) {
+export function assembleShell({ desktop, transport, preference, ports, isHidden }: ShellHost) {
   const { app, published } = desktop;
   const events = createEventCenter();
   /** Commands from links, from Halyx and from the tray, for whichever face they are meant. */
@@ -68,7 +66,10 @@ export function assembleShell({ desktop, transport, preference, httpIpcToken, po
   const store = new SharedStore(desktop.channels, published);
   const base = new BaseController(events, ports, ports && ports + plugInOffset);
   const invoke = createInvoke({
-    getToken: () => httpIpcToken,
+    getToken: async () => {
+      await base.getNodeServerState();
+      return base.httpIpcToken;
+    },
     getPort: async () => {
       await base.getNodeServerState();
       return (await base.getConfig()).NODE_SVR_PORT;

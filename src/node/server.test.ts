@@ -1,7 +1,7 @@
 import { fork, type ChildProcess } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { createServer, type AddressInfo } from "node:net";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -12,21 +12,31 @@ import { postFromNode } from "@/common/node/postFromNode";
 import { Channel } from "@/common/ipc/Channel";
 import { MsgType, type InvokeRequest } from "@/common/ipc/MsgType";
 import type { LogLine } from "@/common/logsink";
+import { claimPorts } from "@/common/node/claimPorts.fixture";
+import { holdFreePort, type HeldPort } from "@/common/node/freePort";
 
 let userData: string;
 let child: ChildProcess;
+let held: HeldPort;
 const taken = createServer();
-beforeEach(() => void (userData = mkdtempSync(join(tmpdir(), "nb-service-"))));
+beforeEach(async () => {
+  userData = mkdtempSync(join(tmpdir(), "nb-service-"));
+  held = await holdFreePort(await claimPorts());
+});
 afterEach(() => {
   child.kill("SIGKILL");
   taken.close();
+  held.release();
   rmSync(userData, { recursive: true });
 });
 
 /** The least that the program expects of a parent: nobody is signed in. */
 function start(env: NodeJS.ProcessEnv, startUp = "{}") {
   const paths = JSON.stringify({ name: "Nimbra", appPath: "/", userData, temp: tmpdir(), exe: "/nimbra" });
-  child = fork(fileURLToPath(entryFile("service")), [paths, startUp], { env: { ...process.env, NODE_SVR_PORT: "0", ...env } });
+  child = fork(fileURLToPath(entryFile("service")), [paths, startUp], {
+    env: { ...process.env, ...env },
+    stdio: ["ignore", "inherit", "inherit", "ipc", held.socket],
+  });
   const channel = new Channel(child);
   const heard: string[] = [];
   channel.on<LogLine>(MsgType.MSG_LOGSINK, ({ msg }) => void heard.push(msg.join(" ")));
@@ -45,9 +55,8 @@ test("listens, answers its parent and callers with the token, and ends when the 
   channel.send(MsgType.MSG_NODESVR_HEARTBEAT_PING);
   await expect.poll(() => heard).toContain(MsgType.MSG_NODESVR_HEARTBEAT_PONG);
 
-  const port = Number(/127\.0\.0\.1:(\d+)/.exec(heard.join())?.[1]);
   const invokeWith = (token: number) =>
-    createInvoke({ getToken: () => token, getPort: () => port, onRestart: () => {}, post: postFromNode });
+    createInvoke({ getToken: () => token, getPort: () => held.port, onRestart: () => {}, post: postFromNode });
   expect(await invokeWith(4711)("RestManager.getAdminServerConfigBashUrl")).toBe("");
   expect(await invokeWith(4712)("RestManager.getAdminServerConfigBashUrl")).toEqual({});
   expect(heard.join()).not.toContain("4711");
@@ -64,9 +73,8 @@ const badStarts = [
 ];
 test.each(badStarts)("tells its parent and ends when $name", async ({ env, startUp, isTaken, isBlocked, want }) => {
   if (isBlocked) writeFileSync(join(userData, "sqlite3"), "a plain file where the folder should be");
-  if (isTaken) await once(taken.listen(0, "127.0.0.1"), "listening");
-  const port = isTaken ? (taken.address() as AddressInfo).port : 0;
-  const { heard, ended } = start({ ...env, NODE_SVR_PORT: String(port) }, startUp);
+  if (isTaken) await once(taken.listen(held.port, "127.0.0.1"), "listening");
+  const { heard, ended } = start(env, startUp);
   expect(await ended).toEqual([1, null]);
   await expect.poll(() => heard).toContain(MsgType.MSG_NODESVR_INIT_ERROR);
   expect(heard.find((line) => line.includes("initServer error"))).toContain(want);

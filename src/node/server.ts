@@ -4,6 +4,7 @@ import type { AddressInfo } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { readAppName } from "@/common/app";
 import { Cleanup } from "@/common/cleanup";
+import { serviceSocket } from "@/common/constants/serviceSocket";
 import { Channel } from "@/common/ipc/Channel";
 import { toErrorRecord } from "@/common/ipc/errorRecord";
 import { MsgType } from "@/common/ipc/MsgType";
@@ -34,7 +35,7 @@ let finishChanges = async (): Promise<void> => {};
 
 async function serve(): Promise<void> {
   launchTimes.nodeProcessStartTime = Date.now();
-  const { paths, token, port, plugInPorts, ...times } = readStartUp(process.argv, process.env);
+  const { paths, token, plugInPorts, ...times } = readStartUp(process.argv, process.env);
   Object.assign(launchTimes, times);
   log.info("init server with param ", times, process.uptime());
   const timings = new TimingLogger("node start");
@@ -61,7 +62,7 @@ async function serve(): Promise<void> {
   finishChanges = () => invokes.finishChanges();
   const server = createServer(createHttpApp(invokes, new SseController(sseManager, getSkey)));
   server.keepAliveTimeout = 0; // clients close idle connections: we might cut one that is just being used again
-  server.listen(port, "127.0.0.1");
+  server.listen({ fd: serviceSocket });
   launchTimes.nodeProcessFinishInitTime = Date.now();
   await once(server, "listening");
   server.on("error", fail);

@@ -9,11 +9,11 @@ import { writeJson } from "@/common/writeJson";
 
 /** Where a process finds the local service. */
 export type ServiceRoad = {
-  /** The run's token. Asked for once, and again when the service refuses it. */
+  /** That of the service at work, once it is ready. Asked for again when the service refuses it. */
   readonly getToken: () => string | number | Promise<string | number>;
   /** Waits until the service is ready. */
   readonly getPort: () => number | Promise<number>;
-  /** The service was started anew, perhaps at another port. */
+  /** The service was started anew, perhaps at another port, and has another token. */
   readonly onRestart: (listener: () => void) => Undo | void;
   /** With what this kind of process has: pages with `fetch`, Node with its own client. */
   readonly post: PostForm;
@@ -61,6 +61,7 @@ export class API {
     road.onRestart(() => {
       log.error("receive NodeSvrRestart");
       this.port = undefined;
+      this.token = undefined;
     });
   }
 

@@ -1,6 +1,7 @@
+import { randomBytes } from "node:crypto";
 import type { ServiceConfig } from "@/common/contract/shellModules";
 import { Logger } from "@/common/logsink";
-import { findFreePort } from "@/main/lib/freePort";
+import { holdFreePort, isPortFree, type HeldPort } from "@/common/node/freePort";
 import type { EventCenter } from "@/main/lib/shellEvents";
 
 /** One pending or settled operation that any number of callers wait for. */
@@ -35,11 +36,26 @@ class Shared<T> {
   }
 }
 
+/** What one local service is given at its start. */
+export type ServiceStart = {
+  readonly config: ServiceConfig;
+  /** Bound to the service's port. */
+  readonly socket: number;
+  /** Every call must carry it. */
+  readonly httpIpcToken: number;
+};
+
+/** The loopback token: nobody can guess it, and every process reads it as the same number. */
+const drawToken = (): number => Number(randomBytes(8).readBigUInt64BE() >> 11n);
+
 /** Where the local service listens, and whether it answers yet. Everybody who calls it asks here first. */
 export class BaseController {
   private readonly log = new Logger("main/common/controller/BaseController");
   private readonly config: Shared<ServiceConfig>;
   private readonly readiness: Shared<void>;
+  private held?: HeldPort;
+  private hasListened = false;
+  private token = 0;
 
   constructor(
     events: EventCenter,
@@ -47,8 +63,9 @@ export class BaseController {
     readonly basePort = 30_031,
     plugInPort = 50_151,
   ) {
+    events.once("NODE_SERVER_READY", () => void (this.hasListened = true));
     const search = async (): Promise<ServiceConfig> => ({
-      NODE_SVR_PORT: await findFreePort(basePort),
+      NODE_SVR_PORT: (this.held ??= await holdFreePort(basePort)).port,
       NODE_GRPC_MIN_PROT: plugInPort,
       NODE_GRPC_MAX_PROT: plugInPort + 2,
     });
@@ -68,6 +85,27 @@ export class BaseController {
 
   getNodeServerState(): Promise<void> {
     return this.readiness.get();
+  }
+
+  /** That of the service which was started last. */
+  get httpIpcToken(): number {
+    return this.token;
+  }
+
+  /** The port stays the same. The token is another one: who has learnt that of a dead service can't do anything with it. */
+  async prepareStart(): Promise<ServiceStart> {
+    const config = await this.getConfig();
+    this.token = drawToken();
+    return { config, socket: this.held!.socket, httpIpcToken: this.token };
+  }
+
+  /** Until the first service listens another program can still be faster. Then the next search finds another port. */
+  async hasLostPort(): Promise<boolean> {
+    if (this.hasListened || !this.held) return false;
+    const { port } = this.held;
+    this.held.release();
+    this.held = undefined;
+    return !(await isPortFree(port));
   }
 
   /** Before the service is started again: later calls wait for the new one. */

@@ -6,7 +6,6 @@ export type StartUp = {
   readonly paths: PathRecord;
   /** Every call over HTTP must carry it. */
   readonly token: string;
-  readonly port: number;
   /** For the plug-in of the system's file explorer, which tries them all. */
   readonly plugInPorts: PortRange;
   readonly forkStartTime: number;
@@ -25,5 +24,5 @@ export function readStartUp(argv: readonly string[], env: NodeJS.ProcessEnv): St
   if (!token) throw new Error("started without a token");
   const { NODE_GRPC_MIN_PROT: lowest, NODE_GRPC_MAX_PROT: highest = lowest } = env;
   const plugInPorts = { lowest: Number(lowest), highest: Number(highest) };
-  return { ...times, paths, token: String(token), port: Number(env["NODE_SVR_PORT"]), plugInPorts };
+  return { ...times, paths, token: String(token), plugInPorts };
 }

@@ -44,13 +44,17 @@ export function createPlatform(bridge: PageBridge, host: CallHost): Platform {
   const EventsCenter = createEventsCenter(bridge);
   const AppIPC = createAppIPC(bridge, getGlobal);
   const onRestart = (listener: () => void): void => EventsCenter.nodeSvrRestart("on", listener);
+  const getToken = async (): Promise<number> => {
+    await getGlobal("BaseController").getNodeServerState();
+    return getGlobal("httpIpcToken");
+  };
   const getPort = async (): Promise<number> => {
     const { getNodeServerState, getConfig } = getGlobal("BaseController");
     await getNodeServerState(); // a service that starts anew may end up at another port
     return (await getConfig()).NODE_SVR_PORT;
   };
   const post = createPostFromPage(bridge.facts.pageId);
-  const invoke = createInvoke({ getToken: () => getGlobal("httpIpcToken"), getPort, onRestart, post });
+  const invoke = createInvoke({ getToken, getPort, onRestart, post });
   const Logic = createLogic(bridge, getGlobal, invoke);
   // The browser opens six connections to one host at most, for all windows together, and each stream holds one for good:
   // under a host name of its own no page takes them from another, nor from its calls.

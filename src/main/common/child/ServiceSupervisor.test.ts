@@ -3,8 +3,8 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { MsgType } from "@/common/ipc/MsgType";
 import { ServiceSupervisor, type SupervisorOptions } from "@/main/common/child/ServiceSupervisor";
-import { BaseController } from "@/main/lib/BaseController";
-import { claimPorts } from "@/main/lib/claimPorts.fixture";
+import { BaseController, type ServiceStart } from "@/main/lib/BaseController";
+import { claimPorts } from "@/common/node/claimPorts.fixture";
 import { createEventCenter } from "@/main/lib/shellEvents";
 import { ScriptedService } from "@/main/scriptedShell.fixture";
 
@@ -30,7 +30,7 @@ function start(onStart: Script, times: Partial<SupervisorOptions> = {}) {
   const base = new BaseController(events, firstPort);
   const services: ScriptedService[] = [];
   const onGivenUp = vi.fn();
-  const fork = (config: ScriptedService["config"]): ScriptedService => {
+  const fork = ({ config }: ServiceStart): ScriptedService => {
     const service = new ScriptedService(config, () => undefined);
     services.push(service);
     setImmediate(() => onStart(service, services));
@@ -97,14 +97,14 @@ test("a service that never gets ready counts as a failed start", async () => {
 
 test("one that dies again and again is started with growing pauses, and the member is told once", async () => {
   const startedAt: number[] = [];
-  const { services, onGivenUp, onUnsteady } = start(
+  const { onGivenUp, onUnsteady } = start(
     (service, all) => {
       startedAt.push(performance.now());
       void service.listen().then(() => all.length < 8 && service.die(1));
     },
     { firstPauseMs: 20 },
   );
-  await vi.waitFor(() => expect(services).toHaveLength(8), 10_000);
+  await vi.waitFor(() => expect(startedAt).toHaveLength(8), 10_000);
   const pauses = startedAt.slice(1).map((time, n) => time - startedAt[n]!);
   for (const [n, atLeast] of [0, 20, 40, 80, 160, 320, 640].entries()) expect(pauses[n]).toBeGreaterThan(atLeast - 2);
   expect(pauses[0]).toBeLessThan(500);

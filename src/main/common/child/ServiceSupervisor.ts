@@ -1,10 +1,8 @@
-import type { ServiceConfig } from "@/common/contract/shellModules";
 import { Channel, type ProcessLink } from "@/common/ipc/Channel";
 import { toErrorRecord, type ErrorRecord } from "@/common/ipc/errorRecord";
 import { MsgType, type InvokeRequest, type InvokeResponse } from "@/common/ipc/MsgType";
 import { log as writeLine, Logger, type LogLine } from "@/common/logsink";
-import type { BaseController } from "@/main/lib/BaseController";
-import { isPortFree } from "@/main/lib/freePort";
+import type { BaseController, ServiceStart } from "@/main/lib/BaseController";
 import type { EventCenter } from "@/main/lib/shellEvents";
 
 /** The local service's process, as far as its supervision needs it. */
@@ -17,7 +15,7 @@ export type ServiceChild = ProcessLink & {
 };
 
 export type SupervisorOptions = {
-  readonly fork: (config: ServiceConfig) => ServiceChild;
+  readonly fork: (start: ServiceStart) => ServiceChild;
   readonly base: BaseController;
   readonly events: EventCenter;
   /** Runs the shell function that the service names. */
@@ -56,11 +54,11 @@ export class ServiceSupervisor {
   constructor(private readonly options: SupervisorOptions) {}
 
   async start(): Promise<void> {
-    const config = await this.options.base.getConfig();
+    const start = await this.options.base.prepareStart();
     if (this.isStopping) return;
-    const child = this.options.fork(config);
+    const child = this.options.fork(start);
     this.child = child;
-    this.log.info(`local service ${child.pid} starts at port ${config.NODE_SVR_PORT}`);
+    this.log.info(`local service ${child.pid} starts at port ${start.config.NODE_SVR_PORT}`);
     const channel = new Channel(child);
     let readyAt = 0;
     const limit = setTimeout(() => {
@@ -86,7 +84,7 @@ export class ServiceSupervisor {
       if (this.isStopping) return;
       this.log.error(`local service ${child.pid} ended: ${reason}`);
       if (readyAt > 0 && performance.now() - readyAt > steadyMs) this.ends = 0;
-      void this.restart(readyAt > 0, config.NODE_SVR_PORT);
+      void this.restart(readyAt > 0);
     });
     child.once("exit", (code, signal) => end(signal ?? `code ${code}`));
     child.once("error", (error) => end(error.message));
@@ -105,9 +103,8 @@ export class ServiceSupervisor {
     clearTimeout(force);
   }
 
-  private async restart(wasReady: boolean, port: number): Promise<void> {
-    // Another program was faster: the next search finds another port, and the service is not to blame.
-    const wasPortTaken = !wasReady && !(await isPortFree(port));
+  private async restart(wasReady: boolean): Promise<void> {
+    const wasPortTaken = await this.options.base.hasLostPort(); // the service is not to blame
     if (this.isStopping) return;
     if (!wasReady && !wasPortTaken) this.failedStarts++;
     if (!wasPortTaken) this.ends++;

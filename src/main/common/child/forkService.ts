@@ -1,12 +1,13 @@
-import { fork } from "node:child_process";
+import { fork, type StdioOptions } from "node:child_process";
 import { fileURLToPath } from "node:url";
-import type { ServiceConfig } from "@/common/contract/shellModules";
+import { serviceSocket } from "@/common/constants/serviceSocket";
 import { entryFile } from "@/common/entryFile";
 import type { App } from "@/desktop/types";
 import type { ServiceChild } from "@/main/common/child/ServiceSupervisor";
+import type { ServiceStart } from "@/main/lib/BaseController";
 
 /** Starts the local service's process. It ends by itself when the channel to the shell closes. */
-export function forkService(app: App, httpIpcToken: number, shellStartTime: number, config: ServiceConfig): ServiceChild {
+export function forkService(app: App, shellStartTime: number, { config, socket, httpIpcToken }: ServiceStart): ServiceChild {
   const paths = {
     name: app.name,
     appPath: app.appPath,
@@ -14,12 +15,14 @@ export function forkService(app: App, httpIpcToken: number, shellStartTime: numb
     temp: app.path("temp"),
     exe: app.path("exe"),
   };
+  const stdio: StdioOptions = ["ignore", "ignore", "inherit", "ipc"];
+  stdio[serviceSocket] = socket;
   const child = fork(
     fileURLToPath(entryFile("service")),
     [JSON.stringify(paths), JSON.stringify({ forkStartTime: Date.now(), shellStartTime })],
     {
       detached: true, // a process group of its own: Ctrl+C reaches only the shell, and the service's children can be ended with it
-      stdio: ["ignore", "ignore", "inherit", "ipc"],
+      stdio,
       env: {
         ...process.env,
         ...Object.fromEntries(Object.entries(config).map(([name, port]) => [name, String(port)])),
