@@ -30,6 +30,6 @@ test("stores of files, and nothing else in the folder, get the columns that they
   onTestFinished(() => stores.close());
   const connection = await stores.getUserDataConnection({ uin: "7", corpId: "12" });
   expect(await connection.getRepository(FileItemLocalFields).find()).toMatchObject([{ local_id: 1, file_id: "a", corpName: "" }]);
-  expect(logMigration).toHaveBeenCalledTimes(5);
+  expect(logMigration).toHaveBeenCalledTimes(7);
   expect(logQueryError).toHaveBeenCalledOnce();
 });

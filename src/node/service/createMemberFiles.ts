@@ -6,13 +6,17 @@ import { createFileOperator } from "@/node/service/file/createFileOperator";
 import { createFileLists, createFileServices } from "@/node/service/filelist/createFileServices";
 import { createLocalFiles } from "@/node/service/fs/createLocalFiles";
 import { DriveWhiteListManager } from "@/node/service/fs/DriveWhiteListManager";
-import { FileUtils } from "@/node/service/fs/FileUtils";
+import { FileUtils, pathBelow } from "@/node/service/fs/FileUtils";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { createInitiator, createOperations } from "@/node/service/operation/createOperations";
 import { createSpaceServices } from "@/node/service/room/createSpaceServices";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
+import { ServerWatch } from "@/node/service/status/ServerWatch";
+import { ConnectionRetries } from "@/node/service/transfer/ConnectionRetries";
 import { createTransferServices, type TransferParts } from "@/node/service/transfer/createTransferServices";
 import { waitingTimes } from "@/node/service/waitingTimes";
+
+const longestAnswerMs = 5_000;
 
 type Parts = Omit<TransferParts, "local" | "getLists" | "recent"> & {
   readonly events: EventCenter;
@@ -38,6 +42,12 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
   const local = createLocalFiles(signIn, disk, broadcast);
   signIn.onEnd(() => disk.close().then(() => local.copies.close()));
   const boxes = new DriveBoxes(invokeShell);
+  const server = new ServerWatch(events, async () => {
+    const { url, cacertPath: authorityFile } = await parts.getServer();
+    const { status } = await parts.road.read(url, { authorityFile, timeoutMs: longestAnswerMs, signal: signIn.signal });
+    if (status >= 502 && status <= 504) throw new Error("a gateway answers in its place");
+  });
+  signIn.onEnd(() => server.stop());
   const spaces = createSpaceServices(signIn, disk, events, boxes);
   const transfers = createTransferServices(signIn, {
     ...parts,
@@ -46,6 +56,8 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
     recent: spaces.RecentFileManager,
   });
   const { MissionManager: missions } = transfers;
+  const isInDrive = (path: string): boolean => pathBelow(disk.getDriveRoot(), path) !== undefined;
+  signIn.onEnd(new ConnectionRetries({ missions, server, isInDrive }).listen());
 
   const driveParts = { ...parts, local, missions, comparison, whiteList, times, boxes };
   const downStreamParts = createDownStream(signIn, driveParts);
@@ -70,6 +82,7 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
     initiator,
     boxes,
     events,
+    server,
   });
   const driveManager = createDrive(signIn, { ...driveParts, ...downStreamParts, initiator, services });
   signIn.onEnd(() => driveManager.stop());

@@ -72,7 +72,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
   servePlugin(plugIn, signIn, { disk, missions, lists: fetcher, spaces: RoomManager, userSettings, shell });
   const repair = new PathRepair(signIn, host.preference);
   void lifeCycler.onAppDidLogin(signIn, [
-    () => missions.setupMissions().catch(() => {}), // the first who needs them tries again
+    () => missions.setupMissions().then(() => services.FileOperationManager.restore()), // after a failure the first who needs them tries again
     () => services.ReportAdminLogManager.reportAdminLog(Vorlix_AdminLogType.kAdminLogLogin),
     () => driveManager.start(),
     () => reports.followSignIn(signIn),

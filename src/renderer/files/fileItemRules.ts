@@ -67,12 +67,16 @@ const isDone = isInStep(DownloadSuccess, UploadSuccess);
 const isOnlySent = (file: Synced): boolean =>
   file.transformSubState === UploadSuccess && file.versionState === Not_Synced_Download;
 
+/** New files that were to go into the folder have not got there. */
+const lacksFiles = (file: Typed & Partial<Pick<UIFileItem, "transmitErrorCode">>): boolean =>
+  isDir(file) && Boolean(file.transmitErrorCode);
+
 type Badge = "cloud" | "good" | "sync" | "warn";
 
 function badgeOf(file: Synced): Badge {
   // A finished transfer is not the end: the version is set after it.
   if (isSyncing(file) || (isDone(file) && !isUpToDate(file) && !isOnlySent(file))) return "sync";
-  if (!isDir(file) && isTransformFail(file)) return "warn";
+  if ((!isDir(file) && isTransformFail(file)) || lacksFiles(file)) return "warn";
   if (isLocalChange(file) || isOutOfDate(file)) return "sync";
   return isUpToDate(file) ? "good" : "cloud";
 }
@@ -84,6 +88,7 @@ export const getSyncClass = (file: Synced, { isGridView = false } = {}): string 
 export function getSyncDesc(file: Synced & Pick<UIFileItem, "transmitErrorCode">): string {
   if (isSyncing(file)) return "同步中";
   if (!isDir(file) && isTransformFail(file)) return findFailureReason(file.transmitErrorCode) ?? "文件同步异常";
+  if (lacksFiles(file)) return "文件同步异常";
   return isUpToDate(file) ? "文件已同步到最新版本" : "点击同步文件到本地";
 }
 

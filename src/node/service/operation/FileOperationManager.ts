@@ -10,6 +10,7 @@ import type { FileOperator } from "@/node/service/file/FileOperator";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { HttpError } from "@/node/service/rest/HttpError";
+import type { ServerWatch } from "@/node/service/status/ServerWatch";
 import { FileDownloadOperationTask } from "@/node/service/operation/FileDownloadOperationTask";
 import type { FileOperationTask } from "@/node/service/operation/FileOperationTask";
 import { FileOperatorTask, operatorKinds } from "@/node/service/operation/FileOperatorTask";
@@ -24,11 +25,12 @@ const successShownMs = 3_000;
 const gatherMs = 100;
 
 export type OperationParts = {
-  readonly signIn: Pick<SignIn, "tables" | "onEnd">;
+  readonly signIn: Pick<SignIn, "tables" | "signal" | "onEnd">;
   readonly operator: Pick<FileOperator, "copy" | "move" | "delete" | "copyAndCutReplace">;
   readonly missions: TransferMissions;
-  readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
   readonly replacements: Pick<FolderReplacements, "begin" | "finish" | "giveUp">;
+  readonly initiator: Pick<MissionInitiator, "uploadFilePaths" | "expectFolders">;
+  readonly server: Pick<ServerWatch, "noteLoss" | "onReturn">;
   readonly request: Pick<FileListRequest, "fetch">;
   /** Tells the pages. */
   readonly broadcast: (message: SseMessage) => void;
@@ -49,15 +51,29 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
 
   constructor(private readonly parts: OperationParts) {
     this.files = parts.signIn.tables.files;
+    parts.signIn.onEnd(parts.server.onReturn(() => this.goOn()));
     parts.signIn.onEnd(() => {
       for (const id of this.tasks.keys()) this.take(id);
     });
   }
 
+  /** The cards of uploads that the last run of the program has left undone. Once, when it is known how their files stand. */
+  async restore(): Promise<void> {
+    const { begunUploads } = this.parts.signIn.tables;
+    for (const begun of await begunUploads.list()) {
+      const task = this.createUpload();
+      if (await task.restore(begun)) this.show(task);
+      else {
+        task.distroy();
+        await begunUploads.remove(begun);
+      }
+    }
+  }
+
   // Transfers
 
   async upload(paths: readonly string[], spaceId: string, folderId: string, source: string): Promise<void> {
-    await this.createUpload().uploadFiles(paths, spaceId, folderId, source);
+    await this.show(this.createUpload()).uploadFiles(paths, spaceId, folderId, source);
   }
 
   async replaceFolder(replacedId: string, path: string, spaceId: string, folderId: string, source: string): Promise<void> {
@@ -65,17 +81,17 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
     if (!replaced) return this.upload([path], spaceId, folderId, source); // a colleague has removed it meanwhile
     const content = await listContent(path);
     const replacement = await this.parts.replacements.begin(replaced);
-    const task = this.createUpload();
+    const task = this.show(this.createUpload());
     this.replacing.set(task.id, { replacement, path });
     await task.uploadFiles(content, spaceId, replacement.file_id, source);
   }
 
   async uploadByFileItemIds(ids: readonly number[], source: string): Promise<void> {
-    const task = this.createUpload();
+    const task = this.show(this.createUpload());
     try {
       await task.uploadByFileItemIds(ids, source);
     } catch (error) {
-      this.take(task.id); // nothing has begun
+      await this.remove(task.id); // nothing has begun
       throw error;
     }
   }
@@ -89,8 +105,22 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
   }
 
   private createUpload(): FileUploadOperationTask {
-    const { missions, initiator } = this.parts;
-    return this.show(new FileUploadOperationTask(missions, initiator, this.files));
+    const { missions, initiator, server, signIn } = this.parts;
+    const { files, begunUploads } = signIn.tables;
+    return new FileUploadOperationTask(missions, {
+      initiator,
+      files,
+      noteLoss: () => server.noteLoss(),
+      begunUploads: {
+        // What breaks off with the sign-in is neither done nor given up.
+        save: async (begun) => (signIn.signal.throwIfAborted(), begunUploads.save(begun)),
+        remove: async (begun) => (signIn.signal.throwIfAborted(), begunUploads.remove(begun)),
+      },
+    });
+  }
+
+  private async goOn(): Promise<void> {
+    for (const task of this.tasks.values()) if (task instanceof FileUploadOperationTask) await task.goOn();
   }
 
   // What the server does by itself
@@ -201,7 +231,8 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
 
   async remove(id: number): Promise<void> {
     await this.giveUpReplacing(id);
-    this.take(id);
+    const task = this.take(id);
+    if (task instanceof FileUploadOperationTask) await task.forget();
   }
 
   private show<Task extends FileOperationTask>(task: Task): Task {

@@ -1,17 +1,23 @@
-import { stat } from "node:fs/promises";
-import { basename } from "node:path";
+import { readdir, stat } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { TransformSubState } from "@/common/constants/fileItem";
+import { UploadError } from "@/common/constants/MissionErrorCode";
 import { OPERATE_TYPE, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
 import { Logger } from "@/common/logsink";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { BegunUpload, type UnsentPath } from "@/node/model/db_model/user_domain_model/BegunUpload";
+import { readUnsent } from "@/node/model/db_model/user_domain_model/BegunUploadController";
 import { displayContent } from "@/node/service/operation/FileOperationTask";
-import type { MissionInitiator, PathFailure, UploadNews } from "@/node/service/operation/MissionInitiator";
+import { canGoUp } from "@/node/service/operation/LocalWalk";
+import { codeOf, type KeepRest, type MissionInitiator, type UploadNews } from "@/node/service/operation/MissionInitiator";
 import { TransferTask, type Failure, type TransferMissions } from "@/node/service/operation/TransferTask";
 
 const { ACTION, FAIL, PENDING, SUCCESS, UPDATE } = OPERATION_STATUS;
 const { kEntryDir, kEntryFile } = Vldiskfilecomm_EntryType;
 const source = "Client";
+const isUnanswered = ({ errorCode }: UnsentPath): boolean => errorCode === UploadError.NIMBRA_CGI_ERROR_BEFORE_CARGON;
 
 const typeOf = (path: string): Promise<number> =>
   stat(path).then(
@@ -19,18 +25,54 @@ const typeOf = (path: string): Promise<number> =>
     () => kEntryDir,
   );
 
+/** Paths that go up into the same folder. */
+type PathList = readonly [paths: readonly string[], spaceId: string, folderId: string];
+
+const describeList = ([paths, roomId, fatherId]: PathList): readonly UnsentPath[] =>
+  paths.map((filePath) => ({ filePath, roomId, fatherId }));
+
+function listByFolder(unsent: readonly UnsentPath[]): readonly PathList[] {
+  const lists = new Map<string, [paths: string[], spaceId: string, folderId: string]>();
+  for (const { filePath, roomId, fatherId } of unsent) {
+    const list = lists.get(fatherId);
+    if (list) list[0].push(filePath);
+    else lists.set(fatherId, [[filePath], roomId, fatherId]);
+  }
+  return [...lists.values()];
+}
+
+/** Of a folder that the server has already, what is in it. */
+async function openFolder({ madeId, ...path }: UnsentPath): Promise<readonly UnsentPath[]> {
+  if (madeId === undefined) return [path];
+  try {
+    const entries = await readdir(path.filePath, { withFileTypes: true });
+    return entries.filter(canGoUp).map(({ name }) => ({ ...path, filePath: join(path.filePath, name), fatherId: madeId }));
+  } catch {
+    return [path]; // a retry tells why
+  }
+}
+
+export type UploadTaskParts = {
+  readonly initiator: Pick<MissionInitiator, "uploadFilePaths" | "expectFolders">;
+  readonly files: Pick<UserTables["files"], "getFileItemById">;
+  readonly begunUploads: Pick<UserTables["begunUploads"], "save" | "remove">;
+  /** Somebody asks for the server until it answers. */
+  readonly noteLoss: () => void;
+};
+
 /** Brings local files and folders, or files that have a row already, to the server. */
 export class FileUploadOperationTask extends TransferTask {
   private readonly log = new Logger("node/service/FileOperationManager");
-  private uploadFailFileParams: readonly PathFailure[] = [];
+  private uploadFailFileParams: readonly UnsentPath[] = [];
   /** Of the first failed path. */
   private failedPathType: number = kEntryFile;
   private shouldContinue = true;
+  /** As it stands in the store. */
+  private begun = new BegunUpload();
 
   constructor(
     missions: TransferMissions,
-    private readonly initiator: Pick<MissionInitiator, "uploadFilePaths">,
-    private readonly files: Pick<UserTables["files"], "getFileItemById">,
+    private readonly parts: UploadTaskParts,
   ) {
     super(OPERATE_TYPE.UPLOAD, missions);
   }
@@ -56,7 +98,25 @@ export class FileUploadOperationTask extends TransferTask {
 
   async uploadByFileItemIds(ids: readonly number[], from: string): Promise<void> {
     this.status = UPDATE;
+    await this.keep(ids, []);
     await this.startMissions(ids, from);
+  }
+
+  /** Shows what the last run of the program has left undone. False when that is nothing. */
+  async restore(begun: BegunUpload): Promise<boolean> {
+    this.begun = begun;
+    for (const row of await this.parts.files.getFileItemById(JSON.parse(begun.fileItemIds) as number[])) {
+      const { local_id: id = 0, name, transmitErrorCode: errorCode, transformSubState } = row;
+      if (transformSubState !== TransformSubState.UploadFail) continue;
+      this.fileItemIds.add(id);
+      this.failFileItemInfo.set(id, { name, errorCode });
+    }
+    const unsent = (await Promise.all(readUnsent(begun).map(openFolder))).flat();
+    this.parts.initiator.expectFolders(unsent);
+    await this.noteFailures(unsent);
+    if (this.failures.length === 0) return false;
+    this.handleOperationTaskFinish();
+    return true;
   }
 
   /** Only what has failed. */
@@ -78,15 +138,27 @@ export class FileUploadOperationTask extends TransferTask {
       this.fileItemIds.add(id); // nothing is left of it here, as its space is gone: that is no success
       this.failFileItemInfo.set(id, failure);
     }
-    await this.initiate(
-      paths.map(({ filePath, roomId, fatherId }) => [[filePath], roomId, fatherId]),
-      source,
-    );
+    await this.initiate(listByFolder(paths), source);
+  }
+
+  /** The server answers again. What has a row goes on by itself. */
+  async goOn(): Promise<void> {
+    if (this.isPreparing) return;
+    const lost = this.uploadFailFileParams.filter(isUnanswered);
+    if (lost.length === 0) return;
+    this.uploadFailFileParams = this.uploadFailFileParams.filter((path) => !isUnanswered(path));
+    this.status = UPDATE;
+    await this.initiate(listByFolder(lost), source);
+  }
+
+  /** The member wants to see no more of it. */
+  async forget(): Promise<void> {
+    this.shouldContinue = false;
+    await this.parts.begunUploads.remove(this.begun);
   }
 
   override async cancel(): Promise<void> {
-    this.shouldContinue = false;
-    await super.cancel();
+    await Promise.all([this.forget(), super.cancel()]);
   }
 
   override toJSON(): OperationRecord {
@@ -99,23 +171,41 @@ export class FileUploadOperationTask extends TransferTask {
     return { ...record, fileName, fileType, fileCount, fileTitle: displayContent(fileName, fileCount) };
   }
 
-  /** Lists of paths, each with its space and folder there. */
-  private async initiate(
-    lists: ReadonlyArray<readonly [paths: readonly string[], spaceId: string, folderId: string]>,
-    from: string,
-  ): Promise<void> {
+  private async initiate(lists: readonly PathList[], from: string): Promise<void> {
     this.isPreparing = true;
-    for (const [paths, roomId, fatherId] of lists) {
+    for (const [at, list] of lists.entries()) {
       if (!this.shouldContinue) return;
+      const later = lists.slice(at + 1).flatMap(describeList);
+      const keepRest: KeepRest = (ids, unsent) => this.keep(ids, [...unsent, ...later]);
       try {
-        await this.initiator.uploadFilePaths(paths, roomId, fatherId, this.handleProgress, from);
+        // From now on all of it gets there, or the member hears of it.
+        await keepRest([], describeList(list));
+        await this.parts.initiator.uploadFilePaths(...list, this.handleProgress, from, keepRest);
       } catch (error) {
-        this.log.error("nothing of these paths is uploaded", paths.length, error);
-        await this.noteFailures(paths.map((filePath) => ({ filePath, roomId, fatherId })));
+        this.log.error("nothing of these paths is uploaded", list[0].length, error);
+        await this.noteFailures(describeList(list).map((path) => ({ ...path, errorCode: codeOf(error) })));
       }
     }
     this.isPreparing = false;
-    if (this.shouldContinue) this.handleOperationTaskFinish(true);
+    if (!this.shouldContinue) return;
+    this.handleOperationTaskFinish(true);
+    if (this.uploadFailFileParams.some(isUnanswered)) this.parts.noteLoss();
+  }
+
+  /** With what has failed so far. */
+  private async keep(moreIds: readonly number[], unsent: readonly UnsentPath[], isRunning = true): Promise<void> {
+    if (!this.shouldContinue) return;
+    const fileItemIds = JSON.stringify([...new Set([...this.fileItemIds, ...moreIds])]);
+    const all = JSON.stringify([...this.uploadFailFileParams, ...unsent]);
+    await this.parts.begunUploads.save(Object.assign(this.begun, { fileItemIds, unsent: all, isRunning }));
+  }
+
+  protected override handleOperationTaskFinish(isEmptied = false): void {
+    super.handleOperationTaskFinish(isEmptied);
+    const { status } = this;
+    if (status !== SUCCESS && status !== FAIL) return;
+    const kept = status === FAIL ? this.keep([], [], false) : this.parts.begunUploads.remove(this.begun);
+    kept.catch((error: unknown) => this.log.warn("the next start shows an upload as it was", error));
   }
 
   private readonly handleProgress = ({ fileItemLocalIds, errorInfos }: UploadNews): boolean => {
@@ -129,7 +219,7 @@ export class FileUploadOperationTask extends TransferTask {
     return true;
   };
 
-  private async noteFailures(failures: readonly PathFailure[]): Promise<void> {
+  private async noteFailures(failures: readonly UnsentPath[]): Promise<void> {
     const isFirst = this.uploadFailFileParams.length === 0 && failures.length > 0;
     this.uploadFailFileParams = [...this.uploadFailFileParams, ...failures];
     if (isFirst) this.failedPathType = await typeOf(failures[0]!.filePath);
@@ -159,7 +249,7 @@ export class FileUploadOperationTask extends TransferTask {
   /** The first one stands for all. */
   private async updateDisplay(): Promise<void> {
     const [id] = this.fileItemIds;
-    const row = await this.files.getFileItemById(id!);
+    const row = await this.parts.files.getFileItemById(id!);
     if (!row || this.fileName === row.name) return;
     this.fileName = row.name;
     this.fileType = kEntryFile;

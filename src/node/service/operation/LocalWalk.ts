@@ -36,6 +36,9 @@ export type Batch = {
   readonly files: readonly MissionFileParam[];
 };
 
+/** Pipes and the like can't, and links may lead anywhere. */
+export const canGoUp = (entry: Dirent): boolean => entry.isFile() || entry.isDirectory();
+
 /** Reads files and whole folders for an upload, in batches. What the caller does with a batch is done before the next one is read. */
 export class LocalWalk {
   /** What could not be read, and whatever comes after `interrupt`. The caller takes them out. */
@@ -44,6 +47,8 @@ export class LocalWalk {
   private folders: MissionTreeParam[] = [];
   private files: MissionFileParam[] = [];
   private readonly unread: MissionTreeParam[] = [];
+  /** What has not been looked at: of the chosen paths, or of the folder that is being read. */
+  private listAhead: () => readonly LostPath[] = () => [];
   private isInterrupted = false;
 
   /** No more is sent. The folders that are there already are still read, so that nothing in them is forgotten. */
@@ -51,9 +56,19 @@ export class LocalWalk {
     this.isInterrupted = true;
   }
 
+  /** What comes after the last batch. A folder with an id is on the server: only what is in it has still to go. */
+  listRest(): ReadonlyArray<LostPath & { readonly madeId?: string }> {
+    const folders = this.unread.filter(({ hasFailed }) => !hasFailed);
+    return [
+      ...this.listAhead(),
+      ...folders.map(({ filePath, father, fileRemoteId: madeId }) => ({ filePath, father: father!, madeId })),
+    ];
+  }
+
   async *read(paths: readonly string[], top: MissionTreeParam): AsyncGenerator<Batch> {
     const siblings = new Map<string, readonly string[]>();
-    for (const filePath of paths) {
+    for (const [at, filePath] of paths.entries()) {
+      this.listAhead = () => paths.slice(at + 1).map((path) => ({ filePath: path, father: top }));
       const place = dirname(filePath);
       if (!siblings.has(place)) siblings.set(place, await readdir(place).catch(() => []));
       await this.takeChosen(filePath, top, siblings.get(place)!);
@@ -87,12 +102,19 @@ export class LocalWalk {
       return this.lose({ filePath: father.filePath, father: father.father! }, error);
     }
     const siblings = entries.map(({ name }) => name);
+    let lookedAt = 0;
+    this.listAhead = () =>
+      entries
+        .slice(lookedAt)
+        .filter(canGoUp)
+        .map(({ name }) => ({ filePath: join(father.filePath, name), father }));
     for (const some of inChunks(entries, maxBatchFileCount)) {
       // Side by side: earlier batches are going up, and keep the disk so busy that each answer takes a while.
       const looks = some.map(({ name }) => lstat(join(father.filePath, name)));
       await Promise.allSettled(looks);
       for (const [at, entry] of some.entries()) {
         if (father.hasFailed) return;
+        lookedAt++;
         await this.takeEntry(entry, looks[at]!, father, siblings);
         if (this.isFull()) yield this.takeBatch();
       }

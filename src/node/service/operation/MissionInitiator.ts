@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import PQueue from "p-queue";
 import { MSG_FILE, VersionState } from "@/common/constants/fileItem";
 import { UploadError } from "@/common/constants/MissionErrorCode";
@@ -5,6 +6,7 @@ import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
+import type { UnsentPath } from "@/node/model/db_model/user_domain_model/BegunUpload";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
@@ -14,21 +16,21 @@ import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
 import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { LocalWalk, MissionTreeParam, type Batch, type MissionFileParam } from "@/node/service/operation/LocalWalk";
+import {
+  LocalWalk,
+  MissionTreeParam,
+  type Batch,
+  type LostPath,
+  type MissionFileParam,
+} from "@/node/service/operation/LocalWalk";
 import { isUnanswered, type HttpError } from "@/node/service/rest/HttpError";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const foldersAtOnce = 8;
 
-/** A path that is not on its way. The ids name where it was to go. */
-export type PathFailure = {
-  readonly filePath: string;
-  readonly roomId: string;
-  readonly fatherId: string;
-  /** One of `MissionErrorCode`. */
-  readonly errorCode?: number;
-};
-export type UploadNews = { readonly fileItemLocalIds: readonly number[]; readonly errorInfos: readonly PathFailure[] };
+export type UploadNews = { readonly fileItemLocalIds: readonly number[]; readonly errorInfos: readonly UnsentPath[] };
+/** Is a part of the transaction that stores the rows of a batch: after a sudden end they and `unsent` tell all that is left to do. */
+export type KeepRest = (fileItemLocalIds: readonly number[], unsent: readonly UnsentPath[]) => Promise<void>;
 
 export type InitiatorParts = {
   readonly signIn: SignIn;
@@ -50,6 +52,8 @@ type Job = {
   readonly refusals: unknown[];
   /** Whether to go on. */
   readonly tell: (fileItemLocalIds: readonly number[]) => boolean;
+  /** `paths` have no rows either. */
+  readonly keep: (fileItemLocalIds: readonly number[], paths?: readonly LostPath[]) => Promise<void>;
 };
 
 /** Brings local files and folders to the server: folders are made there, files become uploads. */
@@ -73,8 +77,9 @@ export class MissionInitiator {
     folderId: string,
     onProgress: ((news: UploadNews) => boolean) | null,
     source: string,
+    keepRest?: KeepRest,
   ): Promise<{ readonly fileItemLocalIds: readonly number[] }> {
-    const run = this.run(paths, spaceId, folderId, onProgress, source);
+    const run = this.run(paths, spaceId, folderId, onProgress, source, keepRest);
     this.running.add(run);
     try {
       return { fileItemLocalIds: await run };
@@ -83,21 +88,32 @@ export class MissionInitiator {
     }
   }
 
-  private async run(...[paths, spaceId, folderId, onProgress, source]: Parameters<MissionInitiator["uploadFilePaths"]>) {
+  /** The program ended while they were going up: the server may have folders that nobody has noted. */
+  expectFolders(paths: readonly UnsentPath[]): void {
+    for (const { filePath, fatherId } of paths) this.unconfirmed.add(placeOf(fatherId, basename(filePath)));
+  }
+
+  private async run(...args: Parameters<MissionInitiator["uploadFilePaths"]>): Promise<readonly number[]> {
+    const [paths, spaceId, folderId, onProgress, source, keepRest] = args;
     const { signIn } = this.parts;
     const room = await signIn.tables.rooms.getRoomByRoomId(spaceId);
     if (!room) throw new Error(`space ${spaceId} is not known`);
     const top = await this.findTop(spaceId, folderId);
     const walk = new LocalWalk();
     const all: number[] = [];
+    // What lies in a folder that has failed is lost with that.
+    const describe = (lost: readonly LostPath[]): readonly UnsentPath[] =>
+      lost.flatMap(({ father, ...path }) =>
+        father.hasFailed ? [] : { ...path, roomId: spaceId, fatherId: father.fileRemoteId },
+      );
     const tell = (fileItemLocalIds: readonly number[]): boolean => {
       for (const id of fileItemLocalIds) all.push(id);
-      // What lies in a folder that has failed is lost with that.
-      const lost = walk.lost.splice(0).filter(({ father }) => !father.hasFailed);
-      const errorInfos = lost.map(({ father, ...path }) => ({ ...path, roomId: spaceId, fatherId: father.fileRemoteId }));
+      const errorInfos = describe(walk.lost.splice(0));
       return (onProgress?.({ fileItemLocalIds, errorInfos }) ?? true) && !signIn.signal.aborted;
     };
-    const job: Job = { room, source, walk, tell, refusals: [] };
+    const keep = async (ids: readonly number[], more: readonly LostPath[] = []): Promise<void> =>
+      keepRest?.(ids, describe([...walk.lost, ...more, ...walk.listRest()]));
+    const job: Job = { room, source, walk, tell, keep, refusals: [] };
     for await (const batch of walk.read(paths, top)) {
       try {
         if (!(await this.send(batch, job))) return all;
@@ -143,6 +159,7 @@ export class MissionInitiator {
   private async send({ folders, files }: Batch, job: Job): Promise<boolean> {
     await this.createFolders(folders, job);
     const uploads = files.filter(({ father }) => !father.hasFailed);
+    if (folders.length > 0) await job.keep([], uploads);
     return this.startUploads(uploads, job);
   }
 
@@ -163,9 +180,7 @@ export class MissionInitiator {
           else records.push(await this.createFolder(folder, room.space_id));
         } catch (error) {
           this.log.error("create parent error, now skip all below it", folder.filePath, error);
-          const isForbidden = (error as HttpError).ret === DriveResult.notAllowed;
-          const errorCode = isForbidden ? UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION : undefined;
-          walk.lost.push({ filePath: folder.filePath, father: folder.father!, errorCode });
+          walk.lost.push({ filePath: folder.filePath, father: folder.father!, errorCode: codeOf(error) });
           folder.hasFailed = true;
           refusals.push(error);
         }
@@ -188,7 +203,7 @@ export class MissionInitiator {
   private async createFolder(folder: MissionTreeParam, spaceId: string): Promise<Vorlix_FileInfo> {
     const { name } = folder;
     const father_id = folder.father!.fileRemoteId;
-    const place = `${father_id} ${name}`;
+    const place = placeOf(father_id, name);
     let record = this.unconfirmed.has(place) ? await this.findMade(name, father_id, spaceId) : undefined;
     try {
       const request = { func: Vorlix_FileCreateFunc.kNewCreateDir, corp_id: this.parts.signIn.corpId, space_id: spaceId };
@@ -218,7 +233,7 @@ export class MissionInitiator {
 
   // Files
 
-  private async startUploads(uploads: readonly MissionFileParam[], { room, source, tell }: Job): Promise<boolean> {
+  private async startUploads(uploads: readonly MissionFileParam[], { room, source, tell, keep }: Job): Promise<boolean> {
     if (uploads.length === 0) return tell([]);
     const { signIn, builder, missions, broadcast } = this.parts;
     const { files } = signIn.tables;
@@ -227,8 +242,13 @@ export class MissionInitiator {
       if (!father.row && father.fileRemoteId !== room.space_id) throw new Error(`folder ${father.fileRemoteId} is not stored`);
       rows.push(await builder.createUploadFileItem(filePath, room, father.row, size));
     }
-    await files.save(rows, "MissionInitiator");
-    const ids = rows.map(({ local_id = 0 }) => local_id);
+    const store = await files.getSqliteHelper();
+    const ids = await store.runTogether(async () => {
+      await files.save(rows, "MissionInitiator");
+      const added = rows.map(({ local_id = 0 }) => local_id);
+      await keep(added);
+      return added;
+    });
     try {
       await missions.add(ids, { syncType: 1 }, source);
       broadcast({ type: MSG_FILE.FILE_ADD, data: rows });
@@ -241,4 +261,12 @@ export class MissionInitiator {
       throw error;
     }
   }
+}
+
+const placeOf = (fatherId: string, name: string): string => `${fatherId} ${name}`;
+
+/** Why a path is not on its way, as far as anybody can do something about it. */
+export function codeOf(error: unknown): number | undefined {
+  if (isUnanswered(error)) return UploadError.NIMBRA_CGI_ERROR_BEFORE_CARGON;
+  return (error as HttpError).ret === DriveResult.notAllowed ? UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION : undefined;
 }

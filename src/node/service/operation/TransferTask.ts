@@ -31,6 +31,7 @@ export abstract class TransferTask extends FileOperationTask {
     this.undos = [
       missions.on(MSG_MISSION.COMPLETE, (ended) => this.handleMissionComplete(this.own(ended))),
       missions.on(MSG_MISSION.ERROR, (mission) => this.handleMissionFail(this.own([mission]))),
+      missions.on(MSG_MISSION.PEND, (pending) => this.handleMissionPend(this.own(pending))),
       missions.on(MSG_MISSION.SYNCING, (syncing) => this.handleMissionSyncing(this.own(syncing))),
       missions.on(MSG_MISSION.DELETE, (gone) => this.handleMissionDelete(this.own(gone))),
       missions.on(MSG_MISSION.CANCEL, (cancelled) => {
@@ -103,6 +104,12 @@ export abstract class TransferTask extends FileOperationTask {
       this.failFileItemInfo.set(fileItemId, { name, errorCode });
     }
     this.handleOperationTaskFinish();
+  }
+
+  /** They go on, whoever has seen to it. */
+  private handleMissionPend(missions: readonly MissionItem[]): void {
+    const again = missions.filter(({ fileItemId }) => this.failFileItemInfo.delete(fileItemId));
+    if (again.length > 0) this.handleOperationTaskFinish();
   }
 
   private handleMissionSyncing(missions: readonly MissionItem[]): void {

@@ -7,6 +7,7 @@ import type { SignIn } from "@/node/service/login/SignIn";
 import { FileOperationManager } from "@/node/service/operation/FileOperationManager";
 import { FolderReplacements, type ReplacementParts } from "@/node/service/operation/FolderReplacements";
 import { MissionInitiator } from "@/node/service/operation/MissionInitiator";
+import type { ServerWatch } from "@/node/service/status/ServerWatch";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 type Parts = FileLists & {
@@ -25,7 +26,11 @@ export const createInitiator = (signIn: SignIn, parts: Parts): MissionInitiator 
 export const createOperations = (
   signIn: SignIn,
   parts: Parts &
-    Pick<ReplacementParts, "boxes" | "events"> & { readonly operator: FileOperator; readonly initiator: MissionInitiator },
+    Pick<ReplacementParts, "boxes" | "events"> & {
+      readonly operator: FileOperator;
+      readonly initiator: MissionInitiator;
+      readonly server: ServerWatch;
+    },
 ) => {
   const replacements = new FolderReplacements({ ...parts, signIn });
   return { replacements, FileOperationManager: new FileOperationManager({ ...parts, signIn, replacements }) };

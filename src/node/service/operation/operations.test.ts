@@ -46,6 +46,15 @@ const lastRecord = (): OperationRecord | undefined => (told(MSG_OPERATION.UPDATE
 const ended = (status: number): Promise<void> =>
   vi.waitFor(() => expect(lastRecord()).toMatchObject({ fileStatus: status }), { timeout: 20_000, interval: 100 });
 
+/** Of uploads that have rows already. */
+const uploadTask = (missions: object): FileUploadOperationTask =>
+  new FileUploadOperationTask(missions as never, {
+    initiator: {} as never,
+    files: { getFileItemById: async () => null } as never,
+    begunUploads: { save: async () => {}, remove: async () => {} },
+    noteLoss: () => {},
+  });
+
 /** "folder/file" for everything in the space. */
 async function pathsOnServer(): Promise<readonly string[]> {
   const entries = await member.control.filesOf(member.vid, spaceId);
@@ -224,7 +233,7 @@ test("a file that was complete and then fails is counted once: the card goes on 
     add: async (ids: readonly number[]) => ids,
     start: async () => {},
   });
-  const task = new FileUploadOperationTask(missions as never, {} as never, { getFileItemById: async () => null } as never);
+  const task = uploadTask(missions);
   await task.uploadByFileItemIds([1, 2], "Client");
   const first = { fileItemId: 1, name: "1.txt" } as MissionItem;
   missions.emit(MSG_MISSION.COMPLETE, [first]);
@@ -238,7 +247,7 @@ test("a card that is cancelled while its transfers are prepared begins none of t
   const whileAsked = async (ids: readonly number[]) => (await task.cancel(), ids);
   const saveAs = vi.fn(() => download.cancel());
   const missions = Object.assign(new Events<MissionEvents>(), { add: whileAsked, start: begun, del: deleted, saveAs });
-  const task = new FileUploadOperationTask(missions as never, {} as never, {} as never);
+  const task = uploadTask(missions);
   await task.uploadByFileItemIds([1, 2], "Client");
   expect(begun).not.toHaveBeenCalled();
   expect(deleted).toHaveBeenLastCalledWith([1, 2]);
@@ -304,7 +313,7 @@ test("a failed upload whose space is gone by now has failed after a retry, too",
     add: vi.fn(async (ids: readonly number[]) => ids),
     start: async () => {},
   });
-  const task = new FileUploadOperationTask(missions as never, {} as never, { getFileItemById: async () => null } as never);
+  const task = uploadTask(missions);
   await task.uploadByFileItemIds([1], "Client");
   missions.emit(MSG_MISSION.ERROR, { fileItemId: 1, name: "1.txt" } as MissionItem, new Error("no such space"));
   missions.add.mockResolvedValue([]);

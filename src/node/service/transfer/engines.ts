@@ -9,6 +9,8 @@ export type TransferFailure = Error & {
   readonly errorCode?: number;
   /** The drive server's answer, when that was the reason. */
   readonly cgiErrorCode?: number;
+  /** The connection has ended in the middle of an answer. */
+  readonly isCutOff?: boolean;
 };
 
 export type DownloadEvents = {

@@ -14,7 +14,7 @@ import type { RoomItemController } from "@/node/model/db_model/user_domain_model
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { changeAt, type Change } from "@/node/model/db_model/user_domain_model/StateRollUp";
 import { inList, toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
-import { isInTransfer, isShown } from "@/node/model/db_model/user_domain_model/tables";
+import { hasTransfer, isInTransfer, isShown } from "@/node/model/db_model/user_domain_model/tables";
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { StringUtils } from "@/node/lib/StringUtils";
 
@@ -87,6 +87,14 @@ export class FileItemController extends FileItemQueries {
     this.rollUp(await this.getSqliteHelper(), [{ space_id: spaceId, corpId: this.member.corpId }, ...folders].map(changeAt));
   }
 
+  /** What these folders lack has changed, and no row of a file tells of it. */
+  async markFolders(places: ReadonlyArray<Pick<FileItem, "father_id" | "space_id">>): Promise<void> {
+    if (places.length === 0) return;
+    const { corpId } = this.member;
+    const changes = new Map(places.map((place) => [place.father_id, changeAt({ ...place, corpId })]));
+    this.rollUp(await this.getSqliteHelper(), [...changes.values()]);
+  }
+
   /** After the end of the program, or of all transfers: what was under way has failed. */
   async fastResetAllFileItemTransiformSubState(reason: string): Promise<void> {
     this.log.info("fastResetAllFileItemTransiformSubState", reason);
@@ -94,6 +102,7 @@ export class FileItemController extends FileItemQueries {
     await store.runTogether(async () => {
       await this.update({ transformSubState: DownloadFail }, `${isInTransfer} and transformSubState in (2,3)`, []);
       await this.update({ transformSubState: UploadFail }, `${isInTransfer} and transformSubState in (8,9,10)`, []);
+      await this.update({ transformSubState: UploadFail }, `${hasTransfer} and file_type=-100 and transformSubState=1`, []); // was about to begin
     });
   }
 

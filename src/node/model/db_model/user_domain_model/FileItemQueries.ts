@@ -34,6 +34,7 @@ import {
   isOutOfStep,
   isShown,
   isStarred,
+  isUnsent,
 } from "@/node/model/db_model/user_domain_model/tables";
 
 const { kEntryDir, kEntryFile } = Vldiskfilecomm_EntryType;
@@ -59,6 +60,8 @@ export type Subtree = {
   readonly isOutOfStepBelow: boolean;
   readonly isInTransferBelow: boolean;
   readonly isUnlistedBelow: boolean;
+  /** New files should be there that have not got to the server. */
+  readonly isUnsentBelow: boolean;
 };
 
 const isUploading = `${isLive} and ${isFileRow} and ${isInTransfer} and transformSubState in (8,9,10)`;
@@ -98,6 +101,10 @@ export const generateRelativeRange = (relativeIds: string): string => (relativeI
 const afterSeparator = String.fromCharCode(FileItem.RelativeIdSep.charCodeAt(0) + 1);
 
 export const inSubtree = "relativeIds>=? and relativeIds<?";
+/** What was to go there has no rows yet, and its upload has ended. */
+const lacksPaths = `file_id in (
+  select path.value->>'fatherId' from BegunUpload, json_each(unsent) as path where isRunning=0
+) and +relativeIds>=? and +relativeIds<?`;
 const isFileBelow = `${inSubtree} and ${isLive} and ${isFileRow}`;
 
 /**
@@ -581,13 +588,18 @@ export class FileItemQueries extends TableController<FileItem> {
 
   async describeSubtree(folder: FileItem): Promise<Subtree> {
     const range = subtreeOf(folder);
-    const [isOutOfStepBelow, isInTransferBelow, isUnlistedBelow] = await this.findWhether(
-      [isOutOfStep, `${isLive} and ${isFileRow} and ${isInTransfer}`, `${isNeverListed} and isSaveAs=0`].map(
-        (condition) => `${inSubtree} and ${condition}`,
-      ),
-      [...range, ...range, ...range],
+    const isBelow = [
+      isOutOfStep,
+      `${isLive} and ${isFileRow} and ${isInTransfer}`,
+      `${isNeverListed} and isSaveAs=0`,
+      `${isLive} and ${isUnsent}`,
+    ].map((condition) => `${inSubtree} and ${condition}`);
+    const params = [...range, ...range, ...range, ...range, ...range];
+    const [isOutOfStepBelow, isInTransferBelow, isUnlistedBelow, ...isUnsentThere] = await this.findWhether(
+      [...isBelow, lacksPaths],
+      params,
     );
-    return { isOutOfStepBelow, isInTransferBelow, isUnlistedBelow } as Subtree;
+    return { isOutOfStepBelow, isInTransferBelow, isUnlistedBelow, isUnsentBelow: isUnsentThere.includes(true) } as Subtree;
   }
 
   /** Folders whose marks don't fit what lies below them: the places where that lies. Of one space, or of all. */
@@ -595,15 +607,16 @@ export class FileItemQueries extends TableController<FileItem> {
     const below = "relativeIds>=folder.relativeIds and relativeIds<folder.relativeIds || ?";
     const isOutOfStepBelow = `exists(select 1 from File where ${below} and ${isOutOfStep})`;
     const isUnlistedBelow = `exists(select 1 from File where ${below} and ${isNeverListed} and isSaveAs=0)`;
+    const isUnsentBelow = `exists(select 1 from File where ${below} and ${isLive} and ${isUnsent})`;
     // An empty folder has no state of its own: it keeps the mark that the member knows.
     const hasFiles = `exists(select 1 from File where ${below} and file_type<>${kEntryDir} and ${isShown})`;
     const sql = `select folder.file_id as father_id, folder.space_id, folder.corpId
       from File as folder left join Room on Room.space_id=folder.space_id
       where ${spaceId === undefined ? "" : "folder.space_id=? and "}folder.file_type=${kEntryDir} and folder.file_status=1 and folder.isSaveAs=0 and folder.relativeIds<>''
-      and (folder.transformSubState<>${Idle}
+      and (folder.transformSubState<>${Idle} or (folder.transmitErrorCode<>0)<>${isUnsentBelow}
         or (folder.versionState=${VersionState.Synced_UpToDate}) = (${isOutOfStepBelow} or (Room.pageRequest=1 and ${isUnlistedBelow}))
           and (folder.versionState=${VersionState.Synced_UpToDate} or ${hasFiles}))`;
-    const params = [...(spaceId === undefined ? [] : [spaceId]), afterSeparator, afterSeparator, afterSeparator];
+    const params = [...(spaceId === undefined ? [] : [spaceId]), ...Array<string>(4).fill(afterSeparator)];
     return (await (await this.getSqliteHelper()).query(sql, params)) as Array<
       StoredRow & Pick<FileItem, "father_id" | "space_id" | "corpId">
     >;

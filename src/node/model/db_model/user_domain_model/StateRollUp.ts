@@ -1,4 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_FILE, TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
@@ -90,26 +91,33 @@ export class StateRollUp {
     const quiet = (await this.tables.files.getAllParentToRoomRoot(parentsOf(real))).filter(
       ({ local_id }) => !isBusy.has(local_id),
     );
-    await this.markByContent(quiet);
+    const relabelled = await this.markByContent(quiet);
 
-    const changed = [...busy, ...quiet].filter(({ changedStates }) => changedStates.length > 0);
+    const changed = [...busy, ...quiet].filter((folder) => folder.changedStates.length > 0 || relabelled.has(folder));
     if (changed.length === 0) return;
     await this.tables.files.fastUpdateFileItemState(changed, false);
     this.log.info("DIRECTORY_UPDATE 1 ", changed.length);
     this.broadcast({ type: MSG_FILE.DIRECTORY_UPDATE, data: changed });
   }
 
-  private async markByContent(folders: readonly FileItem[]): Promise<void> {
+  /** Answers those that lack files now, or do so no more. */
+  private async markByContent(folders: readonly FileItem[]): Promise<ReadonlySet<FileItem>> {
+    const relabelled = new Set<FileItem>();
     const spaces = await this.tables.rooms.getRoomByRoomIds([...new Set(folders.map(({ space_id }) => space_id))]);
     const listedByFolder = new Set(spaces.filter((space) => space.isPageRequest()).map(({ space_id }) => space_id));
     for (const folder of folders) {
       if (folder.relativeIds === "") continue; // nothing is found below it yet
-      const { isOutOfStepBelow, isInTransferBelow, isUnlistedBelow } = await this.tables.files.describeSubtree(folder);
+      const below = await this.tables.files.describeSubtree(folder);
+      const { isOutOfStepBelow, isInTransferBelow, isUnlistedBelow } = below;
+      const errorCode = below.isUnsentBelow && !isInTransferBelow ? UploadError.UPLOAD_INTERRUPTED : 0;
+      if (folder.transmitErrorCode !== errorCode) relabelled.add(Object.assign(folder, { transmitErrorCode: errorCode }));
       const isUpToDate = !isOutOfStepBelow && !(isUnlistedBelow && listedByFolder.has(folder.space_id));
       const subState = !isUpToDate && isInTransferBelow ? Downloading : Idle;
       if (folder.transformSubState !== subState) folder.updateTransformStateAndTransformSubState(null, subState);
       folder.performVersionAction(isUpToDate ? NotSyncDownload_trigger_UpToDate : UpToDate_trigger_NotSyncDownload);
     }
+    if (relabelled.size > 0) await this.tables.files.updateColumns([...relabelled], ["transmitErrorCode"]);
+    return relabelled;
   }
 
   /** Companies after spaces: they see what has just been written. */

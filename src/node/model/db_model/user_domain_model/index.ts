@@ -1,6 +1,7 @@
 import type { SQLiteHelper } from "@quorvane/nm-db";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Events } from "@/common/events";
+import { BegunUploadController } from "@/node/model/db_model/user_domain_model/BegunUploadController";
 import type { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { CorpItemController } from "@/node/model/db_model/user_domain_model/CorpItemController";
 import { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
@@ -33,6 +34,7 @@ export type UserTables = {
   readonly corps: CorpItemController;
   readonly recentFiles: RecentFileItemController;
   readonly folderReplacements: FolderReplacementController;
+  readonly begunUploads: BegunUploadController;
   readonly searches: FileSearches;
   readonly states: Events<StateEvents>;
   /** Completes when the marks of folders, spaces and companies fit the files that were written before. */
@@ -62,6 +64,7 @@ export function createUserTables({ store, member, broadcast }: UserTablesHost): 
     corps,
     recentFiles: new RecentFileItemController(store),
     folderReplacements: new FolderReplacementController(store),
+    begunUploads: new BegunUploadController(store, member, files),
     searches: new FileSearches(store),
     states,
     settle: () => rollUp.start([]),

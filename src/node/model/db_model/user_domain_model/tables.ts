@@ -1,4 +1,5 @@
 import { AwayCopy } from "@/node/model/db_model/user_domain_model/AwayCopy";
+import { BegunUpload } from "@/node/model/db_model/user_domain_model/BegunUpload";
 import { CorpItem, CorpItemLocalFields } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { FileItem, FileItemLocalFields } from "@/node/model/db_model/user_domain_model/FileItem";
 import { FolderReplacement } from "@/node/model/db_model/user_domain_model/FolderReplacement";
@@ -13,6 +14,7 @@ export const corpTable = new RowTable("Corp", CorpItemLocalFields, CorpItem);
 export const recentFileTable = new RowTable("RecentFileItem", RecentFileItem, RecentFileItem);
 export const awayCopyTable = new RowTable("AwayCopy", AwayCopy, AwayCopy);
 export const folderReplacementTable = new RowTable("FolderReplacement", FolderReplacement, FolderReplacement);
+export const begunUploadTable = new RowTable("BegunUpload", BegunUpload, BegunUpload);
 
 /**
  * Conditions on rows of `File`. The partial indexes below hold only the rows that meet one; SQLite uses such an index when a
@@ -34,6 +36,8 @@ export const isNumbered = "relativePath glob '*([0-9]*)*' and substr(relativePat
 /** Running, finished or failed. */
 export const hasTransfer = "transformState<>1";
 export const isStarred = "star=1";
+/** A new file that has not got to the server. */
+export const isUnsent = "file_type=-100 and transformSubState=12";
 /** The member has chosen to have it on this machine. */
 export const isKept = "syncFlag=1";
 
@@ -81,6 +85,7 @@ const indexTexts = [
   `File_outOfStep_space on File(space_id) where ${isOutOfStep}`,
   `File_neverListed on File(relativeIds) where ${isNeverListed}`,
   `File_inTransfer on File(relativeIds) where ${isInTransfer}`,
+  `File_unsent on File(relativeIds) where ${isUnsent}`,
   `File_kept on File(space_id) where ${isKept}`,
   "File_savedAs on File(corpId) where isSaveAs=1",
   `File_starred on File(corpId) where ${isStarred}`,
@@ -92,5 +97,13 @@ const indexTexts = [
   "AwayCopy_file_id on AwayCopy(file_id)",
 ];
 
-export const userTables = [fileTable, roomTable, corpTable, recentFileTable, awayCopyTable, folderReplacementTable] as const;
+export const userTables = [
+  fileTable,
+  roomTable,
+  corpTable,
+  recentFileTable,
+  awayCopyTable,
+  folderReplacementTable,
+  begunUploadTable,
+] as const;
 export const userIndexTexts: readonly string[] = indexTexts.map((text) => `CREATE INDEX IF NOT EXISTS ${text};`);

@@ -68,7 +68,8 @@ export class StoredContent {
       await finished(body);
     } catch (error) {
       this.signal.throwIfAborted();
-      throw (error as NodeJS.ErrnoException).code === "ETIMEDOUT" ? requestError(error as Error) : responseError(String(error));
+      if ((error as NodeJS.ErrnoException).code === "ETIMEDOUT") throw requestError(error as Error);
+      throw Object.assign(responseError(String(error)), { isCutOff: left > 0 });
     }
     if (left !== 0) throw responseError(`${left} bytes are missing`);
   }
