@@ -1,8 +1,9 @@
-import { promisify } from "node:util";
-import type { Server } from "@grpc/grpc-js";
+import { once } from "node:events";
+import { createServer, type Socket } from "node:net";
 import type { Cleanup } from "@/common/cleanup";
 import { Logger } from "@/common/logsink";
 import { FinderExtension } from "@/node/service/plugin/FinderExtension";
+import { isSameUser } from "@/node/service/plugin/isSameUser";
 import type { PluginService } from "@/node/service/plugin/PluginService";
 import { loadFileService } from "@/node/service/plugin/protocol";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
@@ -39,7 +40,8 @@ export class FileExplorerPluginServer implements LateServer {
     const server = new grpc.Server();
     cleanup.add(() => server.forceShutdown());
     server.addService(FileService.service, service.handlers);
-    this.address = await this.bind(server, grpc.ServerCredentials.createInsecure());
+    const entrance = server.createConnectionInjector(grpc.ServerCredentials.createInsecure());
+    this.address = await this.listen((connection) => entrance.injectConnection(connection));
     if (!this.address) return;
     this.log.info(`FileExplorerPluginServer:start, listen on: ${this.address}`);
     if (platform !== "darwin") return;
@@ -48,21 +50,29 @@ export class FileExplorerPluginServer implements LateServer {
   }
 
   /** Empty when every port is taken. */
-  private async bind(server: Server, credentials: Parameters<Server["bindAsync"]>[1]): Promise<string> {
+  private async listen(serve: (connection: Socket) => void): Promise<string> {
     const { lowest, highest } = this.checkedPorts;
-    const bind = promisify(server.bindAsync.bind(server));
     for (let port = lowest; port <= highest; port += 1) {
       const address = `127.0.0.1:${port}`;
+      const server = createServer((connection) => void this.admit(connection, serve));
       try {
-        const bound = await bind(address, credentials);
-        if (bound === port) return address;
-        throw new Error(`FileExplorerPluginServer:_bindPort, addr[${address}], port[${port}], fail, return port is: ${bound}`);
+        await once(server.listen(port, "127.0.0.1"), "listening");
+        this.parts.cleanup.add(() => server.close());
+        return address;
       } catch (error) {
         this.log.warn(`${address} of ports ${lowest} to ${highest} can't be had:`, error);
       }
     }
     this.log.error(`FileExplorerPluginServer:start, not started: no port from ${lowest} to ${highest} is free`);
     return "";
+  }
+
+  /** The member's folders and files are no business of other accounts. */
+  private async admit(connection: Socket, serve: (connection: Socket) => void): Promise<void> {
+    connection.on("error", () => {}); // it has left
+    if (await isSameUser(connection)) return serve(connection);
+    this.log.warn("a connection of another user is refused");
+    connection.destroy();
   }
 
   private get checkedPorts(): PortRange {

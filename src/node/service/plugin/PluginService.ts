@@ -17,6 +17,11 @@ import {
   type NotificationRegistration,
 } from "@/node/service/plugin/protocol";
 
+/** What a plug-in can be showing at one time. */
+const mostRegistrations = 20_000;
+/** In signs: no path of the disk is longer. */
+const longestPath = 4096;
+
 type Stream = ServerDuplexStream<NotificationRegistration, ApplicationNotification>;
 
 /** Answers the plug-in of the system's file explorer, whoever is signed in, and tells it of changes. */
@@ -129,6 +134,9 @@ export class PluginService {
   }
 
   private register(stream: Stream, path: string): void {
+    const isOutside = this.drive !== undefined && !path.startsWith(this.drive.root + sep);
+    if (isOutside || path.length > longestPath || this.registrations.size >= mostRegistrations)
+      return this.log.warn("PluginService: a registration is left out");
     const showing = this.registrations.get(path);
     if (showing) showing.add(stream);
     else this.registrations.set(path, new Set([stream]));

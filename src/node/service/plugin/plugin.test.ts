@@ -1,8 +1,10 @@
+import { execFile } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, rmSync } from "node:fs";
 import { createServer, type Server } from "node:net";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
 import { credentials, loadPackageDefinition, type Client, type ClientDuplexStream, type GrpcObject } from "@grpc/grpc-js";
 import { loadSync } from "@grpc/proto-loader";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -40,6 +42,7 @@ let taken: Server;
 let plugIn: PlugIn;
 let service: PluginService;
 let path: string;
+let address: string;
 let registry: Registry;
 
 const ask = (method: string, request: object): Promise<object> =>
@@ -68,7 +71,8 @@ beforeAll(async () => {
   service = new PluginService({ user } as never, new FavouriteLinks(registry, () => true));
   const ports = { lowest: port, highest: port + 5 };
   await new FileExplorerPluginServer({ ports, service, cleanup, shell: { run: () => {} } }).start();
-  plugIn = new FileService(`127.0.0.1:${port + 1}`, credentials.createInsecure());
+  address = `127.0.0.1:${port + 1}`;
+  plugIn = new FileService(address, credentials.createInsecure());
 });
 afterAll(async () => {
   plugIn.close();
@@ -83,6 +87,22 @@ test("before anybody's drive is there, every question is answered", async () => 
   expect(await ask("GetLocalFileItem", { path })).toMatchObject({ fileItem: { path, ...undefinedStates } });
   expect(await ask("DownloadFile", { path })).toEqual({ error: true });
   expect(await ask("RefreshDir", { dir: path })).toEqual({ refreshStarted: true });
+});
+
+/** Greets the server as a plug-in does, and tells how many bytes come back. */
+const greet = `
+  const [host, port] = process.argv[1].split(":");
+  const connection = require("node:net").connect(port, host);
+  let bytes = 0;
+  connection.write("PRI * HTTP/2.0\\r\\n\\r\\nSM\\r\\n\\r\\n\\0\\0\\0\\x04\\0\\0\\0\\0\\0");
+  connection.on("data", (data) => { bytes += data.length; connection.end(); });
+  connection.on("error", () => {}).on("close", () => console.log(bytes));`;
+
+test.runIf(process.getuid?.() === 0)("other accounts of the machine get no answer", async () => {
+  const greetAs = async (uid: number): Promise<number> =>
+    Number((await promisify(execFile)(process.execPath, ["-e", greet, address], { uid, gid: uid, cwd: "/" })).stdout);
+  expect(await greetAs(0)).toBeGreaterThan(0);
+  expect(await greetAs(65_534)).toBe(0);
 });
 
 test("the plug-in learns where the drive is, asks for a file, and hears of it what it shows", async () => {
@@ -116,6 +136,18 @@ test("the plug-in learns where the drive is, asks for a file, and hears of it wh
 
   showing.stream.cancel();
   other.stream.end();
+  await expect.poll(() => service.isConnected).toBe(false);
+});
+
+test("nobody registers what lies outside the drive folder, or endless paths", async () => {
+  const root = member.local.disk.getDriveRoot();
+  const { stream } = connect();
+  for (const registerPath of ["/etc/passwd", `${root}1/x`, `${root}/${"x".repeat(5000)}`, path])
+    stream.write({ actionType: "Register", registerPath });
+  await expect.poll(() => service.isShowing).toBe(true);
+  stream.write({ actionType: "UnRegister", registerPath: member.folder });
+  await expect.poll(() => service.isShowing).toBe(false);
+  stream.end();
   await expect.poll(() => service.isConnected).toBe(false);
 });
 
