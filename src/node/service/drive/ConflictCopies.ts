@@ -51,8 +51,7 @@ export class ConflictCopies {
     const path = disk.copyPath(row);
     const conflictPath = await disk.inTurn(async () => {
       const known = await files.getFileItemById(row.local_id!);
-      if (known?.diskPath !== row.diskPath || !(await look(path)) || (await this.bases.isUnchanged(known, path)))
-        return undefined;
+      if (known?.diskPath !== row.diskPath || !(await look(path)) || (await this.bases.hasContent(path, known))) return undefined;
       if (tree.isReserved(path) || missions.isSending(known.local_id!)) return undefined; // the server finds the conflict, and makes a file of it
       const wanted = await this.conflictFilepath(path, source);
       // First the row: should the program end now, the file is a new one, and never a renamed one.

@@ -4,6 +4,7 @@ import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
+import { inChunks } from "@/common/utils/inChunks";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { ConflictCopies } from "@/node/service/drive/ConflictCopies";
@@ -18,6 +19,7 @@ import type { ReportManager } from "@/node/service/ReportManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const label = "DownStreamSynchronizer";
+const filesAtOnce = 128;
 const { DownloadFail, DownloadPause, DownloadCancel, UploadFail } = TransformSubState;
 const hasEnded = ({ transformSubState: step }: FileItem): boolean =>
   step === DownloadFail || step === DownloadPause || step === DownloadCancel;
@@ -117,7 +119,13 @@ export class DownStreamSynchronizer {
       for (const row of await this.files.getFileItemById(misplaced.map(({ local_id = 0 }) => local_id)))
         await this.parts.restarter.restartUploadMission(row);
     }
-    for (const row of await this.getDeleted(spaceId)) await this.removeDeleted(row);
+    const deleted = await this.getDeleted(spaceId);
+    for (const some of inChunks(
+      deleted.filter((row) => row.isFile()),
+      filesAtOnce,
+    ))
+      await this.removeDeleted(some);
+    for (const folder of deleted.filter((row) => row.isDirectory())) await this.removeDeleted([folder]); // what is in it goes before
     if (room.canDownload()) await this.bringVersions(room, ids);
   }
 
@@ -165,18 +173,26 @@ export class DownStreamSynchronizer {
     await this.files.forgetDeleted(rows);
   }
 
-  /** One that fails is left for the next turn. */
-  private async removeDeleted(row: FileItem): Promise<void> {
-    const { disk } = this.parts.local;
-    const path = disk.copyPath(row);
+  /** What fails is left for the next turn. */
+  private async removeDeleted(rows: readonly FileItem[]): Promise<void> {
+    const paths = rows.map((row) => this.parts.local.disk.copyPath(row));
+    const ends = await Promise.all(rows.map((row, at) => this.removeCopy(row, paths[at]!)));
+    try {
+      await this.forget(rows.filter((_row, at) => ends[at] !== undefined));
+    } catch (error) {
+      return this.log.error("copies of deleted entries are noted later", paths.length, paths[0], error);
+    }
+    this.parts.comparison.compareSoon(paths.filter((_path, at) => ends[at] === false)); // these are new ones now
+  }
+
+  /** False when something of the member's own stays; undefined when it is left for later. */
+  private async removeCopy(row: FileItem, path: string): Promise<boolean | undefined> {
     try {
       if (row.isSyncing) await this.endTransfers(row);
-      const isGone = await (row.isDirectory() ? this.removeFolder(row, path) : this.parts.local.copies.withdraw(row));
-      if (isGone === undefined) return;
-      await this.forget([row]);
-      if (!isGone) this.parts.comparison.compareSoon([path]); // it is a new one now
+      return await (row.isDirectory() ? this.removeFolder(row, path) : this.parts.local.copies.withdraw(row));
     } catch (error) {
       this.log.error("the copy of a deleted entry is left for later", path, error);
+      return undefined;
     }
   }
 

@@ -89,6 +89,15 @@ test("a download gets its place, with the folders above it, and what it was is k
   expect(await copies.hasLocalChange(await stored(row))).toBe(false);
 });
 
+/** As mapped databases do that write twice within a moment, and tools that put times back. */
+function saveUnnoticed(path: string, text: string): void {
+  const clock = join(tables.member.driveRoot, "clock");
+  writeFileSync(clock, "");
+  execFileSync("touch", ["-r", at(path), clock]);
+  writeFileSync(at(path), text);
+  execFileSync("touch", ["-r", clock, at(path)]);
+}
+
 const rivals = [
   { name: "as it was", change: () => {}, kept: [] },
   { name: "saved again", change: () => writeFileSync(at("x.txt"), "mine"), kept: ["mine"] },
@@ -100,6 +109,7 @@ const rivals = [
     },
     kept: ["mine"],
   },
+  { name: "saved again with its old size and time", change: () => saveUnnoticed("x.txt", "ONE"), kept: ["ONE"] },
   { name: "equal to the new one", change: () => writeFileSync(at("x.txt"), "two"), kept: [] },
 ];
 test.each(rivals)("a new version replaces a copy that is $name, and loses nothing", async ({ change, kept }) => {
@@ -485,7 +495,8 @@ test("who stops keeping a file loses nothing that is only here; a file deleted o
   const rows = ["same", "edited", "gone", "worked on"].map((name) => fileItem(name));
   for (const row of rows) await download(row, row.name);
   const [same, edited, gone, workedOn] = await Promise.all(rows.map(stored));
-  for (const name of ["edited", "worked on"]) writeFileSync(at(name), "mine");
+  writeFileSync(at("edited"), "mine");
+  saveUnnoticed("worked on", "MY WORK!!");
   expect([await copies.drop(same!), await copies.drop(edited!)]).toEqual([true, false]);
   expect([await copies.withdraw(gone!), await copies.withdraw(workedOn!)]).toEqual([true, false]);
   expect(list()).toEqual(["edited", "worked on"]);

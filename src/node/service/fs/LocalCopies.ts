@@ -1,5 +1,6 @@
 import { basename, dirname, join, relative } from "node:path";
 import { Logger } from "@/common/logsink";
+import { askTogether } from "@/node/lib/askTogether";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
@@ -64,7 +65,8 @@ export class LocalCopies {
     const copy = this.disk.isTemporary(file) ? { path: file, state: await Stats.state(file) } : await this.copy(file, travelled);
     if (!copy) return { hasCopy: false, conflictPath: "" };
     const base = await this.bases.describe(row, copy.path, copy.state);
-    return { hasCopy: true, conflictPath: await this.placements.add({ row, file: copy.path, base }) };
+    const served = await this.findServed(row);
+    return { hasCopy: true, conflictPath: await this.placements.add({ row, file: copy.path, base, served }) };
   }
 
   /** Of a file from elsewhere. None when that has changed since it went up. */
@@ -100,7 +102,7 @@ export class LocalCopies {
       return false;
     }
     if (!found.isFile()) return false;
-    if (!(await this.bases.isUnchanged(row, path))) {
+    if (!(await this.bases.seemsUnchanged(row, path))) {
       this.log.info(`hasLocalChange ${path}`);
       return true;
     }
@@ -131,9 +133,10 @@ export class LocalCopies {
    * The member stops keeping the file here. False when they have changed the copy: then it stays, and goes up. Also when it is not at its
    * place: if they have moved it just before, it would seem new there, and the comparison knows better.
    */
-  drop(row: FileItem): Promise<boolean> {
+  async drop(row: FileItem): Promise<boolean> {
+    const served = await this.findServed(row);
     return this.disk.inTurn(async () => {
-      if (!(await this.takeAway(row, (file) => this.disk.remove(file)))) return false;
+      if (!(await this.takeAway(row, served))) return false;
       row.forgetCopy();
       await this.files.fastUpdateStatIno(row);
       return true;
@@ -171,21 +174,32 @@ export class LocalCopies {
    * Somebody has deleted the file on the server. False when the member has changed the copy: it stays, and is a new file. Undefined when
    * it is not at its place.
    */
-  withdraw(row: FileItem): Promise<boolean | undefined> {
-    return this.disk.inTurn(() =>
-      this.takeAway(row, async (file, path) => this.disk.trash.remove(file, new Map([[path, await Stats.state(file)]]), path)),
-    );
+  async withdraw(row: FileItem): Promise<boolean | undefined> {
+    const end = await this.takeAwayTogether({ row, served: await this.findServed(row) });
+    if (end.status === "rejected") throw end.reason;
+    return end.value;
   }
 
-  /** Only what the server has, or had. */
-  private async takeAway(row: FileItem, remove: (file: string, path: string) => Promise<unknown>): Promise<boolean | undefined> {
+  /** Colleagues delete whole folders: each turn waits for those of others. */
+  private readonly takeAwayTogether = askTogether((asked: ReadonlyArray<{ row: FileItem; served: FileState | undefined }>) =>
+    this.disk.inTurn(() => Promise.allSettled(asked.map(({ row, served }) => this.takeAway(row, served)))),
+  );
+
+  /** Whoever removes or replaces the copy asks before the turn. */
+  private async findServed(row: FileItem): Promise<FileState | undefined> {
+    const path = this.disk.copyPath(row);
+    return (await this.disk.findCopy(path, false)) && this.bases.findServed(path, [row]).catch(() => undefined); // the turn asks again
+  }
+
+  /** Only what the server has, or had. Programs may have it open, so it goes into the private trash. */
+  private async takeAway(row: FileItem, served: FileState | undefined): Promise<boolean | undefined> {
     const path = this.disk.copyPath(row);
     if (path === "") return true;
     if (!(await this.disk.findCopy(path, false))) return undefined;
     this.disk.whiteList.addFileToWhiteList(path);
-    return this.disk.whileTaken(path, async (file) => {
-      if (await this.bases.isUnchanged(row, file)) {
-        await remove(file, path);
+    return this.bases.whileTaken(path, [row], served, async (file, state) => {
+      if (state) {
+        await this.disk.trash.remove(file, new Map([[path, state]]), path);
         return true;
       }
       await this.disk.giveFreely(file, path);
@@ -226,8 +240,8 @@ export class LocalCopies {
     const root = this.disk.getDriveRoot();
     let folder = dirname(place);
     while (folder !== root && !(await look(folder))?.isDirectory()) folder = dirname(folder);
-    if (folder !== dirname(place) && row && (await this.bases.isUnchanged(row, file)))
-      return this.disk.trash.remove(file, new Map([[place, await Stats.state(file)]]), place);
+    const served = folder !== dirname(place) && row ? await this.bases.findServed(file, [row]) : undefined;
+    if (served) return this.disk.trash.remove(file, new Map([[place, served]]), place);
     await this.disk.giveFreely(file, join(folder, basename(place)));
   }
 

@@ -12,7 +12,7 @@ import type { Base, CopyBases } from "@/node/service/fs/CopyBases";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
-import { identityOf, look, Stats } from "@/node/service/fs/Stats";
+import { identityOf, look, type FileState } from "@/node/service/fs/Stats";
 
 /** Members save at any moment, also while their last version is being put aside. */
 const mostTries = 10;
@@ -23,6 +23,8 @@ type Placement = {
   readonly row: FileItem;
   readonly file: string;
   readonly base: Base;
+  /** The state in which the copy that it replaces was known to the server. */
+  readonly served?: FileState;
   /** Set when it lies in its place already. */
   readonly ownPlace?: string;
   tries: number;
@@ -57,7 +59,7 @@ export class Placements {
   ) {}
 
   /** Answers the path of the member's own version, if they had changed the copy that was replaced. */
-  add(placement: Pick<Placement, "row" | "file" | "base" | "ownPlace">): Promise<string> {
+  add(placement: Pick<Placement, "row" | "file" | "base" | "served" | "ownPlace">): Promise<string> {
     return new Promise((done, failed) => {
       this.waiting.push({ ...placement, tries: 0, conflictPath: "", done, failed });
       if (this.waiting.length > 1) return; // the turn of the first takes all that wait
@@ -143,7 +145,7 @@ export class Placements {
     const path = join(this.tree.spaceFolder(known), place);
     this.disk.whiteList.addFileToWhiteList(path);
     if (old?.isFile()) await chmod(file, old.mode & 0o777).catch(() => {}); // a script stays one; some volumes have no rights
-    if (old) placement.conflictPath = (await this.putAside(known, path, base)) || placement.conflictPath;
+    if (old) placement.conflictPath = (await this.putAside(known, path, placement)) || placement.conflictPath;
     return { placement, place, path, earlier: known };
   }
 
@@ -160,13 +162,13 @@ export class Placements {
   }
 
   /** Answers the conflict copy's path if the old file becomes one. */
-  private async putAside(known: FileItem, path: string, next: Base): Promise<string> {
+  private async putAside(known: FileItem, path: string, { base, served }: Placement): Promise<string> {
     // First the row: should the new version not get there, nobody takes the old one for removed by the member.
     if (known.hasWholeCopy())
       await this.files.updateColumns({ local_id: known.local_id, versionState: VersionState.Synced_OutOfDate }, ["versionState"]);
-    return this.disk.whileTaken(path, async (file) => {
-      if ((await this.bases.isUnchanged(known, file)) || (await this.bases.hasContent(file, next))) {
-        await this.disk.trash.remove(file, new Map([[path, await Stats.state(file)]]), path);
+    return this.bases.whileTaken(path, [known, base], served, async (file, state) => {
+      if (state) {
+        await this.disk.trash.remove(file, new Map([[path, state]]), path);
         return "";
       }
       const wanted = join(dirname(path), conflictName(basename(path), this.nickname, new Date()));
