@@ -257,6 +257,7 @@ test("whenever a member saves while new versions come, what they have saved is t
   vi.spyOn(disk.checksum, "md5").mockImplementation(async (filePath) => {
     return { success: true, filePath, checksum: digest(readFileSync(filePath, "utf8")) };
   });
+  copies = new LocalCopies(disk, tables.files, tree, tables.member, 0);
   const row = fileItem("x.txt");
   await download(row, "first");
   for (let n = 0; n < 40; n++) {
@@ -270,6 +271,19 @@ test("whenever a member saves while new versions come, what they have saved is t
     await placing;
     expect([...list().map(read), ...trashed()]).toContain(`mine ${n}`);
   }
+});
+
+test("a program that saves all the time while a new version comes makes one conflict copy, with its last save", async () => {
+  const row = fileItem("x.txt");
+  await download(row, "first");
+  let count = 0;
+  const saving = setInterval(() => writeFileSync(at("x.txt"), `mine ${++count}`), 12);
+  await delay(50);
+  const placing = stored(row).then((known) => download(known, "theirs"));
+  await delay(1_500);
+  clearInterval(saving);
+  await placing;
+  expect(list().map(read)).toEqual([`mine ${count}`, "theirs"]);
 });
 
 test("an upload from the drive folder stays where it is; later edits count as such; one from elsewhere is copied", async () => {

@@ -1,4 +1,5 @@
 import { basename, dirname, join, relative } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { Logger } from "@/common/logsink";
 import { askTogether } from "@/node/lib/askTogether";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -8,11 +9,17 @@ import { CopyBases, isSame, isStillCopy } from "@/node/service/fs/CopyBases";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
 import { EarlyCopies } from "@/node/service/fs/EarlyCopies";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
+import type { SignIn } from "@/node/service/login/SignIn";
 import { pathBelow, type FileUtils, type TempCopy } from "@/node/service/fs/FileUtils";
 import { servedAmong, versionColumns } from "@/node/service/fs/PrivateTrash";
 import { Placements } from "@/node/service/fs/Placements";
 import { SentFiles } from "@/node/service/fs/SentFiles";
 import { identityOf, look, stateOf, Stats, type FileState } from "@/node/service/fs/Stats";
+
+/** Programs save in several steps, and databases without end. */
+const usualQuietMs = 500;
+const longestNoiseMs = 30_000;
+const mostConflicts = 3;
 
 export type Placed = {
   /** False when the file that went up has changed since: then the row has no copy here. */
@@ -33,12 +40,13 @@ export class LocalCopies {
     private readonly disk: FileUtils,
     private readonly files: FileItemController,
     private readonly tree: DriveTree,
-    member: Pick<Member, "nickname">,
+    private readonly member: Pick<Member, "nickname"> & Partial<Pick<SignIn, "signal">>,
+    private readonly quietMs = usualQuietMs,
   ) {
     this.bases = new CopyBases(disk);
     this.sent = new SentFiles(files, tree);
     this.early = new EarlyCopies(disk);
-    this.placements = new Placements(disk, files, tree, this.bases, member.nickname);
+    this.placements = new Placements(disk, files, tree, this.bases, member);
   }
 
   /**
@@ -65,8 +73,33 @@ export class LocalCopies {
     const copy = this.disk.isTemporary(file) ? { path: file, state: await Stats.state(file) } : await this.copy(file, travelled);
     if (!copy) return { hasCopy: false, conflictPath: "" };
     const base = await this.bases.describe(row, copy.path, copy.state);
+    for (let tries = 0; tries < mostConflicts; tries++) {
+      const served = await this.findSettled(row);
+      const { isPlaced, conflictPath } = await this.placements.add({ row, file: copy.path, base, served });
+      if (isPlaced) return { hasCopy: true, conflictPath };
+    }
+    throw new Error(`${row.name} does not stop changing`);
+  }
+
+  /**
+   * The state in which the copy that is to be replaced was known to the server. The member's own version is replaced only when nobody
+   * writes to it any more: what a program saves after that would seem to be an edit of the colleague's version, and go over it.
+   */
+  private async findSettled(row: FileItem): Promise<FileState | undefined> {
     const served = await this.findServed(row);
-    return { hasCopy: true, conflictPath: await this.placements.add({ row, file: copy.path, base, served }) };
+    const path = this.disk.copyPath(row) || this.disk.localPath(row);
+    if (served || path === "") return served;
+    const endAt = performance.now() + longestNoiseMs;
+    for (let last = await look(path); last?.isFile();) {
+      const ageMs = Date.now() - last.ctimeMs;
+      if (ageMs > this.quietMs) return undefined;
+      if (performance.now() > endAt) throw new Error(`${row.name} does not stop changing`);
+      await delay(this.quietMs, undefined, { signal: this.member.signal });
+      const now = await look(path);
+      if (now && isSame(stateOf(last), stateOf(now))) return undefined;
+      last = now;
+    }
+    return undefined;
   }
 
   /** Of a file from elsewhere. None when that has changed since it went up. */

@@ -7,6 +7,7 @@ import { inChunks } from "@/common/utils/inChunks";
 import { isNameRefused } from "@/node/lib/isNameRefused";
 import { baseColumns, type FileBase, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
+import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { conflictName } from "@/node/service/fs/conflictName";
 import type { Base, CopyBases } from "@/node/service/fs/CopyBases";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
@@ -29,8 +30,15 @@ type Placement = {
   readonly ownPlace?: string;
   tries: number;
   conflictPath: string;
-  readonly done: (conflictPath: string) => void;
+  readonly done: (outcome: Outcome) => void;
   readonly failed: (error: unknown) => void;
+};
+
+type Outcome = {
+  /** False when the member has saved again after their version was put aside. Their program is perhaps still at it. */
+  readonly isPlaced: boolean;
+  /** Where the member's own version is now, if they had changed the copy that was replaced; else empty. */
+  readonly conflictPath: string;
 };
 
 type Aimed = {
@@ -55,11 +63,10 @@ export class Placements {
     private readonly files: FileItemController,
     private readonly tree: DriveTree,
     private readonly bases: CopyBases,
-    private readonly nickname: string,
+    private readonly member: Pick<Member, "nickname">,
   ) {}
 
-  /** Answers the path of the member's own version, if they had changed the copy that was replaced. */
-  add(placement: Pick<Placement, "row" | "file" | "base" | "served" | "ownPlace">): Promise<string> {
+  add(placement: Pick<Placement, "row" | "file" | "base" | "served" | "ownPlace">): Promise<Outcome> {
     return new Promise((done, failed) => {
       this.waiting.push({ ...placement, tries: 0, conflictPath: "", done, failed });
       if (this.waiting.length > 1) return; // the turn of the first takes all that wait
@@ -86,7 +93,7 @@ export class Placements {
     const take = async (placement: Placement): Promise<void> => {
       try {
         const aim = await this.aim(placement);
-        if (!aim) return placement.done("");
+        if (!aim) return placement.done({ isPlaced: true, conflictPath: "" });
         if (aimed.has(aim.path)) left.push(placement);
         else aimed.set(aim.path, aim);
       } catch (error) {
@@ -108,7 +115,8 @@ export class Placements {
         aims.map(async (aim) => {
           try {
             if (await this.give(aim)) placed.push(aim.placement);
-            else left.push(aim.placement);
+            else if (aim.placement.conflictPath === "") left.push(aim.placement);
+            else await this.leaveToMember(aim.placement);
           } catch (error) {
             // Another of them has brought the folder to its new place. Else others come all the same.
             if (!(await look(dirname(aim.path)))) return void left.push(aim.placement);
@@ -118,7 +126,7 @@ export class Placements {
         }),
       );
       await this.files.noteCopies(placed.map(({ row }) => row));
-      for (const { done, conflictPath } of placed) done(conflictPath);
+      for (const { done, conflictPath } of placed) done({ isPlaced: true, conflictPath });
       return left;
     } catch (error) {
       for (const { failed } of placements) failed(error); // those that are done stay so
@@ -149,6 +157,13 @@ export class Placements {
     return { placement, place, path, earlier: known };
   }
 
+  /** What lies there now is no copy of the server's file, which is still to come. */
+  private async leaveToMember({ row, conflictPath, done }: Placement): Promise<void> {
+    row.forgetCopy();
+    await this.files.fastUpdateStatIno(row);
+    done({ isPlaced: false, conflictPath });
+  }
+
   /** Of a copy that is missing where its row has it one would think that it is still to come: this one never does. */
   private async takeBack({ placement: { row }, earlier }: Aimed): Promise<void> {
     for (const column of baseColumns) row[column] = earlier?.[column] ?? "";
@@ -171,7 +186,7 @@ export class Placements {
         await this.disk.trash.remove(file, new Map([[path, state]]), path);
         return "";
       }
-      const wanted = join(dirname(path), conflictName(basename(path), this.nickname, new Date()));
+      const wanted = join(dirname(path), conflictName(basename(path), this.member.nickname, new Date()));
       const conflictPath = await this.disk.giveFreely(file, wanted);
       this.log.info(`${path} was changed here and on the server, the member's version is ${conflictPath}`);
       return conflictPath;

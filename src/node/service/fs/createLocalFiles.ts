@@ -12,7 +12,7 @@ export type LocalFiles = ReturnType<typeof createLocalFiles>;
 
 /** What brings the drive folder and the rows of files in step. */
 export function createLocalFiles(
-  signIn: Pick<SignIn, "tables" | "nickname">,
+  signIn: Pick<SignIn, "tables" | "nickname"> & Partial<Pick<SignIn, "signal">>,
   disk: FileUtils,
   broadcast: (message: SseMessage) => void,
 ) {
