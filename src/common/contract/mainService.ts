@@ -107,6 +107,7 @@ export type MainSystemCalls = {
   "mainService.getUserDataPath": () => string;
   /** With the system's program for it; what could run is shown in its folder. */
   "mainService.openFileInSystem": (path: string) => Promise<void>;
+  "mainService.showInFolder": (path: string) => Promise<void>;
   /** Shows a file without opening it; only on a Mac. */
   "mainService.quickLookWithLocalPath": (path: string) => void;
   "mainService.openSchemeUrl": (url: string) => Promise<void>;

@@ -148,6 +148,8 @@ export const transfers: Record<keyof typeof sameKeys, string> = {
   该操作须在客户端进行: "This can only be done in a window of the program.",
   "当前空间为仅查看权限，无法进行该操作": "You can only view the files of this space.",
   当前权限无法进行该操作: "You don't have permission to do this.",
+  当前权限无法修改该文件: "You may not change this file.",
+  "你修改的版本仅保存在本机：{x}": "Your version is kept on this computer alone: {x}",
   前往客户端重命名: "Rename there",
   前往客户端操作: "Do it there",
   不允许修改企业根文件夹的名称: "The organization's folder can't be renamed.",

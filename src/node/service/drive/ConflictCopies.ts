@@ -1,7 +1,10 @@
-import { basename, dirname, join } from "node:path";
-import { VersionState } from "@/common/constants/fileItem";
+import { basename, dirname, extname, join } from "node:path";
+import { SyncFlag, VersionState } from "@/common/constants/fileItem";
+import { MSG_MISSION } from "@/common/constants/transfers";
 import { Logger } from "@/common/logsink";
-import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { lumiq } from "@/common/lumiq";
+import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
 import { conflictName } from "@/node/service/fs/conflictName";
 import { CopyBases } from "@/node/service/fs/CopyBases";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
@@ -14,7 +17,8 @@ export type ConflictParts = {
   readonly signIn: Pick<SignIn, "tables" | "nickname">;
   readonly disk: LocalFiles["disk"];
   readonly tree: Pick<DriveTree, "isReserved">;
-  readonly missions: Pick<MissionManager, "download" | "isSending">;
+  readonly missions: Pick<MissionManager, "download" | "emitMessage" | "isSending" | "on">;
+  readonly boxes: Pick<DriveBoxes, "showKeptAside">;
 };
 
 /** Gives members' own versions of files names of their own, so that the server's can come. */
@@ -27,6 +31,29 @@ export class ConflictCopies {
 
   constructor(private readonly parts: ConflictParts) {
     this.bases = new CopyBases(parts.disk);
+    parts.missions.on(MSG_MISSION.FILE_MOVED, (mission, conflictPath) => {
+      if (conflictPath !== "") void this.tellOfDownload(mission.fileItemId, conflictPath);
+    });
+  }
+
+  /** The member has saved while a colleague's version came. */
+  private async tellOfDownload(id: number, conflictPath: string): Promise<void> {
+    try {
+      const row = await this.parts.signIn.tables.files.getFileItemById(id);
+      if (row) await this.tell(row, conflictPath);
+    } catch (error) {
+      this.log.error("nobody is told of a conflict copy", conflictPath, error);
+    }
+  }
+
+  /** No list shows a version that can't go up: whoever may only read hears where it lies. */
+  async tell(row: FileItem, conflictPath: string): Promise<void> {
+    const room = await this.parts.signIn.tables.rooms.getRoomByRoomId(row.space_id);
+    if (room?.isReadOnly()) return this.parts.boxes.showKeptAside(conflictPath);
+    const { store_id: storeId, file_id: fileId } = row;
+    lumiq.onEvent("file_conflict_happen", { storeId, fileId, extName: extname(conflictPath) || "none", isClient: 1 });
+    const own = Object.assign(new FileItem(), row, { name: basename(conflictPath) });
+    this.parts.missions.emitMessage(MSG_MISSION.CONFLICT, row, own);
   }
 
   /** A free path beside the file, which stays as it is. */
@@ -70,16 +97,20 @@ export class ConflictCopies {
 
   async resetFileItemAndDownloadItAgain(row: FileItem): Promise<void> {
     const { disk, signIn, missions } = this.parts;
-    const { files } = signIn.tables;
+    const { files, rooms } = signIn.tables;
+    const mayCome = row.canDownload() && ((await rooms.getRoomByRoomId(row.space_id))?.canDownload() ?? true);
     const isWanted = await disk.inTurn(async () => {
       // It may have come meanwhile, and to another place.
       if ((await files.getFileItemById(row.local_id!))?.diskPath !== row.diskPath) return false;
       row.forgetCopy();
       row.versionState = VersionState.Synced_OutOfDate; // so it still comes after a restart
+      if (!mayCome) row.resetUnSync();
       await files.fastUpdateStatIno(row);
       await files.forceUpdateFileItemState(row);
       return true;
     });
-    if (isWanted) await missions.download([row], "DriveIndexer");
+    if (!isWanted) return;
+    if (mayCome) await missions.download([row], "DriveIndexer");
+    else await files.updateFileSyncFlag(row, SyncFlag.Sync); // it comes once the member may have it again
   }
 }

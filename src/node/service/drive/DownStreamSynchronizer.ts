@@ -1,9 +1,6 @@
 import { AsyncResource } from "node:async_hooks";
-import { basename, extname } from "node:path";
 import { TransformSubState, VersionState } from "@/common/constants/fileItem";
-import { MSG_MISSION } from "@/common/constants/transfers";
 import { Logger } from "@/common/logsink";
-import { lumiq } from "@/common/lumiq";
 import { inChunks } from "@/common/utils/inChunks";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
@@ -31,9 +28,9 @@ const mayHaveArrived = ({ transformSubState, uploadFileId, syncByteCount, upload
 export type DownStreamParts = {
   readonly signIn: Pick<SignIn, "tables" | "corpId" | "signal">;
   readonly local: LocalFiles;
-  readonly conflicts: Pick<ConflictCopies, "putAside">;
+  readonly conflicts: Pick<ConflictCopies, "putAside" | "tell">;
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
-  readonly missions: Pick<MissionManager, "upload" | "download" | "del" | "emitMessage" | "isAtWork" | "isSending">;
+  readonly missions: Pick<MissionManager, "upload" | "download" | "del" | "isAtWork" | "isSending" | "isStopped">;
   readonly comparison: Pick<DriveManager, "compareSoon" | "findUnknown">;
   readonly reports: Pick<ReportManager, "oss">;
 };
@@ -223,19 +220,25 @@ export class DownStreamSynchronizer {
 
   private async bringVersions(room: RoomItem, ids: ReadonlySet<string>): Promise<void> {
     const { missions } = this.parts;
-    const outdated = await this.files.getOutOfDateFiles(room.space_id);
+    const outdated = [...(await this.files.getOutOfDateFiles(room.space_id)), ...(await this.getOvertakenEdits(room))];
     const wanted: FileItem[] = [];
     const unsettled: FileItem[] = [];
     for (const row of outdated) {
       if (missions.isSending(row.local_id!)) this.log.info("skip upgrate download caused by it's a uploading file", row.name);
       else if (mayHaveArrived(row)) unsettled.push(row);
       else if (missions.isAtWork(row.local_id!) || (hasEnded(row) && !ids.has(row.file_id))) continue;
-      else if (!(await this.settleEdit(row, room))) wanted.push(row);
+      else if (!(await this.settleEdit(row))) wanted.push(row);
     }
     await missions.upload(unsettled, label);
     for (const _row of wanted)
       this.parts.reports.oss({ itemname: "file_operate_sync/download", CropID: this.parts.signIn.corpId }, { biz: "file" });
     await missions.download(wanted, label);
+  }
+
+  /** Edits that could not go up must not keep colleagues' versions away. */
+  private async getOvertakenEdits(room: RoomItem): Promise<readonly FileItem[]> {
+    const edits = await this.files.getOvertakenEdits(room.space_id);
+    return edits.filter((row) => row.hasRemoteContentChange(row) && !this.parts.missions.isStopped(row));
   }
 
   async startDownloadFile(row: FileItem): Promise<void> {
@@ -247,7 +250,7 @@ export class DownStreamSynchronizer {
   }
 
   /** Both sides have changed the file: the member's version gets a name of its own. Whether the server's is taken care of. */
-  private async settleEdit(row: FileItem, room: RoomItem): Promise<boolean> {
+  private async settleEdit(row: FileItem): Promise<boolean> {
     const { disk, copies } = this.parts.local;
     const path = disk.copyPath(row);
     if (path === "" || !(await look(path)) || !(await copies.hasLocalChange(row))) return false;
@@ -260,13 +263,7 @@ export class DownStreamSynchronizer {
     if (conflictPath === undefined) void this.syncRoom(row.space_id, [row.file_id]);
     if (!conflictPath) return true;
     this.parts.comparison.compareSoon([conflictPath]); // where the member may write it goes up
-    if (room.isReadOnly()) return true;
-    const { store_id: storeId, file_id: fileId } = row;
-    lumiq.onEvent("file_conflict_happen", { storeId, fileId, extName: extname(path) || "none", isClient: 1 });
-    const own = Object.assign(Object.create(Object.getPrototypeOf(row) as object), row, {
-      name: basename(conflictPath),
-    }) as FileItem;
-    this.parts.missions.emitMessage(MSG_MISSION.CONFLICT, row, own);
+    await this.parts.conflicts.tell(row, conflictPath);
     return true;
   }
 }

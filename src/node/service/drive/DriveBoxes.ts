@@ -2,10 +2,14 @@ import { basename, dirname, join } from "node:path";
 import type { MessageBox } from "@/common/contract/mainService";
 import { Logger } from "@/common/logsink";
 import type { InvokeShell } from "@/node/lib/invoke";
+import { together } from "@/node/lib/together";
 import { FsWatchEventLevel } from "@/node/service/drive/fsEvents";
 
 /** While a disk stays full the sync drive finds that out every minute. */
 const fullAgainMs = 300_000;
+
+/** A box has to fit on the screen. */
+const mostNamed = 5;
 
 const onlyInClient = "该操作须在客户端进行";
 
@@ -16,6 +20,12 @@ const boxes = {
   folderMoved: { type: "question", buttons: ["取消", "前往客户端操作"], message: "操作失败", detail: onlyInClient },
   companyRenamed: { type: "question", buttons: ["确认"], message: "重命名失败", detail: "不允许修改企业根文件夹的名称" },
   driveChanged: { type: "question", buttons: ["确认"], message: "操作失败", detail: onlyInClient },
+  keptAside: {
+    type: "warning",
+    buttons: ["确认", "查看文件位置"],
+    message: "当前权限无法修改该文件",
+    detail: "你修改的版本仅保存在本机：{x}",
+  },
   nameless: {
     type: "warning",
     buttons: ["确认"],
@@ -77,6 +87,20 @@ export class DriveBoxes {
   private askInRow(name: DriveBox, x: string): void {
     this.lastInRow = this.lastInRow.then(() => this.ask(name, x));
   }
+
+  /**
+   * A member has changed a file that they may only read. Those that come while a box is open share the next one; also at a start, or their
+   * work would be lost from sight.
+   */
+  showKeptAside(path: string): void {
+    this.askKeptAside(path).catch((error: unknown) => this.log.warn("a member's version is not shown", path, error));
+  }
+
+  private readonly askKeptAside = together<string>(async (paths) => {
+    const others = paths.length > mostNamed ? ["…"] : [];
+    const answer = await this.ask("keptAside", [...paths.slice(0, mostNamed), ...others].join("\n"));
+    if (answer === 1) await this.invokeShell("mainService.showInFolder", [paths[0]!]);
+  });
 
   /** The windows say it as they do when a transfer finds no room. */
   showForFullDisk(): void {

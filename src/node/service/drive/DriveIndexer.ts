@@ -1,7 +1,7 @@
 import { open } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
-import { VersionAction, VersionState } from "@/common/constants/fileItem";
+import { MSG_FILE, VersionAction, VersionState } from "@/common/constants/fileItem";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
@@ -90,8 +90,8 @@ export class DriveIndexer {
     if (wanted.length === 0) return;
     // They may be there already: from another machine, or from before the program ended.
     await this.parts.lists.ensureListed(folder.spaceId, folder.id);
-    if (!(await this.takesUploads(folder))) return this.refuse(wanted);
     const [folders, uploads]: [string[], string[]] = [[], []];
+    const adopted: FileItem[] = [];
     const edits: Edit[] = [];
     const moved = await this.findMoved(wanted, folder.spaceId);
     this.parts.comparison.compareSoon(moved);
@@ -99,11 +99,16 @@ export class DriveIndexer {
       if (moved.includes(path)) continue;
       const found = await look(path);
       const row = found?.isDirectory() ? undefined : await this.findVacant(path);
-      if (!found || (row && (await this.parts.local.copies.adopt(row)))) continue;
-      if (found.isDirectory()) folders.push(path);
+      if (!found) continue;
+      if (row && (await this.parts.local.copies.adopt(row))) adopted.push(row);
+      else if (found.isDirectory()) folders.push(path);
       else if (row && row.baseStoreId !== "" && row.baseStoreId === row.store_id) edits.push({ row, path });
       else uploads.push(path);
     }
+    if (adopted.length > 0) this.parts.broadcast({ type: MSG_FILE.FILE_UPDATE, data: adopted });
+    // After this: what the server has is known again, in a new store, whether or not the member may change it.
+    if (!(await this.takesUploads(folder)))
+      return this.refuse([...(await this.claimFolders(folders)), ...edits.map(({ path }) => path), ...uploads]);
     await this.createFolders(folders, folder);
     await this.uploadVersions(edits);
     await this.uploadFiles(uploads, folder.spaceId, folder.id);
@@ -145,6 +150,20 @@ export class DriveIndexer {
       const lost = failures.find(isUnanswered);
       if (lost) throw lost;
     }
+  }
+
+  /** Those that the server has are its copies. Answers the others. */
+  private async claimFolders(paths: readonly string[]): Promise<readonly string[]> {
+    const { comparison, local, parser } = this.parts;
+    const others: string[] = [];
+    for (const path of paths) {
+      const { pathType, entity } = await parser.parsePath(path);
+      const isKnown = pathType === PathType.FilePath && entity.isDirectory();
+      if (isKnown && entity.diskPath === "") await local.paths.mkdirForFileItem(entity);
+      if (isKnown && local.disk.copyPath(entity) === path) comparison.compareSoon([path]);
+      else others.push(path);
+    }
+    return others;
   }
 
   /** Alone: something may have been moved into it that the server has already. What else is in it is looked at once it is there. */
@@ -192,6 +211,7 @@ export class DriveIndexer {
 
   /** They stay where they are, for this member alone. */
   private async refuse(paths: readonly string[]): Promise<void> {
+    if (paths.length === 0) return;
     this.log.info("the folder takes no new entries", paths.length, paths[0]);
     for (const path of paths) await this.newEntries.noteRefused(path);
     if (paths.some((path) => !this.lastConflictFilepaths.includes(path))) this.parts.boxes.show("notAllowed");
@@ -301,7 +321,9 @@ export class DriveIndexer {
 
   private async keepAside(row: FileItem, source: string): Promise<void> {
     const path = await this.parts.conflicts.putAside(row, source);
-    if (path) await ExtendedAttributeHelper.setReadOnlyFile(path);
+    if (!path) return;
+    this.parts.boxes.showKeptAside(path);
+    await ExtendedAttributeHelper.setReadOnlyFile(path);
   }
 
   /** By its digest: times can be put back. What has only been touched is noted, so that nobody reads it again. */

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, w
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { VersionState } from "@/common/constants/fileItem";
 import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
@@ -246,11 +247,20 @@ test("where the member may only read, the server's version comes back and the ed
     ),
   ).toBe("my own");
   expect(await control.filesOf(vid, closed)).toHaveLength(1);
+  const own = join(
+    place,
+    names.find((name) => name.includes("冲突版本"))!,
+  );
+  expect(member.boxes).toContainEqual(
+    expect.objectContaining({ message: "当前权限无法修改该文件", values: { x: own }, buttons: ["确认", "查看文件位置"] }),
+  );
 
   await control.shareSpace(colleague, closed, vid, 4); // may look at them here, and not even download
   await member.RoomManager.updateRoomInfoByRoomIdForAuthResult(closed);
   writeFileSync(join(place, "rule.txt"), "once more");
   await settle(member);
+  const { versionState, diskPath } = (await member.tables.files.getFileItemByRemoteFileId(file))!;
+  expect([versionState, diskPath]).toEqual([VersionState.Not_Synced_Download, ""]); // a window must not open what is not there
   await control.shareSpace(colleague, closed, vid, 2);
   await member.RoomManager.updateRoomInfoByRoomIdForAuthResult(closed);
   await settle(member);

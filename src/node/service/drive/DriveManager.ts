@@ -210,7 +210,7 @@ export class DriveManager {
   }
 
   private listen(): void {
-    const { events, missions, earlyUploads, times } = this.parts;
+    const { downStream, events, missions, earlyUploads, times } = this.parts;
     const every = (pauseMs: number, act: () => unknown): void => {
       const timer = setInterval(() => void act(), pauseMs).unref();
       this.undos.push(() => clearInterval(timer));
@@ -219,6 +219,8 @@ export class DriveManager {
       this.retries.listen(),
       earlyUploads.listen(missions),
       missions.on(MSG_MISSION.COMPLETE, (done) => void this.checkArrivals(done)),
+      // A colleague's version may have waited for the edit.
+      missions.on(MSG_MISSION.ERROR, (mission) => void (mission.isOverrideUpload && downStream.syncRoom(mission.roomId, []))),
       events.on("ONLINE_CHANGE", (isOnline) => void this.followConnection(isOnline)),
       events.on("SPACE_RIGHT_GROWN", (spaceId) => void this.followRight(spaceId)),
       events.on("SERVER_BACK", () => this.retryFirst()),
@@ -268,8 +270,10 @@ export class DriveManager {
     const { missions, signIn } = this.parts;
     const { files } = signIn.tables;
     await missions.upload(await files.getArrivedUploads(), "DriveManager"); // their ends are still to be noted
-    for (const { space_id } of await this.listRooms()) {
+    for (const room of await this.listRooms()) {
+      const { space_id } = room;
       await this.bringVersions(space_id);
+      if (!room.canDownload()) continue;
       const missing = await files.getMissingKeptFiles(space_id);
       // Where the file that was sent is still there, the comparison sees to both versions.
       for (const row of await files.getOvertakenUploads(space_id)) if (!(await look(row.uploadFilePath))) missing.push(row);
@@ -288,7 +292,13 @@ export class DriveManager {
   private async followRight(spaceId: string): Promise<void> {
     this.parts.indexer.forgetRefusals();
     this.watcher.compareAll();
-    await this.bringVersions(spaceId).catch((error: unknown) => this.log.warn("new versions come later", error));
+    try {
+      await this.bringVersions(spaceId);
+      const { missions, signIn } = this.parts;
+      await missions.download(await signIn.tables.files.getMissingKeptFiles(spaceId), "DriveManager");
+    } catch (error) {
+      this.log.warn("new versions come later", error);
+    }
   }
 
   private async followConnection(isOnline: boolean): Promise<void> {

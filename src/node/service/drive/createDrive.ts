@@ -27,12 +27,13 @@ type DownStreamNeeds = {
   readonly missions: MissionManager;
   readonly comparison: Pick<DriveManager, "compareSoon" | "findUnknown">;
   readonly reports: Pick<ReportManager, "oss">;
+  readonly boxes: DriveBoxes;
 };
 
 /** The way from the server to the drive folder. Lists need it before anything else of the sync drive is there. */
 export function createDownStream(signIn: SignIn, parts: DownStreamNeeds) {
   const { local, missions } = parts;
-  const conflicts = new ConflictCopies({ ...local, signIn, missions });
+  const conflicts = new ConflictCopies({ ...local, signIn, missions, boxes: parts.boxes });
   const restarter = new UploadRestarter(signIn.tables.files, local.disk, local.tree, missions);
   return { conflicts, restarter, downStream: new DownStreamSynchronizer({ ...parts, signIn, conflicts, restarter }) };
 }
@@ -50,7 +51,6 @@ type DriveNeeds = DownStreamNeeds &
     readonly events: EventCenter;
     readonly broadcast: (message: SseMessage) => void;
     readonly invokeShell: InvokeShell;
-    readonly boxes: DriveBoxes;
     readonly refreshFinderSync: () => void;
     readonly times?: typeof waitingTimes;
   };

@@ -30,6 +30,8 @@ const mostWaits = 10;
 export class ListedFolders {
   private readonly log = new Logger("node/service/ListedFolders");
   private readonly waiting = new Map<string, RoomItem>();
+  /** Whose files were held against those that lie here. */
+  private readonly known = new Set<string>();
   private waitingSince = 0;
   private timer?: NodeJS.Timeout;
   private running: Promise<void> = Promise.resolve();
@@ -71,6 +73,11 @@ export class ListedFolders {
     const folders = await files.listFoldersByParentId(folderId);
     const fresh = folders.filter(({ diskPath }) => diskPath === "");
     if (fresh.length > 0) await paths.mkdirAndUpdateInode(fresh);
+    if (!this.known.has(folderId)) {
+      this.known.add(folderId);
+      // With a new store the copies of the last one lie there, and nobody else would look before all is compared.
+      await paths.mkdirAndUpdateInode(await files.listWithoutCopyByParentId(folderId));
+    }
     const copies = [...folders.filter(({ diskPath }) => diskPath !== ""), ...(await files.listCopiesByParentId(folderId))];
     const missing = await disk.findMissing(copies.map((row) => disk.copyPath(row)));
     if (missing.length === 0) return;

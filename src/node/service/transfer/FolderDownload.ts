@@ -92,7 +92,11 @@ export class FolderDownload {
         if (left.length === 0) done.push(folder);
         // What lies deeper was there before its folder was listed, perhaps. The member may have stopped keeping some of it meanwhile.
         const fresh = left.filter(
-          ({ local_id, syncFlag }) => !begun.has(local_id) && syncFlag !== NotSync && !this.transfers.isAtWork(local_id!),
+          ({ local_id, syncFlag, versionState }) =>
+            !begun.has(local_id) &&
+            syncFlag !== NotSync &&
+            versionState !== VersionState.Synced_LocalChanged && // it has to go up
+            !this.transfers.isAtWork(local_id!),
         );
         for (const { local_id } of fresh) begun.add(local_id);
         if (fresh.length > 0) await this.download(fresh, { ...options, isBulk: true }, label);

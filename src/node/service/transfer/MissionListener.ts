@@ -170,8 +170,8 @@ export class MissionListener {
     if (row.relativePath === "") Object.assign(row, (await this.parts.lists.findPlaces([row]))[0]);
     // The server may have another version by now: the copy is of the one that was asked for.
     Object.assign(row, { store_id: storeId, size: String(size), md5: fileInfoMD5 });
-    await this.parts.copies.place(row, finishedPath);
-    this.manager.emit(FILE_MOVED, mission);
+    const { conflictPath } = await this.parts.copies.place(row, finishedPath);
+    this.manager.emit(FILE_MOVED, mission, conflictPath);
     const { autoOpenAfterDownload, autoQuickLookAfterDownload } = mission;
     if (!autoOpenAfterDownload && !autoQuickLookAfterDownload) return;
     this.parts.open(row, this.parts.disk.copyPath(row), !autoOpenAfterDownload).catch((error: unknown) => {

@@ -28,7 +28,7 @@ import type { MissionRows } from "@/node/service/transfer/MissionRows";
 import { SaveAs, type SaveAsFollower, type SaveAsParts } from "@/node/service/transfer/SaveAs";
 
 const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, PEND, SIGNING, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
-const { Synced_OutOfDate, Synced_UpToDate, Not_Synced_Upload } = VersionState;
+const { Synced_LocalChanged, Synced_OutOfDate, Synced_UpToDate, Not_Synced_Upload } = VersionState;
 const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;
 const { DownloadPause, UploadPause, DownloadCancel, UploadCancel, DownloadFail, UploadFail } = TransformSubState;
 const paused: EndStates = { download: DownloadPause, upload: UploadPause };
@@ -489,6 +489,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       (file) =>
         file.versionState !== Synced_UpToDate &&
         file.versionState !== Not_Synced_Upload &&
+        file.versionState !== Synced_LocalChanged && // an edit that has not gone up
         file.transformSubState !== TransformSubState.UploadFail &&
         file.store_id !== "" &&
         !isUnwanted(file),

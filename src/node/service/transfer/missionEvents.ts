@@ -11,8 +11,11 @@ type Several = (missions: readonly MissionItem[]) => void;
 export type MissionEvents = {
   [Name in Names["ADD" | "DELETE" | "PEND" | "STOP" | "CANCEL" | "SIGNING" | "SYNCING" | "COMPLETE"]]: Several;
 } & {
-  /** Synced: the engine is done, and the file is not in its place yet. Moved: now it is. */
-  [Name in Names["START" | "SYNCED" | "FILE_MOVED"]]: One;
+  /** The engine is done, and the file is not in its place yet. */
+  [Name in Names["START" | "SYNCED"]]: One;
+} & {
+  /** Now it is. The path is that of the member's own version, if they had changed the copy that was replaced; else empty. */
+  [Name in Names["FILE_MOVED"]]: (mission: MissionItem, conflictPath: string) => void;
 } & {
   [Name in Names["ERROR"]]: (mission: MissionItem, error: TransferFailure) => void;
 } & {

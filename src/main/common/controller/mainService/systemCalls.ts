@@ -2,6 +2,7 @@ import { noFilesMark } from "@/common/constants/noFilesMark";
 import type { MainSystemCalls } from "@/common/contract/mainService";
 import { Logger } from "@/common/logsink";
 import { openFileInSystem } from "@/main/common/controller/openFileInSystem";
+import { showInFolder } from "@/main/common/module/showInFolder";
 import type { Shell } from "@/main/shell";
 
 const log = new Logger("main/common/controller/mainService");
@@ -14,6 +15,7 @@ export const createSystemCalls = (shell: Shell): MainSystemCalls => {
     "mainService.getTempPath": () => app.path("temp"),
     "mainService.getUserDataPath": () => app.path("userData"),
     "mainService.openFileInSystem": (path) => openFileInSystem(shell, path),
+    "mainService.showInFolder": (path) => showInFolder(system, path),
     "mainService.quickLookWithLocalPath": (path) => log.info(`no quick look here: ${path}`),
     "mainService.openSchemeUrl": (url) => system.openExternal(url),
     "mainService.readFileListFromClipBoard": () =>

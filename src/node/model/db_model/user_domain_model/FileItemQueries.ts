@@ -359,6 +359,11 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(`space_id=? and ${isOutOfStep} and versionState=${VersionState.Synced_OutOfDate}`, [spaceId]);
   }
 
+  /** Edits of the member's that are not on the server, while it has another version than the one that they began with. */
+  getOvertakenEdits(spaceId: string): Promise<FileItem[]> {
+    return this.find(`${hasCopy} and versionState=${VersionState.Synced_LocalChanged} and store_id<>baseStoreId`, [spaceId]);
+  }
+
   /** Files that the member keeps here and that have not come: their transfer failed, or nobody had begun it when the program ended. */
   getMissingKeptFiles(spaceId: string): Promise<FileItem[]> {
     const condition = `space_id=? and ${isKept} and ${isShown} and file_type=${kEntryFile}`;
@@ -409,6 +414,10 @@ export class FileItemQueries extends TableController<FileItem> {
 
   listCopiesByParentId(parentId: string): Promise<FileItem[]> {
     return this.find(`father_id=? and ${isShown} and file_type=${kEntryFile} and diskPath<>''`, [parentId]);
+  }
+
+  listWithoutCopyByParentId(parentId: string): Promise<FileItem[]> {
+    return this.find(`father_id=? and ${isShown} and file_type=${kEntryFile} and diskPath='' and store_id<>''`, [parentId]);
   }
 
   /** Folders that the member keeps on this machine and that lack something, without those below another one. */
