@@ -34,6 +34,11 @@ type Ids = string | readonly string[];
 export const FileManager = {
   /** By the keys of the rows: takes their copies off this machine. What the server does not have yet stays, and goes up. */
   stopSyncFileItem: new Call<(ids: number | readonly number[]) => Promise<void>>(lasting),
+  /**
+   * By the keys of the rows: has edits go up, also those in folders. False when some are not on the server yet: whoever deletes the entries
+   * now won't find these edits in the recycle bin.
+   */
+  sendEdits: new Call<(ids: readonly number[]) => Promise<boolean>>(lasting),
   reportFileMarkNotSync: new Call<(fileIds: readonly string[]) => Promise<void>>(lasting),
   /** Halyx asks to whom. */
   shareFileItemsToHalyx: new Call<(fileIds: readonly string[]) => Promise<void>>(),

@@ -126,6 +126,8 @@ export const files: Record<keyof typeof sameKeys, string> = {
   "替换后，原文件夹会被移动到回收站": "If replaced, the folder that is there now will be moved to recycle bin",
   "确认删除“{x}”？": 'Delete "{x}"?',
   "确认删除 {x} 个项目？": "Delete 0 items? | Delete {x} item? | Delete {x} items?",
+  "最新的修改尚未上传，删除后无法从回收站找回":
+    "The latest changes have not been uploaded. They can't be restored from the recycle bin.",
   "删除后，文件会被移动到回收站": "If deleted, the file will be moved to recycle bin",
   文件详情: "File details",
   文件信息: "File information",

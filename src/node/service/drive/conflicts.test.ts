@@ -56,19 +56,19 @@ const hasFailed = (name: string): Promise<void> =>
 
 test("a folder that is downloaded brings no old version to the place of an edit that could not go up", async () => {
   const { control, colleague, tables, MissionManager: missions } = member;
-  write("plans/x.txt", "old");
+  write("plans/kept.txt", "old");
   await settle(member);
   const plans = await rowOf("plans");
   await tables.rooms.staticSetPageRequest(spaceId); // as in a space of more than 500 files
   await refuseUploads(-9003);
-  write("plans/x.txt", "my edit");
-  await hasFailed("x.txt");
+  write("plans/kept.txt", "my edit");
+  await hasFailed("kept.txt");
   const inner = await control.addFile(colleague, spaceId, "never opened", { kind: 1, folderId: plans.file_id });
   await control.putFile(colleague, spaceId, "theirs.txt", Buffer.from("theirs"), { folderId: inner });
   await hear();
   await missions.downloadDir(plans.local_id!, {}, "Client");
   await vi.waitFor(() => readFileSync(at("plans/never opened/theirs.txt")), patience);
-  expect(textsIn(at("plans"))).toEqual([["x.txt", "my edit"]]);
+  expect(textsIn(at("plans"))).toEqual([["kept.txt", "my edit"]]);
 });
 
 test.each(["while it fails", "later"])(
@@ -118,6 +118,19 @@ test("a member who saves while a colleague's version comes hears of the conflict
     ["busy(own).txt", "mine"],
     ["busy.txt", "theirs"],
   ]);
+});
+
+test("what was saved just before its folder is deleted goes up first, or the member hears that it can't", async () => {
+  const { control, FileManager: manager } = member;
+  write("leaving/x.txt", "old");
+  await settle(member);
+  const { local_id: id = 0 } = await rowOf("leaving");
+  write("leaving/x.txt", "my edit");
+  await vi.waitFor(async () => expect(await manager.sendEdits([id])).toBe(true), patience); // a busy machine may need longer
+  expect((await control.contentOf(await idOf("x.txt"))).sizeBytes).toBe(7);
+  await refuseUploads(-9003);
+  write("leaving/x.txt", "once more");
+  expect(await manager.sendEdits([id])).toBe(false);
 });
 
 test("with a new store files that a member may only read are known again, and follow colleagues", async () => {

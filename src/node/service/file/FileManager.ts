@@ -17,6 +17,7 @@ import { getFolderPaths } from "@/node/service/file/getFolderPaths";
 import { getTooLargePaths } from "@/node/service/file/getTooLargePaths";
 import { writeFileByContent } from "@/node/service/file/writeFileByContent";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
+import type { DriveTree } from "@/node/service/fs/DriveTree";
 import { pathBelow, type FileUtils } from "@/node/service/fs/FileUtils";
 import type { LocalCopies } from "@/node/service/fs/LocalCopies";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
@@ -24,6 +25,7 @@ import { look } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { MissionInitiator } from "@/node/service/operation/MissionInitiator";
 import type { P2PManager } from "@/node/service/peers/P2PManager";
+import { UnsentEdits } from "@/node/service/file/UnsentEdits";
 import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -32,6 +34,7 @@ export type FileManagerParts = {
   readonly signIn: SignIn;
   readonly request: Pick<FileListRequest, "fetchPath">;
   readonly disk: FileUtils;
+  readonly tree: Pick<DriveTree, "spaceFolder">;
   readonly copies: Pick<LocalCopies, "drop" | "forget">;
   readonly paths: Pick<PathBuilder, "buildForFileItemFromRoot">;
   readonly shell: Pick<ShellManager, "openFile">;
@@ -64,9 +67,11 @@ export class FileManager implements ServiceOf<"FileManager"> {
   readonly writeFileByContent = writeFileByContent;
   private readonly log = new Logger("node/service/FileManager");
   private readonly tables: UserTables;
+  private readonly unsentEdits: UnsentEdits;
 
   constructor(private readonly parts: FileManagerParts) {
     this.tables = parts.signIn.tables;
+    this.unsentEdits = new UnsentEdits(this.tables.files, parts.tree, parts.comparison);
   }
 
   // Copies on this machine
@@ -83,6 +88,10 @@ export class FileManager implements ServiceOf<"FileManager"> {
       return left;
     });
     this.parts.comparison.compareSoon(unsent.filter((path) => path !== ""));
+  }
+
+  sendEdits(ids: readonly number[]): Promise<boolean> {
+    return this.unsentEdits.send(ids);
   }
 
   /** The member has taken the copies away. What has come to their places since is new, and stays. */

@@ -169,7 +169,10 @@ export class LocalCopies {
   async drop(row: FileItem): Promise<boolean> {
     const served = await this.findServed(row);
     return this.disk.inTurn(async () => {
-      if (!(await this.takeAway(row, served))) return false;
+      const isGone = await this.takeAway(row, served);
+      // It may look as it was, and has to go up all the same.
+      if (isGone === false) await this.files.updateColumns(Object.assign(row, { localBaseMTime: "" }), ["localBaseMTime"]);
+      if (!isGone) return false;
       row.forgetCopy();
       await this.files.fastUpdateStatIno(row);
       return true;

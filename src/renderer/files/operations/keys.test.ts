@@ -98,6 +98,13 @@ test.each([
   expect(document.querySelector(".nb_messageBox .nb_btn_Red")?.textContent?.trim()).toBe("删除");
 });
 
+test("the question before a deletion tells that the recycle bin won't have the latest changes", async () => {
+  const { page } = await openOperations([], { answer: (method) => (method === "FileManager.sendEdits" ? false : undefined) });
+  page.fileOperationClick("delete", [fileOf("1.txt")]);
+  await flushPromises();
+  expect(text()).toContain("最新的修改尚未上传，删除后无法从回收站找回");
+});
+
 test("a new file that never went up can be deleted without the server", async () => {
   const file = fileOf("1.txt", { file_id: "", transformSubState: UploadFail });
   const { page, press, methods } = await openOperations([file], {

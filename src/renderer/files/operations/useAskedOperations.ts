@@ -19,7 +19,7 @@ type Files = readonly UIFileItem[];
 
 /** Renames and deletes, after the question that some files need. */
 export function useAskedOperations(page: PageContext) {
-  const { Logic } = usePlatform();
+  const { Api, Logic } = usePlatform();
   const store = useStore();
   const messages = useMessages();
   const { translate, translatePlural } = useI18n();
@@ -40,13 +40,21 @@ export function useAskedOperations(page: PageContext) {
     if (!(await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjDelete, files)))
       return refuse(files[0]?.id);
     const isAsked = store.getters.folder_curSpace.type !== SpaceType.spaceDocOpen;
-    if (isAsked && (await messages.confirm(deletionQuestion(files))) !== "confirm") return;
+    if (isAsked && (await messages.confirm(await withLostEdits(deletionQuestion(files), files))) !== "confirm") return;
     try {
       await page.deleteMixinOperation(files);
       reportOperation("delete/btn");
     } catch (error) {
       tellFailure(error, "删除失败，请重试");
     }
+  }
+
+  /** The recycle bin has what the server had last. */
+  async function withLostEdits(question: BoxOptions, files: Files): Promise<BoxOptions> {
+    const keys = files.flatMap(({ fileItemId }) => fileItemId ?? []);
+    const areSent = await Api.sendEdits(keys).catch(() => false);
+    if (areSent !== false) return question;
+    return { ...question, desc: `${translate(question.desc ?? "")}\n${translate("最新的修改尚未上传，删除后无法从回收站找回")}` };
   }
 
   function deletionQuestion(files: Files): BoxOptions {

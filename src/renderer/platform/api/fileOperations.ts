@@ -25,6 +25,7 @@ export const createFileOperationMembers = (invoke: InvokeClient) => ({
   }): Promise<void> => {
     await invoke(sync ? "FileOperator.delete" : "FileOperationManager.delete", fileItemIds, corpId);
   },
+  sendEdits: pass(invoke, "FileManager.sendEdits"),
   addToOrRemoveFromCollectFileList: ({ file, corpId, star }: File & { readonly corpId: string; readonly star: boolean }) =>
     invoke("FileOperator.star", file.id, corpId, star),
   linkFileList: ({ file, corpId, link }: File & { readonly corpId: string; readonly link: boolean }) =>
