@@ -1,7 +1,9 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { SpaceType } from "../src/common/wire/spaces";
-import { rowOf } from "./filesOnView";
+import { SpaceType, Vldiskfilecomm_AuthType } from "../src/common/wire/spaces";
+import { dropFiles, rowOf } from "./filesOnView";
 import { startForTest } from "./nimbra";
 
 // What hands do to a list while the server takes its time, and the other way round.
@@ -52,4 +54,30 @@ test("a double click opens what was seen at its first click, though a new name p
     await new Promise((resolve) => setTimeout(resolve, 150));
   }
   await expect.poll(() => page.locator("#spaceHeader h1").textContent()).toBe(second);
+});
+
+test("chosen files go into a folder that is chosen with them, and a drop that may not go up is answered", async (context) => {
+  const { mainWindow: page, control, profile } = await startForTest(context);
+  await rowOf(page, "合同").waitFor();
+  const names = await namesIn(page);
+  const files = names.filter((name) => name.endsWith(".docx")).slice(0, 2) as [string, string];
+  await rowOf(page, "合同").click(byHand);
+  for (const file of files) await rowOf(page, file).click({ ...byHand, modifiers: ["Control"] });
+  await rowOf(page, files[0]).locator("[data-name]").dragTo(rowOf(page, "合同"));
+  await expect.poll(async () => (await namesIn(page)).filter((name) => files.includes(name))).toEqual([]);
+  expect(await rowOf(page, "合同").count()).toBe(1);
+  await rowOf(page, "合同").dblclick(byHand);
+  for (const file of files) await rowOf(page, file).waitFor();
+
+  const { vid } = await control.halyx();
+  const [colleague] = (await control.members()).filter((member) => member.vid !== vid);
+  const spaceId = await control.addSpace(colleague?.vid ?? "", "只读");
+  await control.addFile(colleague?.vid ?? "", spaceId, "公告.txt");
+  await control.shareSpace(colleague?.vid ?? "", spaceId, vid, Vldiskfilecomm_AuthType.kDownload);
+  await page.locator(".nb_leftbar_list").getByText("只读", { exact: true }).click();
+  await rowOf(page, "公告.txt").waitFor();
+  const path = join(profile, "新.txt");
+  await writeFile(path, "新");
+  await dropFiles(page, [path]);
+  await page.getByText("空间管理员已限制你不可上传文件").waitFor();
 });

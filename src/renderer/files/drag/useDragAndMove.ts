@@ -92,10 +92,11 @@ export function useDragAndMove(page: PageContext, list: () => FileListHandle | n
     window.addEventListener("pointermove", ({ buttons }) => buttons === 0 && end(), { signal });
   }
 
+  /** Also one that is chosen with the files: the others go into it. Back where it was taken, a drag means nothing. */
   function folderUnder(event: DragEvent): UIFileItem | undefined {
     const file = list()?.fileAt(event);
-    const isDragged = page.isDragFromInside() && file !== undefined && page.checkFileIsSelected(file);
-    return file && isDir(file) && !isDragged ? file : undefined;
+    const isTaken = page.isDragFromInside() && file?.fileItemId === picture.value?.file.fileItemId;
+    return file && isDir(file) && !isTaken ? file : undefined;
   }
 
   function dragover(event: DragEvent): void {

@@ -28,8 +28,9 @@ export function useDropZone(page: PageContext) {
 
   function dragover(event: DragEvent): void {
     if (!bringsFiles(event)) return;
-    event.preventDefault(); // also where nothing may go up: only a drop can be answered
-    if (event.dataTransfer) event.dataTransfer.dropEffect = mayUpload() ? "copy" : "none";
+    event.preventDefault();
+    // Also where nothing may go up: only a drop can be answered, and the browser keeps one of effect "none" to itself.
+    if (event.dataTransfer) event.dataTransfer.dropEffect = "copy";
     isDragOver.value = mayUpload();
   }
 
