@@ -33,11 +33,12 @@ type Parts = Omit<TransferParts, "local" | "getLists" | "recent"> & {
 export function createMemberFiles(signIn: SignIn, parts: Parts) {
   const { broadcast, events, invokeShell, times = waitingTimes } = parts;
   // The sync drive comes last, and all others tell it where to look.
-  const comparison: Pick<DriveManager, "compareSoon" | "findUnknown"> = {
+  const comparison: Pick<DriveManager, "compareSoon" | "compareSaved" | "findUnknown"> = {
     compareSoon: (paths) => driveManager.compareSoon(paths),
+    compareSaved: (paths) => driveManager.compareSaved(paths),
     findUnknown: (room) => driveManager.findUnknown(room),
   };
-  const whiteList = new DriveWhiteListManager(times.whiteListMs, comparison.compareSoon);
+  const whiteList = new DriveWhiteListManager(times.whiteListMs, comparison);
   const disk = new FileUtils(() => signIn.driveRoot, parts.shell, whiteList);
   const local = createLocalFiles(signIn, disk, broadcast);
   signIn.onEnd(() => disk.close().then(() => local.copies.close()));

@@ -107,6 +107,10 @@ export class DriveManager {
     this.watcher.compareSoon(paths);
   }
 
+  compareSaved(paths: readonly string[]): void {
+    this.watcher.compareSaved(paths);
+  }
+
   compareAll(): void {
     this.watcher.compareAll();
   }
@@ -117,8 +121,8 @@ export class DriveManager {
 
   /** Whether everything that is known of has been dealt with, but for transfers under way. */
   get isIdle(): boolean {
-    const { downStream } = this.parts;
-    const parts = [this.watcher, this.changes, this.retries, downStream];
+    const { downStream, whiteList } = this.parts;
+    const parts = [this.watcher, this.changes, this.retries, downStream, whiteList];
     return this.turns === 0 && !this.beginTimer && parts.every(({ isIdle }) => isIdle);
   }
 

@@ -38,7 +38,7 @@ export class DriveThreads {
     return this.watcher !== undefined;
   }
 
-  /** Begins with the folder itself. Those below it follow with `matchAndWatch`. */
+  /** Completes when the folder itself is watched: whatever is made in it from then on is noticed. Those below follow with `matchAndWatch`. */
   async watch(root: string, news: DriveNews): Promise<void> {
     await this.unwatch();
     const thread = this.begin();
@@ -53,7 +53,12 @@ export class DriveThreads {
       this.watcher = undefined;
       news.lost();
     });
-    thread.postMessage({ watch: root, isAlone: true } satisfies DriveTask);
+    const begun = new Promise<void>((done, fail) => {
+      thread.once("message", () => done()); // there is nothing else to tell before
+      thread.once("exit", () => fail(new Error("the drive folder can't be watched")));
+    });
+    thread.postMessage({ beginWith: root } satisfies DriveTask);
+    await begun;
   }
 
   /** Folders with all below them. What still can't be watched is told of again. */

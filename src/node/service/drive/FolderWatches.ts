@@ -25,15 +25,15 @@ export class FolderWatches {
 
   constructor(private readonly news: WatchNews) {}
 
-  /** Folders are read once their watches have begun: what was in them before is noticed, too. */
-  add(root: string, isNew = false): void {
+  /** Folders are read once their watches have begun, and what is in them is told of: it may have come just before. */
+  add(root: string): void {
     const waiting = [root];
     for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
       if (!this.begin(folder)) continue;
-      if (isRecursive && !isNew) return;
+      const isWatched = this.watches.has(folder); // or else it would be told of again and again
       for (const entry of readEntries(folder) ?? []) {
-        if (isNew) this.news.noticed({ path: join(folder, entry.name), isChange: false });
-        if (entry.isDirectory() && !isRecursive) waiting.push(join(folder, entry.name));
+        if (isWatched) this.news.noticed({ path: join(folder, entry.name), isChange: false });
+        if (entry.isDirectory()) waiting.push(join(folder, entry.name));
       }
     }
   }
@@ -89,7 +89,7 @@ export class FolderWatches {
     const path = name === null ? folder : join(folder, name);
     this.news.noticed({ path, isChange: kind === "change" });
     if (kind === "change" || isRecursive || name === null) return;
-    if (this.look(path)?.isDirectory()) this.add(path, true);
+    if (this.look(path)?.isDirectory()) this.add(path);
     else if (this.watches.has(path)) this.drop(path);
   }
 

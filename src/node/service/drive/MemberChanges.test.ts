@@ -5,10 +5,10 @@ import { HttpError } from "@/node/service/rest/HttpError";
 
 test("what a member does without the server waits one pause together, or until something gets through", async () => {
   vi.useFakeTimers();
-  const compareSoon = vi.fn<(paths: readonly string[]) => void>();
+  const compareSaved = vi.fn<(paths: readonly string[]) => void>();
   const createFileOrDirectory = vi.fn<(paths: readonly string[]) => Promise<void>>();
   const changes = new MemberChanges({
-    comparison: { compareSoon },
+    comparison: { compareSaved, compareSoon() {} },
     indexer: { createFileOrDirectory },
     lists: { forget() {} },
     local: { disk: { root: { isThere: async () => true } } },
@@ -23,12 +23,12 @@ test("what a member does without the server waits one pause together, or until s
   createFileOrDirectory.mockRejectedValue(new HttpError("no answer", { url: "" }));
   for (const path of ["/a", "/b", "/c", "/d"]) await save(path);
   vi.advanceTimersByTime(1000);
-  expect(compareSoon.mock.calls).toEqual([[["/a", "/b", "/c", "/d"]]]);
+  expect(compareSaved.mock.calls).toEqual([[["/a", "/b", "/c", "/d"]]]);
 
   await save("/a");
   createFileOrDirectory.mockResolvedValue();
   await save("/e");
-  expect(compareSoon).toHaveBeenLastCalledWith(["/a"]);
+  expect(compareSaved).toHaveBeenLastCalledWith(["/a"]);
   vi.useRealTimers();
 });
 
@@ -71,4 +71,18 @@ test("thousands of new files make way for what the member saves meanwhile, and g
   await changes.carryOut({ events: [event("Rename", "/b", "/a"), ...left, ...saved], orphans: [], again: [] });
   expect(sent.slice(0, 3)).toEqual(["/a", "/photos/saved", expect.any(String)]);
   expect(sent.slice(0, 60)).toContain("/plans/saved");
+});
+
+test("a change that comes while the drive folder is away for a moment is looked for again", async () => {
+  const compareAll = vi.fn();
+  const changes = new MemberChanges({
+    comparison: { compareSoon() {}, compareSaved() {}, compareAll },
+    local: { disk: { root: { isThere: async () => false } } },
+    boxes: {},
+    times: { mostHandOverMs: 1000 },
+    isWanted: () => true,
+  } as unknown as ChangeParts);
+  const saved: FsEvent = { kind: "Change", path: "/a", oldPath: "", level: FsWatchEventLevel.Item, spaceType: 0 };
+  await changes.carryOut({ events: [saved], orphans: [], again: [] });
+  expect(compareAll).toHaveBeenCalled();
 });

@@ -29,7 +29,7 @@ export type ChangeParts = {
   readonly lists: Pick<DriveLists, "forget">;
   readonly missions: Pick<MissionManager, "del">;
   readonly times: Pick<WaitingTimes, "retryMs" | "mostHandOverMs">;
-  readonly comparison: Pick<NodeFsWatcher, "compareSoon" | "compareAll" | "hasNews">;
+  readonly comparison: Pick<NodeFsWatcher, "compareSoon" | "compareSaved" | "compareAll" | "hasNews">;
   /** Whether the sync drive is to go on. */
   readonly isWanted: () => boolean;
 };
@@ -133,8 +133,12 @@ export class MemberChanges {
   }
 
   private async tryToHandOver(group: Group): Promise<"done" | "refused" | "unanswered"> {
-    // What is done while another drive folder is there would be done to its files.
-    if (!this.parts.isWanted() || !(await this.parts.local.disk.root.isThere())) return "done";
+    if (!this.parts.isWanted()) return "done";
+    // What is done while another drive folder is there would be done to its files. The member's may be back in a moment.
+    if (!(await this.parts.local.disk.root.isThere())) {
+      this.parts.comparison.compareAll();
+      return "done";
+    }
     try {
       await this.handOver(group);
       return "done";
@@ -177,7 +181,7 @@ export class MemberChanges {
     this.retryTimer = undefined;
     const paths = [...this.postponed];
     this.postponed.clear();
-    this.parts.comparison.compareSoon(paths);
+    this.parts.comparison.compareSaved(paths);
   }
 
   /** New files that are no longer where they began to go up. */

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
 import { shortTimes } from "@/node/service/drive/drive.fixture";
+import { DriveThreads } from "@/node/service/drive/DriveThreads";
 import { FolderWatches } from "@/node/service/drive/FolderWatches";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
 import { NodeFsWatcher, type Found, type WatcherParts } from "@/node/service/drive/NodeFsWatcher";
@@ -68,4 +69,37 @@ test("what is saved while thousands of folders are removed is noticed", async ()
   watches.add(root);
   await promisify(execFile)("sh", ["-c", 'rm -r "$0/modules" && echo plan > "$0/plan"', root]);
   await expect.poll(() => noticed.has(join(root, "plan"))).toBe(true);
+});
+
+test("a space's folder that is made as soon as the watch is there is noticed", async () => {
+  const root = mkdtempSync(join(tmpdir(), "nb-watch-"));
+  const space = join(root, "space");
+  const noticed = new Set<string>();
+  const threads = new DriveThreads();
+  onTestFinished(async () => {
+    await threads.stop();
+    rmSync(root, { recursive: true });
+  });
+  await threads.watch(root, {
+    noticed: (notices) => notices.forEach(({ path }) => noticed.add(path)),
+    unwatched: () => {},
+    lost: () => {},
+  });
+  mkdirSync(space);
+  await expect.poll(() => noticed.has(space)).toBe(true);
+});
+
+test("what came into a folder before its watch began is told of", () => {
+  const root = mkdtempSync(join(tmpdir(), "nb-watch-"));
+  const paths = ["plan", "folder", join("folder", "inner")].map((name) => join(root, name));
+  mkdirSync(paths[1]!);
+  for (const file of [paths[0]!, paths[2]!]) writeFileSync(file, "");
+  const noticed = new Set<string>();
+  const watches = new FolderWatches({ noticed: ({ path }) => void noticed.add(path), unwatched: () => {} });
+  onTestFinished(() => {
+    watches.close();
+    rmSync(root, { recursive: true });
+  });
+  watches.add(root);
+  expect(noticed).toEqual(new Set(paths));
 });

@@ -11,7 +11,17 @@ import { FsRetrySet } from "@/node/service/fs/FsRetrySet";
 import type { WaitingTimes } from "@/node/service/waitingTimes";
 
 /** When something was heard of a path, first and last. */
-type Notice = { readonly firstAt: number; readonly lastAt: number; readonly isChange: boolean };
+type Notice = {
+  readonly firstAt: number;
+  readonly lastAt: number;
+  /** Somebody has written into the file, even if size and time are as before. */
+  readonly isChange: boolean;
+  /** Else the program alone wants to know. */
+  readonly isMembers: boolean;
+};
+
+/** Nobody waits until it is quiet there. */
+const longAgo = { firstAt: -Infinity, lastAt: -Infinity };
 
 export type Found = Omit<Differences, "resting">;
 
@@ -77,7 +87,16 @@ export class NodeFsWatcher {
   /** Without waiting until they are quiet. While nothing is watched nobody has to remember them: the next start looks everywhere. */
   compareSoon(paths: readonly string[]): void {
     if (this.isStopped) return;
-    for (const path of paths) this.notices.set(path, { firstAt: -Infinity, lastAt: -Infinity, isChange: false });
+    // A new record each time: one that a comparison has begun with goes when that has ended.
+    for (const path of paths)
+      this.notices.set(path, { ...longAgo, isChange: false, isMembers: false, ...this.notices.get(path) });
+    if (paths.length > 0) this.wake(0);
+  }
+
+  /** The same where the member has done something that is still to be seen to: it counts like a save of this moment. */
+  compareSaved(paths: readonly string[]): void {
+    if (this.isStopped) return;
+    for (const path of paths) this.notices.set(path, { ...longAgo, ...this.notices.get(path), isChange: true, isMembers: true });
     if (paths.length > 0) this.wake(0);
   }
 
@@ -102,7 +121,7 @@ export class NodeFsWatcher {
 
   /** Whether the member has saved something since the last comparison. What the program itself wants compared can wait. */
   get hasNews(): boolean {
-    return [...this.notices.values()].some((notice) => notice.lastAt > 0 && this.isQuiet(notice, this.shortestQuietMs));
+    return [...this.notices.values()].some((notice) => notice.isMembers && this.isQuiet(notice, this.shortestQuietMs));
   }
 
   /** Completes when nothing of it runs any more. */
@@ -125,10 +144,10 @@ export class NodeFsWatcher {
     const now = performance.now();
     for (const { path, isChange } of notices) {
       // A file that the program waits for: the member's own write goes first.
-      if (this.parts.whiteList.hitWhiteList(path) && !FsRetrySet.delete(path)) continue;
+      if (this.parts.whiteList.hitWhiteList(path, true, isChange) && !FsRetrySet.delete(path)) continue;
       const known = this.notices.get(path);
       const firstAt = known && known.firstAt > 0 ? known.firstAt : now;
-      this.notices.set(path, { firstAt, lastAt: now, isChange: isChange || (known?.isChange ?? false) });
+      this.notices.set(path, { firstAt, lastAt: now, isChange: isChange || (known?.isChange ?? false), isMembers: true });
     }
     if (this.notices.size > 0) this.wake(this.shortestQuietMs);
   }
@@ -183,7 +202,7 @@ export class NodeFsWatcher {
       this.wantsAll ||= wantsAll && this.isFirst;
       for (const { path } of left) {
         const lastAt = Math.max(now, this.notices.get(path)?.lastAt ?? now);
-        this.notices.set(path, { firstAt: now, lastAt, isChange: false });
+        this.notices.set(path, { firstAt: now, lastAt, isChange: false, isMembers: true });
       }
     } catch (error) {
       this.log.error("the drive folder could not be compared", error);
@@ -195,12 +214,12 @@ export class NodeFsWatcher {
 
   /** Those that are complete. Others are looked at again when their places are quiet. */
   private choose({ events, resting }: Differences, asked: ReadonlyMap<string, Notice>, isFirst: boolean): readonly FsEvent[] {
-    const wanted = events.filter(({ path }) => isFirst || !resting.has(path) || (asked.get(path)?.lastAt ?? -Infinity) > 0);
+    const wanted = events.filter(({ path }) => isFirst || !resting.has(path) || asked.get(path)?.isMembers);
     return wanted.filter((event) => {
       const isSettled = this.isSettled(event);
       const now = performance.now();
       if (!isSettled && !this.notices.has(event.path))
-        this.notices.set(event.path, { firstAt: now, lastAt: now, isChange: event.kind === "Change" });
+        this.notices.set(event.path, { firstAt: now, lastAt: now, isChange: event.kind === "Change", isMembers: true });
       return isSettled;
     });
   }

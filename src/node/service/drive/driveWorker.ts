@@ -5,13 +5,16 @@ import { FolderWatches, type ListedFolder, type Notice } from "@/node/service/dr
 import { matchFolders, type CopiesToMatch, type FolderMatches, type FoldersToRead } from "@/node/service/drive/matchFolders";
 
 export type DriveTask =
-  | { readonly watch: string; readonly isAlone?: boolean }
+  | { readonly watch: string }
+  /** The folder alone. It is told when its watch has begun. */
+  | { readonly beginWith: string }
   /** Folders are watched with all below them, and what lies in them is told to the thread that reads. */
   | { readonly list: readonly string[]; readonly to: MessagePort }
   /** Folders are read while the store is asked what is known of them. `from` tells what lies in them. */
   | { readonly id: number; readonly read: FoldersToRead; readonly from?: MessagePort }
   | { readonly id: number; readonly match: CopiesToMatch };
 export type DriveReply =
+  | { readonly isWatching: true }
   | { readonly notices: readonly Notice[]; readonly unwatched: readonly string[] }
   | { readonly matches: FolderMatches; readonly id: number };
 
@@ -82,7 +85,11 @@ async function match(id: number, copies: CopiesToMatch): Promise<void> {
 }
 
 parentPort?.on("message", (task: DriveTask) => {
-  if ("watch" in task) return task.isAlone ? void watches.begin(task.watch) : watches.add(task.watch);
+  if ("beginWith" in task) {
+    watches.begin(task.beginWith);
+    return reply({ isWatching: true });
+  }
+  if ("watch" in task) return watches.add(task.watch);
   if ("list" in task) return list(task.list, task.to);
   if ("match" in task) return void match(task.id, task.match);
   const { id, read: asked, from } = task;

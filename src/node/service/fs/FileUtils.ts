@@ -24,7 +24,7 @@ import { FsRetrySet } from "@/node/service/fs/FsRetrySet";
 import { isAsServed, PrivateTrash, type ServedFiles } from "@/node/service/fs/PrivateTrash";
 import { identityOf, isOfKind, look, type FileState } from "@/node/service/fs/Stats";
 import { TakenFiles } from "@/node/service/fs/TakenFiles";
-import { isKnownDigest } from "@/node/model/db_model/user_domain_model/FileItem";
+import { isKnownDigest, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
 
 export { markerName };
@@ -291,6 +291,18 @@ export class FileUtils {
     await this.checkRoot();
     await mkdir(path, { recursive: true });
     await this.createFolderHidedFile(path, spaceId);
+  }
+
+  /**
+   * Marks a copy as that of its row. `ctimeMs` is what the file had when its content was known: one that somebody has touched since, or
+   * touches from now on, is compared.
+   */
+  async markCopy(path: string, row: Pick<FileItem, "file_id" | "statIno">, ctimeMs?: number): Promise<void> {
+    const before = await look(path);
+    await ExtendedAttributeHelper.storeFileItemDetailIntoEa(path, row);
+    const marked = await look(path);
+    const isAsKnown = ctimeMs === undefined || before?.ctimeMs === ctimeMs;
+    if (marked && isAsKnown) this.whiteList.noteMarked(path, marked.ctimeMs);
   }
 
   /** Marks a folder of the drive. It counts without the mark, too. That of a space's folder tells in its last line which space it is. */

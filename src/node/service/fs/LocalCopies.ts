@@ -8,7 +8,6 @@ import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { CopyBases, isSame, isStillCopy } from "@/node/service/fs/CopyBases";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
 import { EarlyCopies } from "@/node/service/fs/EarlyCopies";
-import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { pathBelow, type FileUtils, type TempCopy } from "@/node/service/fs/FileUtils";
 import { servedAmong, versionColumns } from "@/node/service/fs/PrivateTrash";
@@ -292,7 +291,7 @@ export class LocalCopies {
   private async mark(row: FileItem): Promise<Placed> {
     const path = this.disk.copyPath(row);
     this.disk.whiteList.addFileToWhiteList(path);
-    await ExtendedAttributeHelper.storeFileItemDetailIntoEa(path, row);
+    await this.disk.markCopy(path, row);
     if (row.relativePath !== row.diskPath) await this.tree.follow([row]); // the server has numbered its name
     return { hasCopy: true, conflictPath: "" };
   }
@@ -309,7 +308,7 @@ export class LocalCopies {
     await this.withdrawSecond(row, file);
     const base = await this.bases.describe(row, file, state);
     const ownPlace = relative(this.tree.spaceFolder(row), file);
-    await this.placements.add({ row, file, base, ownPlace });
+    await this.placements.add({ row, file, base, ownPlace, ctimeMs: state.ctimeMs });
     if (row.relativePath !== ownPlace) await this.tree.follow([row]); // the server has numbered its name
     return { hasCopy: true, conflictPath: "" };
   }

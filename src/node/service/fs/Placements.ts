@@ -11,7 +11,6 @@ import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { conflictName } from "@/node/service/fs/conflictName";
 import type { Base, CopyBases } from "@/node/service/fs/CopyBases";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
-import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { identityOf, look, type FileState } from "@/node/service/fs/Stats";
 
@@ -28,6 +27,8 @@ type Placement = {
   readonly served?: FileState;
   /** Set when it lies in its place already. */
   readonly ownPlace?: string;
+  /** What it had then when its content was read. */
+  readonly ctimeMs?: number;
   tries: number;
   conflictPath: string;
   readonly done: (outcome: Outcome) => void;
@@ -66,7 +67,7 @@ export class Placements {
     private readonly member: Pick<Member, "nickname">,
   ) {}
 
-  add(placement: Pick<Placement, "row" | "file" | "base" | "served" | "ownPlace">): Promise<Outcome> {
+  add(placement: Pick<Placement, "row" | "file" | "base" | "served" | "ownPlace" | "ctimeMs">): Promise<Outcome> {
     return new Promise((done, failed) => {
       this.waiting.push({ ...placement, tries: 0, conflictPath: "", done, failed });
       if (this.waiting.length > 1) return; // the turn of the first takes all that wait
@@ -170,9 +171,9 @@ export class Placements {
     await this.files.fastUpdateStatIno(row);
   }
 
-  private async give({ placement: { row, file }, path }: Aimed): Promise<boolean> {
+  private async give({ placement: { row, file, ctimeMs }, path }: Aimed): Promise<boolean> {
     if (file !== path && !(await this.disk.taken.give(file, path))) return false;
-    await ExtendedAttributeHelper.storeFileItemDetailIntoEa(path, row);
+    await this.disk.markCopy(path, row, ctimeMs);
     return true;
   }
 

@@ -1,6 +1,11 @@
 import { FileUtils } from "@/node/service/fs/FileUtils";
 
-const nobodyWatches = { addFileToWhiteList: () => {}, deleteWhiteList: () => {}, addFileToWhiteListRecursively: () => {} };
+const nobodyWatches = {
+  addFileToWhiteList: () => {},
+  deleteWhiteList: () => {},
+  addFileToWhiteListRecursively: () => {},
+  noteMarked: () => {},
+};
 
 /** The door to a drive folder that nobody watches. */
 export const openTestDisk = (getDriveRoot: () => string, checksum?: FileUtils["checksum"]): FileUtils =>
