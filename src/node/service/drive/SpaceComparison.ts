@@ -1,4 +1,4 @@
-import { dirname, join, sep } from "node:path";
+import { basename, dirname, join, sep } from "node:path";
 import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -9,6 +9,7 @@ import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
 import { isFolderRow, isInside, type FoundEntry } from "@/node/service/drive/matchFolders";
 import { traceCopies } from "@/node/service/drive/traceCopies";
 import { isStillCopy } from "@/node/service/fs/CopyBases";
+import { isPutAsideByOffice } from "@/node/service/fs/DriveFileFilter";
 import type { WatchEventStore } from "@/node/service/fs/WatchEventStore";
 import { isOfKind, look } from "@/node/service/fs/Stats";
 
@@ -67,6 +68,8 @@ export class SpaceComparison {
    * Those, too, of what the server has deleted in the same moment: the synchroniser finds it where it is now.
    */
   private readonly following = new Set<string>();
+  /** Old and new places of documents that an office program is about to replace: what comes to the old ones is the next version. */
+  private readonly aside = new Set<string>();
   /** Nothing is known of them. */
   private readonly fresh: FoundEntry[] = [];
 
@@ -91,6 +94,7 @@ export class SpaceComparison {
       ([path, row]) =>
         isLive(row) &&
         !sources.has(path) &&
+        !this.aside.has(path) &&
         !this.following.has(path) &&
         !isInside(path, goneFolders) &&
         !this.parts.watchEvents.hasMoveOrRenameEven(row.file_id),
@@ -101,6 +105,7 @@ export class SpaceComparison {
       ({ path }) =>
         !targets.has(path) &&
         !neededPaths.has(path) &&
+        !this.aside.has(path) &&
         !this.following.has(path) &&
         !isInside(path, targets) &&
         !isInside(path, freshFolders),
@@ -220,6 +225,10 @@ export class SpaceComparison {
       const entry = entries.get(row)!;
       const from = join(top, row.diskPath);
       if (targets.has(entry.path)) continue;
+      if (!entry.isFolder && dirname(from) === dirname(entry.path) && isPutAsideByOffice(basename(from), basename(entry.path))) {
+        this.aside.add(from).add(entry.path);
+        continue;
+      }
       const wasInside = isInside(from, sources);
       const there = wasInside ? undefined : await look(from);
       if (isOfKind(there, entry.isFolder)) continue; // another name of it, or it was replaced

@@ -1,4 +1,4 @@
-import { readFileSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { readFileSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -48,6 +48,21 @@ test("an edit just after an upload goes up by itself though it keeps size and ti
   await delay(20); // the second mark
   writeWithOldTime(path, "new");
   await expect.poll(() => served("plan"), patience).toBe(digests.new);
+});
+
+test("a document keeps its name, id and history on the server though an office program takes its time to save it", async () => {
+  const { control, vid } = member;
+  const [path, draft] = [join(folder, "plan.docx"), join(folder, "1234ABCD.tmp")];
+  writeFileSync(path, "old");
+  await settle(member);
+  const [before] = await control.filesOf(vid, spaceId);
+  renameSync(path, draft);
+  await settle(member);
+  writeFileSync(path, "new");
+  rmSync(draft);
+  await settle(member);
+  expect(await served("plan.docx")).toBe(digests.new);
+  expect(await control.filesOf(vid, spaceId)).toMatchObject([{ id: before!.id, name: "plan.docx" }]);
 });
 
 test("a stopped upload goes up when its file is saved again, though the program is at work there, and not for the program's own marks", async () => {

@@ -20,6 +20,13 @@ const oddEnding = /[. ]$/;
 const spreadsheetDraft = /^[\da-f]{8}(?:\.tmp)?$/i;
 const spreadsheet = /\.xlsx?$/;
 
+const officeDocument = /\.(?:doc[xm]?|dot[xm]?|rtf|wps|odt|xls[xmb]?|xlt[xm]?|csv|et|ods)$/i;
+const putAsideByOffice = /^[\da-f]{8}\.tmp$/i;
+
+/** An office program calls the old file so while it saves the new one. */
+export const isPutAsideByOffice = (oldName: string, newName: string): boolean =>
+  officeDocument.test(oldName) && putAsideByOffice.test(newName);
+
 /** An entry and the names beside it. Other programs' temporary files show only by their neighbours. */
 export type Candidate = { readonly name: string; readonly isFolder: boolean; readonly siblings: readonly string[] };
 
