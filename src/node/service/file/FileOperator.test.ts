@@ -211,7 +211,7 @@ test("a file that comes down while it goes to another space goes along", async (
 
 test("files of several spaces, as a search finds them, are moved into one of these together", async () => {
   const { FileOperator, corpId, control, vid, tables } = member;
-  const folder = await control.addFile(vid, otherId, "目标", { kind });
+  const folder = await control.addFile(vid, otherId, "新家", { kind });
   const [stranger, neighbour] = [
     await control.addFile(vid, spaceId, "stranger"),
     await control.addFile(vid, otherId, "neighbour"),
@@ -315,7 +315,7 @@ test.each(["this space", "another space"])(
   async (where) => {
     const { FileOperationManager: operations, corpId, control, vid, folder } = member;
     const space = where === "this space" ? spaceId : otherId;
-    const target = await control.addFile(vid, space, "目标", { kind });
+    const target = await control.addFile(vid, space, "落脚处", { kind });
     const old = await control.putFile(vid, space, "cut.txt", Buffer.from("old"), { folderId: target });
     const seen = await control.putFile(vid, space, "newer.txt", Buffer.from("seen"), { folderId: target });
     await list(space, space);
@@ -329,7 +329,7 @@ test.each(["this space", "another space"])(
     const inTarget = (await control.filesOf(vid, space)).filter(({ parentId }) => parentId === target);
     expect(inTarget.map(({ name }) => name).sort()).toEqual(["cut.txt", "newer (2).txt", "newer.txt"]);
     expect(inTarget.map(({ id }) => id)).not.toContain(old);
-    const place = join(folder, where === "this space" ? "共享" : "资料", "目标");
+    const place = join(folder, where === "this space" ? "共享" : "资料", "落脚处");
     expect(readFileSync(join(place, "cut.txt"), "utf8")).toBe("edited");
   },
 );
