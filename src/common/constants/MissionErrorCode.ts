@@ -77,6 +77,8 @@ export const UploadError = {
   CARGON_FILE_LOCK: -60032,
   /** It changes again and again while it is sent. */
   FILE_CHANGE_SIGNING: -60033,
+  /** Nothing that is called so goes up. */
+  FILE_NAME_REFUSED: -60034,
   // Refusals of the drive server, after the last block and before the first one.
   NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED: -60201,
   NIMBRA_CGI_ERROR_BEFORE_CARGON: -60202,
@@ -106,6 +108,9 @@ export const UploaderFileMayChangeErrors: readonly number[] = [
   UploadError.CARGON_RETURN_CHECKSUM_ERROR,
   UploadError.CARGON_FILE_NEXT_BLOCK_EMPTY,
 ];
+
+/** Another try ends the same. */
+export const UploaderLastingErrors: readonly number[] = [UploadError.FILE_NAME_REFUSED];
 
 export const UploaderFileNotExistErrors: readonly number[] = [
   UploadError.CARGON_SIGN_FILE_MISSED,

@@ -59,7 +59,7 @@ export const FileManager = {
   moveFileByFilePaths: new Call<(paths: Ids, folderId: string) => Promise<void>>(lasting),
   /** Too many entries for one upload. */
   checkUploadFilesIsOverlimit: new Call<(paths: readonly string[]) => Promise<boolean>>(lasting),
-  /** Files that are too large to be sent up; what folders hold is not looked at. */
+  /** Files that are too large to be sent up, also those inside of the folders. */
   getTooLargePaths: new Call<(paths: readonly string[]) => Promise<readonly string[]>>(lasting),
   /** Which of these are folders. */
   getFolderPaths: new Call<(paths: readonly string[]) => Promise<readonly string[]>>(lasting),

@@ -3,6 +3,7 @@ import { DownloadError, UploadError, UploaderFileNotExistErrors } from "@/common
 const reasons: ReadonlyMap<number | undefined, string> = new Map([
   ...UploaderFileNotExistErrors.map((code) => [code, "文件不存在"] as const),
   [UploadError.FILE_CHANGE_SIGNING, "文件正在被修改"],
+  [UploadError.FILE_NAME_REFUSED, "名称不受支持，重命名后才能上传"],
   [UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION, "当前权限无法上传"],
   [UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_PERSON, "管理员已限制你的最大可用容量"],
   [UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_CORP, "操作失败，企业容量已满"],

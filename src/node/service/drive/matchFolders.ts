@@ -59,7 +59,7 @@ export function matchFolders(
   for (const folder of reading.folders) {
     if (!synced.has(folder.path)) continue;
     for (const entry of entriesOf(folder)) {
-      const { name, kind } = entry;
+      const { name, kind, mtimeMs } = entry;
       if (name === markerName) continue;
       const path = folder.path + sep + name;
       if (kind === "missing" && name.includes("\uFFFD")) nameless.push(path);
@@ -71,7 +71,8 @@ export function matchFolders(
       if (facts && isFolderRow(facts) === isFolder) {
         copies.delete(diskPath);
         if (suspects.has(path) || !isAsNoted(facts, entry)) changed.push(describe(path, entry));
-      } else if (DriveFileFilter.filterAmong({ name, isFolder, siblings: folder.names })) fresh.push(describe(path, entry));
+      } else if (DriveFileFilter.filterAmong({ name, isFolder, siblings: folder.names, mtimeMs }))
+        fresh.push(describe(path, entry));
       else {
         if (DriveFileFilter.isNamedOddly(name)) nameless.push(path);
         continue;

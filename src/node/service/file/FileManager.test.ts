@@ -151,7 +151,7 @@ test("a file that is too large is told by its size alone, without reading it", a
   for (const path of [small, large]) writeFileSync(path, "");
   truncateSync(small, 10_737_418_240);
   truncateSync(large, 10_737_418_241);
-  expect(await member.FileManager.getTooLargePaths([small, large, outside, join(outside, "missing")])).toEqual([large]);
+  expect(await member.FileManager.getTooLargePaths([small, outside, join(outside, "missing")])).toEqual([large]);
 });
 
 test("namesakes are those of the folder that is asked for, whatever the case of their letters", async () => {

@@ -15,14 +15,17 @@ test.each([
   { name: "trailing ", isSynced: false },
   { name: ".Nimbra", isSynced: false },
   { name: "20240101", siblings: ["budget.xlsx"], isSynced: false },
+  { name: "20240101", siblings: ["budget.xlsx"], ageMs: 300_000, isSynced: true },
+  { name: "20240101.tmp", siblings: ["budget.xlsx"], ageMs: 300_000, isSynced: false },
   { name: "20240101", siblings: ["budget.pdf"], isSynced: true },
   { name: "20240101", siblings: ["budget.xlsx"], isFolder: true, isSynced: true },
   { name: "letter.files", siblings: ["letter.doc"], isFolder: true, isSynced: false },
   { name: "letter.files", siblings: ["letter.doc"], isSynced: true },
   { name: ".gitignore", isSynced: true },
   { name: "a~b.tmp", isSynced: true },
-])("$name beside $siblings goes to the server: $isSynced", ({ name, siblings = [], isFolder = false, isSynced }) => {
-  expect(DriveFileFilter.filterAmong({ name, isFolder, siblings })).toBe(isSynced);
+])("$name beside $siblings, saved $ageMs ago, goes to the server: $isSynced", ({ isSynced, ageMs = 0, ...given }) => {
+  const candidate = { isFolder: false, siblings: [], mtimeMs: Date.now() - ageMs, ...given };
+  expect(DriveFileFilter.filterAmong(candidate)).toBe(isSynced);
 });
 
 test("only plain files and folders go to the server", async () => {

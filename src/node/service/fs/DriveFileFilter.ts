@@ -19,6 +19,8 @@ const oddEnding = /[. ]$/;
 /** Spreadsheet programs write a new version under such a name. */
 const spreadsheetDraft = /^[\da-f]{8}(?:\.tmp)?$/i;
 const spreadsheet = /\.xlsx?$/;
+/** No program takes so long over it: what is called so and has no ".tmp" behind it is the member's own. */
+const draftMs = 180_000;
 
 const officeDocument = /\.(?:doc[xm]?|dot[xm]?|rtf|wps|odt|xls[xmb]?|xlt[xm]?|csv|et|ods)$/i;
 const putAsideByOffice = /^[\da-f]{8}\.tmp$/i;
@@ -28,7 +30,12 @@ export const isPutAsideByOffice = (oldName: string, newName: string): boolean =>
   officeDocument.test(oldName) && putAsideByOffice.test(newName);
 
 /** An entry and the names beside it. Other programs' temporary files show only by their neighbours. */
-export type Candidate = { readonly name: string; readonly isFolder: boolean; readonly siblings: readonly string[] };
+export type Candidate = {
+  readonly name: string;
+  readonly isFolder: boolean;
+  readonly siblings: readonly string[];
+  readonly mtimeMs: number;
+};
 
 /** Knows what never goes to the server: leftovers of systems and programs. */
 export const DriveFileFilter = {
@@ -48,7 +55,9 @@ export const DriveFileFilter = {
       const isFolder = stats.isDirectory();
       // Thousands of new files in one folder are asked about one by one: it is read only for those whose neighbours count.
       const dependsOnOthers = isFolder ? name.endsWith(".files") : spreadsheetDraft.test(name);
-      return !dependsOnOthers || this.filterAmong({ name, isFolder, siblings: await readdir(dirname(path)) });
+      return (
+        !dependsOnOthers || this.filterAmong({ name, isFolder, siblings: await readdir(dirname(path)), mtimeMs: stats.mtimeMs })
+      );
     } catch (error) {
       log.warn(`filter fail ${path}`, error);
       return false;
@@ -74,8 +83,16 @@ export const DriveFileFilter = {
     !oddEnding.test(name) &&
     !(process.platform === "darwin" && name.startsWith("._")),
 
-  filterWithExcelTmpFile: ({ name, isFolder, siblings }: Candidate): boolean =>
-    isFolder || !spreadsheetDraft.test(name) || !siblings.some((other) => spreadsheet.test(other)),
+  filterWithExcelTmpFile: ({ name, isFolder, siblings, mtimeMs }: Candidate): boolean =>
+    isFolder ||
+    !spreadsheetDraft.test(name) ||
+    !siblings.some((other) => spreadsheet.test(other)) ||
+    (!name.includes(".") && Math.abs(Date.now() - mtimeMs) > draftMs),
+
+  /** It stays out for now alone. */
+  mayBeDraft(candidate: Candidate): boolean {
+    return !this.filterAmong(candidate) && this.filterAmong({ ...candidate, mtimeMs: 0 });
+  },
 
   /** It never goes up, either, but is the member's own and no leftover. */
   isNamedOddly: (name: string): boolean => oddEnding.test(name),

@@ -432,7 +432,8 @@ export async function isEmptyFolder(folder: string, served?: ServedFiles): Promi
     const isFolder = entry.isDirectory();
     if (!isFolder && !entry.isFile()) continue;
     const isOwn = DriveFileFilter.isNamedOddly(entry.name);
-    if (!isOwn && !DriveFileFilter.filterAmong({ name: entry.name, isFolder, siblings })) continue;
+    // Whatever may be the member's own counts, also what is too new to go up.
+    if (!isOwn && !DriveFileFilter.filterAmong({ name: entry.name, isFolder, siblings, mtimeMs: 0 })) continue;
     const path = join(folder, entry.name);
     if (!(isFolder ? await isEmptyFolder(path, served) : await isAsServed(path, served?.get(path)))) return false;
   }

@@ -1,7 +1,7 @@
 import { readdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { TransformSubState } from "@/common/constants/fileItem";
-import { UploadError } from "@/common/constants/MissionErrorCode";
+import { UploadError, UploaderLastingErrors } from "@/common/constants/MissionErrorCode";
 import { OPERATE_TYPE, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
 import { Logger } from "@/common/logsink";
@@ -10,7 +10,7 @@ import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { BegunUpload, type UnsentPath } from "@/node/model/db_model/user_domain_model/BegunUpload";
 import { readUnsent } from "@/node/model/db_model/user_domain_model/BegunUploadController";
 import { displayContent } from "@/node/service/operation/FileOperationTask";
-import { canGoUp } from "@/node/service/operation/LocalWalk";
+import { findUploads } from "@/node/service/operation/LocalWalk";
 import { codeOf, type KeepRest, type MissionInitiator, type UploadNews } from "@/node/service/operation/MissionInitiator";
 import { TransferTask, type Failure, type TransferMissions } from "@/node/service/operation/TransferTask";
 
@@ -46,7 +46,7 @@ async function openFolder({ madeId, ...path }: UnsentPath): Promise<readonly Uns
   if (madeId === undefined) return [path];
   try {
     const entries = await readdir(path.filePath, { withFileTypes: true });
-    return entries.filter(canGoUp).map(({ name }) => ({ ...path, filePath: join(path.filePath, name), fatherId: madeId }));
+    return findUploads(entries).map(({ name }) => ({ ...path, filePath: join(path.filePath, name), fatherId: madeId }));
   } catch {
     return [path]; // a retry tells why
   }
@@ -77,8 +77,11 @@ export class FileUploadOperationTask extends TransferTask {
     super(OPERATE_TYPE.UPLOAD, missions);
   }
 
+  /** The first one's reason is shown, and tells whether a retry can help. */
   protected get otherFailures(): readonly Failure[] {
-    return this.uploadFailFileParams.map(({ filePath, errorCode }) => ({ name: basename(filePath), errorCode }));
+    const isLasting = ({ errorCode = 0 }: Failure): boolean => UploaderLastingErrors.includes(errorCode);
+    const failures = this.uploadFailFileParams.map(({ filePath, errorCode }) => ({ name: basename(filePath), errorCode }));
+    return failures.sort((one, other) => Number(isLasting(one)) - Number(isLasting(other)));
   }
 
   get operateTitle(): string {

@@ -1,4 +1,3 @@
-import type { Dirent } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join, relative } from "node:path";
 import PQueue from "p-queue";
@@ -10,9 +9,8 @@ import { FolderReplacement } from "@/node/model/db_model/user_domain_model/Folde
 import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
 import type { FileOperator } from "@/node/service/file/FileOperator";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
-import { DriveFileFilter } from "@/node/service/fs/DriveFileFilter";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { LocalWalk, MissionTreeParam } from "@/node/service/operation/LocalWalk";
+import { findUploads, LocalWalk, MissionTreeParam } from "@/node/service/operation/LocalWalk";
 import { isUnanswered } from "@/node/service/rest/HttpError";
 
 export type ReplacementParts = {
@@ -144,14 +142,6 @@ export class FolderReplacements {
 /** Where two names differ in letter case alone, the server numbers one of them. */
 const placeOf = (path: string): string => foldName(path).replaceAll(/ ?\(\d+\)(?=(?:\.[^.\\/]*)?(?:[\\/]|$))/g, "");
 
-/** What of a folder's content goes up, or is told of. */
-export async function listContent(folder: string): Promise<readonly string[]> {
-  const entries = await readdir(folder, { withFileTypes: true });
-  const siblings = entries.map(({ name }) => name);
-  const isMeant = (entry: Dirent): boolean => {
-    const isFolder = entry.isDirectory();
-    if (!isFolder && !entry.isFile()) return false;
-    return DriveFileFilter.isNamedOddly(entry.name) || DriveFileFilter.filterAmong({ name: entry.name, isFolder, siblings });
-  };
-  return entries.filter(isMeant).map(({ name }) => join(folder, name));
-}
+/** What goes up from the folder. */
+export const listContent = async (folder: string): Promise<readonly string[]> =>
+  findUploads(await readdir(folder, { withFileTypes: true })).map(({ name }) => join(folder, name));

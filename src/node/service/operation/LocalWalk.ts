@@ -1,10 +1,11 @@
 import { constants, type Dirent, type Stats } from "node:fs";
 import { access, lstat, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { UploadError } from "@/common/constants/MissionErrorCode";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import { DriveFileFilter } from "@/node/service/fs/DriveFileFilter";
+import { DriveFileFilter, type Candidate } from "@/node/service/fs/DriveFileFilter";
 
 const maxBatchFileCount = 100;
 
@@ -36,8 +37,13 @@ export type Batch = {
   readonly files: readonly MissionFileParam[];
 };
 
-/** Pipes and the like can't, and links may lead anywhere. */
-export const canGoUp = (entry: Dirent): boolean => entry.isFile() || entry.isDirectory();
+/** What of a folder's content goes up, or is told of. Pipes can't, links may lead anywhere, and nobody misses leftovers of programs. */
+export function findUploads(entries: readonly Dirent[]): readonly Dirent[] {
+  const siblings = entries.map(({ name }) => name);
+  const isMissed = (name: string): boolean =>
+    DriveFileFilter.isNamedOddly(name) || DriveFileFilter.filterAmong({ name, isFolder: false, siblings, mtimeMs: 0 });
+  return entries.filter((entry) => entry.isDirectory() || (entry.isFile() && isMissed(entry.name)));
+}
 
 /** Reads files and whole folders for an upload, in batches. What the caller does with a batch is done before the next one is read. */
 export class LocalWalk {
@@ -50,6 +56,9 @@ export class LocalWalk {
   /** What has not been looked at: of the chosen paths, or of the folder that is being read. */
   private listAhead: () => readonly LostPath[] = () => [];
   private isInterrupted = false;
+
+  /** Larger files are left out: whoever sets the limit has told the member of them. */
+  constructor(private readonly mostBytes = Infinity) {}
 
   /** No more is sent. The folders that are there already are still read, so that nothing in them is forgotten. */
   interrupt(): void {
@@ -83,8 +92,9 @@ export class LocalWalk {
     try {
       const found = await stat(filePath);
       const isFolder = found.isDirectory();
-      if (!DriveFileFilter.filterAmong({ name: basename(filePath), isFolder, siblings }))
-        return this.leaveOut({ filePath, father });
+      const candidate = { name: basename(filePath), isFolder, siblings, mtimeMs: found.mtimeMs };
+      const isRefused = isFolder ? DriveFileFilter.isNamedOddly(candidate.name) : !DriveFileFilter.filterAmong(candidate);
+      if (isRefused) return this.refuse({ filePath, father }, candidate);
       if (isFolder) await this.takeFolder(filePath, father);
       else if (found.isFile()) this.takeFile({ filePath, father, size: found.size });
       else throw new Error("unSupported file type"); // reading a pipe would never end
@@ -102,11 +112,12 @@ export class LocalWalk {
       return this.lose({ filePath: father.filePath, father: father.father! }, error);
     }
     const siblings = entries.map(({ name }) => name);
+    const uploads = new Set(findUploads(entries));
     let lookedAt = 0;
     this.listAhead = () =>
       entries
         .slice(lookedAt)
-        .filter(canGoUp)
+        .filter((entry) => uploads.has(entry))
         .map(({ name }) => ({ filePath: join(father.filePath, name), father }));
     for (const some of inChunks(entries, maxBatchFileCount)) {
       // Side by side: earlier batches are going up, and keep the disk so busy that each answer takes a while.
@@ -115,7 +126,8 @@ export class LocalWalk {
       for (const [at, entry] of some.entries()) {
         if (father.hasFailed) return;
         lookedAt++;
-        await this.takeEntry(entry, looks[at]!, father, siblings);
+        if (uploads.has(entry)) await this.takeEntry(entry, looks[at]!, father, siblings);
+        else this.log.info("DriveFileFilter ignore", father.filePath, entry.name);
         if (this.isFull()) yield this.takeBatch();
       }
     }
@@ -130,9 +142,12 @@ export class LocalWalk {
     const filePath = join(father.filePath, entry.name);
     try {
       if (entry.isDirectory()) await this.takeFolder(filePath, father);
-      else if (!entry.isFile()) this.log.info("unSupported file type", filePath);
-      else if (!DriveFileFilter.filterAmong({ name: entry.name, isFolder: false, siblings })) this.leaveOut({ filePath, father });
-      else this.takeFile({ filePath, father, size: (await look).size });
+      else {
+        const { size, mtimeMs } = await look;
+        const candidate = { name: entry.name, isFolder: false, siblings, mtimeMs };
+        if (DriveFileFilter.filterAmong(candidate)) this.takeFile({ filePath, father, size });
+        else this.refuse({ filePath, father }, candidate);
+      }
     } catch (error) {
       this.lose({ filePath, father }, error);
     }
@@ -148,14 +163,15 @@ export class LocalWalk {
   }
 
   private takeFile(file: MissionFileParam): void {
-    if (this.isInterrupted) this.lost.push(file);
+    if (file.size > this.mostBytes) this.log.warn("upload file size over max fileSize, ignore", file.filePath);
+    else if (this.isInterrupted) this.lost.push(file);
     else this.files.push(file);
   }
 
-  /** Nobody misses leftovers of programs. */
-  private leaveOut(path: LostPath): void {
-    if (DriveFileFilter.isNamedOddly(basename(path.filePath))) this.lose(path, "its name");
-    else this.log.info("DriveFileFilter ignore", path.filePath);
+  private refuse(path: LostPath, candidate: Candidate): void {
+    const { FILE_CHANGE_SIGNING, FILE_NAME_REFUSED } = UploadError;
+    const errorCode = DriveFileFilter.mayBeDraft(candidate) ? FILE_CHANGE_SIGNING : FILE_NAME_REFUSED;
+    this.lose({ ...path, errorCode }, "its name");
   }
 
   private lose(path: LostPath, error: unknown): void {

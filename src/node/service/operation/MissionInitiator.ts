@@ -2,6 +2,7 @@ import { basename } from "node:path";
 import PQueue from "p-queue";
 import { MSG_FILE, VersionState } from "@/common/constants/fileItem";
 import { UploadError } from "@/common/constants/MissionErrorCode";
+import { UPLOAD_MAX_FILE_SIZE } from "@/common/constants/transfers";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
@@ -99,7 +100,8 @@ export class MissionInitiator {
     const room = await signIn.tables.rooms.getRoomByRoomId(spaceId);
     if (!room) throw new Error(`space ${spaceId} is not known`);
     const top = await this.findTop(spaceId, folderId);
-    const walk = new LocalWalk();
+    // Nobody chooses what goes up from the drive folder.
+    const walk = new LocalWalk(onProgress ? UPLOAD_MAX_FILE_SIZE : undefined);
     const all: number[] = [];
     // What lies in a folder that has failed is lost with that.
     const describe = (lost: readonly LostPath[]): readonly UnsentPath[] =>

@@ -1,11 +1,11 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { UploadError } from "@/common/constants/MissionErrorCode";
 import { TransformSubState } from "@/common/constants/fileItem";
-import { MSG_MISSION, MSG_OPERATION, OPERATE_TYPE, OPERATION_STATUS } from "@/common/constants/transfers";
+import { MSG_MISSION, MSG_OPERATION, OPERATE_TYPE, OPERATION_STATUS, UPLOAD_MAX_FILE_SIZE } from "@/common/constants/transfers";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
 import { Events } from "@/common/events";
 import { Vldiskfilecomm_EntryType, Vorlix_FileCreateFunc } from "@/common/wire/files";
@@ -102,12 +102,29 @@ test("files and folders that are chosen together go up as they lie on the disk, 
   await vi.waitFor(() => expect(told(MSG_OPERATION.DELETE)).toHaveLength(1), 5_000);
 });
 
-test("a member hears of files that can't go up for their names, and of no leftovers", async () => {
+test("a member hears of files that can't go up for their names, but of leftovers only when they have chosen them", async () => {
   const path = localFolder("名", ["a.txt", "notes.", "Thumbs.db"]);
   await upload([path, join(path, "notes.")]);
   await ended(FAIL);
-  expect(lastRecord()).toMatchObject({ fileName: "notes.", fileCount: 2 });
+  const errorCode = UploadError.FILE_NAME_REFUSED;
+  expect(lastRecord()).toMatchObject({ fileName: "notes.", fileCount: 2, errorCode });
   expect(await pathsOnServer()).toEqual(expect.arrayContaining([join("名", "a.txt")]));
+  await upload([join(path, "Thumbs.db")]);
+  await vi.waitFor(() =>
+    expect(lastRecord()).toMatchObject({ fileStatus: FAIL, fileName: "Thumbs.db", fileCount: 1, errorCode }),
+  );
+});
+
+test("a file that is named like a draft of the workbook beside it goes up when it has been quiet for some minutes", async () => {
+  const path = localFolder("表", ["budget.xlsx", "20240101"]);
+  await upload([path]);
+  await ended(FAIL);
+  expect(lastRecord()).toMatchObject({ fileName: "20240101", errorCode: UploadError.FILE_CHANGE_SIGNING });
+  const earlier = new Date(Date.now() - 300_000);
+  utimesSync(join(path, "20240101"), earlier, earlier);
+  await member.FileOperationManager.retry(lastRecord()!.id);
+  await ended(SUCCESS);
+  expect(await pathsOnServer()).toEqual(["表", "表/20240101", "表/budget.xlsx"]);
 });
 
 test("what could not go up is a failure, and a retry brings that alone", async () => {
@@ -144,6 +161,14 @@ test.each(["files", "a folder"])(
     await expect.poll(codes).toEqual(what === "files" ? [errorCode] : []); // windows hear of it first
   },
 );
+
+test("a file that is too large is left out of its folder, and keeps none of the others back", async () => {
+  const path = localFolder("影", ["film.mp4", "more.mp4"]);
+  truncateSync(join(path, "film.mp4"), UPLOAD_MAX_FILE_SIZE + 1); // takes no room
+  await upload([path]);
+  await ended(SUCCESS);
+  expect(await pathsOnServer()).toEqual(["影", "影/more.mp4"]);
+});
 
 test("a pipe is named as what can't go up: nobody waits for its end", async () => {
   const pipe = join(folder, "pipe");

@@ -84,7 +84,20 @@ test("a folder stays when what goes up lies in its copy here, and the copy itsel
 const limits = [
   { name: "too many", paths: ["/a", "/b"], answers: { checkUploadFilesIsOverlimit: true }, says: "2000 个文件", sent: [] },
   { name: "one too large", paths: ["/a"], answers: { getTooLargePaths: ["/a"] }, says: "10GB", sent: [] },
-  { name: "one among others", paths: ["/a", "/b"], answers: { getTooLargePaths: ["/a"] }, says: "", sent: [["upload", ["/b"]]] },
+  {
+    name: "one among others",
+    paths: ["/a", "/b"],
+    answers: { getTooLargePaths: ["/a"] },
+    says: "10GB",
+    sent: [["upload", ["/b"]]],
+  },
+  {
+    name: "one in a folder",
+    paths: ["/a"],
+    answers: { getTooLargePaths: ["/a/film.mp4"] },
+    says: "film.mp4",
+    sent: [["upload", ["/a"]]],
+  },
 ];
 test.each(limits)("limits hold for every upload: $name", async ({ paths, answers, says, sent }) => {
   const { page, changes, text } = await openFolder([], answers);

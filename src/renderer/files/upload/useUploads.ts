@@ -1,5 +1,7 @@
+import { defineAsyncComponent } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { useMessages } from "@/renderer/components/overlay/overlays";
+import { FileType } from "@/renderer/DriveConstants";
+import { useDialogs, useMessages } from "@/renderer/components/overlay/overlays";
 import { isDir } from "@/renderer/files/fileItemRules";
 import { getFileBaseName } from "@/renderer/files/fileNames";
 import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
@@ -9,10 +11,14 @@ import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/useStore";
 
+const ShowFileListDialog = defineAsyncComponent(() => import("@/renderer/files/dialogs/ShowFileListDialog.vue"));
+
 type Paths = readonly string[];
 type Upload = Newcomer & { readonly path: string };
 /** What is sent up, and what it replaces. */
 type Replacing = ReadonlyMap<Upload, UIFileItem>;
+
+const tooLargeText = "暂不支持上传大小超过 10GB 的文件";
 
 const liesIn = (path: string, folder: string): boolean =>
   folder !== "" && path.startsWith(folder) && /^[\\/]/.test(path.slice(folder.length));
@@ -22,6 +28,7 @@ export function useUploads(page: PageContext) {
   const { Api, Logic, Transmitter, invoke } = usePlatform();
   const store = useStore();
   const messages = useMessages();
+  const { openDialog } = useDialogs();
   const tellFailure = useFailureNote();
   const { findNamesakes, ask } = useTakenNames();
   const logger = new Logger("renderer/components/file/FileUpload");
@@ -31,11 +38,15 @@ export function useUploads(page: PageContext) {
     return [];
   };
 
-  /** A file that is too large keeps none of the others back. */
+  /** A file that is too large keeps none of the others back, be it chosen itself or in a chosen folder. */
   async function withinLimits(paths: Paths): Promise<Paths> {
     if (await Transmitter.checkUploadFilesIsOverlimit(paths)) return refuse("暂不支持单次上传超过 2000 个文件");
     const tooLarge = new Set(await invoke("FileManager.getTooLargePaths", paths));
-    if (paths.length === 1 && tooLarge.size === 1) return refuse("暂不支持上传大小超过 10GB 的文件");
+    if (paths.length === 1 && tooLarge.has(paths[0]!)) return refuse(tooLargeText);
+    if (tooLarge.size > 0) {
+      const fileList = Array.from(tooLarge, (path) => ({ id: "", type: FileType.kEntryFile, name: getFileBaseName(path) }));
+      openDialog(ShowFileListDialog, { title: "操作提示", message: tooLargeText, cancelButtonText: "", fileList });
+    }
     return paths.filter((path) => !tooLarge.has(path));
   }
 
