@@ -81,3 +81,30 @@ test("chosen files go into a folder that is chosen with them, and a drop that ma
   await dropFiles(page, [path]);
   await page.getByText("空间管理员已限制你不可上传文件").waitFor();
 });
+
+test("keys mean the file with the ring: after a new name, and after a deletion the next one; not one that nobody sees", async (context) => {
+  const { mainWindow: page } = await startForTest(context);
+  await rowOf(page, "合同").waitFor();
+  const files = (await namesIn(page)).filter((name) => name.endsWith(".docx"));
+  const question = page.getByRole("alertdialog");
+  await rowOf(page, files[0] ?? "").click(byHand);
+  await page.keyboard.press("F2");
+  await nameBox(page).fill("0 新名.docx");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => chosenIn(page)).toEqual([]);
+
+  await page.keyboard.press("Delete");
+  await question.getByText("确认删除“0 新名.docx”？").waitFor();
+  const names = await namesIn(page);
+  await page.keyboard.press("Enter");
+  await expect.poll(() => namesIn(page)).not.toContain("0 新名.docx");
+  await page.keyboard.press("F2");
+  await expect.poll(() => nameBox(page).inputValue()).toBe(names[names.indexOf("0 新名.docx") + 1]);
+  await page.keyboard.press("Escape");
+
+  await page.locator("#spaceToolbar").click({ ...byHand, position: { x: 300, y: 10 } });
+  expect(await chosenIn(page)).toEqual([]);
+  await page.keyboard.press("Delete");
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(await question.count()).toBe(0);
+});

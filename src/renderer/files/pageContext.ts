@@ -58,6 +58,8 @@ export type PageContext = {
   readonly resetSelectdFileList: () => void;
   /** They are dealt with. What the member has chosen meanwhile stays chosen. */
   readonly deselect: (files: Files) => void;
+  /** The member has deleted the file where the keyboard stood: it goes on with the one that has come there. */
+  readonly standOnSuccessor: () => void;
   readonly checkFileIsSelected: (file: UIFileItem) => boolean;
   readonly checkHasFileSelected: () => boolean;
   readonly checkHasFileAllSelected: () => boolean;
@@ -146,6 +148,7 @@ const doNothing: PageContext = {
   toggleSelectAll: nothingLater,
   resetSelectdFileList: nothing,
   deselect: nothing,
+  standOnSuccessor: nothing,
   checkFileIsSelected: no,
   checkHasFileSelected: no,
   checkHasFileAllSelected: no,

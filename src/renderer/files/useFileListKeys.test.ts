@@ -12,6 +12,7 @@ async function openList(focusArea = "fileList") {
     getSelectedFileList: () => [file],
     fileOperationClick: (key) => called.push(key),
     isContextMenuShowed: () => false,
+    chooseMarked: () => {},
   };
   const actions = new Proxy(given, {
     get: (own, name: string) => (name in own ? own[name as keyof typeof own] : () => called.push(name)),

@@ -29,6 +29,8 @@ export type FileListActions<Folder extends { readonly id: string }> = Readonly<
   readonly selectFar: (event: KeyboardEvent) => unknown;
   readonly fileOperationClick: (key: string, files: readonly UIFileItem[]) => unknown;
   readonly getSelectedFileList: () => readonly UIFileItem[];
+  /** When no file is chosen, that of the keyboard's ring is meant. */
+  readonly chooseMarked?: () => void;
   readonly showCreateFolderInput: () => unknown;
   readonly viewDirectory: (folder: Folder) => unknown;
   readonly handleFilelistViewChange: (type: FileListViewType) => unknown;
@@ -64,7 +66,13 @@ export function useFileListKeys<Folder extends { readonly id: string }>(
   const bus = useBus();
   const { mxAuth_hasDirectoryAuthToAction } = useFileAuth();
 
-  const operate = (key: string) => (): unknown => actions.fileOperationClick(key, actions.getSelectedFileList());
+  const onChosen =
+    (act: KeyHandler | undefined): KeyHandler =>
+    (event, combination) => {
+      actions.chooseMarked?.();
+      return act?.(event, combination);
+    };
+  const operate = (key: string) => onChosen(() => actions.fileOperationClick(key, actions.getSelectedFileList()));
   const rename = operate("rename");
   const open = operate("downloadAndOpen");
   const refresh = () => actions.viewDirectory(toValue(directory));
@@ -131,23 +139,25 @@ export function useFileListKeys<Folder extends { readonly id: string }>(
     "command+r": refresh,
     "command+1": changeView("list"),
     "command+2": changeView("grid"),
-    "command+d": actions.duplicate,
+    "command+d": onChosen(actions.duplicate),
     f2: winEventWrapper(rename),
     f5: winEventWrapper(refresh),
     ...each(["right", "alt+right", "command+]"], actions.selectRight),
-    "mod+c": actions.copyByKeyBoard,
-    "mod+x": actions.cutByKeyBoard,
+    "mod+c": onChosen(actions.copyByKeyBoard),
+    "mod+x": onChosen(actions.cutByKeyBoard),
     "mod+v": actions.pasteByKeyBoard,
     "mod+a": actions.toggleSelectAll,
-    ...each(["space", "command+y"], () => handleQuickLook()),
-    enter: () => (OSUtils.isMacOs() ? rename() : open()),
+    ...each(
+      ["space", "command+y"],
+      onChosen(() => handleQuickLook()),
+    ),
+    enter: OSUtils.isMacOs() ? rename : open,
     "command+down": open,
     "mod+up": actions.back,
     ...each(["command+backspace", "delete", "del"], operate("delete")),
     ...each(["left", "alt+left", "command+[", "backspace"], actions.selectLeft),
     tab: actions.toggleSearchArea,
-    contextmenu: actions.showContextMenu,
-    "shift+f10": actions.showContextMenu,
+    ...(actions.showContextMenu && each(["contextmenu", "shift+f10"], onChosen(actions.showContextMenu))),
   };
 
   const fileKeyBoard = new KeyBinder();

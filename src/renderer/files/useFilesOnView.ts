@@ -81,9 +81,17 @@ export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSour
     else view.showFolderMenu?.(place);
   }
   const moves = useSelectionKeys({ page, selection, list, readAll, ...view, refreshQuickLook });
+  offer({ standOnSuccessor: moves.standOnSuccessor });
+  /** After a new name, a paste or a deletion nothing is chosen, but the member sees where the keyboard stands. */
+  function chooseMarked(): void {
+    if (page.checkHasFileSelected() || !list()?.isCursorSeen()) return;
+    const file = getDataSource().fileList.find(({ fileItemId }) => fileItemId === selection.cursor.value);
+    if (file) page.selectSingleFile(file);
+  }
   const keys = useFileListKeys(
     {
       ...moves,
+      chooseMarked,
       toggleSelectAll: page.toggleSelectAll,
       duplicate: withAll(operations.duplicate),
       copyByKeyBoard: withAll(operations.copyByKeyBoard),

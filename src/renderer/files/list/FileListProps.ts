@@ -53,6 +53,8 @@ export type FileListHandle = {
   readonly fileAt: (event: Event) => UIFileItem | undefined;
   /** Also of rows that are not drawn. */
   readonly placeOf: (index: number) => RowPlace;
+  /** Whether the row of `cursorId` had its ring when the last key went down: only then can the key have meant it. */
+  readonly isCursorSeen: () => boolean;
   readonly scrollToFile: (fileItemId: number) => void;
   /** How many rows reach from the first one to the last on the screen. */
   readonly countToScreenEnd: () => number;

@@ -78,6 +78,7 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
     }
     reportOperation("delete");
     deleteViewData(new Set(fileItemIds));
+    page.standOnSuccessor();
     if (copied.length > 0) await forgetCopied(new Set(copied), paths);
     return true;
   }

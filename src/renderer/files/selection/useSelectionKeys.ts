@@ -45,6 +45,13 @@ export function useSelectionKeys({ page, selection, list, readAll, isTop, back, 
     { flush: "sync" },
   );
   watch(selection.cursor, (cursor) => cursor !== undefined && (gap = undefined));
+  /** The file that has come to the place of deleted ones. Nobody has chosen it yet: the next arrow does. */
+  let successor: UIFileItem["fileItemId"];
+  function standOnSuccessor(): void {
+    if (gap === undefined) return;
+    successor = rows()[Math.min(gap, rows().length - 1)]?.fileItemId;
+    selection.cursor.value = successor;
+  }
   watch(() => page.getDataSource().folderId, () => (gap = undefined)); // prettier-ignore
 
   function select(file: UIFileItem, { shift, asGrid }: { readonly shift: boolean; readonly asGrid: boolean }): void {
@@ -58,7 +65,8 @@ export function useSelectionKeys({ page, selection, list, readAll, isTop, back, 
     const files = rows();
     const at = findCursor();
     const step = stepFrom(at, direction, files.length, list()?.getSrcollAreaData().columns ?? 1);
-    const index = at < 0 && gap !== undefined ? Math.min(gap, files.length - 1) : step;
+    const isUnchosen = at >= 0 && selection.cursor.value === successor && !page.checkHasFileSelected();
+    const index = isUnchosen ? at : at < 0 && gap !== undefined ? Math.min(gap, files.length - 1) : step;
     const file = index === undefined ? undefined : files[index];
     if (index === undefined || !file) return;
     select(file, { shift, asGrid: isGrid() });
@@ -120,6 +128,7 @@ export function useSelectionKeys({ page, selection, list, readAll, isTop, back, 
   }
 
   return {
+    standOnSuccessor,
     selectBefore: () => move("up"),
     selectNext: () => move("down"),
     toggleSelectPrevious: () => move("up", true),
