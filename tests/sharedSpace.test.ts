@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { catchOpenedFiles, dropFiles, rowOf } from "./filesOnView";
-import { invokeFrom, newProfile, startForTest } from "./nimbra";
+import { invokeFrom, newProfile, pageNamed, startForTest } from "./nimbra";
 
 const name = "发布 2.8";
 const button = (page: Page, text: string) => page.locator(".nb_dialog").getByRole("button", { name: text, exact: true });
@@ -15,7 +15,7 @@ test("two members share a space for a day: made, filled, read only, tidied up, h
   onTestFinished(() => rm(profile, { recursive: true, force: true }));
   const openedFiles = await catchOpenedFiles(profile);
   const { control, mainWindow: own } = await startForTest(context, { profile });
-  const { mainWindow: others, control: theirs } = await startForTest(context, { join: profile });
+  const { mainWindow: others, control: theirs, browser: theirBrowser } = await startForTest(context, { join: profile });
   const { vid } = await control.halyx();
   const colleague = (await theirs.halyx()).vid;
   const colleagueName = (await control.members()).find((member) => member.vid === colleague)?.name ?? "";
@@ -51,6 +51,9 @@ test("two members share a space for a day: made, filled, read only, tidied up, h
   await rowOf(others, "资料").dblclick();
   await rowOf(others, "合同.txt").dblclick();
   await expect.poll(openedFiles, { timeout: 10_000 }).toMatch(/合同\.txt\n$/);
+  await writeFile((await openedFiles()).trim(), "我的修改");
+  await (await pageNamed(theirBrowser, "systemDialog.html")).getByText("查看文件位置").click();
+  await expect.poll(openedFiles, { timeout: 10_000 }).toMatch(/资料\n$/);
   await rowOf(others, "合同.txt").click({ button: "right" });
   await entryOf(others, "文件详情").waitFor();
   expect(await entryOf(others, "重命名").count()).toBe(0);

@@ -253,7 +253,9 @@ export class DownStreamSynchronizer {
   private async settleEdit(row: FileItem): Promise<boolean> {
     const { disk, copies } = this.parts.local;
     const path = disk.copyPath(row);
-    if (path === "" || !(await look(path)) || !(await copies.hasLocalChange(row))) return false;
+    const found = path === "" ? undefined : await look(path);
+    // A program that is just saving would make one conflict copy after the other: the download waits for its end.
+    if (!found || !copies.isQuiet(found) || !(await copies.hasLocalChange(row))) return false;
     if (await disk.checkFileWithSizeAndMd5(path, row.size, row.md5)) {
       row.forgetCopy();
       await this.files.fastUpdateStatIno(row);

@@ -8,6 +8,8 @@ import { FsWatchEventLevel } from "@/node/service/drive/fsEvents";
 /** While a disk stays full the sync drive finds that out every minute. */
 const fullAgainMs = 300_000;
 
+const inItsFolder = (path: string): string => join(basename(dirname(path)), basename(path));
+
 /** A box has to fit on the screen. */
 const mostNamed = 5;
 
@@ -98,7 +100,7 @@ export class DriveBoxes {
 
   private readonly askKeptAside = together<string>(async (paths) => {
     const others = paths.length > mostNamed ? ["…"] : [];
-    const answer = await this.ask("keptAside", [...paths.slice(0, mostNamed), ...others].join("\n"));
+    const answer = await this.ask("keptAside", [...paths.slice(0, mostNamed).map(inItsFolder), ...others].join("\n"));
     if (answer === 1) await this.invokeShell("mainService.showInFolder", [paths[0]!]);
   });
 
@@ -116,7 +118,7 @@ export class DriveBoxes {
     if (first === undefined) return;
     for (const path of [first, ...others]) this.nameless.add(path);
     this.log.warn("names that can't go up:", first, others.length);
-    this.show("nameless", join(basename(dirname(first)), basename(first)));
+    this.show("nameless", inItsFolder(first));
   }
 
   /** A folder that the program owns was renamed or moved. */

@@ -248,7 +248,7 @@ test("where the member may only read, the server's version comes back and the ed
   ).toBe("my own");
   expect(await control.filesOf(vid, closed)).toHaveLength(1);
   const own = join(
-    place,
+    "只读",
     names.find((name) => name.includes("冲突版本"))!,
   );
   expect(member.boxes).toContainEqual(

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
@@ -120,6 +121,24 @@ test("a member who saves while a colleague's version comes hears of the conflict
   ]);
 });
 
+test("a program that saves eighty times a second while a colleague saves makes one conflict copy", async () => {
+  const { control, colleague } = member;
+  write("quick.txt", "old");
+  await settle(member);
+  let count = 0;
+  const saving = setInterval(() => write("quick.txt", `mine ${++count}`), 12);
+  await delay(100);
+  await control.putVersion(colleague, await idOf("quick.txt"), Buffer.from("theirs"));
+  await hear();
+  await delay(2_000);
+  clearInterval(saving);
+  await settle(member);
+  expect(textsIn(folder).filter(([name]) => name.startsWith("quick"))).toEqual([
+    ["quick(own).txt", `mine ${count}`],
+    ["quick.txt", "theirs"],
+  ]);
+});
+
 test("what was saved just before its folder is deleted goes up first, or the member hears that it can't", async () => {
   const { control, FileManager: manager } = member;
   write("leaving/x.txt", "old");
@@ -131,6 +150,8 @@ test("what was saved just before its folder is deleted goes up first, or the mem
   await refuseUploads(-9003);
   write("leaving/x.txt", "once more");
   expect(await manager.sendEdits([id])).toBe(false);
+  await control.behave();
+  write("other.txt", "gets through"); // and the others follow
 });
 
 test("with a new store files that a member may only read are known again, and follow colleagues", async () => {

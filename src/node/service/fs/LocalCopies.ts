@@ -90,8 +90,7 @@ export class LocalCopies {
     if (served || path === "") return served;
     const endAt = performance.now() + longestNoiseMs;
     for (let last = await look(path); last?.isFile();) {
-      const ageMs = Date.now() - last.ctimeMs;
-      if (ageMs > this.quietMs) return undefined;
+      if (this.isQuiet(last)) return undefined;
       if (performance.now() > endAt) throw new Error(`${row.name} does not stop changing`);
       await delay(this.quietMs, undefined, { signal: this.member.signal });
       const now = await look(path);
@@ -99,6 +98,11 @@ export class LocalCopies {
       last = now;
     }
     return undefined;
+  }
+
+  /** Whether nobody has written to the file for a moment. */
+  isQuiet({ ctimeMs }: Pick<FileState, "ctimeMs">): boolean {
+    return Math.abs(Date.now() - ctimeMs) > this.quietMs; // the clock may have been put back
   }
 
   /** Of a file from elsewhere. None when that has changed since it went up. */
