@@ -94,7 +94,7 @@ export function getSyncDesc(file: Synced & Pick<UIFileItem, "transmitErrorCode">
 
 /** A ring stands in place of the badge while a file's bytes are under way, or have to be. */
 export const hasProgress = (file: Synced): boolean =>
-  !isDir(file) && (isSyncing(file) || isLocalChange(file) || (isOutOfDate(file) && !isTransformFail(file)));
+  !isDir(file) && (isSyncing(file) || ((isLocalChange(file) || isOutOfDate(file)) && !isTransformFail(file)));
 
 /** Why people from outside the company reach it; to be translated. */
 export function getFileOutSideTooltipContent(file: Typed): string {

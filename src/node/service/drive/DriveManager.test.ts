@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, w
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { VersionState } from "@/common/constants/fileItem";
+import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
 
@@ -80,6 +80,33 @@ test("kept files follow what colleagues do", async () => {
   member.drive.compareAll();
   await settle(member);
   expect(await served()).toEqual(before);
+});
+
+test("of an edit and a new file whose uploads the member has ended, the rows tell that the server lacks them", async () => {
+  const { control, tables, MissionManager: missions, FileOperationManager } = member;
+  write("stopped/edit.txt", "old");
+  await settle(member);
+  await control.misbehave({ peer: "storage", misdeed: { kind: "silence" } });
+  write("stopped/edit.txt", "newer");
+  write("stopped/new.txt", "new file");
+  const running = async () => (await missions.getMissions()).filter(({ fileItemId }) => missions.isAtWork(fileItemId));
+  await expect.poll(async () => (await running()).length).toBe(2);
+  const ids = (await running()).map(({ fileItemId }) => fileItemId);
+  // As "停止并删除所有任务" does it.
+  await missions.cancel(ids);
+  await missions.del(ids);
+  await control.behave();
+  await settle(member);
+  const rows = await tables.files.getFileItemById(ids);
+  expect(rows.map(({ name, transformSubState: step }) => [name, step])).toEqual([
+    ["edit.txt", TransformSubState.UploadFail],
+    ["new.txt", TransformSubState.UploadFail],
+  ]);
+  expect(await served()).toMatchObject({ "stopped/edit.txt": 3 });
+
+  await FileOperationManager.uploadByFileItemIds(ids, "Client"); // "重新同步"
+  await settle(member);
+  expect(await served()).toMatchObject({ "stopped/edit.txt": 5, "stopped/new.txt": 8 });
 });
 
 test("what never goes up for its name stays when a colleague deletes its folder", async () => {

@@ -7,7 +7,7 @@ import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const { ACTION, FAIL, SUCCESS } = OPERATION_STATUS;
 
-export type TransferMissions = Pick<MissionManager, "on" | "add" | "start" | "del" | "saveAs">;
+export type TransferMissions = Pick<MissionManager, "on" | "add" | "start" | "cancel" | "del" | "saveAs">;
 
 /** What has failed, and one of `MissionErrorCode` where it is known why. */
 export type Failure = { readonly name: string; readonly errorCode?: number };
@@ -62,6 +62,7 @@ export abstract class TransferTask extends FileOperationTask {
   /** What is finished stays. */
   async cancel(): Promise<void> {
     const left = [...this.fileItemIds].filter((id) => !this.completeFileItemIds.has(id));
+    await this.missions.cancel(left, true);
     await this.missions.del(left);
   }
 

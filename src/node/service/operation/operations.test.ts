@@ -271,7 +271,13 @@ test("a card that is cancelled while its transfers are prepared begins none of t
   const deleted = vi.fn(async () => {});
   const whileAsked = async (ids: readonly number[]) => (await task.cancel(), ids);
   const saveAs = vi.fn(() => download.cancel());
-  const missions = Object.assign(new Events<MissionEvents>(), { add: whileAsked, start: begun, del: deleted, saveAs });
+  const missions = Object.assign(new Events<MissionEvents>(), {
+    add: whileAsked,
+    start: begun,
+    cancel: async () => {},
+    del: deleted,
+    saveAs,
+  });
   const task = uploadTask(missions);
   await task.uploadByFileItemIds([1, 2], "Client");
   expect(begun).not.toHaveBeenCalled();

@@ -2,8 +2,17 @@ import { TransformState, TransformSubState, VersionState } from "@/common/consta
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 
-const { DownloadPending, Downloading, DownloadFail, DownloadSuccess, UploadPending, UploadSigning, Uploading, UploadSuccess } =
-  TransformSubState;
+const {
+  DownloadPending,
+  Downloading,
+  DownloadFail,
+  DownloadSuccess,
+  UploadPending,
+  UploadSigning,
+  Uploading,
+  UploadFail,
+  UploadSuccess,
+} = TransformSubState;
 
 type ServedFile = Pick<MissionItem, "fileItemRemoteId" | "storeId" | "parentId" | "name" | "fileInfoEncryKey">;
 
@@ -205,6 +214,10 @@ export class MissionItem {
 
   isDownloadSuccess(): boolean {
     return this.transformSubState === DownloadSuccess;
+  }
+
+  isUploadFail(): boolean {
+    return this.transformSubState === UploadFail;
   }
 
   isUploadSuccess(): boolean {

@@ -72,7 +72,8 @@ export class MissionListener {
 
   /** What the server has never had, and copies for the member, have no row of their own without their transfer. */
   private handleMissionDelete(missions: readonly MissionItem[]): void {
-    const isAlone = (mission: MissionItem): boolean => mission.fileItemRemoteId === "" || mission.isSaveAsMission;
+    const isAlone = (mission: MissionItem): boolean =>
+      (mission.fileItemRemoteId === "" && !mission.isUploadFail()) || mission.isSaveAsMission;
     const saved = missions.filter((mission) => !mission.isDeleteWithoutSave);
     this.parts.rows.save(saved.filter((mission) => !isAlone(mission)));
     this.parts.rows.remove(saved.filter(isAlone));

@@ -45,6 +45,7 @@ export type MissionParts = EngineParts & {
   readonly rows: MissionRows;
   readonly repair: Pick<MissionRepair, "repair9007DownloadFail" | "deleteAllFinishedSaveAsFileItem">;
   readonly lists: FolderLists;
+  readonly isInDrive: (path: string) => boolean;
   /** Tells every window. */
   readonly broadcast: (...message: WindowMessage) => unknown;
   readonly tellPages: (message: SseMessage) => void;
@@ -204,19 +205,23 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     });
   }
 
-  /** With `deleteWithoutSave` the caller has brought the rows in order. */
+  /**
+   * With `deleteWithoutSave` the caller has brought the rows in order. What the member has cancelled in the drive folder still lies there:
+   * the rows go on telling that the server lacks it.
+   */
   async del(ids: OneOrMore<number>, deleteWithoutSave = false): Promise<void> {
     if (toList(ids).length === 0) return;
     await this.setupMissions();
     const wanted = await this.withFilesInFolders(toList(ids));
     await this.inHand(wanted, cancelled, async (missions) => {
       await this.removeParts(missions.filter((mission) => mission.isDownload() && !mission.isDownloadSuccess()));
+      const left = new Set(deleteWithoutSave ? [] : await this.findUnsent(missions));
       for (const mission of missions) {
         mission.syncByteCount = 0;
         mission.uploadFilePath = "";
         mission.uploadFileId = "";
-        mission.transformState = TransformState.Idle;
-        mission.transformSubState = TransformSubState.Idle;
+        if (!left.has(mission)) mission.transformState = TransformState.Idle;
+        mission.transformSubState = left.has(mission) ? UploadFail : TransformSubState.Idle;
         mission.isDeleteWithoutSave = deleteWithoutSave;
         this.missionItems.delete(mission.fileItemId);
       }
@@ -508,6 +513,13 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     const found = inTheWay.map(({ fileItemId }) => fileItemId);
     if (found.length > 0) await this.cancel(found);
     return new Set(found);
+  }
+
+  private async findUnsent(missions: readonly MissionItem[]): Promise<readonly MissionItem[]> {
+    const { isInDrive, disk } = this.parts;
+    const stopped = missions.filter((one) => one.transformSubState === UploadCancel && isInDrive(one.uploadFilePath));
+    const areThere = await Promise.all(stopped.map(({ uploadFilePath }) => disk.exists(uploadFilePath)));
+    return stopped.filter((_mission, at) => areThere[at]);
   }
 
   private async removeParts(missions: readonly MissionItem[]): Promise<void> {

@@ -57,6 +57,7 @@ export function createTransferServices(signIn: SignIn, parts: TransferParts) {
     fetchDirRecursively: (...folder) => getLists().fetchDirRecursively(...folder),
     findPlaces: (rows) => getLists().findPlaces(rows),
   };
+  const isInDrive = (path: string): boolean => pathBelow(disk.getDriveRoot(), path) !== undefined;
   const cipher = new CompanyCipher(parts.halyx, parts.preference, signIn);
   const rows = new MissionRows(tables.files, corpId);
   const repair = new MissionRepair(corpId, tables, lists, tellPages);
@@ -75,6 +76,7 @@ export function createTransferServices(signIn: SignIn, parts: TransferParts) {
     rows,
     repair,
     lists,
+    isInDrive,
     tellPages,
     tempFiles: new TempFiles(() => disk.getDownloadTempdDir(), corpId),
     downloader,
@@ -85,7 +87,7 @@ export function createTransferServices(signIn: SignIn, parts: TransferParts) {
       repair,
       blocks: new CdnUploader(road, parts.hashWorkers, cipher),
       requests: new UploadRequests(signIn),
-      isInDrive: (path) => pathBelow(disk.getDriveRoot(), path) !== undefined,
+      isInDrive,
     }),
     broadcast: (...message) => void invokeShell("mainService.broadcast", message),
   });

@@ -77,6 +77,7 @@ export async function openTestManager() {
       tempFiles: new TempFiles(() => temp, "7"),
       repair: new MissionRepair("c", tables, lists, tellPages),
       lists,
+      isInDrive: () => false,
       downloader,
       uploader,
       peers,

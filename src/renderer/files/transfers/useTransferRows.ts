@@ -9,6 +9,8 @@ import { formatProgress } from "@/renderer/files/formatFile";
 import { formatFileSize } from "@/renderer/files/formatFileSize";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 
+const { UploadFail } = TransformSubState;
+
 type Missions = readonly MissionRecord[];
 
 const progressOf = (mission: MissionRecord): Partial<UIFileItem> => ({
@@ -41,8 +43,7 @@ export function useTransferRows({ directory, changeRows }: Pick<FolderView, "dir
   function finish(missions: Missions): void {
     update(missions);
     for (const { transformSubState, fileItemRemoteId, newFileInfo, roomId: spaceId, parentId: dirId } of missions) {
-      const isUpload =
-        transformSubState === TransformSubState.UploadSuccess || transformSubState === TransformSubState.UploadFail;
+      const isUpload = transformSubState === TransformSubState.UploadSuccess || transformSubState === UploadFail;
       if (!isUpload || dirId !== directory.value.id) continue;
       const fileId = newFileInfo?.file_id ?? fileItemRemoteId;
       observer.emit(FILE_CHANGE, { type: FILE_CHANGE_TYPE.UPLOAD, file: { spaceId, fileId, dirId } });
@@ -54,8 +55,8 @@ export function useTransferRows({ directory, changeRows }: Pick<FolderView, "dir
     useShellEvent(event, (_event, missions) => update(missions));
   for (const event of [EventsCenter.missionComplete, EventsCenter.missionError])
     useShellEvent(event, (_event, missions) => finish(missions));
-  // A file that the server has never had is gone with its transfer.
+  // A file that the server has never had is gone with its transfer, unless it lies in the drive folder.
   useShellEvent(EventsCenter.missionDelete, (_event, missions) =>
-    update(missions, ({ fileItemRemoteId }) => fileItemRemoteId === ""),
+    update(missions, ({ fileItemRemoteId, transformSubState }) => fileItemRemoteId === "" && transformSubState !== UploadFail),
   );
 }
