@@ -62,6 +62,23 @@ test.each(refusals)("a name $name never leaves the window, and the box stays", a
   expect([methods().includes("rename"), box()?.value]).toEqual([false, "c3.txt"]);
 });
 
+test.each([
+  { pasted: `${"a".repeat(300)}.docx`, want: `${"a".repeat(250)}.docx` },
+  { pasted: `${"a".repeat(250)}😀.txt`, want: `${"a".repeat(250)}.txt` },
+  { pasted: "a".repeat(300), want: "a".repeat(255) },
+])("a pasted name that is too long keeps its ending: $want", async ({ pasted, want }) => {
+  const { page, file, box, asked, press } = await openBox();
+  page.showRenameInput(file("c3.txt"));
+  await nextTick();
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", pasted);
+  box()?.select();
+  box()?.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  press("Enter");
+  await flushPromises();
+  expect(asked.find(([method]) => method === "rename")).toContain(want);
+});
+
 test.each(["Escape", "wheel"])("%s gives a new folder up, and its row goes", async (way) => {
   const { page, box, type, methods, root, store } = await openBox();
   page.showCreateFolderInput();

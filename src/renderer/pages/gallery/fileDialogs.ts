@@ -193,6 +193,13 @@ export const fileDialogs = {
       cancelButtonText: "暂不设置",
       fileList: [file("1"), file("long"), ...Array.from({ length: 30 }, (_one, at) => file(`file${at}`))],
     }),
+  "upload-too-large": ({ openDialog }: PageOverlays) =>
+    openDialog(ShowFileListDialog, {
+      title: "操作提示",
+      message: "暂不支持上传大小超过 10GB 的文件",
+      cancelButtonText: "",
+      fileList: [{ id: "", type: 2, name: "发布会全程录像.mp4" }],
+    }),
   "name-space": ({ openDialog }: PageOverlays) =>
     openDialog(FileCreateDialog, {
       id: "renameSpace",
