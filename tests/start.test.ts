@@ -1,4 +1,5 @@
-import { rm } from "node:fs/promises";
+import { readdir, readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Locator } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
@@ -16,6 +17,9 @@ test("the first start signs in and shows the member's spaces; nothing stays behi
 
   expect(await nimbra.quit()).toBe(0);
   expect(await leftProcesses(profile)).toEqual([]);
+  const logs = join(profile, "NimbraLocalLog");
+  const texts = await Promise.all((await readdir(logs)).map((name) => readFile(join(logs, name), "utf8")));
+  expect(texts.join("")).toMatch(/ends with code 0\n$/);
 });
 
 /** Whether another program could listen at the port at any moment until `end`. */

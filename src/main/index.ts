@@ -41,6 +41,7 @@ function openDesktop(): Promise<ChromiumDesktop> {
       paths: applicationPaths(launch.userData, program),
       args,
       command: launch.command,
+      passedOn: launch.passedOn,
     },
     versionCode: String(versionCode),
     display: launch.isHeadless ? undefined : process.env["DISPLAY"],
@@ -71,6 +72,8 @@ async function main(): Promise<void> {
   const { app } = desktop;
   if (!(await app.takeSingleInstanceLock())) app.exit(0);
   flushLog = openLog();
+  // Ahead of the log's own handler, which writes the last lines.
+  process.prependListener("exit", (code) => log.info(`${app.name} ${app.version} ends with code ${code}`));
   new HotScripts(launch.userData).settle(app.appPath);
 
   markLaunch("lock taken, browser starts");

@@ -18,6 +18,8 @@ export type Launch = {
   readonly isHidden: boolean;
   /** Starts the program again as the user has started it, without what this one start was asked to do. */
   readonly command: readonly string[];
+  /** What a start that takes the place of this one goes on with. */
+  readonly passedOn: readonly string[];
   /** Links open the usual profile. Another one, as of a test, enters itself into the desktop only when it is told to. */
   readonly mayRegisterLinks: boolean;
 };
@@ -49,14 +51,20 @@ export function readLaunch(args: readonly string[]): Launch {
     ports: Number(text(values.ports)) || undefined,
     isHidden: values.hidden === true,
     command: readCommand(userData, args),
+    passedOn: args.filter((arg) => ownWays.has(arg)),
     mayRegisterLinks: values["register-links"] === true || userData === usualProfile,
   };
 }
 
+/** How this start runs. One by a link or at login has a screen, and no port open for debuggers. */
+const ownWays: ReadonlySet<string> = new Set(["--headless", "--debug-pages"]);
+
 function readCommand(userData: string, args: readonly string[]): readonly string[] {
   const around = process.env[startCommandVariable];
   const [program = "", ...given] = around ? (JSON.parse(around) as string[]) : [process.argv[1] ?? "", ...args];
-  const lasting = given.filter((arg) => arg.startsWith("--") && arg !== "--hidden" && !arg.startsWith("--user-data"));
+  const lasting = given.filter(
+    (arg) => arg.startsWith("--") && arg !== "--hidden" && !ownWays.has(arg) && !arg.startsWith("--user-data"),
+  );
   return [process.execPath, ...process.execArgv, program, `--user-data=${userData}`, ...lasting];
 }
 

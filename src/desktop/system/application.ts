@@ -27,6 +27,8 @@ export type ApplicationOptions = {
   readonly args: readonly string[];
   /** Program and switches that start this application in this profile, without what this one start was asked to do. */
   readonly command: readonly string[];
+  /** Further switches of a start that takes the place of this one. */
+  readonly passedOn?: readonly string[];
   /** How long one step of a quit may take. */
   readonly stepLimitMs?: number;
 };
@@ -126,7 +128,7 @@ export class Application implements App {
 
   exit(code: number): never {
     this.lock.release();
-    if (this.nextStart) this.machine.launch([...this.options.command, ...this.nextStart]);
+    if (this.nextStart) this.machine.launch([...this.options.command, ...(this.options.passedOn ?? []), ...this.nextStart]);
     this.nextStart = undefined;
     return this.machine.exit(code);
   }
