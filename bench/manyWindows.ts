@@ -1,12 +1,13 @@
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { BaseWindowController } from "@/main/common/controller/WindowController/BaseWindowController";
+import { createEventCenter } from "@/main/lib/shellEvents";
 import { startBareDesktop } from "./bareDesktop";
 
 /** Prints by how many MB this process has grown after as many windows as the second argument says were opened and closed. */
 const [profile = "", count] = process.argv.slice(2);
 const desktop = await startBareDesktop(profile);
-const windows = new BaseWindowController("bench", desktop);
+const windows = new BaseWindowController("bench", desktop, createEventCenter());
 
 setFlagsFromString("--expose-gc");
 const collect = runInNewContext("gc") as () => void;

@@ -1,7 +1,9 @@
 import { execFile } from "node:child_process";
+import { rm } from "node:fs/promises";
 import { promisify } from "node:util";
-import { expect, test } from "vitest";
-import { startForTest } from "./nimbra";
+import { expect, onTestFinished, test } from "vitest";
+import { TestDisplay } from "@/desktop/testDisplay.fixture";
+import { newProfile, startForTest } from "./nimbra";
 
 test("a link that the system opens reaches the running program", async (context) => {
   const { mainWindow, control, profile } = await startForTest(context, { args: ["--register-links"] });
@@ -13,8 +15,10 @@ test("a link that the system opens reaches the running program", async (context)
   const [company] = await control.companiesOf(member?.vid ?? "");
   const [space] = await control.spacesOf(member?.vid ?? "");
   const link = `nimbra://public.action/openspace?corpid=${company?.id}&spaceid=${space?.id}&fileid=a%20b`;
-  // Outside a desktop environment it looks at schemes only where there is a display, whichever.
-  const env = { ...process.env, HOME: profile, TMPDIR: profile, DISPLAY: ":9", XDG_CURRENT_DESKTOP: "" };
+  // The program is started once more, as from any other one on the member's screen.
+  const display = await TestDisplay.start({ windowManager: false });
+  onTestFinished(() => display.close());
+  const env = { ...process.env, HOME: profile, TMPDIR: profile, DISPLAY: display.name, XDG_CURRENT_DESKTOP: "" };
   await expect
     .poll(() => promisify(execFile)("xdg-mime", ["query", "default", "x-scheme-handler/nimbra"], { env }))
     .toMatchObject({
@@ -24,4 +28,18 @@ test("a link that the system opens reaches the running program", async (context)
   await expect
     .poll(() => mainWindow.evaluate("globalThis.place"), { timeout: 10_000 })
     .toMatchObject({ topId: space?.id, id: "a b" });
+});
+
+test("a link that starts the program leads to its place", async (context) => {
+  const profile = await newProfile();
+  onTestFinished(() => rm(profile, { recursive: true, force: true }));
+  const { control, quit } = await startForTest(context, { profile });
+  const { vid } = await control.halyx();
+  const [company] = await control.companiesOf(vid);
+  const spaceId = await control.addSpace(vid, "远方");
+  await control.addFile(vid, spaceId, "目的地.txt");
+  await quit();
+  const link = `nimbra://public.action/openspace?corpid=${company?.id}&spaceid=${spaceId}`;
+  const { mainWindow } = await startForTest(context, { profile, args: [link] });
+  await mainWindow.getByText("目的地.txt").waitFor({ timeout: 20_000 });
 });

@@ -1,4 +1,4 @@
-import type { MemberTable, Published } from "@/desktop/types";
+import type { AppWindow, MemberTable, Published } from "@/desktop/types";
 
 /** What a page knows of a published thing; its functions stay in the shell. */
 export type PublishedEntry =
@@ -15,6 +15,7 @@ type Thing =
 /** What own pages may read and call of the shell, whatever carries it. */
 export class DesktopPublished implements Published {
   private readonly things = new Map<string, Thing>();
+  private calling: AppWindow | undefined;
 
   constructor(
     /** Every page with a copy must have the new one before any later message. */
@@ -44,8 +45,21 @@ export class DesktopPublished implements Published {
     return [...this.things].map(([path, thing]) => describe(path, thing));
   }
 
+  caller(): AppWindow | undefined {
+    return this.calling;
+  }
+
   /** `member` is "" for a published function. */
-  call(path: string, member: string, args: readonly unknown[]): unknown {
+  call(from: AppWindow, path: string, member: string, args: readonly unknown[]): unknown {
+    this.calling = from;
+    try {
+      return this.run(path, member, args);
+    } finally {
+      this.calling = undefined;
+    }
+  }
+
+  private run(path: string, member: string, args: readonly unknown[]): unknown {
     const thing = this.things.get(path);
     if (thing && "answer" in thing && member === "") return thing.answer();
     if (!thing || !("members" in thing) || !Object.hasOwn(thing.members, member) || thing.members[member] === "value")

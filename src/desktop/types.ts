@@ -166,6 +166,8 @@ export interface AppWindow {
   setIcon(file: string): void;
   setAppUserModelId(id: string): void;
   bounds(): Rect;
+  /** Where it returns to from being maximised or in full screen. */
+  normalBounds(): Rect;
   isDestroyed(): boolean;
   isVisible(): boolean;
   isFocused(): boolean;
@@ -260,6 +262,8 @@ export interface Published {
   setFunction(name: string, answer: () => unknown): void;
   /** Sends the `value` members of a published object anew, ahead of any later message. */
   refresh(path: string): void;
+  /** The window whose page has called the published function that runs now, up to its first wait. */
+  caller(): AppWindow | undefined;
 }
 
 // ---- sessions

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { afterEach, describe, expect, test, vi } from "vitest";
+import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { ProxySetting } from "@/common/contract/mainService";
 import type { DesktopWindow } from "@/desktop/desktopWindow";
 import { session, startScriptedShell, storedSession as stored, type ShellOptions } from "@/main/scriptedShell.fixture";
@@ -223,6 +223,41 @@ test("when Halyx signs its member out, the session is given up and the program e
   shell.halyx.say("halyx_didLogout", { data: { logout: true } });
   await vi.waitFor(() => expect(shell.desktop.machine.exitCode).toBe(0), 10_000);
   expect(shell.calls).toContain("LoginManager.clearLoginAccountInfo");
+});
+
+test("a window is not shown before there is something to see, whoever asks for it", async () => {
+  let finish = (): void => {};
+  const loaded = new Promise<void>((resolve) => (finish = resolve));
+  const shell = await start({ stored, desktop: { pages: { load: () => loaded } } });
+  await shell.started;
+  shell.desktop.lock.startAgain();
+  const [window] = shell.desktop.windows.all();
+  expect(window?.isVisible()).toBe(false);
+  finish();
+  await expect.poll(() => window?.isVisible()).toBe(true);
+});
+
+test("others may start the program by themselves only while the member sees a window of it", async () => {
+  const shell = await start({ stored });
+  await shell.started;
+  await expect.poll(() => shell.preference.get("forbidAutoRun")).toBe(0);
+  shell.desktop.windows.all()[0]?.close(); // which hides it
+  await expect.poll(() => shell.preference.get("forbidAutoRun")).toBe(1);
+});
+
+test("a maximised main window comes back maximised, and returns to its old place", async () => {
+  const place = { x: 30, y: 20, width: 1000, height: 700 };
+  const shell = await start({ stored: { ...stored, mainWindowBounds: JSON.stringify(place) } });
+  await shell.started;
+  await shell.desktop.settled();
+  shell.desktop.windows.all()[0]?.maximize();
+  const kept = () => shell.preference.get<string>("mainWindowBounds");
+  await expect.poll(async () => JSON.parse((await kept()) ?? "")).toEqual({ ...place, isMaximized: true });
+  const next = await startScriptedShell({ stored: { ...stored, mainWindowBounds: (await kept()) ?? "" } });
+  onTestFinished(() => next.stop());
+  await next.started;
+  const [window] = next.desktop.windows.all();
+  expect([window?.isMaximized(), window?.normalBounds()]).toEqual([true, place]);
 });
 
 test("the main window comes back where it was, unless the screen no longer shows that place", async () => {

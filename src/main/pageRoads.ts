@@ -6,6 +6,7 @@ import { log, Logger, type LogLine } from "@/common/logsink";
 import type { MemberTable } from "@/desktop/types";
 import { CommonController } from "@/main/common/controller/CommonController";
 import { showOpenDialog, type ChoiceKind } from "@/main/common/controller/fileDialogs";
+import { windowMeant } from "@/main/common/controller/WindowController/windowMeant";
 import { bareNames } from "@/main/common/controller/mainService";
 import { DragOut } from "@/main/nimbra/DragOut";
 import { ContentDownloads } from "@/main/common/module/ContentDownloads";
@@ -20,7 +21,7 @@ type Modules = { readonly [Key in keyof typeof shellModuleKinds]: ShellModule<Ke
 /** Everything that own pages read of the shell by name. */
 export function publishToPages(shell: Shell, mainService: MainServiceCalls): void {
   const { desktop, driveWindows } = shell;
-  const { app, clipboard, dialogs, published, system, windows } = desktop;
+  const { app, clipboard, dialogs, published, system } = desktop;
   const downloads = new ContentDownloads(shell);
   const modules: Modules = {
     windowManager: driveWindows,
@@ -45,7 +46,7 @@ export function publishToPages(shell: Shell, mainService: MainServiceCalls): voi
     },
     systemShell: { showInFolder: (path) => showInFolder(system, path) },
     nativeDialog: {
-      showMessageBox: (box) => dialogs.messageBox(windows.focused() ?? null, box),
+      showMessageBox: (box) => dialogs.messageBox(windowMeant(desktop) ?? null, box),
       showErrorBox: (title, text) => dialogs.errorBox(title, text),
     },
   };
@@ -64,7 +65,7 @@ const membersOf = (kinds: Readonly<Record<string, MemberTable[string] | "missing
 /** What pages send to the shell as a whole. */
 export function listenToPages(shell: Shell): void {
   const { mode, halyx } = shell;
-  const { app, channels, dialogs, windows } = shell.desktop;
+  const { app, channels, dialogs } = shell.desktop;
   const logger = new Logger("main/pageRoads");
   channels.on(MsgType.MSG_LOGSINK, (_from, { level, msg }: LogLine) => log(level, ...msg));
   channels.handle(MsgType.MSG_APP_ISSTANDALONGLOGIN, () => mode.checkIsStandalongLogin());
@@ -79,8 +80,8 @@ export function listenToPages(shell: Shell): void {
 
   channels.handle(
     pageChannels.MSG_TRANSMIT_OPEN_DIALOG,
-    (_from, kind: ChoiceKind, multiple?: boolean, withSize?: boolean, onMainWindow = true) => {
-      const owner = onMainWindow ? shell.driveWindows.getInstanceMainWindow() : windows.focused();
+    ({ window }, kind: ChoiceKind, multiple?: boolean, withSize?: boolean, onMainWindow = true) => {
+      const owner = onMainWindow ? shell.driveWindows.getInstanceMainWindow() : window;
       return showOpenDialog(dialogs, owner, kind, multiple, withSize);
     },
   );

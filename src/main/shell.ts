@@ -140,7 +140,7 @@ export function assembleShell({ desktop, transport, preference, ports, isHidden 
   });
   const hotScripts = new HotScripts(app.path("userData"));
   const launchWatcher = new LaunchProcessWatcher(preference, account, () => hotScripts.confirm(app.appPath));
-  const commonWindows = new CommonWindowController(app, desktop.windows, [driveWindows]);
+  const commonWindows = new CommonWindowController(desktop, [driveWindows]);
   const road = new HttpRoad(proxy);
   return {
     desktop,

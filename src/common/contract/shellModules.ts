@@ -6,7 +6,14 @@ import type { WindowRef } from "@/common/contract/pageBridge";
 export type Language = "zh-CN" | "zh-TW" | "en";
 
 /** Place and size of a window on the screen, in pixels; what is missing is chosen by the desktop. */
-export type WindowBounds = { readonly x?: number; readonly y?: number; readonly width?: number; readonly height?: number };
+export type WindowBounds = {
+  readonly x?: number;
+  readonly y?: number;
+  readonly width?: number;
+  readonly height?: number;
+  /** The others are where it returns to. */
+  readonly isMaximized?: boolean;
+};
 
 /** How a window is opened. What else stands in it is for its page, which reads it from the global "<page file>option". */
 export type PageWindowOptions = {

@@ -31,6 +31,8 @@ export class PageLink {
   private document: PageDocument | undefined;
   private lastNumber = 0;
   private grip: WindowGrip | undefined;
+  /** The last message of each held channel, until the first document of ours is there to hold it. */
+  private early: Map<string, readonly unknown[]> | undefined = new Map();
 
   constructor(
     private readonly page: ChromiumPage,
@@ -38,6 +40,7 @@ export class PageLink {
   ) {}
 
   send(channel: string, args: readonly unknown[]): void {
+    if (this.services.heldChannels.has(channel)) this.early?.set(channel, args);
     this.document?.send(channel, args);
   }
 
@@ -82,6 +85,8 @@ export class PageLink {
   private begin(): DocumentStart {
     const ownWindow = windowFacts(this.page.window);
     this.replaceDocument(++this.lastNumber, true, ownWindow);
+    for (const [channel, args] of this.early ?? []) this.document?.send(channel, args);
+    this.early = undefined;
     return { document: this.lastNumber, entries: this.services.published.entries(), ownWindow };
   }
 
@@ -168,7 +173,7 @@ export class PageLink {
       return isBlocking ? channels.askSync(from, target.channel, target.args) : channels.ask(from, target.channel, target.args);
     }
     if (!isOwnPage) throw new Error("only own pages can call the shell");
-    if ("path" in target) return published.call(target.path, target.member, target.args);
+    if ("path" in target) return published.call(this.page.window, target.path, target.member, target.args);
     if ("webView" in target) return callWebView(this.page.webView(target.webView), target.member, target.args);
     const window = windows.byId(target.windowId);
     return window && callWindow(window, target.member, target.args);

@@ -157,7 +157,7 @@ export class MemoryBridge implements PageBridge {
 
   private perform(target: Target, isBlocking: boolean): unknown {
     const { channels, published } = this.shell;
-    if ("path" in target) return published.call(target.path, target.member, target.args);
+    if ("path" in target) return published.call(this.from.window, target.path, target.member, target.args);
     if ("windowId" in target || "webView" in target) throw new Error("a test has the window and its web views themselves");
     const { channel, args } = target;
     return isBlocking ? channels.askSync(this.from, channel, args) : channels.ask(this.from, channel, args);

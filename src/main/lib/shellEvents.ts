@@ -14,6 +14,9 @@ export type ShellEvents = {
   /** It has closed for good; hiding does not count. */
   main_window_close: () => void;
 
+  /** A window has come to the screen or left it. */
+  windows_changed: () => void;
+
   /** A member is signed in and about to see the main window. */
   loginIn: () => void;
   loginOut: () => void;

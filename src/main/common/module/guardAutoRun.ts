@@ -9,7 +9,7 @@ const AutoRun = { windowsOpen: 0, windowsClosed: 1, quitting: 2 } as const;
 const settleMs = 100;
 
 /** Lets the installer and Halyx see, in preferences and registry, which shell runs and whether it is in use. */
-export function guardAutoRun({ desktop, events, preference }: Shell): void {
+export function guardAutoRun({ commonWindows, desktop, events, preference }: Shell): void {
   if (platformBranch() !== "win") return;
   const log = new Logger("main/common/controller/CommonController");
   const write = async (state: number): Promise<void> => {
@@ -19,11 +19,11 @@ export function guardAutoRun({ desktop, events, preference }: Shell): void {
   let isQuitting = false;
   const update = (): void => {
     setTimeout(() => {
-      if (!isQuitting) void write(desktop.windows.all().length > 0 ? AutoRun.windowsOpen : AutoRun.windowsClosed);
+      if (isQuitting) return;
+      void write(commonWindows.checkAllOtherAppCloseByAppId("") ? AutoRun.windowsClosed : AutoRun.windowsOpen);
     }, settleMs).unref();
   };
-  events.on("main_window_open", update);
-  events.on("main_window_close", update);
+  events.on("windows_changed", update);
   desktop.app.on("beforeQuit", () => {
     isQuitting = true;
     return write(AutoRun.quitting);

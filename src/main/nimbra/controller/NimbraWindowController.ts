@@ -36,7 +36,7 @@ export class NimbraWindowController extends BaseWindowController implements Shel
   private lostAtMs = -Infinity;
 
   constructor(private readonly options: NimbraWindowOptions) {
-    super(faceId.drive, options.desktop);
+    super(faceId.drive, options.desktop, options.events);
   }
 
   getInstanceMainWindow(): AppWindow | undefined {
@@ -44,7 +44,7 @@ export class NimbraWindowController extends BaseWindowController implements Shel
   }
 
   /** Opens the main window, or shows the one there is. */
-  openMainWindow(bounds: WindowBounds = {}): void {
+  openMainWindow({ isMaximized = false, ...bounds }: WindowBounds = {}): void {
     const known = this.getInstanceMainWindow();
     if (known) return this.showOnTop(known);
     const request = { id: mainId, width: 1080, height: 720, minWidth: 880, minHeight: 580, title: "Nimbra", ...bounds };
@@ -53,6 +53,7 @@ export class NimbraWindowController extends BaseWindowController implements Shel
       handleShow: () => this.options.events.emit("main_window_shown"),
       handleClosed: () => this.options.events.emit("main_window_close"),
     });
+    if (isMaximized) window.maximize();
     const stopWaiting = window.page.on("domReady", () => {
       stopWaiting();
       this.options.events.emit("main_window_open");
@@ -62,7 +63,8 @@ export class NimbraWindowController extends BaseWindowController implements Shel
     });
     this.options.events.emit("loginIn");
     this.setWindowForceHide(mainId, true);
-    for (const event of ["resize", "move"] as const) window.on(event, () => this.saveBoundsSoon(window));
+    for (const event of ["resize", "move", "maximize", "unmaximize"] as const)
+      window.on(event, () => this.saveBoundsSoon(window));
   }
 
   /**
@@ -149,11 +151,12 @@ export class NimbraWindowController extends BaseWindowController implements Shel
   /** Those of the last run, moved to where the screen still shows them. */
   async getMainWindowBounds(): Promise<WindowBounds> {
     try {
-      const { x, y, width, height } = JSON.parse((await this.options.preference.get<string>(boundsKey)) || "{}") as WindowBounds;
+      const kept = JSON.parse((await this.options.preference.get<string>(boundsKey)) || "{}") as WindowBounds;
+      const { x, y, width, height, isMaximized = false } = kept;
       if (x === undefined || y === undefined || width === undefined || height === undefined) return {};
       const screen = this.desktop.screens.primary().size;
       const fit = (from: number, size: number, space: number): number => (from < 0 || from > space - size ? 0 : from);
-      return { x: fit(x, width, screen.width), y: fit(y, height, screen.height), width, height };
+      return { x: fit(x, width, screen.width), y: fit(y, height, screen.height), width, height, isMaximized };
     } catch {
       return {};
     }
@@ -161,10 +164,12 @@ export class NimbraWindowController extends BaseWindowController implements Shel
 
   /** In front of other programs' windows, which a plain "show" is not allowed to leave behind. */
   private showOnTop(window: AppWindow): void {
-    window.setAlwaysOnTop(true);
-    window.show();
-    window.setAlwaysOnTop(false);
-    window.focus(); // last: a window manager may put what no longer stays on top behind the window in use
+    this.whenReady(window, () => {
+      window.setAlwaysOnTop(true);
+      window.show();
+      window.setAlwaysOnTop(false);
+      window.focus(); // last: a window manager may put what no longer stays on top behind the window in use
+    });
   }
 
   /** The first change of a burst is written at once, the last one when it is over. */
@@ -178,8 +183,9 @@ export class NimbraWindowController extends BaseWindowController implements Shel
   }
 
   private saveBounds(window: AppWindow): void {
-    if (window.isDestroyed() || window.isMaximized() || window.isFullScreen()) return;
-    const { x, y, width, height } = window.bounds();
-    void this.options.preference.set(boundsKey, JSON.stringify({ x: Math.max(0, x), y: Math.max(0, y), width, height }));
+    if (window.isDestroyed() || window.isFullScreen()) return;
+    const { x, y, width, height } = window.normalBounds();
+    const bounds: WindowBounds = { x: Math.max(0, x), y: Math.max(0, y), width, height, isMaximized: window.isMaximized() };
+    void this.options.preference.set(boundsKey, JSON.stringify(bounds));
   }
 }

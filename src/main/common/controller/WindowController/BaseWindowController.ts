@@ -5,7 +5,9 @@ import { outsideAddress } from "@/common/outsideAddress";
 import { ownOrigin } from "@/common/ownOrigin";
 import type { AppWindow, Desktop, WindowEvents, WindowOptions } from "@/desktop/types";
 import { readPageWindowOptions } from "@/main/common/controller/WindowController/pageWindowOptions";
+import { windowMeant } from "@/main/common/controller/WindowController/windowMeant";
 import { followWindow, type LoadOptions, type WindowHooks } from "@/main/common/controller/WindowController/windowHooks";
+import type { EventCenter } from "@/main/lib/shellEvents";
 
 export const faceId = { drive: "com.quorvane.nimbra" } as const;
 
@@ -37,10 +39,13 @@ export class BaseWindowController {
   private readonly windows = new Map<string, AppWindow>();
   /** Windows that only hide when the user closes them. */
   private readonly forceHide = new Set<string>();
+  /** Windows with nothing to see yet, and how they are to be shown when somebody has asked for them meanwhile. */
+  private readonly unready = new Map<AppWindow, (() => void) | undefined>();
 
   constructor(
     readonly appId: string,
     protected readonly desktop: Desktop,
+    protected readonly events: EventCenter,
   ) {}
 
   /**
@@ -90,8 +95,10 @@ export class BaseWindowController {
     const id = typeof options["id"] === "string" ? options["id"] : name;
     const known = this.getWindowByBizId(id);
     if (known) {
-      known.show();
-      known.focus();
+      this.whenReady(known, () => {
+        known.show();
+        known.focus();
+      });
       return known;
     }
     const handleReadyShow = (): void => {
@@ -113,6 +120,14 @@ export class BaseWindowController {
       appId: this.appId,
     });
     this.windows.set(id, window);
+    this.unready.set(window, undefined);
+    const endWaiting = (): void => {
+      const show = this.unready.get(window);
+      this.unready.delete(window);
+      show?.();
+    };
+    window.on("readyToShow", endWaiting);
+    window.page.on("failLoad", endWaiting); // more will not come
     window.on("close", (event) => {
       if (!this.forceHide.has(id)) return hooks.handleClose?.(window);
       event.cancel();
@@ -120,15 +135,23 @@ export class BaseWindowController {
     });
     window.on("closed", () => {
       if (this.windows.get(id) === window) this.windows.delete(id);
+      this.unready.delete(window);
       hooks.handleClosed?.(window);
     });
     followWindow(window, hooks);
     for (const [event, channel] of Object.entries(windowMessages) as Array<[keyof typeof windowMessages, string]>)
       window.on(event, () => window.page.send(channel));
+    for (const event of ["show", "hide", "closed"] as const) window.on(event, () => this.events.emit("windows_changed"));
     window.page.on("newWindow", (url) => this.openOutside(url));
     hooks.handleLoadBefore?.(window);
     this.loadPage(window, address, query, hooks.getLoadUrlOptions?.());
     return window;
+  }
+
+  /** An empty window tells nobody anything: one that has only just been opened is shown as soon as there is something to see. */
+  protected whenReady(window: AppWindow, show: () => void): void {
+    if (this.unready.has(window)) this.unready.set(window, show);
+    else show();
   }
 
   protected loadPage(window: AppWindow, address: string, query: WindowRequest["query"], options: LoadOptions = {}): void {
@@ -188,16 +211,16 @@ export class BaseWindowController {
   }
 
   closeWindow(): void {
-    this.desktop.windows.focused()?.close();
+    windowMeant(this.desktop)?.close();
   }
 
   minWindow(): void {
-    this.desktop.windows.focused()?.minimize();
+    windowMeant(this.desktop)?.minimize();
   }
 
   /** Maximises, or restores what is maximised. */
   maxWindow(): void {
-    const window = this.desktop.windows.focused();
+    const window = windowMeant(this.desktop);
     if (window?.isMaximized()) window.unmaximize();
     else window?.maximize();
   }

@@ -1,17 +1,17 @@
-import type { App, Windows } from "@/desktop/types";
+import type { Desktop } from "@/desktop/types";
 import type { BaseWindowController } from "@/main/common/controller/WindowController/BaseWindowController";
+import { windowMeant } from "@/main/common/controller/WindowController/windowMeant";
 import type { ShellModule } from "@/main/lib/ShellModule";
 
-/** Leads commands for "the window" to the face whose window has the focus, and ends one face or the program. */
+/** Leads commands for "the window" to its face, and ends one face or the program. */
 export class CommonWindowController implements ShellModule<"CommonWindowController"> {
   constructor(
-    private readonly app: Pick<App, "quit">,
-    private readonly windows: Pick<Windows, "focused">,
+    private readonly desktop: Desktop,
     private readonly faces: readonly BaseWindowController[],
   ) {}
 
   invoke(operation: "closeWindow" | "minWindow" | "maxWindow"): void {
-    this.getAppWindowControllerByAppId(this.windows.focused()?.appId ?? "")?.[operation]();
+    this.getAppWindowControllerByAppId(windowMeant(this.desktop)?.appId ?? "")?.[operation]();
   }
 
   getAppWindowControllerByAppId(appId: string): BaseWindowController | undefined {
@@ -24,7 +24,7 @@ export class CommonWindowController implements ShellModule<"CommonWindowControll
 
   /** Ends the program with its last face. */
   quit(appId: string): void {
-    if (this.checkAllOtherAppCloseByAppId(appId)) this.app.quit();
+    if (this.checkAllOtherAppCloseByAppId(appId)) this.desktop.app.quit();
     else this.getAppWindowControllerByAppId(appId)?.closeAllWindowWithHideMainWindow();
   }
 }

@@ -47,7 +47,7 @@ export class LoginWindowController extends BaseWindowController implements Shell
   private scene = "";
 
   constructor(private readonly options: LoginWindowOptions) {
-    super(faceId.drive, options.desktop);
+    super(faceId.drive, options.desktop, options.events);
   }
 
   /**
@@ -116,8 +116,11 @@ export class LoginWindowController extends BaseWindowController implements Shell
 
   private showWindow(): void {
     const window = this.getInstanceLoginWindow();
-    window?.show();
-    window?.focus();
+    if (!window) return;
+    this.whenReady(window, () => {
+      window.show();
+      window.focus();
+    });
   }
 
   private showPage(scene: string): void {
@@ -128,7 +131,8 @@ export class LoginWindowController extends BaseWindowController implements Shell
     const known = this.getInstanceLoginWindow();
     if (known) {
       this.loadPage(known, "login.html", query);
-      return this.showWindow();
+      if (!this.options.isAutoRun()) this.showWindow();
+      return;
     }
     const options = { id: loginId, width: 400, height: 480, resizable: false, maximizable: false, title: "Nimbra", query };
     const window = this.createWindow("login.html", options, {

@@ -31,6 +31,18 @@ test("a page has one window, finds there what it was opened with, and leaves not
   expect(optionOf("about.html")).toEqual({});
 });
 
+test("a page closes its own window, whichever has the focus", async () => {
+  const { desktop, page, window, windowManager, pages } = await openPage();
+  const other = await windowManager.getOrOpenWindow({ url: "about.html" });
+  await desktop.settled();
+  expect(desktop.windows.focused()?.id).toBe(other?.id);
+  const { CommonWindowController } = page.bridge.getGlobal("mainProcessModule") as ShellGlobals["mainProcessModule"];
+  await CommonWindowController.invoke("maxWindow");
+  expect(window.isMaximized()).toBe(true);
+  await CommonWindowController.invoke("closeWindow");
+  expect([window.isVisible(), pages()]).toEqual([false, ["index.html", "about.html"]]);
+});
+
 test("only pages of this build and web pages get a window", async () => {
   const { desktop, windowManager, pages } = await openPage();
   for (const url of ["gone.html", "https://a.test/", "../index.html"])

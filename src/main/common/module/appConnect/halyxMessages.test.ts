@@ -51,6 +51,40 @@ test("Halyx leads to a space, and its links are obeyed only with the scheme that
   await vi.waitFor(() => expect(shell.told("create_lettrio")).toHaveLength(1));
 });
 
+test("a space that Halyx opens before the sign-in waits for it", async () => {
+  const shell = await startScriptedShell({
+    halyx: { halyx_getVid: { ret: -1 } },
+    service: {
+      "RoomManager.checkCorpIdAndRoomIdIsValid": () => {
+        const isValid = shell.calls.includes("LoginManager.followHalyxLogin");
+        return { isValid, message: "", showMessage: false };
+      },
+    },
+  });
+  await shell.started;
+  shell.halyx.say("halyx_openSpace", { data: { corpId: 11, spaceId: "5" } });
+  shell.halyx.answers["halyx_getVid"] = { ret: 0, data: { corpId: "11", vid: "22", code: "c", vcode: "v" } };
+  shell.halyx.say("halyx_didLogin", {});
+  const sent = () => shell.desktop.windows.all().flatMap((window) => shell.desktop.pageOf(window).sent);
+  const jumps = () => sent().filter(({ channel }) => channel === "jumpToSpaceOrFileFromHalyx");
+  await expect.poll(jumps).toMatchObject([{ args: [{ corpid: "11", topId: "5" }] }]);
+  await shell.stop();
+});
+
+test("after a start at login the sign-in stays away, also when Halyx comes up and has no member", async () => {
+  const shell = await startScriptedShell({ isHidden: true, halyx: { halyx_getVid: { ret: -1 } } });
+  await shell.started;
+  await shell.desktop.settled();
+  const asked = shell.halyx.received.length;
+  shell.halyx.say("link", true);
+  const [window] = shell.desktop.windows.all();
+  const page = window && shell.desktop.pageOf(window);
+  await expect.poll(() => [shell.halyx.received.length > asked, page?.loads.length]).toEqual([true, 2]);
+  await shell.desktop.settled();
+  expect(window?.isVisible()).toBe(false);
+  await shell.stop();
+});
+
 test("another language in Halyx reaches open windows, later ones, and whoever asks", async () => {
   const shell = await open({ halyx: { halyx_getHalyxLangConfig: { ret: 0, data: { type: 1 } } } });
   expect((await shell.service?.ask("halyx_getHalyxLangConfig"))?.result).toBe("zh-CN");

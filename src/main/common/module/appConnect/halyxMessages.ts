@@ -71,7 +71,12 @@ export function listenToHalyx(shell: Shell): void {
   on<Message<Place>>("halyx_openSpace", async ({ data = {} }) => {
     const text = (id: string | number = ""): string => String(id);
     const [corpId, spaceId] = [text(data.corpId), text(data.spaceId)];
-    await openSpace(shell, { corpId, spaceId, folderId: text(data.folderId), fileId: text(data.fileId) });
+    const [folderId, fileId] = [text(data.folderId), text(data.fileId)];
+    if (shell.account.hasLogined) return openSpace(shell, { corpId, spaceId, folderId, fileId });
+    // As a link the command waits for the sign-in.
+    const query = { corpid: corpId, spaceid: spaceId, folderid: folderId, fileid: fileId };
+    const url = { protocol: "nimbra:", pathname: "/openspace", query };
+    dispatcher.dispatch({ action: DispatcherType.MAIN_NIMBRA_OPENURL, data: { url } });
   });
   on<Message<{ type: number }>>("halyx_updateHalyxLangConfig", async ({ data }) =>
     broadcast(desktop, "UpdateHalyxLangConfig", await halyx.takeLanguage(data?.type)),
