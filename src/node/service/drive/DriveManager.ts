@@ -7,6 +7,7 @@ import { isDiskFull } from "@/node/lib/isDiskFull";
 import type { EventCenter } from "@/node/lib/serviceEvents";
 import { claimDrive } from "@/node/service/drive/claimDrive";
 import { CompanyFolder } from "@/node/service/drive/CompanyFolder";
+import type { ConflictCopies } from "@/node/service/drive/ConflictCopies";
 import { DriveComparison } from "@/node/service/drive/DriveComparison";
 import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
 import type { DriveIndexer } from "@/node/service/drive/DriveIndexer";
@@ -33,6 +34,7 @@ export type DriveParts = {
   readonly local: LocalFiles;
   readonly indexer: DriveIndexer;
   readonly boxes: DriveBoxes;
+  readonly conflicts: Pick<ConflictCopies, "tell">;
   readonly lists: DriveLists;
   readonly downStream: DownStreamSynchronizer;
   readonly earlyUploads: EarlyUploads;
@@ -113,6 +115,21 @@ export class DriveManager {
 
   compareAll(): void {
     this.watcher.compareAll();
+  }
+
+  /** What programs save into files that they hold open, though these had to make way or got other names. */
+  async compareHeld(): Promise<void> {
+    const { conflicts, local, signIn } = this.parts;
+    try {
+      if (!this.lock || !(await local.disk.root.isThere())) return;
+      for (const { path, replacedBy } of await local.copies.bringBackWritten()) {
+        const row = replacedBy === "" ? null : await signIn.tables.files.getFileByLocalPath(replacedBy);
+        if (row) await conflicts.tell(row, path);
+      }
+      this.watcher.compareSaved(await local.disk.taken.findWritten());
+    } catch (error) {
+      this.log.warn("what programs go on saving is found later", error);
+    }
   }
 
   findUnknown(room: RoomItem): Promise<readonly FoundEntry[]> {
@@ -231,6 +248,7 @@ export class DriveManager {
     );
     every(times.watchCheckMs, () => this.checkWatch());
     every(times.watchCheckMs, () => this.retries.lookForRoom());
+    every(times.watchCheckMs, () => this.compareHeld());
     every(times.compareAllMs, () => this.watcher.compareAll());
     every(times.relistMs, () => {
       this.parts.lists.forget();

@@ -1,7 +1,19 @@
-import { readFileSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { createHash } from "node:crypto";
+import {
+  closeSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+  writeSync,
+} from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
 import { settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
@@ -30,7 +42,10 @@ const served = async (name: string): Promise<string | undefined> => {
   const entry = (await control.filesOf(vid, spaceId)).find((one) => one.name === name);
   return entry && (await control.contentOf(entry.id)).md5;
 };
-const digests = { old: "149603e6c03516362a8da23f624db945", new: "22af645d1859cb5ca6da0c484f1f37ea" };
+const digestOf = (text: string): string => createHash("md5").update(text).digest("hex");
+const namesIn = (path: string): readonly string[] => readdirSync(path).filter((name) => name !== ".Nimbra");
+const idOf = async (name: string): Promise<string> =>
+  (await member.control.filesOf(member.vid, spaceId)).find((one) => one.name === name)!.id;
 
 /** As tools do that put times back. */
 function writeWithOldTime(path: string, text: string): void {
@@ -43,11 +58,11 @@ test("an edit just after an upload goes up by itself though it keeps size and ti
   const path = join(folder, "plan");
   writeFileSync(path, "old");
   utimesSync(path, 1_000, 1_000);
-  await expect.poll(() => served("plan"), patience).toBe(digests.old);
+  await expect.poll(() => served("plan"), patience).toBe(digestOf("old"));
   await expect.poll(() => ExtendedAttributeHelper.getEaFileId(path), { interval: 5, ...patience }).not.toBe("");
   await delay(20); // the second mark
   writeWithOldTime(path, "new");
-  await expect.poll(() => served("plan"), patience).toBe(digests.new);
+  await expect.poll(() => served("plan"), patience).toBe(digestOf("new"));
 });
 
 test("a document keeps its name, id and history on the server though an office program takes its time to save it", async () => {
@@ -61,8 +76,36 @@ test("a document keeps its name, id and history on the server though an office p
   writeFileSync(path, "new");
   rmSync(draft);
   await settle(member);
-  expect(await served("plan.docx")).toBe(digests.new);
+  expect(await served("plan.docx")).toBe(digestOf("new"));
   expect(await control.filesOf(vid, spaceId)).toMatchObject([{ id: before!.id, name: "plan.docx" }]);
+});
+
+test("what a program saves into a file that it holds open goes up, whatever a colleague does with the file", async () => {
+  const { control, colleague, corpId, vid } = member;
+  const names = ["deleted", "edited", "renamed"];
+  for (const name of names) writeFileSync(join(folder, name), "old");
+  await settle(member);
+  const files = names.map((name) => openSync(join(folder, name), "r+"));
+  onTestFinished(() => files.forEach((file) => closeSync(file)));
+  const [deleted, edited, renamed] = await Promise.all(names.map((name) => idOf(name)));
+  await control.removeFile(colleague, deleted!);
+  await control.putVersion(colleague, edited!, Buffer.from("theirs"));
+  await control.renameFile(colleague, renamed!, "other");
+  await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  await settle(member);
+  expect(namesIn(folder)).toEqual(["edited", "other"]);
+  for (const [at, file] of files.entries()) writeSync(file, `saved ${at}`);
+  await expect.poll(() => served("deleted"), patience).toBe(digestOf("saved 0"));
+  await expect.poll(() => served("other"), patience).toBe(digestOf("saved 2"));
+  await expect.poll(() => namesIn(folder).length, patience).toBe(4);
+  await settle(member);
+  const contents = async (): Promise<ReadonlySet<string>> =>
+    new Set(await Promise.all((await control.filesOf(vid, spaceId)).map(async ({ id }) => (await control.contentOf(id)).md5)));
+  expect(await contents()).toEqual(new Set(["saved 0", "saved 1", "saved 2", "theirs"].map(digestOf)));
+
+  for (const file of files) writeSync(file, ", and again");
+  const again = files.map((_file, at) => `saved ${at}, and again`);
+  await expect.poll(contents, patience).toEqual(new Set([...again, "theirs"].map(digestOf)));
 });
 
 test("a stopped upload goes up when its file is saved again, though the program is at work there, and not for the program's own marks", async () => {
@@ -82,7 +125,7 @@ test("a stopped upload goes up when its file is saved again, though the program 
 
   local.disk.whiteList.addFileToWhiteList(folder);
   writeFileSync(path, "new");
-  await expect.poll(() => served("plan"), patience).toBe(digests.new);
+  await expect.poll(() => served("plan"), patience).toBe(digestOf("new"));
 });
 
 test("a file that was saved while the server was away goes up, though the program was started again before the server was back", async () => {
@@ -96,5 +139,5 @@ test("a file that was saved while the server was away goes up, though the progra
   await drive.start();
   await delay(3 * shortTimes.retryMs);
   await control.behave();
-  await expect.poll(() => served("plan"), patience).toBe(digests.old);
+  await expect.poll(() => served("plan"), patience).toBe(digestOf("old"));
 });

@@ -6,6 +6,7 @@ import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem"
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { CopyBases, isSame, isStillCopy } from "@/node/service/fs/CopyBases";
+import { conflictName } from "@/node/service/fs/conflictName";
 import type { DriveTree } from "@/node/service/fs/DriveTree";
 import { EarlyCopies } from "@/node/service/fs/EarlyCopies";
 import type { SignIn } from "@/node/service/login/SignIn";
@@ -238,7 +239,7 @@ export class LocalCopies {
     this.disk.whiteList.addFileToWhiteList(path);
     return this.bases.whileTaken(path, [row], served, async (file, state) => {
       if (state) {
-        await this.disk.trash.remove(file, new Map([[path, state]]), path);
+        await this.disk.trash.withdraw(file, state, path);
         return true;
       }
       await this.disk.giveFreely(file, path);
@@ -273,15 +274,39 @@ export class LocalCopies {
     });
   }
 
+  /** The nearest one that is there. */
+  private async findFolder(wanted: string): Promise<string> {
+    const root = this.disk.getDriveRoot();
+    let folder = wanted;
+    while (folder !== root && !(await look(folder))?.isDirectory()) folder = dirname(folder);
+    return folder;
+  }
+
   /** Where its folder was renamed or removed since, the member's own work gets to the nearest one that is left above. */
   private async bringBack(file: string, place: string, row: FileItem | null): Promise<void> {
     if (row && !(await look(this.tree.spaceFolder(row)))) throw new Error("the space's folder has to get its place back first");
-    const root = this.disk.getDriveRoot();
-    let folder = dirname(place);
-    while (folder !== root && !(await look(folder))?.isDirectory()) folder = dirname(folder);
+    const folder = await this.findFolder(dirname(place));
     const served = folder !== dirname(place) && row ? await this.bases.findServed(file, [row]) : undefined;
-    if (served) return this.disk.trash.remove(file, new Map([[place, served]]), place);
+    if (served) return this.disk.trash.withdraw(file, served, place);
     await this.disk.giveFreely(file, join(folder, basename(place)));
+  }
+
+  /**
+   * Programs go on saving into copies that they have open, though these had to make way: that is the member's own work. Answers where it is
+   * now, and where something else has its old place.
+   */
+  async bringBackWritten(): Promise<ReadonlyArray<{ readonly path: string; readonly replacedBy: string }>> {
+    const found: Array<{ path: string; replacedBy: string }> = [];
+    for (const { path: file, origin } of await this.disk.trash.findWritten())
+      await this.disk.inTurn(async () => {
+        const isReplaced = (await look(origin)) !== undefined;
+        const name = isReplaced ? conflictName(basename(origin), this.member.nickname, new Date()) : basename(origin);
+        const path = await this.disk.giveFreely(file, join(await this.findFolder(dirname(origin)), name));
+        this.disk.taken.given.note(path, await Stats.state(path));
+        this.log.info(`${file} was written to, and is back as ${path}`);
+        found.push({ path, replacedBy: isReplaced ? origin : "" });
+      });
+    return found;
   }
 
   /** Whether the file lies in the folder of the row's space, and is not the copy of another row. */

@@ -184,7 +184,7 @@ export class Placements {
       await this.files.updateColumns({ local_id: known.local_id, versionState: VersionState.Synced_OutOfDate }, ["versionState"]);
     return this.bases.whileTaken(path, [known, base], served, async (file, state) => {
       if (state) {
-        await this.disk.trash.remove(file, new Map([[path, state]]), path);
+        await this.disk.trash.withdraw(file, state, path);
         return "";
       }
       const wanted = join(dirname(path), conflictName(basename(path), this.member.nickname, new Date()));

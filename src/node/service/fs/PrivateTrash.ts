@@ -1,10 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { appendFile, mkdir, readdir, readFile, rename, rm, rmdir, writeFile } from "node:fs/promises";
-import { dirname, join, relative } from "node:path";
+import { dirname, join, relative, sep } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { DriveRoot } from "@/node/service/fs/DriveRoot";
-import { look, type FileState } from "@/node/service/fs/Stats";
+import { HeldFiles, type Version } from "@/node/service/fs/HeldFiles";
+import { look } from "@/node/service/fs/Stats";
+import type { TakenFile } from "@/node/service/fs/TakenFiles";
 
 /** As long as the program is used so many days more, a member can get back what was removed. */
 const daysKept = 30;
@@ -13,8 +15,9 @@ const dateFile = "date";
 /** Holds a line for each file of the day that the server has, too. */
 const servedFile = "served";
 
-type Version = Pick<FileState, "size" | "mtimeMs">;
-type Note = Version & { readonly path: string };
+/** Set when the member has not removed it themselves: what a program still writes into it is to come back. */
+type Mark = { readonly isWithdrawn?: true };
+type Note = Version & Mark & { readonly path: string };
 
 /** What files were when the server had the same, by their paths. They go for good sooner than others. */
 export type ServedFiles = ReadonlyMap<string, Version>;
@@ -43,6 +46,7 @@ export async function isAsServed(path: string, served: Version | undefined): Pro
 /** Where files go that the program removes from the drive folder: nobody else may have what is in them. */
 export class PrivateTrash {
   private readonly log = new Logger("PrivateTrash");
+  private readonly withdrawn = new HeldFiles();
   private today?: { readonly name: string; readonly folder: Promise<string> };
 
   constructor(private readonly root: Pick<DriveRoot, "getPath" | "tempFolder">) {}
@@ -51,32 +55,53 @@ export class PrivateTrash {
     return join(this.root.tempFolder, ".trash");
   }
 
+  /** A copy that makes way for what somebody else has done. `state` is that in which the server has it, too. */
+  async withdraw(file: string, state: Version, origin: string): Promise<void> {
+    const place = await this.removePatiently(file, new Map([[origin, state]]), origin, { isWithdrawn: true });
+    this.withdrawn.note(place, state);
+  }
+
+  /** Withdrawn copies into which programs have written since. */
+  async findWritten(): Promise<readonly TakenFile[]> {
+    const written = await this.withdrawn.findWritten();
+    return written.map(({ path }) => {
+      const [_day, _folder, ...place] = relative(this.folder, path).split(sep);
+      return { path, origin: join(this.root.getPath(), ...place) };
+    });
+  }
+
   /** A file or a whole folder, in one step. `served` holds files by the paths that they had below `origin`. */
-  async remove(path: string, served = none, origin = path): Promise<void> {
+  async remove(path: string, served = none): Promise<void> {
+    await this.removePatiently(path, served, path);
+  }
+
+  private async removePatiently(path: string, served: ServedFiles, origin: string, mark: Mark = {}): Promise<string> {
     try {
-      await this.move(path, served, origin);
+      return await this.move(path, served, origin, mark);
     } catch (error) {
       const isFull = (error as NodeJS.ErrnoException).code === "ENOSPC";
       if (!isFull || !(await this.makeRoom())) throw error;
-      await this.move(path, served, origin);
+      return this.move(path, served, origin, mark);
     }
   }
 
-  private async move(path: string, served: ServedFiles, origin: string): Promise<void> {
+  private async move(path: string, served: ServedFiles, origin: string, mark: Mark = {}): Promise<string> {
     const day = await this.openDay();
     const folder = randomUUID();
     const placeOf = (from: string): string => join(folder, relative(this.root.getPath(), from));
     const place = join(day, placeOf(origin));
     await mkdir(dirname(place), { recursive: true });
-    const notes = Array.from(served, ([from, { size, mtimeMs }]): Note => ({ path: placeOf(from), size, mtimeMs }));
+    const notes = Array.from(served, ([from, { size, mtimeMs }]): Note => ({ path: placeOf(from), size, mtimeMs, ...mark }));
     if (notes.length > 0) await appendFile(join(day, servedFile), notes.map((note) => `${JSON.stringify(note)}\n`).join(""));
     await rename(path, place);
+    return place;
   }
 
   /** Days are counted, not dated: a clock that jumps begins a new day and empties nothing. */
   async autoClean(): Promise<void> {
     const today = await this.openDay();
     const days = await this.listDays();
+    for (const day of days) await this.noteWithdrawn(join(this.folder, String(day)));
     for (const day of days.slice(0, -daysKept)) await rm(join(this.folder, String(day)), { recursive: true, force: true });
     for (const day of days.slice(-daysKept)) {
       const folder = join(this.folder, String(day));
@@ -92,19 +117,26 @@ export class PrivateTrash {
     return count > 0;
   }
 
+  /** The program may have ended before it could see what was written there. */
+  private async noteWithdrawn(day: string): Promise<void> {
+    for (const note of await readNotes(day)) if (note.isWithdrawn) this.withdrawn.note(join(day, note.path), note);
+  }
+
   /** Answers how many went. A program may have gone on writing into a file: that one stays. */
   private async dropServed(day: string): Promise<number> {
-    const notes = join(day, servedFile);
     let count = 0;
-    for (const line of (await readFile(notes, "utf8").catch(() => "")).split("\n")) {
-      const served = readServed(line);
-      const path = served && join(day, served.path);
-      if (!path || !(await isAsServed(path, served))) continue;
+    let isAnyWritten = false; // it may still have to come back
+    for (const served of await readNotes(day)) {
+      const path = join(day, served.path);
+      if (!(await isAsServed(path, served))) {
+        isAnyWritten ||= served.isWithdrawn === true && (await look(path)) !== undefined;
+        continue;
+      }
       await rm(path);
       for (let at = dirname(path); at !== day; at = dirname(at)) if (!(await canRemove(at))) break;
       count++;
     }
-    await rm(notes, { force: true });
+    if (!isAnyWritten) await rm(join(day, servedFile), { force: true });
     return count;
   }
 
@@ -140,13 +172,15 @@ export class PrivateTrash {
   }
 }
 
-/** The last line is cut short when the program ended in it. */
-function readServed(line: string): Note | undefined {
-  try {
-    return JSON.parse(line) as Note;
-  } catch {
-    return undefined;
-  }
+async function readNotes(day: string): Promise<readonly Note[]> {
+  const text = await readFile(join(day, servedFile), "utf8").catch(() => "");
+  return text.split("\n").flatMap((line) => {
+    try {
+      return [JSON.parse(line) as Note];
+    } catch {
+      return []; // the last line is cut short when the program ended in it
+    }
+  });
 }
 
 const canRemove = (folder: string): Promise<boolean> =>

@@ -3,6 +3,7 @@ import { closeSync, existsSync, lstatSync, openSync, renameSync } from "node:fs"
 import { link, mkdir, readdir, rename, rm, rmdir, unlink } from "node:fs/promises";
 import { basename, dirname, join, relative, sep } from "node:path";
 import { copyToNew } from "@/node/service/fs/copyToNew";
+import { HeldFiles } from "@/node/service/fs/HeldFiles";
 import type { DriveRoot } from "@/node/service/fs/DriveRoot";
 import { look } from "@/node/service/fs/Stats";
 
@@ -18,7 +19,9 @@ export type TakenFile = { readonly path: string; readonly origin: string };
  */
 export class TakenFiles {
   /** By the folders that they lie in. Somebody sees to them at this moment. */
-  private readonly held = new Set<string>();
+  private readonly inWork = new Set<string>();
+  /** Those that have got a place again. */
+  readonly given = new HeldFiles();
 
   constructor(private readonly root: Pick<DriveRoot, "getPath" | "tempFolder">) {}
 
@@ -30,7 +33,7 @@ export class TakenFiles {
   async take(path: string): Promise<string> {
     const top = randomUUID();
     const place = join(this.folder, top, relative(this.root.getPath(), path));
-    this.held.add(top);
+    this.inWork.add(top);
     try {
       await mkdir(dirname(place), { recursive: true });
       await rename(path, place);
@@ -53,15 +56,24 @@ export class TakenFiles {
       if (!linkRefusals.has(code)) throw error;
       if (!giveAtOnce(file, to)) return false;
     }
+    const found = file.startsWith(this.folder + sep) ? await look(to) : undefined;
+    if (found?.isFile()) this.given.note(to, found);
     await this.leave(file);
     return true;
+  }
+
+  /** Into which programs have written since. They may go on. */
+  async findWritten(): Promise<readonly string[]> {
+    const written = await this.given.findWritten();
+    for (const { path, version } of written) this.given.note(path, version);
+    return written.map(({ path }) => path);
   }
 
   /** What nobody sees to any more. */
   async list(): Promise<readonly TakenFile[]> {
     const found: TakenFile[] = [];
     for (const place of await readdir(this.folder).catch((): string[] => [])) {
-      if (this.held.has(place)) continue;
+      if (this.inWork.has(place)) continue;
       const top = join(this.folder, place);
       const entries = await readdir(top, { recursive: true, withFileTypes: true });
       const files = entries.filter((entry) => !entry.isDirectory()).map((entry) => join(entry.parentPath, entry.name));
@@ -74,7 +86,7 @@ export class TakenFiles {
   /** Removes the folders that led to a taken file. One that is still there goes back to its place when the drive folder is opened. */
   async leave(file: string): Promise<void> {
     const { folder } = this;
-    this.held.delete(relative(folder, file).split(sep)[0]!);
+    this.inWork.delete(relative(folder, file).split(sep)[0]!);
     for (let at = dirname(file); at.startsWith(folder) && at !== folder; at = dirname(at)) {
       if (
         !(await rmdir(at).then(
