@@ -1,10 +1,12 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
+import { h } from "vue";
 import { UploadError } from "@/common/constants/MissionErrorCode";
 import { TransformSubState as State } from "@/common/constants/fileItem";
 import { MSG_OPERATION, OPERATE_TYPE, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
 import type { MissionRecord } from "@/common/contract/missionManager";
+import { useBus } from "@/renderer/bus/bus";
 import { createTranslator } from "@/common/texts/translator";
 import { openTestPage } from "@/renderer/testPage.fixture";
 import FileOperationCard from "@/renderer/transfers/FileOperationCard.vue";
@@ -98,6 +100,30 @@ test("the record keeps in step with the missions, also while it is being read, a
     await press(answered);
   }
   expect(calls).toEqual([["MissionManager.del", [1]]]);
+});
+
+test.each([
+  { where: "在Nimbra中查看", more: {}, want: [{ topId: "s2", folderid: "d2", id: "f1" }] },
+  { where: "在文件夹中查看", more: {}, want: ["/drive/new/1.txt"] },
+  { where: "在文件夹中查看", more: { isSaveAsMission: true }, want: ["/drive/1.txt"] },
+])("the record leads to where a file lies now: $where, $more", async ({ where, more, want }) => {
+  const shownPlaces: unknown[] = [];
+  await openTestPage(
+    { setup: () => (useBus().on("jumpToFilePos", (place) => shownPlaces.push(place)), () => h(TransmissionAssistant)) },
+    {
+      shell: { modules: { systemShell: { showInFolder: async (path: string) => void shownPlaces.push(path) } } },
+      service(method) {
+        if (method === "MissionManager.getMissions") return [mission(1, State.DownloadSuccess, more)];
+        if (method === "FileManager.getFileInfoByFileId") return { file_id: "f1", father_id: "d2", space_id: "s2" };
+        return method === "FileManager.getLocalPathByFileRemoteId" ? "/drive/new/1.txt" : undefined;
+      },
+    },
+  );
+  await vi.waitFor(() => expect(names()).toEqual(["1.txt"]));
+  document.querySelector(".nb_assistantItem")?.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true }));
+  await flushPromises();
+  await press(where);
+  expect(shownPlaces).toEqual(want);
 });
 
 test("by keyboard alone a member walks through the record and opens the menu of a row", async () => {

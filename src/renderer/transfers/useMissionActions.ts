@@ -1,7 +1,9 @@
+import type { FileRow } from "@/common/contract/fileRow";
 import type { MissionRecord } from "@/common/contract/missionManager";
 import { useBus } from "@/renderer/bus/bus";
 import type { MenuItem } from "@/renderer/components/overlay/menuItems";
 import { useMessages } from "@/renderer/components/overlay/overlays";
+import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
 import { usePlatform } from "@/renderer/platform/platform";
 import { hasFailed, hasSucceeded, isRetryable, isSyncing } from "@/renderer/transfers/missionTexts";
 
@@ -28,9 +30,26 @@ export function listActions(mission: MissionRecord, isWindows: boolean): readonl
 }
 
 export function useMissionActions(close: () => void) {
-  const { Logic, Transmitter } = usePlatform();
-  const { confirm } = useMessages();
+  const { Api, Logic, Transmitter } = usePlatform();
+  const { confirm, toast } = useMessages();
+  const tellFailure = useFailureNote();
   const bus = useBus();
+
+  /** A file may have got another name or place since, or be gone; what was saved elsewhere is no file of the drive. */
+  async function showPresentPlace(mission: MissionRecord, show: (file: FileRow) => unknown): Promise<void> {
+    try {
+      const file = await Api.getFileInfoByFileId(mission.fileItemRemoteId);
+      if (file === null) toast({ type: "error", message: "文件不存在" });
+      if (file) await show(file);
+    } catch (error) {
+      tellFailure(error);
+    }
+  }
+  async function showCopy({ file_id: id }: FileRow): Promise<void> {
+    const path = await Logic.getLocalPath(id);
+    if (path) await Logic.showFileInFolder(path);
+    else toast({ type: "error", message: "文件尚未下载到本机，请先下载" });
+  }
 
   const actions: Readonly<Record<string, (missions: readonly MissionRecord[]) => unknown>> = {
     [ACTION.RETRY]: (missions) => Transmitter.resume(missions),
@@ -38,16 +57,14 @@ export function useMissionActions(close: () => void) {
       await Transmitter.cancelFileItem(missions);
       await Transmitter.deleteSyncFileItem(missions);
     },
-    [ACTION.VIEW_IN_FINDER]: ([mission]) => mission && Logic.showFileInFolder(mission.localPath),
-    [ACTION.VIEW_IN_NIMBRA]([mission]) {
-      if (!mission) return;
-      close();
-      bus.emit("jumpToFilePos", {
-        topId: mission.roomId,
-        folderid: mission.parentId,
-        id: mission.fileItemRemoteId,
-      });
-    },
+    [ACTION.VIEW_IN_FINDER]: ([mission]) =>
+      mission?.isSaveAsMission ? Logic.showFileInFolder(mission.localPath) : mission && showPresentPlace(mission, showCopy),
+    [ACTION.VIEW_IN_NIMBRA]: ([mission]) =>
+      mission &&
+      showPresentPlace(mission, ({ file_id: id, father_id: folderid, space_id: topId }) => {
+        close();
+        bus.emit("jumpToFilePos", { topId, folderid, id });
+      }),
     [ACTION.CLEAR_HISTORY]: (missions) => Transmitter.deleteSyncFileItem(missions),
     async [ACTION.CLEAR_HISTORY_ALL](missions) {
       const title = "清除所有记录";

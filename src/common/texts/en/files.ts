@@ -124,6 +124,7 @@ export const files: Record<keyof typeof sameKeys, string> = {
   新建文件夹: "New folder",
   删除文件: "delete file",
   "替换后，原文件夹会被移动到回收站": "If replaced, the folder that is there now will be moved to recycle bin",
+  "文件尚未下载到本机，请先下载": "The file is not on this machine yet. Download it first.",
   "确认删除“{x}”？": 'Delete "{x}"?',
   "确认删除 {x} 个项目？": "Delete 0 items? | Delete {x} item? | Delete {x} items?",
   "最新的修改尚未上传，删除后无法从回收站找回":
