@@ -1,6 +1,7 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
+import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import { fileOf, openOperations, withCopy } from "@/renderer/files/operations/operations.fixture";
 
 const { DownloadFail, UploadFail } = TransformSubState;
@@ -103,6 +104,25 @@ test("the question before a deletion tells that the recycle bin won't have the l
   page.fileOperationClick("delete", [fileOf("1.txt")]);
   await flushPromises();
   expect(text()).toContain("最新的修改尚未上传，删除后无法从回收站找回");
+});
+
+test("keys that are pressed again before the question has come ask it once", async () => {
+  const there = [storedRow("9.txt", { name: "1.txt", father_id: "s_d2" })];
+  const { page, press, methods } = await openOperations([fileOf("1.txt")], {
+    answer: (method) => (method === "FileManager.getNamesakes" ? there : undefined),
+  });
+  const files = [fileOf("1.txt", { relativeIds: "s_d1" })];
+  for (let times = 0; times < 3; times++)
+    void page.pasteOrMoveFile({ id: ["id-1.txt"], file: files, dest_id: "s_d2", spaceId: "s" }, true);
+  await expect.poll(() => document.querySelectorAll("[role=dialog]")).toHaveLength(1);
+  press("取消");
+  await flushPromises();
+  for (let times = 0; times < 3; times++) page.fileOperationClick("delete", files);
+  await flushPromises();
+  expect(document.querySelectorAll(".nb_messageBox")).toHaveLength(1);
+  press("删除");
+  await flushPromises();
+  expect(methods().filter((name) => name === "delete" || name === "copy")).toEqual(["delete"]);
 });
 
 test("a new file that never went up can be deleted without the server", async () => {

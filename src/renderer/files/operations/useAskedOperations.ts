@@ -35,12 +35,22 @@ export function useAskedOperations(page: PageContext) {
     if (!isFileHub(file.id) || (await mayRenameFileHub())) page.showRenameInput(file);
   }
 
-  async function remove(files: Files): Promise<void> {
-    if (files.length === 0) return;
-    if (!(await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjDelete, files)))
-      return refuse(files[0]?.id);
+  async function mayRemove(files: Files): Promise<boolean> {
+    if (!(await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjDelete, files))) {
+      await refuse(files[0]?.id);
+      return false;
+    }
     const isAsked = store.getters.folder_curSpace.type !== SpaceType.spaceDocOpen;
-    if (isAsked && (await messages.confirm(await withLostEdits(deletionQuestion(files), files))) !== "confirm") return;
+    return !isAsked || (await messages.confirm(await withLostEdits(deletionQuestion(files), files))) === "confirm";
+  }
+
+  /** Who presses the key again before the question has come is asked once. */
+  let isAsking = false;
+  async function remove(files: Files): Promise<void> {
+    if (files.length === 0 || isAsking) return;
+    isAsking = true;
+    const may = await mayRemove(files).finally(() => (isAsking = false));
+    if (!may) return;
     try {
       await page.deleteMixinOperation(files);
       reportOperation("delete/btn");

@@ -20,12 +20,24 @@ export function useTakenNames() {
   const { invoke } = usePlatform();
   const { openDialog } = useDialogs();
 
+  /** The questions on view, by the files that they are about. */
+  const asked = new Set<string>();
+
   return {
     findNamesakes: async (folderId: string, names: readonly string[]): Promise<readonly UIFileItem[]> =>
       ((await invoke("FileManager.getNamesakes", folderId, names)) ?? []).map((row) => formatFile(row)),
 
-    ask: (conflictFileList: readonly UIFileItem[]): Promise<NameAnswer> =>
-      new Promise((resolve) => openDialog(FileOperationConflictDialog, { conflictFileList, onAnswer: resolve })),
+    /** Who pastes once more before the answer is not asked the same again. */
+    async ask(conflictFileList: readonly UIFileItem[]): Promise<NameAnswer> {
+      const key = conflictFileList.map(({ fileItemId }) => fileItemId).join();
+      if (asked.has(key)) return "cancel";
+      asked.add(key);
+      const answer = await new Promise<NameAnswer>((resolve) =>
+        openDialog(FileOperationConflictDialog, { conflictFileList, onAnswer: resolve }),
+      );
+      asked.delete(key);
+      return answer;
+    },
   };
 }
 

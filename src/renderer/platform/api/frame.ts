@@ -15,6 +15,7 @@ export type Members = Readonly<Record<string, (...args: never[]) => Promise<unkn
 const systemFailure = "系统失败，请稍候重试";
 /** Their pages have something to show without an answer, or show the failure in its place. */
 const quiet: readonly string[] = [
+  "createRoom",
   "getFileAuthSetting",
   "getFileRoleInfo",
   "getHalyxSetting",

@@ -6,6 +6,7 @@ import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useFileJump } from "@/renderer/pages/index/frame/useFileJump";
 import { navItemId } from "@/renderer/DriveConstants";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
+import { useStore } from "@/renderer/useStore";
 
 const noNetworkPauseMs = 10_000;
 
@@ -17,6 +18,7 @@ type Host = {
 /** What the shell, other windows and Halyx ask of the main window, or want the member to know. */
 export function useShellRequests({ redirect, fetchSpaceListByLocal }: Host): void {
   const { EventsCenter, Logic, Sse } = usePlatform();
+  const { status } = useStore().state;
   const router = useRouter();
   const bus = useBus();
   const { alert, toast } = useMessages();
@@ -65,11 +67,11 @@ export function useShellRequests({ redirect, fetchSpaceListByLocal }: Host): voi
         confirmButtonText: "确认",
       }),
   );
-  /** It comes with every request. */
+  /** It comes with every request, and may come late: then the network is back. */
   let nextToastAt = 0;
   onScopeDispose(
     Sse.on("request_with_no_network", () => {
-      if (performance.now() < nextToastAt) return;
+      if (status.onLine || performance.now() < nextToastAt) return;
       nextToastAt = performance.now() + noNetworkPauseMs;
       toast({ type: "error", message: "当前网络不可用，请检查网络" });
     }),
