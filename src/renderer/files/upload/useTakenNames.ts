@@ -28,7 +28,7 @@ export function useTakenNames() {
       ((await invoke("FileManager.getNamesakes", folderId, names)) ?? []).map((row) => formatFile(row)),
 
     /** Who pastes once more before the answer is not asked the same again. */
-    async ask(conflictFileList: readonly UIFileItem[]): Promise<NameAnswer> {
+    ask: async (conflictFileList: readonly UIFileItem[]): Promise<NameAnswer> => {
       const key = conflictFileList.map(({ fileItemId }) => fileItemId).join();
       if (asked.has(key)) return "cancel";
       asked.add(key);
