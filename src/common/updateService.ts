@@ -8,7 +8,10 @@ export type UpdateService = {
   /** Asked over plain HTTP whether the running version is broken, for programs that can do no more than that. */
   readonly queryAddress: string;
   readonly hotCheckMs: number;
-  /** Installs a package, whose path becomes its last argument; empty where no program does. */
+  /**
+   * Installs a package; empty where no program does. Its path and its SHA-256 become the last arguments: whoever installs with more
+   * rights than the user's copies it to where nobody else writes, and compares it there.
+   */
   readonly installCommand: readonly string[];
 };
 

@@ -20,6 +20,13 @@ export type Offer = Pick<UpdateFeed, "kind" | "version"> & {
 
 type Released = { readonly offer: Offer; readonly feed: UpdateFeed };
 
+/** What has changed on its way to the installer's own folder is not installed. */
+const installScript = `
+  own=$(mktemp -d) && trap 'rm -r "$own"' EXIT
+  cp "$1" "$own/package"
+  echo "$2  $own/package" | sha256sum --check --quiet
+  cp "$own/package" "$0"`;
+
 /** The maker's service for new versions. It offers none until it is told to. */
 export class UpdateServer {
   private readonly server: Server;
@@ -42,7 +49,7 @@ export class UpdateServer {
       publicKey: this.maker.publicKey.export({ type: "spki", format: "der" }).toString("base64"),
       queryAddress: `${this.address}/disk/queryupdate`,
       hotCheckMs: 5_000,
-      installCommand: ["sh", "-c", `cp "$1" "$0"`, installed],
+      installCommand: ["sh", "-ec", installScript, installed],
     };
   }
 

@@ -1,20 +1,24 @@
 import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { readFileSync } from "node:fs";
 import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
 import { isNewer } from "@/common/isNewer";
 import type { SignedPackages } from "@/common/node/SignedPackages";
 import type { App, Updater, UpdaterEvents } from "@/desktop/types";
 
+type Package = { readonly file: string; readonly sha256: string };
+
 /** Fetches the newest version and hands its package to a program of the system when the user says so. */
 export class FeedUpdater implements Updater {
   private readonly events = new Events<UpdaterEvents>();
   private feed: string | undefined;
-  private downloaded: string | undefined;
+  private downloaded: Package | undefined;
 
   constructor(
     private readonly app: Pick<App, "version" | "on" | "quit" | "relaunch">,
     private readonly packages: Pick<SignedPackages, "find" | "download">,
-    /** Gets the package's path as its last argument. */
+    /** Gets the package's path and SHA-256 as its last arguments. */
     private readonly installCommand: readonly string[],
     private readonly reportFault: (error: unknown) => void,
   ) {}
@@ -37,7 +41,7 @@ export class FeedUpdater implements Updater {
         return;
       }
       this.events.emit("update-available", update);
-      this.downloaded = await this.packages.download(update, this.progress());
+      this.downloaded = { file: await this.packages.download(update, this.progress()), sha256: update.sha256 };
       this.events.emit("update-downloaded", update);
     } catch (error) {
       this.events.emit("error", error as Error);
@@ -46,14 +50,14 @@ export class FeedUpdater implements Updater {
 
   /** Nothing ends before somebody is there to install it. */
   installAndQuit(): void {
-    const { downloaded: file, installCommand } = this;
-    if (file === undefined) return;
+    const { downloaded, installCommand } = this;
+    if (downloaded === undefined) return;
     if (installCommand.length === 0) {
-      this.events.emit("error", new Error(`no program is set that installs updates; the package lies at ${file}`));
+      this.events.emit("error", new Error(`no program is set that installs updates; the package lies at ${downloaded.file}`));
       return;
     }
     this.downloaded = undefined;
-    this.app.on("willQuit", () => this.install(file));
+    this.app.on("willQuit", () => this.install(downloaded));
     this.app.relaunch();
     this.app.quit();
   }
@@ -72,9 +76,12 @@ export class FeedUpdater implements Updater {
   }
 
   /** Before the next start, which `relaunch` has asked for. */
-  private install(file: string): void {
+  private install({ file, sha256 }: Package): void {
+    // It may have lain there for days, where every program of the user writes.
+    if (createHash("sha256").update(readFileSync(file)).digest("hex") !== sha256)
+      throw new Error("the package has changed since it was downloaded: it is not installed");
     const [program = "", ...args] = this.installCommand;
-    const { error, status } = spawnSync(program, [...args, file], { stdio: "ignore" });
+    const { error, status } = spawnSync(program, [...args, file, sha256], { stdio: "ignore" });
     if (error ?? status !== 0) this.reportFault(error ?? new Error(`${program} ended with code ${status}`));
   }
 }
