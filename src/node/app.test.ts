@@ -127,6 +127,16 @@ test.each(failures)("refuses: $name", async ({ fields, ret, msg }) => {
   expect(reply.params).not.toHaveProperty("handleCostedTime");
 });
 
+test("long arguments don't come back with the answer", async () => {
+  const headers = { "content-type": form, authorization };
+  const returned = async (length: number): Promise<number> => {
+    const body = `method=Sample.nothing&httpIpcToken=77&params=["${"x".repeat(length - 4)}"]`;
+    const response = await fetch(`${address}/invoke`, { method: "POST", headers, body });
+    return String(((await response.json()) as Reply).params["params"]).length;
+  };
+  expect([await returned(65_536), await returned(65_537)]).toEqual([65_536, 0]);
+});
+
 test("counts what the call table names, and keeps nothing of what a stranger asks for", async () => {
   const counts = controller.getRenderRequestMap();
   const before = counts.get("Sample.add") ?? 0;

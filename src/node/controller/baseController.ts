@@ -14,6 +14,9 @@ export type CallTiming = { readonly requestCostedTime: number; readonly handleCo
 
 const log = new Logger("node/controller/baseController");
 
+/** The caller's arguments go back with the answer, but nobody reads them there. In signs. */
+const longestReturned = 64 * 1024;
+
 /** Every call must carry the run's token: other programs of this machine reach the port as well. */
 export function checkSession({ httpIpcToken }: CallFields, expected: string): boolean {
   const isOurs = String(httpIpcToken) === expected;
@@ -30,7 +33,8 @@ export function sendJSON(
   hasRows = false,
 ): void {
   const { method, params, skey, withoutRemoteAwait } = fields;
-  const sent = { params, skey, withoutRemoteAwait };
+  const isLong = params !== undefined && params.length > longestReturned;
+  const sent = { params: isLong ? "" : params, skey, withoutRemoteAwait };
   const responseStartTime = Date.now();
   let reply: object;
   if (result instanceof InvokeError) {
