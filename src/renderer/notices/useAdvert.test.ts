@@ -61,6 +61,20 @@ test("closed before, it is seen by its closing; a click beside it closes only wh
   expect(store.state.advert.adStatusMap["nimbra-sDialog"]).toMatchObject({ visible: false, task_id: "7" });
 });
 
+test("a notice that takes another's place is shown anew, from its first page", async () => {
+  const { told, change } = await openSlides({ visible: true, needReportExposureAfterThreeSecond: true, dontReportOnShow: true });
+  await press(".nb_adSlides_dot:nth-child(2)");
+  vi.advanceTimersByTime(2_000);
+  told.splice(0);
+  await change({ task_id: "8" });
+  expect(document.querySelector("[aria-current=step]")?.getAttribute("aria-label")).toBe("1");
+  vi.advanceTimersByTime(2_000);
+  expect(told.splice(0)).toEqual(["n_splash_show splash"]);
+  vi.advanceTimersByTime(2_000);
+  await flushPromises();
+  expect(told).toEqual([{ needReport: true, onlyReport: true }]);
+});
+
 test("past the last page nothing turns, and the wish is over", async () => {
   const { told, store, change } = await openSlides({ visible: true, dontReportOnShow: true, htmlList: ["a"] });
   told.splice(0);

@@ -75,11 +75,13 @@ export function useAdvert(kind: AdvertKind, from: () => AdvertFace) {
   };
   onScopeDispose(stopTimer);
 
+  /** Names the notice on view. One that takes the place of another is shown anew. */
+  const onView = computed(() => (advert.value.visible ? `${advert.value.task_id} ${advert.value.vid}` : undefined));
   watch(
-    () => advert.value.visible,
-    (isVisible) => {
+    onView,
+    (name) => {
       stopTimer();
-      if (!isVisible) return;
+      if (name === undefined) return;
       count("n_splash_show", kind === "banner" ? "banner" : "splash", extras());
       if (!advert.value.dontReportOnShow) tellSeen();
       if (!advert.value.needReportExposureAfterThreeSecond) return;
@@ -105,5 +107,5 @@ export function useAdvert(kind: AdvertKind, from: () => AdvertFace) {
     return `${address}${address.includes("?") ? "&" : "?"}task_id=${encodeURIComponent(advert.value.task_id)}`;
   }
 
-  return { advert, change, count, close, addTaskId };
+  return { advert, onView, change, count, close, addTaskId };
 }
