@@ -67,7 +67,7 @@ export const CorpManager = {
   /** Also before a company is chosen. */
   getCorpListFromCGI: new Call<(corpid?: string) => Promise<CorpBrief>>(),
   /** Of the current company. An empty record, or nothing after the server was asked, while the company is not known. */
-  getCorpSetting: new Call<(isLocal: boolean) => Promise<CorpSetting | Record<string, never> | undefined>>(),
+  getCorpSetting: new Call<(isLocal: boolean) => Promise<CorpSetting | Record<string, never> | undefined>>(lasting),
   getLocalCorpInfoByCorpId: new Call<() => Promise<CorpSetting | undefined>>(),
   updateCorpPermissionInfo: new Call<(corpId: string, permission?: CorpPermission) => Promise<CorpSetting>>(),
   updateCorpLoginTime: new Call<(corpId: string) => Promise<CorpSetting | undefined>>(),

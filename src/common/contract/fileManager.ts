@@ -50,7 +50,7 @@ export const FileManager = {
     ) => Promise<{ readonly hxStoreId: readonly string[]; readonly fileForwardInfos: readonly object[] }>
   >(lasting),
   queryRelativePathByFileId: new Call<(fileId: string) => Promise<FileRow | null>>(),
-  getAllParentSegments: new Call<(folderId: string) => Promise<readonly PathSegment[]>>(lasting),
+  getAllParentSegments: new Call<(folderId: string) => Promise<readonly PathSegment[]>>(),
   /** Also of a space; empty when there is none. */
   getLocalPathByFileRemoteId: new Call<(id: string) => Promise<string>>(lasting),
   /** Of the files that have a copy here, in the order of the ids. */

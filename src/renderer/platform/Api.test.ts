@@ -132,6 +132,18 @@ test.each(versions)("Halyx %s can keep members from being chosen: %s", async (ve
   expect(await platform.Api.isSelectContactSupportDisabledUserIds()).toBe(want);
 });
 
+test("a newer question for a folder's path ends the older one; the company's settings outlast a change of space", async () => {
+  const { platform } = await page(async (_method, [asked]) => {
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    return asked;
+  });
+  const { Api, invoke } = platform;
+  expect(await Promise.all([Api.getAllParentSegments("a"), Api.getAllParentSegments("b")])).toEqual([undefined, "b"]);
+  const setting = createPreloadAdapter(platform).getCorpSetting(true);
+  invoke.cancel();
+  expect(await setting).toBe(true);
+});
+
 test("the company's settings come as they are stored, or as the server has them", async () => {
   const { platform } = await page((_method, [isLocal]) => ({ name: isLocal ? "stored" : "server" }));
   const { getCorpSetting } = createPreloadAdapter(platform);

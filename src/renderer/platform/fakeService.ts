@@ -7,6 +7,7 @@ export const answerInvoke =
   async (_address: string, { body, signal }: { body: string; signal?: AbortSignal }): Promise<Response> => {
     const cancelled = new Promise<never>((_resolve, reject) => signal?.addEventListener("abort", () => reject(signal.reason)));
     const reply = await Promise.race([cancelled, askService(service, new URLSearchParams(body))]);
+    signal?.throwIfAborted(); // perhaps before we listened
     return new Response(JSON.stringify({ ...reply, params: { responseStartTime: 0 } }));
   };
 

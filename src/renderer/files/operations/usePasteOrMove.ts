@@ -139,7 +139,7 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
 
   /** A folder can't go into itself or into one below it, and what is there already stays. */
   async function withoutFutile({ id, dest_id: target }: PasteRequest, files: ReadonlyMap<string, UIFileItem>) {
-    const path = (await invoke("FileManager.getAllParentSegments", target)) ?? [];
+    const path = (await invoke.invokeForbidCancelWhenRouteChange("FileManager.getAllParentSegments", target)) ?? [];
     const above = new Set([target, ...path.map(({ folderid }) => folderid)]);
     return id.filter((one) => !above.has(one) && files.get(one)?.parentId !== target);
   }
