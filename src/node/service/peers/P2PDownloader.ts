@@ -63,6 +63,8 @@ export class P2PDownloader {
   /** They are fetching it themselves, and have told of a chunk. */
   private readonly tmpDownloadSource = new Set<string>();
   private readonly downloadingAddress = new Set<string>();
+  /** They have not given what they said they had, and are not asked again: each such chunk would cost as long as the first. */
+  private readonly failedSource = new Set<string>();
   private downloadingCount = 0;
   private downloadingCARGON = false;
   private isStorageInDoubt = false;
@@ -107,6 +109,7 @@ export class P2PDownloader {
   /** Somebody else who fetches the file has this chunk now. */
   downloadSpecifyIndexFromAddress(index: number, address: string, storeId: string): void {
     if (this.stop.signal.aborted || storeId !== this.mission.storeId || address === this.parts.ownAddress) return;
+    if (this.failedSource.has(address)) return;
     if (!this.sources.has(address)) {
       if (this.tmpDownloadSource.size >= P2PReachableSetCount) return; // who names more could keep all chunks from the others
       this.tmpDownloadSource.add(address);
@@ -125,7 +128,7 @@ export class P2PDownloader {
   handleNotifyComplete(address: string): void {
     if (!this.tmpDownloadSource.delete(address)) return;
     this.run(async () => {
-      if (await this.checkFile(address)) this.addSource(address);
+      if (!this.failedSource.has(address) && (await this.checkFile(address))) this.addSource(address);
     });
   }
 
@@ -277,7 +280,9 @@ export class P2PDownloader {
       this.freeIndexArray.push(index);
       if (error instanceof ChunkFileError) throw error;
       this.log.info("P2PDownloader downloadIndexFromAddress error:", (error as Error).message, address, index);
-      return error instanceof PeerBusyError ? "Busy" : "Error";
+      if (error instanceof PeerBusyError) return "Busy";
+      this.failedSource.add(address);
+      return "Error";
     }
     this.fetchedBytes.fromPeers += chunks.sizeOf(index);
     void this.handleNotifyIndex(index);
