@@ -9,6 +9,7 @@ export const FILE_STATUS = {
 } as const;
 
 export type CargonFileAttributes = {
+  readonly id: string;
   name: string;
   size: number;
   h5File: File;
@@ -43,6 +44,7 @@ export class CargonFile {
 
   constructor(given: Pick<CargonFileAttributes, "name" | "size" | "h5File" | "container">) {
     this.attributes = {
+      id: this.id,
       status: FILE_STATUS.READY,
       signPercent: 0,
       uploadPercent: 0,

@@ -46,7 +46,7 @@ function open(options: UploaderOptions = {}) {
         posts.push({ offset, length: data.length, answer });
       }),
     events: {
-      createFile: (_file, done) => done(true, { domain: "storage", fileKey: "0b", fileId: _file.id }),
+      createFile: (file, done) => done(true, { domain: "storage", fileKey: "0b", fileId: file.get("id") }),
       fileSign: (percent, file) => void heard.push(`${file.get("name")} ${percent}`),
       fileComplete: (file) => void heard.push(`${file.get("name")} complete`),
       fileError: (error, file) => void heard.push(`${file.get("name")} ${error}`),

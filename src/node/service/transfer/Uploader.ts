@@ -5,11 +5,19 @@ import PQueue from "p-queue";
 import { NimbraCGIError, UploadError } from "@/common/constants/MissionErrorCode";
 import { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
+import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { lumiq } from "@/common/lumiq";
 import { isDiskFull } from "@/node/lib/isDiskFull";
 import { isRefusal } from "@/node/service/rest/HttpError";
 import { compareSources, readNoted, readSource } from "@/node/service/transfer/blocks/sourceState";
-import type { BlockUploader, NewUpload, Registration, TransferFailure, UploadedFile } from "@/node/service/transfer/engines";
+import type {
+  BlockFailure,
+  BlockUploader,
+  NewUpload,
+  Registration,
+  TransferFailure,
+  UploadedFile,
+} from "@/node/service/transfer/engines";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionRepair } from "@/node/service/transfer/MissionRepair";
 import type { MissionRows } from "@/node/service/transfer/MissionRows";
@@ -66,6 +74,15 @@ const failure = (error: unknown, errorCode: number): TransferFailure => {
   return Object.assign(new Error(message), { errorCode, cgiErrorCode });
 };
 
+/** To the developers. The headers name the server that has answered. */
+function reportBlock(error: BlockFailure): void {
+  FaultlogHelper.captureException(error);
+  const { reply, message } = error;
+  const { "set-cookie": _secret, ...headers } = reply?.headers ?? {};
+  const reason = reply ? `1>, status[${reply.status}], headers[${JSON.stringify(headers)}]` : `2>, error.message[${message}]`;
+  FaultlogHelper.captureMessage(`_sendData2CARGONByAjax, error type <${reason}`);
+}
+
 /** Takes uploads from the first byte that is read to the file on the server. */
 export class Uploader extends Events<UploaderEvents> {
   private readonly log = new Logger("node/module/Uploader");
@@ -86,6 +103,7 @@ export class Uploader extends Events<UploaderEvents> {
     blocks.on("fileUpload", (_percent, { raw, uploadedSize }) => ifHeld(raw, () => this.emit("Upload", raw, uploadedSize)));
     blocks.on("fileComplete", (file) => ifHeld(file.raw, () => void this.report(file)));
     blocks.on("fileError", ({ raw }, error) => ifHeld(raw, () => this.fail(raw, error)));
+    blocks.on("httpError", reportBlock);
   }
 
   add(mission: MissionItem): void {

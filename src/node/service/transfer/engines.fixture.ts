@@ -101,7 +101,7 @@ export function openTestUploader(member: TestMember, spaceId: string) {
     restart: start,
     cipher,
     registered,
-    newUpload(path: string): NewUpload {
+    newUpload(path: string): NewUpload & { readonly id: number } {
       const contentKey = CdnUploader.GenerateRandomKey128();
       const raw = new MissionItem(Object.assign(new FileItem(), { local_id: ++ids, encry_key: contentKey }));
       return { id: ids, path, size: 0, contentKey, raw };

@@ -1,3 +1,4 @@
+import type { IncomingHttpHeaders } from "node:http";
 import type { Events } from "@/common/events";
 import type { FileState } from "@/node/service/fs/Stats";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
@@ -11,6 +12,11 @@ export type TransferFailure = Error & {
   readonly cgiErrorCode?: number;
   /** The connection has ended in the middle of an answer. */
   readonly isCutOff?: boolean;
+};
+
+export type BlockFailure = TransferFailure & {
+  /** Without it, nobody has answered. */
+  readonly reply?: { readonly status: number; readonly headers: IncomingHttpHeaders };
 };
 
 export type DownloadEvents = {
@@ -33,11 +39,12 @@ export type DownloadEngine = Pick<Events<DownloadEvents>, "on"> & {
 
 /** A file that is to go up. */
 export type NewUpload<Raw = MissionItem> = {
-  readonly id: number;
+  /** Of the owner. Without one the file gets an id of its own. */
+  readonly id?: number;
   readonly path: string;
   readonly size: number;
-  /** Sixteen bytes as Base64 text. The content is enciphered with it. */
-  readonly contentKey: string;
+  /** Sixteen bytes as Base64 text, where the content is enciphered. */
+  readonly contentKey?: string;
   /** One of many that come together. */
   readonly isBulk?: boolean;
   /** A link that the member has chosen stands for what it leads to. One that has come to a file's place could be anybody's. */
@@ -103,6 +110,8 @@ export type BlockUploadEvents<Raw = MissionItem> = {
   /** Storage has it all, and the file is still the one that was read. */
   fileComplete: (file: UploadedFile<Raw>) => void;
   fileError: (file: UploadedFile<Raw>, error: TransferFailure) => void;
+  /** A block request has failed. It may be repeated. */
+  httpError: (error: BlockFailure) => void;
 };
 
 export type BlockUploader = Pick<Events<BlockUploadEvents>, "on"> & {

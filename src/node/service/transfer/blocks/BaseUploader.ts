@@ -25,8 +25,6 @@ export type BaseUploaderEvents<Raw> = BlockUploadEvents<Raw> & {
   fileReady: (file: UploadedFile<Raw>) => void;
   filePaused: (file: UploadedFile<Raw>) => void;
   fileCanceled: (file: UploadedFile<Raw>) => void;
-  /** A block request has failed. It may be repeated. */
-  httpError: (error: BaseUploaderError) => void;
 };
 
 export type UploaderOptions = {

@@ -4,6 +4,9 @@ import type { Seal } from "@/node/service/transfer/blocks/worker_task";
 
 export type UploadStatus = "READY" | "SIGN" | "UPLOAD" | "PAUSED" | "COMPLETE" | "CANCELED";
 
+/** Those of owners are keys of rows. */
+let lastOwnId = 0;
+
 /** One file in the uploader's hands. */
 export class CargonFile<Raw> implements UploadedFile<Raw> {
   readonly id: number;
@@ -27,7 +30,7 @@ export class CargonFile<Raw> implements UploadedFile<Raw> {
   fileId = "";
   isExist = false;
 
-  /** Of the content, which then is stored enciphered. */
+  /** Empty when the content is stored as it is. */
   readonly contentKey: string;
   seal: Seal | undefined;
   /** Bytes as stored. */
@@ -37,13 +40,13 @@ export class CargonFile<Raw> implements UploadedFile<Raw> {
   readonly stop = new AbortController();
 
   constructor(file: NewUpload<Raw> | EarlierUpload<Raw>) {
-    this.id = file.id;
+    this.id = file.id ?? --lastOwnId;
     this.path = file.path;
     this.raw = file.raw;
     this.isBulk = file.isBulk ?? false;
     this.followsLinks = file.followsLinks ?? false;
     this.size = file.size;
-    this.contentKey = file.contentKey;
+    this.contentKey = file.contentKey ?? "";
     this.name = "name" in file ? file.name : basename(file.path);
     if ("fileId" in file) {
       const { sha, md5, source, uploadDomain, fileKey, fileId, uploadedSize } = file;

@@ -44,7 +44,7 @@ export class CargonUploader<Raw> extends BaseUploader<Raw> {
       throw new BaseUploaderError("CargonFile is not complete", UploadError.CARGON_FILE_NOT_COMPLETE);
     }
     const head = this.converter.genCARGONRequestHead(fileKey, sha, { size }, data, offset, fileId);
-    const reply = await this.post(`http://${uploadDomain}/cargon_handler/`, md5, [head, data], file.stop.signal);
+    const reply = await this.post(`http://${uploadDomain}/cargon_handler/`, { md5, offset }, [head, data], file.stop.signal);
     try {
       return this.converter.parseCARGONResponse(reply, fileId);
     } catch (error) {
@@ -52,31 +52,38 @@ export class CargonUploader<Raw> extends BaseUploader<Raw> {
     }
   }
 
-  private async post(address: string, md5: string, body: readonly Uint8Array[], signal: AbortSignal): Promise<Uint8Array> {
+  private async post(
+    address: string,
+    { md5, offset }: { readonly md5: string; readonly offset: number },
+    body: readonly Uint8Array[],
+    signal: AbortSignal,
+  ): Promise<Uint8Array> {
     const length = body.reduce((sum, part) => sum + part.length, 0);
     const headers = { "DATA-MD5": md5, "content-type": "application/octet-stream", "content-length": length };
     const request = { method: "POST", headers, body, silenceMs: longestSilenceMs, mostBytes: mostReplyBytes, signal };
     try {
       const reply = await this.road.read(address, request);
       if (reply.status === 200) return reply.body;
-      throw refusalOf(reply.status, reply.headers["user-returncode"]?.toString());
+      throw refusalOf(reply);
     } catch (error) {
       signal.throwIfAborted();
       const failure = error instanceof BaseUploaderError ? error : lossOf(error as NodeJS.ErrnoException);
-      this.log.error("cargonuploader error send", { address, md5, reason: failure.message });
+      const serverip = failure.reply?.headers["serverip"];
+      this.log.error("cargonuploader error send", { address, md5, offset, serverip, reason: failure.message });
       this.emit("httpError", failure);
       throw failure;
     }
   }
 }
 
-function refusalOf(status: number, returnCode: string | undefined): BaseUploaderError {
+function refusalOf({ status, headers }: NonNullable<BaseUploaderError["reply"]>): BaseUploaderError {
+  const returnCode = headers["user-returncode"]?.toString();
+  const refuse = (Refusal: typeof BaseUploaderError, code: number) => new Refusal(message, code, undefined, { status, headers });
   const message = `ERROR: HTTP: ${status} CARGON: ${returnCode}`;
-  if (returnCode === isLocked) return new BaseUploaderError(message, UploadError.CARGON_FILE_LOCK);
-  if (returnCode === wrongChecksum) return new BaseUploaderError(message, UploadError.CARGON_RETURN_CHECKSUM_ERROR);
+  if (returnCode === isLocked) return refuse(BaseUploaderError, UploadError.CARGON_FILE_LOCK);
+  if (returnCode === wrongChecksum) return refuse(BaseUploaderError, UploadError.CARGON_RETURN_CHECKSUM_ERROR);
   const hasRunOut = returnCode === undefined && (status === 401 || status === 403);
-  const Refusal = hasRunOut ? RegistrationRefused : BaseUploaderError;
-  return new Refusal(message, UploadError.CARGON_RESPONSE_RETURN_ERROR);
+  return refuse(hasRunOut ? RegistrationRefused : BaseUploaderError, UploadError.CARGON_RESPONSE_RETURN_ERROR);
 }
 
 function lossOf({ code = "", message }: NodeJS.ErrnoException): BaseUploaderError {

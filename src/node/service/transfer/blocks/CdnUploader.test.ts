@@ -8,13 +8,14 @@ import { CdnUploader } from "@/node/service/transfer/blocks/CdnUploader";
 import { CargonUploader } from "@/node/service/transfer/blocks/CargonUploader";
 import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 import { openTestUploader, testRoad } from "@/node/service/transfer/engines.fixture";
-import type { EarlierUpload, NewUpload, UploadedFile } from "@/node/service/transfer/engines";
+import type { EarlierUpload, UploadedFile } from "@/node/service/transfer/engines";
 import type { PieceCipher } from "@/node/service/transfer/pieceCipher";
 import type { Misdeed } from "../../../../../standins/faults";
 
 const folder = mkdtempSync(join(tmpdir(), "nb-uploads-"));
 let member: TestMember;
 let uploads: ReturnType<typeof openTestUploader>;
+type Upload = ReturnType<(typeof uploads)["newUpload"]>;
 
 beforeAll(async () => {
   member = await openTestMember();
@@ -32,7 +33,7 @@ function write(plain: Buffer): string {
   return path;
 }
 
-async function send(upload: NewUpload): Promise<UploadedFile> {
+async function send(upload: Upload): Promise<UploadedFile> {
   const ending = uploads.ending(upload.id);
   uploads.uploader.add([upload]);
   const { file, errorCode } = await ending;
@@ -118,7 +119,7 @@ test.each(failing)("an upload fails when storage $name", async ({ misdeed, error
 });
 
 /** Calls it when the upload has sent its first block. */
-function whenUnderWay(upload: NewUpload, act: (file: UploadedFile) => void): void {
+function whenUnderWay(upload: Upload, act: (file: UploadedFile) => void): void {
   const undo = uploads.uploader.on("fileUpload", (_percent, file) => {
     if (file.id !== upload.id || file.uploadedSize === 0) return;
     undo();
@@ -165,7 +166,7 @@ test("a file that never rests fails, and one that is gone does so at once", asyn
 });
 
 /** Stops an upload after some blocks; answers what its owner would hand over to go on. */
-async function interrupt(path: string): Promise<EarlierUpload> {
+async function interrupt(path: string): Promise<EarlierUpload & Upload> {
   const upload = uploads.newUpload(path);
   const file = await new Promise<UploadedFile>((done) => {
     whenUnderWay(upload, (sent) => {
