@@ -4,7 +4,8 @@ import { Refusal, type Member } from "../company/company";
 import type { Entry } from "../company/space";
 import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
-import { describeFile, documentUrlOf } from "./records";
+import { nameOf, pathOf } from "./files";
+import { describeFile } from "./records";
 import { templateKinds } from "./templates";
 import { registerUpload, reportUpload } from "./uploads";
 
@@ -54,7 +55,7 @@ export function createEndpoints(world: World): Endpoints {
       const { space_id: spaceId = "", father_id: folderId = "", name = "" } = fields;
       const make = (kind: number) => (): object => {
         const entry = create(member, spaceId, folderId, name, kind);
-        return { new_file_2: describeFile(world, member, entry), doc_path: documentUrlOf(world, entry) };
+        return { new_file_2: describeFile(world, member, entry), doc_path: pathOf(entry).map(nameOf).join("/") };
       };
       return byFunc(fields.func, {
         [Func.kNewCreateDir]: make(EntryType.kEntryDir),
@@ -72,7 +73,7 @@ export function createEndpoints(world: World): Endpoints {
       const kind = templateKinds[template.type] as number;
       const entry = create(member, spaceId, folderId, name || template.tpl_name, kind);
       world.templates.noteUse(member, template);
-      return { item: describeFile(world, member, entry), doc_path: documentUrlOf(world, entry) };
+      return { item: describeFile(world, member, entry), doc_path: pathOf(entry).map(nameOf).join("/") };
     }),
   };
 }

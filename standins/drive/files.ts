@@ -119,10 +119,10 @@ export function fileEndpoints(world: World, tasks: Tasks): Endpoints {
   };
 }
 
-const nameOf = (place: Place): string => (place instanceof Space ? place.name : place.facts.name);
+export const nameOf = (place: Place): string => (place instanceof Space ? place.name : place.facts.name);
 
 /** From the space down to the place itself. */
-function pathOf(place: Place): Place[] {
+export function pathOf(place: Place): Place[] {
   return place instanceof Space ? [place] : [...pathOf(place.place), place];
 }
 

@@ -36,6 +36,8 @@ export type FileRow = {
   readonly imageResolution: string;
   readonly doc_id: string;
   readonly doc_url: string;
+  /** Only the answer to its making has it: the place of an online document in the drive, by names. */
+  readonly doc_path?: string;
   readonly doc_path_list_raw_json: string;
   readonly share_code: string;
   readonly share_auth_raw_json: string;

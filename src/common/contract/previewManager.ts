@@ -7,8 +7,8 @@ export const PreviewManager = {
   /** The address of the page that the server has made of it; "" when it can't. */
   preview: new Call<(content: FileContent) => Promise<string>>(),
   convert: new Call<(content: FileContent) => Promise<object>>(),
-  /** Where a picture lies that was fetched for the preview; "" when it was not. */
-  getDownloadImagePath: new Call<(fileId: string, fileName: string) => Promise<string>>(),
+  /** Where that version of a picture lies that was fetched for the preview; "" when it was not. */
+  getDownloadImagePath: new Call<(storeId: string, fileName: string) => Promise<string>>(),
   /** The folder of those pictures. */
   getLocalImagePath: new Call<() => Promise<string>>(),
 };

@@ -30,6 +30,7 @@ export type PageWindowOptions = {
 };
 
 /** An earlier version of a file. */
+/** One version: `fileId` names its content, as pages call the `store_id`. */
 export type HistoryFile = { readonly id: string; readonly name: string; readonly fileId: string };
 
 type OpenWindow = Promise<WindowRef | undefined>;
@@ -139,7 +140,7 @@ type OwnModules = {
     readonly downloadHistoryFile: (file: HistoryFile, source?: "fileList" | "preview") => Promise<void>;
   };
   readonly PreviewImageDownloader: {
-    readonly downloadImage: (file: Omit<HistoryFile, "fileId">, source?: "preview") => Promise<void>;
+    readonly downloadImage: (file: HistoryFile, source?: "preview") => Promise<void>;
   };
   readonly ThirdPartyAppChecker: {
     readonly isHalyxInstalled: () => Promise<boolean>;

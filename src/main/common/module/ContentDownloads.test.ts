@@ -56,16 +56,17 @@ test("an earlier version is saved under its name, whatever is in it, and each do
 test("a picture for the preview lies where the preview looks for it, and nowhere else", async () => {
   const { modules, session } = await openPage();
   const { downloadImage } = modules.PreviewImageDownloader;
-  await downloadImage({ id: "f1", name: "a.png" });
+  await downloadImage({ id: "f1", name: "a.png", fileId: "s1" });
   expect(session.downloads).toEqual([]); // there is no preview
   await modules.windowManager.getOrOpenWindow({ url: "preview.html" });
-  await downloadImage({ id: "f1", name: "/../../../home/a.png" });
-  expect(session.downloads.map(({ savePath }) => savePath)).toEqual(["/cache/images/f1_.._.._.._home_a.png"]);
+  for (const fileId of ["s1", "s2"]) await downloadImage({ id: "f1", name: "/../../../home/a.png", fileId });
+  const paths = ["/cache/images/s1_.._.._.._home_a.png", "/cache/images/s2_.._.._.._home_a.png"]; // no version is shown as another
+  expect(session.downloads.map(({ savePath }) => savePath)).toEqual(paths);
 });
 
 test("no member is asked where a picture for the preview should go", async () => {
   const { modules, session } = await openPage(() => "");
   await modules.windowManager.getOrOpenWindow({ url: "preview.html" });
-  await modules.PreviewImageDownloader.downloadImage({ id: "f1", name: "a.png" });
+  await modules.PreviewImageDownloader.downloadImage({ id: "f1", name: "a.png", fileId: "s1" });
   expect(session.downloads).toEqual([]);
 });

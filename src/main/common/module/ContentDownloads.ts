@@ -42,12 +42,13 @@ export class ContentDownloads {
   }
 
   /** Into the folder where the preview looks for it. Never fails: the preview goes on without the picture. */
-  async downloadImage({ id, name }: Pick<HistoryFile, "id" | "name">): Promise<void> {
+  async downloadImage(file: HistoryFile): Promise<void> {
+    const { name, fileId: storeId } = file;
     try {
       const folder = await this.shell.invoke("PreviewManager.getLocalImagePath");
       if (!folder) throw new Error("the preview has no folder for pictures");
       const page = this.shell.driveWindows.getWindowByBizId(previewPage)?.page;
-      await this.start({ id, name, fileId: "" }, page, { savePath: previewImageFile(folder, id, name) });
+      await this.start(file, page, { savePath: previewImageFile(folder, storeId, name) });
     } catch (error) {
       this.log.error(`${name} is not downloaded:`, error);
     }

@@ -52,8 +52,7 @@ export class FileCreator {
       ? server.create({ ...place, func, tpl_id: tplId })
       : server.createFromTemplate({ ...place, func: templateFuncs[tplLevel] ?? 2, doc_id: tplId }));
     const record = madeBy(reply);
-    record.doc_url ||= reply.doc_path;
-    const row = Object.assign(new FileItem(), { corpId, versionState: VersionState.Synced_UpToDate });
+    const row = Object.assign(new FileItem(), { corpId, versionState: VersionState.Synced_UpToDate, doc_path: reply.doc_path });
     row.fillValueFromMemoryModel(record);
     const room = await signIn.tables.rooms.getRoomByRoomId(spaceId);
     await this.builder.fillRedundantFieldsWithRoomInfo(row, room, record);

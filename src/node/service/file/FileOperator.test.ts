@@ -447,6 +447,7 @@ test("documents open before they are stored, also from a template", async () => 
   const word = await FileOperator.createWord("会议", corpId, spaceId, spaceId);
   expect(word).toMatchObject({ name: "会议", versionState: VersionState.Synced_UpToDate });
   expect(word.doc_url).toContain("https://");
+  expect(JSON.parse(JSON.stringify(word))).toMatchObject({ doc_path: "共享/会议" });
   await expect(FileOperator.createExcel("表", corpId, spaceId, spaceId, "no such", 4)).rejects.toThrow();
   await list();
   expect(await row(word.file_id)).toMatchObject({ relativePath: "会议" });

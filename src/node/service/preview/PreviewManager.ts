@@ -62,8 +62,8 @@ export class PreviewManager implements Service {
     return imageFolder;
   }
 
-  async getDownloadImagePath(fileId: string, fileName: string): Promise<string> {
-    const path = previewImageFile(await this.getLocalImagePath(), fileId, fileName);
+  async getDownloadImagePath(storeId: string, fileName: string): Promise<string> {
+    const path = previewImageFile(await this.getLocalImagePath(), storeId, fileName);
     const isExist = await this.disk.exists(path);
     this.log.info(`getDownloadImagePath imagePath = ${path} isExist = ${isExist}`);
     return isExist ? path : "";

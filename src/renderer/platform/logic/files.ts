@@ -59,10 +59,9 @@ export function createFileLogic(bridge: PageBridge, getGlobal: GetGlobal, invoke
     previewFile: async (file: Identified) => shell().mainService.quickLookWithLocalPath(await pathOf(file)),
     downloadHistoryFile: (file: HistoryFile, source?: "fileList" | "preview") =>
       shell().HistoryFileDownloader.downloadHistoryFile(file, source),
-    downloadImage: (file: Omit<HistoryFile, "fileId">, source?: "preview") =>
-      shell().PreviewImageDownloader.downloadImage(file, source),
+    downloadImage: (file: HistoryFile, source?: "preview") => shell().PreviewImageDownloader.downloadImage(file, source),
     getHistoryFiles: (fileId: string) => invoke("FileManager.getHistoryFiles", fileId),
-    getLocalImageTmpPath: (fileId: string, fileName: string) => invoke("PreviewManager.getDownloadImagePath", fileId, fileName),
+    getLocalImageTmpPath: (storeId: string, fileName: string) => invoke("PreviewManager.getDownloadImagePath", storeId, fileName),
 
     openlettrio,
     /** Files that stand for an online document lead to that. */

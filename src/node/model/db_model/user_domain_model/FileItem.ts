@@ -171,6 +171,8 @@ export class FileItem extends FileItemLocalFields {
   static readonly RelativeIdSep = relativeIdSeparator;
   static readonly SaveAs_File_Status = 100;
 
+  /** Of a new online document: its place in the drive, by names. */
+  doc_path = "";
   // Of an entry in the list of recent files.
   isRecentFile = false;
   recentOperateType: number = Vldiskfilecomm_OpType.kOpUnknow;
@@ -219,6 +221,7 @@ export class FileItem extends FileItemLocalFields {
       imageResolution: this.imageResolution,
       doc_id: this.doc_id,
       doc_url: this.doc_url,
+      doc_path: this.doc_path || undefined,
       doc_path_list_raw_json: this.doc_path_list_raw_json,
       share_code: this.share_code,
       share_auth_raw_json: this.share_auth_raw_json,
