@@ -1,6 +1,7 @@
 import { AsyncResource } from "node:async_hooks";
 import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
+import { lumiq } from "@/common/lumiq";
 import { inChunks } from "@/common/utils/inChunks";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
@@ -257,6 +258,7 @@ export class DownStreamSynchronizer {
     // A program that is just saving would make one conflict copy after the other: the download waits for its end.
     if (!found || !copies.isQuiet(found) || !(await copies.hasLocalChange(row))) return false;
     if (await disk.checkFileWithSizeAndMd5(path, row.size, row.md5)) {
+      lumiq.onEvent("offline_conflict_samefile", { fileId: row.file_id });
       row.forgetCopy();
       await this.files.fastUpdateStatIno(row);
       if (await copies.adopt(row)) return true;

@@ -249,6 +249,7 @@ export class DriveManager {
     every(times.watchCheckMs, () => this.checkWatch());
     every(times.watchCheckMs, () => this.retries.lookForRoom());
     every(times.watchCheckMs, () => this.compareHeld());
+    every(times.watchCheckMs, () => this.followMisplaced());
     every(times.compareAllMs, () => this.watcher.compareAll());
     every(times.relistMs, () => {
       this.parts.lists.forget();
@@ -387,6 +388,16 @@ export class DriveManager {
   }
 
   /** A folder that was replaced, or whose disk was away, goes silent without a word. */
+  /** Where a program holds a file open, Windows lets no folder above it have another name. */
+  private async followMisplaced(): Promise<void> {
+    const { signIn, downStream } = this.parts;
+    try {
+      for (const spaceId of await signIn.tables.files.getMisplacedSpaces()) await downStream.syncRoom(spaceId, []);
+    } catch (error) {
+      this.log.warn("what is to get another place is not known", error);
+    }
+  }
+
   private async checkWatch(): Promise<void> {
     try {
       this.watcher.compareUnwatched();

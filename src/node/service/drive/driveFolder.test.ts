@@ -15,6 +15,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { OPERATION_STATUS } from "@/common/constants/transfers";
+import { lumiq } from "@/common/lumiq";
 import { limitFileSize } from "@/common/node/fullDisk.fixture";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
@@ -89,6 +90,23 @@ test("a new folder that is slow to be made is there once when another one beside
   for (const name of ["lost", "slow"]) mkdirSync(join(folder, name));
   await settle(member);
   expect(await servedIn(member, spaceId)).toEqual({ lost: -1, slow: -1 });
+});
+
+test("a folder that a program holds gets a colleague's name for it as soon as it is let go", async () => {
+  const { control, colleague, drive, local, corpId } = member;
+  write("plans/open.txt", "open");
+  await drive.start();
+  await settle(member);
+  const events = vi.spyOn(lumiq, "onEvent");
+  const held = vi.spyOn(local.disk, "rename").mockRejectedValue(Object.assign(new Error("held"), { code: "EPERM" }));
+  await control.renameFile(colleague, await idOf("plans"), "later");
+  await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  await vi.waitFor(() => expect(held).toHaveBeenCalled(), patience);
+  expect(existsSync(join(folder, "plans/open.txt"))).toBe(true);
+  expect(events).toHaveBeenCalledWith("down_sync_rename_fail", { fileId: await idOf("later") });
+  held.mockRestore();
+  await vi.waitFor(() => expect(existsSync(join(folder, "later/open.txt"))).toBe(true), patience);
+  expect(await servedIn(member, spaceId)).toEqual({ later: -1, "later/open.txt": 4 });
 });
 
 test("a folder that the member has made where the server has one of that name is the same", async () => {

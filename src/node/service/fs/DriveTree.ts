@@ -1,6 +1,7 @@
 import type { Stats } from "node:fs";
-import { basename, join, relative } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import { Logger } from "@/common/logsink";
+import { lumiq } from "@/common/lumiq";
 import { askTogether } from "@/node/lib/askTogether";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import { isKnownDigest, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -260,6 +261,8 @@ export class DriveTree {
         await this.disk.rename(from, to);
       } catch (error) {
         this.log.warn(`${from} is in use and follows later:`, error);
+        const isRename = dirname(row.diskPath) === dirname(wanted);
+        lumiq.onEvent(isRename ? "down_sync_rename_fail" : "down_sync_move_fail", { fileId: row.file_id });
         return false;
       }
       if (!(await isAt(to, identityOf(copy)))) continue;

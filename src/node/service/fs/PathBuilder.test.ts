@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { VersionState } from "@/common/constants/fileItem";
 import { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { fileItem, openTestTables, type TestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { createLocalFiles, type LocalFiles } from "@/node/service/fs/createLocalFiles";
 import { openTestDisk } from "@/node/service/fs/disk.fixture";
@@ -100,6 +101,16 @@ test("listed folders appear on the disk; a file that lies there already is taken
   const { Synced_UpToDate: versionState } = VersionState;
   expect(await tables.files.getFileItemByRemoteFileId("same")).toMatchObject({ versionState, diskPath: "f/same" });
   expect(tables.told.filter(({ type }) => type === "MSG_FILE_FILE_UPDATE")).toHaveLength(1);
+});
+
+test("the space of error reports gets no folders", async () => {
+  const folder = listed("f/", { relativePath: "f", relativeIds: "f" });
+  await tables.files.save(folder, "test");
+  const { ReportRoomId } = RoomItem;
+  onTestFinished(() => void Object.assign(RoomItem, { ReportRoomId }));
+  Object.assign(RoomItem, { ReportRoomId: folder.space_id });
+  await local.paths.mkdirForFileItem(folder);
+  expect(existsSync(local.disk.localPath(folder))).toBe(false);
 });
 
 test("rows without a company's folder get the one that the company has", async () => {

@@ -6,6 +6,7 @@ import { TimingLogger } from "@/common/TimingLogger";
 import { inChunks } from "@/common/utils/inChunks";
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import type { WatchEventStore } from "@/node/service/fs/WatchEventStore";
 import { chooseFileNames, nameKey, type FindOwners } from "@/node/service/fs/chooseFileNames";
@@ -167,7 +168,7 @@ export class PathBuilder {
   /** Whether the folder is another one than before. The row is written. What can't be made yet is made with the first thing in it. */
   async mkdirForFileItem(item: FileItem): Promise<boolean> {
     const { disk, tree, watchEvents } = this.needs;
-    if (!item.isDirectory() || item.relativePath === "") return false;
+    if (!item.isDirectory() || item.relativePath === "" || item.space_id === RoomItem.ReportRoomId) return false;
     if (!item.isRootItem() && dirname(item.relativePath) === ".") {
       this.log.error("illegal relative path", item.file_id, item.relativePath);
       return false;

@@ -261,6 +261,13 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(`space_id=? and ${isMisplaced} and not ${isDeleted}`, [spaceId]);
   }
 
+  /** The spaces that have such entries. */
+  async getMisplacedSpaces(): Promise<readonly string[]> {
+    const store = await this.getSqliteHelper();
+    const found = await store.query(`select distinct space_id from File where ${isMisplaced} and not ${isDeleted}`, []);
+    return found.map(({ space_id }) => String(space_id));
+  }
+
   /** Those with a number in their name on this machine that the server does not know. */
   getNumberedFileItems(spaceId: string): Promise<FileItem[]> {
     return this.find(`space_id=? and ${isNumbered}`, [spaceId]);
