@@ -6,6 +6,7 @@ import type { RowStates } from "@/common/contract/fileRow";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { foldName } from "@/common/foldName";
 import { Logger } from "@/common/logsink";
+import { inChunks } from "@/common/utils/inChunks";
 import { Vorlix_DownloadFunc, Vorlix_NewFileMgrFunc as Func, Vorlix_ReportAddrFunc } from "@/common/wire/files";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -47,6 +48,8 @@ export type FileManagerParts = {
   readonly broadcast: (message: SseMessage) => void;
 };
 
+const filesAtOnce = 128;
+
 /** Has a copy here, or a transfer that is not over and done with. A folder holds many that have neither. */
 const isAround = ({ diskPath, versionState, transformSubState }: FileItem): boolean =>
   diskPath !== "" || versionState !== VersionState.Not_Synced_Download || transformSubState !== TransformSubState.Idle;
@@ -79,15 +82,21 @@ export class FileManager implements ServiceOf<"FileManager"> {
   /** What the server does not have yet stays, and goes up: nobody else has it. */
   async stopSyncFileItem(ids: OneOrMore<number>): Promise<void> {
     const unsent: string[] = [];
+    const failures: unknown[] = [];
     await this.endSync(ids, async (rows) => {
       const left: FileItem[] = [];
-      for (const row of rows) {
-        if (row.isUploadingFileItem()) unsent.push(row.uploadFilePath);
-        else if (!(await this.parts.copies.drop(row))) left.push(row);
+      for (const some of inChunks(rows, filesAtOnce)) {
+        const drop = async (row: FileItem): Promise<void> => {
+          if (row.isUploadingFileItem()) return void unsent.push(row.uploadFilePath);
+          const isGone = await this.parts.copies.drop(row).catch((error: unknown) => void failures.push(error));
+          if (!isGone) left.push(row);
+        };
+        await Promise.all(some.map(drop));
       }
       return left;
     });
     this.parts.comparison.compareSoon(unsent.filter((path) => path !== ""));
+    if (failures.length > 0) throw failures[0]; // the others are gone
   }
 
   sendEdits(ids: readonly number[]): Promise<boolean> {

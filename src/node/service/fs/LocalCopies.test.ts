@@ -2,8 +2,10 @@ import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
   chmodSync,
+  closeSync,
   existsSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -12,6 +14,7 @@ import {
   symlinkSync,
   utimesSync,
   writeFileSync,
+  writeSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -515,6 +518,17 @@ test("who stops keeping a file loses nothing that is only here; a file deleted o
   expect([await copies.withdraw(gone!), await copies.withdraw(workedOn!)]).toEqual([true, false]);
   expect(list()).toEqual(["edited", "worked on"]);
   expect((await stored(same!)).diskPath).toBe("");
+});
+
+test("who stops keeping files gets their room back, but for one that a program has open: it writes on", async () => {
+  const rows = ["closed", "open"].map((name) => fileItem(name));
+  for (const row of rows) await download(row, row.name);
+  const program = openSync(at("open"), "a");
+  await Promise.all((await Promise.all(rows.map(stored))).map((row) => copies.drop(row)));
+  await expect.poll(trashed).toEqual(["open"]);
+  writeSync(program, " and written on");
+  closeSync(program);
+  expect([list(), trashed()]).toEqual([[], ["open and written on"]]);
 });
 
 test("a folder that the member deletes is no burden for a full disk", async () => {

@@ -28,6 +28,15 @@ export type Placed = {
   readonly conflictPath: string;
 };
 
+/** A copy that is to go, and the state in which it was known to the server. */
+type Unwanted = { readonly row: FileItem; readonly served: FileState | undefined };
+
+async function resultOf<Value>(asked: Promise<PromiseSettledResult<Value>>): Promise<Value> {
+  const end = await asked;
+  if (end.status === "rejected") throw end.reason;
+  return end.value;
+}
+
 /** The copies of the server's files that lie in the drive folder. */
 export class LocalCopies {
   private readonly log = new Logger("node/service/LocalCopies");
@@ -171,17 +180,30 @@ export class LocalCopies {
    * place: if they have moved it just before, it would seem new there, and the comparison knows better.
    */
   async drop(row: FileItem): Promise<boolean> {
-    const served = await this.findServed(row);
-    return this.disk.inTurn(async () => {
-      const isGone = await this.takeAway(row, served);
-      // It may look as it was, and has to go up all the same.
-      if (isGone === false) await this.files.updateColumns(Object.assign(row, { localBaseMTime: "" }), ["localBaseMTime"]);
-      if (!isGone) return false;
-      row.forgetCopy();
-      await this.files.fastUpdateStatIno(row);
-      return true;
-    });
+    return (await resultOf(this.dropTogether({ row, served: await this.findServed(row) }))) ?? false;
   }
+
+  private readonly dropTogether = askTogether((asked: readonly Unwanted[]) =>
+    this.disk.inTurn(async () => {
+      const trashed = new Map<string, FileState>();
+      const ends = await Promise.allSettled(asked.map((copy) => this.takeAway(copy, trashed)));
+      const rowsOf = (end: boolean): FileItem[] => {
+        const isMeant = (one: PromiseSettledResult<boolean | undefined>): boolean =>
+          one.status === "fulfilled" && one.value === end;
+        return asked.flatMap(({ row }, at) => (isMeant(ends[at]!) ? [row] : []));
+      };
+      const [gone, edited] = [rowsOf(true), rowsOf(false)];
+      for (const row of gone) row.forgetCopy();
+      await this.files.fastUpdateStatIno(gone);
+      // An edit may look as the copy was, and has to go up all the same.
+      for (const row of edited) row.localBaseMTime = "";
+      await this.files.updateColumns(edited, ["localBaseMTime"]);
+      this.disk.trash
+        .release(trashed)
+        .catch((error: unknown) => this.log.warn("the private trash keeps what is unwanted:", error));
+      return ends;
+    }),
+  );
 
   /** The copies are gone already. */
   async forget(rows: readonly FileItem[]): Promise<void> {
@@ -215,14 +237,12 @@ export class LocalCopies {
    * it is not at its place.
    */
   async withdraw(row: FileItem): Promise<boolean | undefined> {
-    const end = await this.takeAwayTogether({ row, served: await this.findServed(row) });
-    if (end.status === "rejected") throw end.reason;
-    return end.value;
+    return resultOf(this.takeAwayTogether({ row, served: await this.findServed(row) }));
   }
 
   /** Colleagues delete whole folders: each turn waits for those of others. */
-  private readonly takeAwayTogether = askTogether((asked: ReadonlyArray<{ row: FileItem; served: FileState | undefined }>) =>
-    this.disk.inTurn(() => Promise.allSettled(asked.map(({ row, served }) => this.takeAway(row, served)))),
+  private readonly takeAwayTogether = askTogether((asked: readonly Unwanted[]) =>
+    this.disk.inTurn(() => Promise.allSettled(asked.map((copy) => this.takeAway(copy)))),
   );
 
   /** Whoever removes or replaces the copy asks before the turn. */
@@ -232,14 +252,14 @@ export class LocalCopies {
   }
 
   /** Only what the server has, or had. Programs may have it open, so it goes into the private trash. */
-  private async takeAway(row: FileItem, served: FileState | undefined): Promise<boolean | undefined> {
+  private async takeAway({ row, served }: Unwanted, trashed = new Map<string, FileState>()): Promise<boolean | undefined> {
     const path = this.disk.copyPath(row);
     if (path === "") return true;
     if (!(await this.disk.findCopy(path, false))) return undefined;
     this.disk.whiteList.addFileToWhiteList(path);
     return this.bases.whileTaken(path, [row], served, async (file, state) => {
       if (state) {
-        await this.disk.trash.withdraw(file, state, path);
+        trashed.set(await this.disk.trash.withdraw(file, state, path), state);
         return true;
       }
       await this.disk.giveFreely(file, path);
@@ -287,7 +307,7 @@ export class LocalCopies {
     if (row && !(await look(this.tree.spaceFolder(row)))) throw new Error("the space's folder has to get its place back first");
     const folder = await this.findFolder(dirname(place));
     const served = folder !== dirname(place) && row ? await this.bases.findServed(file, [row]) : undefined;
-    if (served) return this.disk.trash.withdraw(file, served, place);
+    if (served) return void (await this.disk.trash.withdraw(file, served, place));
     await this.disk.giveFreely(file, join(folder, basename(place)));
   }
 

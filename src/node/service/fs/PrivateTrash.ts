@@ -4,6 +4,7 @@ import { dirname, join, relative, sep } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { DriveRoot } from "@/node/service/fs/DriveRoot";
+import { findOpenFiles } from "@/node/service/fs/findOpenFiles";
 import { HeldFiles, type Version } from "@/node/service/fs/HeldFiles";
 import { look } from "@/node/service/fs/Stats";
 import type { TakenFile } from "@/node/service/fs/TakenFiles";
@@ -55,10 +56,24 @@ export class PrivateTrash {
     return join(this.root.tempFolder, ".trash");
   }
 
-  /** A copy that makes way for what somebody else has done. `state` is that in which the server has it, too. */
-  async withdraw(file: string, state: Version, origin: string): Promise<void> {
+  /** A copy that makes way. `state` is that in which the server has it, too. Answers where it lies now. */
+  async withdraw(file: string, state: Version, origin: string): Promise<string> {
     const place = await this.removePatiently(file, new Map([[origin, state]]), origin, { isWithdrawn: true });
     this.withdrawn.note(place, state);
+    return place;
+  }
+
+  /** Withdrawn copies that the member wants no longer here, for the room that they take. What a program has open stays: it may write yet. */
+  async release(files: ServedFiles): Promise<void> {
+    const open = files.size > 0 ? await findOpenFiles(this.folder) : undefined;
+    if (!open) return;
+    for (const [path, served] of files)
+      if (!open.has(relative(this.folder, path)) && (await isAsServed(path, served))) await this.drop(path);
+  }
+
+  private async drop(path: string): Promise<void> {
+    await rm(path);
+    for (let at = dirname(path); dirname(at) !== this.folder; at = dirname(at)) if (!(await canRemove(at))) break;
   }
 
   /** Withdrawn copies into which programs have written since. */
@@ -132,8 +147,7 @@ export class PrivateTrash {
         isAnyWritten ||= served.isWithdrawn === true && (await look(path)) !== undefined;
         continue;
       }
-      await rm(path);
-      for (let at = dirname(path); at !== day; at = dirname(at)) if (!(await canRemove(at))) break;
+      await this.drop(path);
       count++;
     }
     if (!isAnyWritten) await rm(join(day, servedFile), { force: true });
