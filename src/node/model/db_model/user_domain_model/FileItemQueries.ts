@@ -423,10 +423,6 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(`father_id=? and ${isShown} and file_type=${kEntryFile} and diskPath<>''`, [parentId]);
   }
 
-  listWithoutCopyByParentId(parentId: string): Promise<FileItem[]> {
-    return this.find(`father_id=? and ${isShown} and file_type=${kEntryFile} and diskPath='' and store_id<>''`, [parentId]);
-  }
-
   /** Folders that the member keeps on this machine and that lack something, without those below another one. */
   async getIncompleteKeptFolders(spaceId: string): Promise<FileItem[]> {
     const condition = `space_id=? and ${isKept} and ${isShown} and file_type=${kEntryDir} and versionState<>? ${shallowestFirst}`;
