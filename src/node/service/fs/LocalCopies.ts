@@ -307,8 +307,8 @@ export class LocalCopies {
     if (row && !(await look(this.tree.spaceFolder(row)))) throw new Error("the space's folder has to get its place back first");
     const folder = await this.findFolder(dirname(place));
     const served = folder !== dirname(place) && row ? await this.bases.findServed(file, [row]) : undefined;
-    if (served) return void (await this.disk.trash.withdraw(file, served, place));
-    await this.disk.giveFreely(file, join(folder, basename(place)));
+    if (served) await this.disk.trash.withdraw(file, served, place);
+    else await this.disk.giveFreely(file, join(folder, basename(place)));
   }
 
   /**
