@@ -372,6 +372,8 @@ export interface Sessions {
 export type FileFilter = { readonly name: string; readonly extensions: readonly string[] };
 
 export type OpenDialogOptions = {
+  /** What the choice is for. */
+  readonly title: string;
   readonly files: boolean;
   readonly folders: boolean;
   readonly multiple: boolean;

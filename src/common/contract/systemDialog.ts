@@ -23,6 +23,7 @@ export type FileQuestion = {
   readonly files: boolean;
   readonly folders: boolean;
   readonly multiple: boolean;
+  /** Something is to be written to the chosen place. */
   readonly canCreateFolders: boolean;
   readonly buttonLabel: string;
   readonly filters: ReadonlyArray<{ readonly name: string; readonly extensions: readonly string[] }>;
@@ -54,6 +55,7 @@ export type FolderContent = {
   readonly path: string;
   /** "" at the top. */
   readonly parent: string;
+  readonly canWrite: boolean;
   readonly entries: readonly FolderEntry[];
 };
 

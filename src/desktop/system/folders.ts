@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { mkdir, readdir, stat } from "node:fs/promises";
+import { access, constants, mkdir, readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import type { FolderContent, FolderEntry } from "@/common/contract/systemDialog";
@@ -15,7 +15,11 @@ export async function listFolder(path: string): Promise<FolderContent> {
   const entries = found
     .filter((entry) => entry !== undefined)
     .sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || names.compare(a.name, b.name));
-  return { path: folder, parent: dirname(folder) === folder ? "" : dirname(folder), entries };
+  const canWrite = await access(folder, constants.W_OK).then(
+    () => true,
+    () => false,
+  );
+  return { path: folder, parent: dirname(folder) === folder ? "" : dirname(folder), canWrite, entries };
 }
 
 async function describeEntry(folder: string, name: string): Promise<FolderEntry | undefined> {

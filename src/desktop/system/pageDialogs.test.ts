@@ -41,7 +41,7 @@ test("closing a dialog or its owner changes nothing", async () => {
   const { desktop, dialogs } = open((page) => desktop.windows.byId(page.id)?.close());
   const owner = desktop.windows.create({ show: true });
   await expect(dialogs.messageBox(owner, { message: "删除？", buttons: ["确定", "取消"] })).resolves.toBe(1);
-  const chosen = dialogs.open(owner, { files: true, folders: false, multiple: false });
+  const chosen = dialogs.open(owner, { title: "上传", files: true, folders: false, multiple: false });
   owner.destroy();
   await expect(chosen).resolves.toEqual([]);
 });
@@ -53,7 +53,9 @@ test("only the page of an open dialog sees the disk", async () => {
   const { bridge } = desktop.pageOf(other);
   await expect(bridge.invoke(dialogChannels.list, "/")).rejects.toThrow("no dialog");
   await bridge.invoke(dialogChannels.prepare, ["/tmp/a.txt"]);
-  await expect(dialogs.open(null, { files: true, folders: true, multiple: true })).resolves.toEqual(["/tmp/a.txt"]);
+  await expect(dialogs.open(null, { title: "上传", files: true, folders: true, multiple: true })).resolves.toEqual([
+    "/tmp/a.txt",
+  ]);
 });
 
 test("a menu opens at the pointer and stays on the screen, does what is chosen, and goes when the user turns away", async () => {
@@ -89,6 +91,6 @@ test("the next dialog begins where the last one ended", async () => {
     if (question.kind === "files") folders.push(question.folder);
     await page.bridge.invoke(dialogChannels.answer, answers.shift());
   });
-  for (const files of [false, true, true]) await dialogs.open(null, { files, folders: !files, multiple: false });
+  for (const files of [false, true, true]) await dialogs.open(null, { title: "上传", files, folders: !files, multiple: false });
   expect(folders.slice(1)).toEqual(["/usb/photos", "/usb"]);
 });

@@ -64,14 +64,14 @@ export class PageDialogs implements Dialogs {
   }
 
   async open(owner: AppWindow | null, options: OpenDialogOptions): Promise<readonly string[] | undefined> {
-    const { files, folders, multiple, createFolders = false, buttonLabel = "打开", filters = [] } = options;
-    return this.chooseFiles(owner, { files, folders, multiple, canCreateFolders: createFolders, buttonLabel, filters });
+    const { title, files, folders, multiple, createFolders = false, buttonLabel = "打开", filters = [] } = options;
+    return this.chooseFiles(owner, { title, files, folders, multiple, canCreateFolders: createFolders, buttonLabel, filters });
   }
 
   /** Where a file is to be written; nothing when the user doesn't want it. */
   async askSavePath(fileName: string, filters: readonly FileFilter[]): Promise<string | undefined> {
     const question = { files: true, folders: false, multiple: false, canCreateFolders: true, buttonLabel: "保存", filters };
-    const paths = await this.chooseFiles(this.windows.focused() ?? null, { ...question, saveName: fileName });
+    const paths = await this.chooseFiles(this.windows.focused() ?? null, { ...question, title: "另存为", saveName: fileName });
     return paths?.[0];
   }
 
@@ -113,7 +113,7 @@ export class PageDialogs implements Dialogs {
 
   private async chooseFiles(
     owner: AppWindow | null,
-    question: Omit<Extract<DialogQuestion, { kind: "files" }>, "kind" | "title" | "folder" | "places">,
+    question: Omit<Extract<DialogQuestion, { kind: "files" }>, "kind" | "folder" | "places">,
   ): Promise<readonly string[] | undefined> {
     const places = [
       { name: "主文件夹", path: homedir() },
@@ -123,7 +123,7 @@ export class PageDialogs implements Dialogs {
       { name: "计算机", path: "/" },
     ];
     const { lastFolder: folder } = this;
-    const answer = await this.ask(owner, { ...question, kind: "files", title: this.app.name, folder, places });
+    const answer = await this.ask(owner, { ...question, kind: "files", folder, places });
     if (!Array.isArray(answer)) return undefined;
     const [first] = answer as readonly string[];
     if (first !== undefined) this.lastFolder = question.files ? dirname(first) : first;

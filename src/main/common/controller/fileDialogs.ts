@@ -4,6 +4,8 @@ import type { AppWindow, Dialogs } from "@/desktop/types";
 export type ChosenFile = { readonly path: string; readonly size?: number };
 export type ChoiceKind = "file" | "directory" | "all";
 
+const uploadTitles = { file: "上传文件", directory: "上传文件夹", all: "上传" } as const satisfies Record<ChoiceKind, string>;
+
 /** The member sees which window asks. */
 function bringUp(window: AppWindow | undefined): AppWindow | null {
   window?.show();
@@ -13,7 +15,7 @@ function bringUp(window: AppWindow | undefined): AppWindow | null {
 
 /** The chosen folder as the only entry; empty when the member has changed his mind. */
 export async function showSaveDialog(dialogs: Dialogs, mainWindow: AppWindow | undefined): Promise<readonly string[]> {
-  const options = { files: false, folders: true, multiple: false, createFolders: true, buttonLabel: "保存" };
+  const options = { title: "另存为", files: false, folders: true, multiple: false, createFolders: true, buttonLabel: "保存" };
   return (await dialogs.open(bringUp(mainWindow), options)) ?? cancel("User cancel save");
 }
 
@@ -25,7 +27,7 @@ export async function showOpenDialog(
   multiple = true,
   withSize = false,
 ): Promise<readonly ChosenFile[]> {
-  const options = { files: kind !== "directory", folders: kind !== "file", multiple };
+  const options = { title: uploadTitles[kind], files: kind !== "directory", folders: kind !== "file", multiple };
   const paths = (await dialogs.open(bringUp(owner), options)) ?? cancel("User cancel upload");
   return Promise.all(paths.map(async (path) => (withSize ? { path, size: (await stat(path)).size } : { path })));
 }

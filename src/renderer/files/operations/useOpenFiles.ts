@@ -190,7 +190,9 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
     },
     async saveas(files): Promise<void> {
       reports.reportOperation("save_as");
-      await Transmitter.download(files, { userSelectSavePath: true });
+      await Transmitter.download(files, { userSelectSavePath: true }).catch((error: unknown) =>
+        tellFailure(error, "保存失败，请检查目标位置是否可用"),
+      );
     },
   } satisfies Partial<PageContext>;
 }

@@ -15,12 +15,12 @@ export const systemMessage: MessageQuestion = {
 
 export const systemFiles: FileQuestion = {
   kind: "files",
-  title: "Nimbra",
+  title: "另存为",
   files: true,
-  folders: false,
-  multiple: true,
+  folders: true,
+  multiple: false,
   canCreateFolders: true,
-  buttonLabel: "打开",
+  buttonLabel: "保存",
   filters: [{ name: "PDF", extensions: ["*"] }],
   folder: "/home",
   places: [{ name: "文稿", path: "/home" }],
@@ -32,6 +32,7 @@ export const systemShell: DialogShell = {
   list: async (path) => ({
     path,
     parent: "/",
+    canWrite: false,
     entries: ["文件夹", "a.pdf", longName].map((name, at) => ({
       name,
       isFolder: at === 0,

@@ -6,7 +6,7 @@ import type { DialogShell } from "@/renderer/pages/systemDialog/dialogShell";
 import SystemDialog from "@/renderer/pages/systemDialog/SystemDialog.vue";
 
 const entry = (name: string): FolderEntry => ({ name, isFolder: !name.includes("."), sizeBytes: 1, changedAtMs: 0 });
-const disk: Readonly<Record<string, readonly string[]>> = {
+const disk: Record<string, readonly string[]> = {
   "/home": ["photos", "work", "a.docx", "b.PDF", "c.txt"],
   "/home/photos": ["cat.png"],
   "/home/work": [],
@@ -21,7 +21,7 @@ async function open(question: DialogQuestion, slow: Readonly<Record<string, Prom
       await slow[path];
       const names = disk[path];
       if (!names) throw new Error("no such folder");
-      return { path, parent: path === "/home" ? "" : "/home", entries: names.map(entry) };
+      return { path, parent: path === "/home" ? "" : "/home", canWrite: path !== "/home/work", entries: names.map(entry) };
     },
     createFolder: async (folder, name) => `${folder}/${name}`,
     answer: async (answer) => void answers.push(answer),
@@ -129,6 +129,28 @@ test("a folder that answers late does not take the place of the one that was ope
   finish();
   await flushPromises();
   expect(page.findAll("li")).toHaveLength(0);
+});
+
+test("what can't be written to, or is gone, is not chosen for saving, and the member reads why", async () => {
+  const { page, answers, click } = await open({
+    ...files,
+    files: false,
+    folders: true,
+    canCreateFolders: true,
+    buttonLabel: "保存",
+  });
+  const says = () => page.get("[role=status]").text();
+  await click("work");
+  await click("保存");
+  expect(says()).toBe("没有权限在“/home/work”中保存");
+  await click("photos");
+  const { "/home/photos": photos } = disk;
+  delete disk["/home/photos"];
+  await click("保存");
+  expect(says()).toBe("无法打开“/home/photos”");
+  disk["/home/photos"] = photos!;
+  await click("保存");
+  expect(answers).toEqual([["/home/photos"]]);
 });
 
 test("a file is replaced only after a second word, and gets the type's ending", async () => {

@@ -12,7 +12,7 @@ export function useFileChooser(
   answer: (paths: readonly string[]) => void,
 ) {
   const { translate } = useI18n();
-  const folder = shallowRef<FolderContent>({ path: question.folder, parent: "", entries: [] });
+  const folder = shallowRef<FolderContent>({ path: question.folder, parent: "", canWrite: true, entries: [] });
   const marked = shallowRef<ReadonlySet<string>>(new Set());
   const current = ref(-1);
   let anchor = -1;
@@ -114,11 +114,23 @@ export function useFileChooser(
     if (first?.isFolder && !question.folders) return open(pathOf(first.name));
     if (isSaving) return save();
     const paths = chosen.filter(canChoose).map(({ name }) => pathOf(name));
+    const [target = folder.value.path] = paths;
+    if (question.canCreateFolders) return answerWritable(target, target);
     if (paths.length > 0) answer(paths);
-    else if (question.folders && !question.files) answer([folder.value.path]);
+    else if (question.folders && !question.files) answer([target]);
   }
 
-  function save(): void {
+  /** The folder may be a stick that has been pulled out meanwhile, or one of the system's. */
+  async function answerWritable(target: string, path: string): Promise<void> {
+    try {
+      if ((await shell.list(target)).canWrite) answer([path]);
+      else failure.value = translate("没有权限在“{x}”中保存", { x: target });
+    } catch {
+      failure.value = translate("无法打开“{x}”", { x: target });
+    }
+  }
+
+  async function save(): Promise<void> {
     const typed = saveName.value.trim();
     if (typed === "" || typed === "." || typed === ".." || typed.includes("/")) {
       failure.value = translate("请输入有效的文件名");
@@ -131,7 +143,7 @@ export function useFileChooser(
     if (isThere && !replaces.value) {
       replaces.value = true;
       failure.value = translate("“{x}”已存在，要替换它吗？", { x: name });
-    } else answer([pathOf(name)]);
+    } else await answerWritable(folder.value.path, pathOf(name));
   }
 
   async function createFolder(name: string): Promise<void> {
