@@ -143,7 +143,9 @@ export class OwnPages {
   }
 
   private async isListed(file: string): Promise<boolean> {
-    return (await Promise.all(this.options.localFolders().map((folder) => liesBelow(folder, file)))).includes(true);
+    return (await Promise.all(this.options.localFolders().map((folder) => liesBelow(folder, file).catch(() => false)))).includes(
+      true,
+    );
   }
 
   /** "/<host>/…": own pages reach the company's servers as if they were of one origin. */

@@ -47,6 +47,8 @@ export class DownStreamSynchronizer {
   private readonly waiting = new Map<string, Set<string>>();
   /** Callers may be in a transaction that is over by the time when their space has its turn. */
   private readonly ownContext = new AsyncResource(label);
+  /** Spaces where something could not be done for now, with the new versions that wait there. */
+  private readonly postponed = new Map<string, Set<string>>();
   private running?: Promise<void>;
   private isOpen = false;
 
@@ -73,6 +75,19 @@ export class DownStreamSynchronizer {
     return this.syncRoom(spaceId, []);
   }
 
+  /** Folders may be open again, and disks answer. */
+  retryPostponed(): void {
+    const spaces = [...this.postponed];
+    this.postponed.clear();
+    for (const [spaceId, ids] of spaces) void this.syncRoom(spaceId, [...ids]);
+  }
+
+  private postpone(spaceId: string, fileIds: readonly string[] = []): void {
+    const ids = this.postponed.get(spaceId) ?? new Set();
+    for (const id of fileIds) ids.add(id);
+    this.postponed.set(spaceId, ids);
+  }
+
   get isIdle(): boolean {
     return !this.running;
   }
@@ -80,6 +95,7 @@ export class DownStreamSynchronizer {
   async stop(): Promise<void> {
     this.isOpen = false;
     this.waiting.clear();
+    this.postponed.clear(); // the next start looks everywhere
     await this.running;
   }
 
@@ -92,6 +108,7 @@ export class DownStreamSynchronizer {
         await this.follow(spaceId, ids);
       } catch (error) {
         if (!this.parts.signIn.signal.aborted) this.log.error("syncRoom fail ", error);
+        this.postpone(spaceId, [...ids]);
       } finally {
         watchEvents.deleteDownSyncEvent(spaceId);
       }
@@ -145,7 +162,7 @@ export class DownStreamSynchronizer {
     const isMissing = async (row: FileItem): Promise<boolean> =>
       row.diskPath !== "" && !(await disk.findCopy(disk.copyPath(row), row.isDirectory()));
     const missing: FileItem[] = [];
-    for (const row of await this.getDeleted(room.space_id)) if (await isMissing(row)) missing.push(row);
+    for (const row of await this.getDeleted(room.space_id)) if (await isMissing(row).catch(() => false)) missing.push(row);
     if (missing.length === 0) return;
     try {
       const places = traceCopies(missing, await this.parts.comparison.findUnknown(room));
@@ -162,6 +179,7 @@ export class DownStreamSynchronizer {
       });
     } catch (error) {
       this.log.warn("what has become of deleted entries is found out later", error);
+      this.postpone(room.space_id);
     }
   }
 
@@ -190,6 +208,7 @@ export class DownStreamSynchronizer {
       return await (row.isDirectory() ? this.removeFolder(row, path) : this.parts.local.copies.withdraw(row));
     } catch (error) {
       this.log.error("the copy of a deleted entry is left for later", path, error);
+      this.postpone(row.space_id);
       return undefined;
     }
   }
@@ -228,7 +247,7 @@ export class DownStreamSynchronizer {
       if (missions.isSending(row.local_id!)) this.log.info("skip upgrate download caused by it's a uploading file", row.name);
       else if (mayHaveArrived(row)) unsettled.push(row);
       else if (missions.isAtWork(row.local_id!) || (hasEnded(row) && !ids.has(row.file_id))) continue;
-      else if (!(await this.settleEdit(row))) wanted.push(row);
+      else if (!(await this.tryToSettleEdit(row))) wanted.push(row);
     }
     await missions.upload(unsettled, label);
     for (const _row of wanted)
@@ -248,6 +267,16 @@ export class DownStreamSynchronizer {
       await this.files.forceUpdateFileItemState(row);
     }
     await this.parts.missions.download([row], label);
+  }
+
+  private async tryToSettleEdit(row: FileItem): Promise<boolean> {
+    try {
+      return await this.settleEdit(row);
+    } catch (error) {
+      this.log.warn("a new version waits until the copy here can be judged", row.name, error);
+      this.postpone(row.space_id, [row.file_id]);
+      return true;
+    }
   }
 
   /** Both sides have changed the file: the member's version gets a name of its own. Whether the server's is taken care of. */

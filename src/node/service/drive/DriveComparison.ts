@@ -17,6 +17,8 @@ export type Differences = {
   readonly orphans: readonly FileItem[];
   /** What has to be looked at once more after the events. */
   readonly again: readonly string[];
+  /** What nobody can tell about now. */
+  readonly unclear: readonly string[];
 };
 
 export type Scope = {
@@ -47,7 +49,7 @@ export class DriveComparison {
     const { files } = this.parts.tables;
     if (!(await root.isThere())) return undefined;
     return this.disk.inTurn(async () => {
-      const { rooms, events } = await this.folders.run(this.corpId);
+      const { rooms, events, unclear } = await this.folders.run(this.corpId);
       const found = await files.getUploadsFrom(this.disk.getDriveRoot());
       const uploads = new Map(found.map((row) => [row.uploadFilePath, row]));
       const tops = new Map(rooms.map((room) => [room.space_id, this.disk.localPath(room)]));
@@ -77,6 +79,7 @@ export class DriveComparison {
         resting: new Set(spaces.flatMap(({ resting }) => resting)),
         orphans,
         again: spaces.flatMap(({ again }) => again),
+        unclear: [...unclear, ...spaces.flatMap((space) => space.unclear)],
       };
     });
   }
@@ -86,8 +89,14 @@ export class DriveComparison {
     return this.disk.inTurn(async () => {
       const top = this.disk.localPath(room);
       const getKnown = () => this.parts.tables.files.packCopies(room.space_id);
-      const { fresh } = await this.parts.threads.match({ top, folders: [top], isDeep: true, getKnown, suspects: new Set() });
-      if (!(await look(top))) throw new Error("the space's folder is elsewhere");
+      const { fresh, closed } = await this.parts.threads.match({
+        top,
+        folders: [top],
+        isDeep: true,
+        getKnown,
+        suspects: new Set(),
+      });
+      if (closed || !(await look(top))) throw new Error("they may be where nobody can look now");
       await this.disk.checkRoot();
       return fresh;
     });
@@ -97,7 +106,9 @@ export class DriveComparison {
   private async isOrphan(upload: FileItem, spaceFolder: string): Promise<boolean> {
     const { files } = this.parts.tables;
     const { space_id: spaceId, father_id: folderId, uploadFilePath: path } = upload;
-    if (!(await look(path))?.isFile()) return true;
+    const found = await look(path).catch(() => null);
+    if (found === null) return false; // nobody can tell now
+    if (!found?.isFile()) return true;
     // The server has deleted the folder, and the member's files in it have made a new one.
     if (!upload.isSyncing && folderId !== spaceId && !(await files.getFileItemByRemoteFileId(folderId))) return true;
     const place = pathBelow(spaceFolder, path);

@@ -250,6 +250,7 @@ export class DriveManager {
     every(times.watchCheckMs, () => this.retries.lookForRoom());
     every(times.watchCheckMs, () => this.compareHeld());
     every(times.watchCheckMs, () => this.followMisplaced());
+    every(times.watchCheckMs, () => this.parts.downStream.retryPostponed());
     every(times.compareAllMs, () => this.watcher.compareAll());
     every(times.relistMs, () => {
       this.parts.lists.forget();
@@ -299,7 +300,8 @@ export class DriveManager {
       if (!room.canDownload()) continue;
       const missing = await files.getMissingKeptFiles(space_id);
       // Where the file that was sent is still there, the comparison sees to both versions.
-      for (const row of await files.getOvertakenUploads(space_id)) if (!(await look(row.uploadFilePath))) missing.push(row);
+      for (const row of await files.getOvertakenUploads(space_id))
+        if (!(await look(row.uploadFilePath).catch(() => true))) missing.push(row);
       await missions.download(missing, "DriveManager");
     }
   }
@@ -350,7 +352,7 @@ export class DriveManager {
         if (downloads.has(row.local_id!)) continue;
         uploaded.add(row.space_id);
         const path = local.disk.copyPath(row) || local.disk.localPath(row);
-        const found = path === "" ? undefined : await look(path);
+        const found = path === "" ? undefined : await look(path).catch(() => undefined); // the comparison sees to it
         const isNoted = found && String(found.mtimeMs) === row.localBaseMTime && String(found.size) === row.baseSize;
         if (path !== "" && !isNoted) changed.push(path);
       }

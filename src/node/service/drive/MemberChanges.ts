@@ -11,8 +11,9 @@ import type { Found, NodeFsWatcher } from "@/node/service/drive/NodeFsWatcher";
 import { isInside } from "@/node/service/drive/matchFolders";
 import { PermissionError } from "@/node/service/file/PermissionError";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
+import { look } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { isUnanswered } from "@/node/service/rest/HttpError";
+import { isRefusal, isUnanswered } from "@/node/service/rest/HttpError";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import { pauseAfter, type WaitingTimes } from "@/node/service/waitingTimes";
 
@@ -29,7 +30,7 @@ export type ChangeParts = {
   readonly lists: Pick<DriveLists, "forget">;
   readonly missions: Pick<MissionManager, "del">;
   readonly times: Pick<WaitingTimes, "retryMs" | "mostHandOverMs">;
-  readonly comparison: Pick<NodeFsWatcher, "compareSoon" | "compareSaved" | "compareAll" | "hasNews">;
+  readonly comparison: Pick<NodeFsWatcher, "compareSoon" | "compareSaved" | "compareLater" | "compareAll" | "hasNews">;
   /** Whether the sync drive is to go on. */
   readonly isWanted: () => boolean;
 };
@@ -145,9 +146,21 @@ export class MemberChanges {
     } catch (error) {
       if (isUnanswered(error)) return "unanswered";
       if (error instanceof PermissionError) await this.parts.indexer.showDialogForPermission();
-      else this.log.error("a change in the drive folder is not taken over", group[0]?.kind, group[0]?.path, error);
+      else {
+        this.log.error("a change in the drive folder is not taken over", group[0]?.kind, group[0]?.path, error);
+        if (!isRefusal(error)) return this.handOverClear(group);
+      }
       return "refused";
     }
+  }
+
+  /** Where nobody can tell what lies there by now, a change waits alone. */
+  private async handOverClear(group: Group): Promise<"done" | "refused" | "unanswered"> {
+    const clear: FsEvent[] = [];
+    for (const event of group) if (await canLook(event)) clear.push(event);
+    const isOther = clear.length === group.length;
+    this.parts.comparison.compareLater(group.filter((event) => isOther || !clear.includes(event)).flatMap(pathsOf));
+    return isOther || clear.length === 0 ? "refused" : this.tryToHandOver(clear);
   }
 
   private async handOver(group: Group): Promise<void> {
@@ -195,6 +208,12 @@ export class MemberChanges {
 }
 
 const pathsOf = ({ path, oldPath }: FsEvent): readonly string[] => (oldPath === "" ? [path] : [path, oldPath]);
+
+const canLook = (event: FsEvent): Promise<boolean> =>
+  Promise.all(pathsOf(event).map((path) => look(path))).then(
+    () => true,
+    () => false,
+  );
 
 type Group = readonly FsEvent[];
 

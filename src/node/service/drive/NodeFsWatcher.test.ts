@@ -15,7 +15,7 @@ test("a failed upload is tried again at a start, though another one that has los
   const orphans = [{ uploadFilePath: "/drive/gone/b" }] as Found["orphans"][number][];
   const tried: string[] = [];
   const comparison = {
-    run: async () => ({ events: [failed], resting: new Set([failed.path]), orphans: [...orphans], again: [] }),
+    run: async () => ({ events: [failed], resting: new Set([failed.path]), orphans: [...orphans], again: [], unclear: [] }),
   };
   const watcher = new NodeFsWatcher({
     comparison,

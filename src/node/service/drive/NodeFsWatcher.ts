@@ -23,7 +23,7 @@ type Notice = {
 /** Nobody waits until it is quiet there. */
 const longAgo = { firstAt: -Infinity, lastAt: -Infinity };
 
-export type Found = Omit<Differences, "resting">;
+export type Found = Omit<Differences, "resting" | "unclear">;
 
 export type WatcherParts = {
   readonly comparison: Pick<DriveComparison, "run">;
@@ -45,6 +45,7 @@ export type WatcherParts = {
 export class NodeFsWatcher {
   private readonly log = new Logger("NodeFsWatcher");
   private readonly notices = new Map<string, Notice>();
+  /** Nobody hears of what happens there, or could tell what has happened. */
   private readonly unwatched = new Set<string>();
   private wantsAll = false;
   /** Until everything was compared once. What an earlier run of the program has left is tried again then. */
@@ -74,6 +75,7 @@ export class NodeFsWatcher {
       lost: () => this.compareAll(),
     });
     const found = await this.parts.firstComparison.run({ suspects: new Set() });
+    this.compareLater(found?.unclear ?? []);
     // Also folders of spaces that nobody knows yet. Those that are watched by now are passed over.
     this.parts.threads.watchBelow([
       watchPath,
@@ -98,6 +100,11 @@ export class NodeFsWatcher {
     if (this.isStopped) return;
     for (const path of paths) this.notices.set(path, { ...longAgo, ...this.notices.get(path), isChange: true, isMembers: true });
     if (paths.length > 0) this.wake(0);
+  }
+
+  /** Folders may be open again by then, and disks answer. */
+  compareLater(paths: readonly string[]): void {
+    for (const path of paths) this.unwatched.add(path);
   }
 
   compareAll(): void {
@@ -194,6 +201,7 @@ export class NodeFsWatcher {
       const found = await comparison.run({ ...(!wantsAll && { paths: [...asked.keys()] }), suspects });
       for (const [path, notice] of quiet) if (this.notices.get(path) === notice) this.notices.delete(path);
       if (!found) return this.parts.lost();
+      this.compareLater(found.unclear);
       const events = this.choose(found, asked, isFirst);
       if (wantsAll) this.isFirst &&= found.orphans.length > 0; // these are seen to alone
       const isInStep = wantsAll && found.events.length === 0;

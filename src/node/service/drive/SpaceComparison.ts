@@ -1,3 +1,4 @@
+import type { Stats } from "node:fs";
 import { basename, dirname, join, sep } from "node:path";
 import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
@@ -45,6 +46,8 @@ export type SpaceDifferences = {
   readonly resting: readonly string[];
   /** What has to be looked at once more after the events, because something above it changes its place. */
   readonly again: readonly string[];
+  /** What nobody can tell about now. */
+  readonly unclear: readonly string[];
   /** Folders that are other ones than they were, by the keys of their rows. */
   readonly identities: ReadonlyArray<Pick<KnownCopy, "local_id" | "statIno">>;
 };
@@ -72,6 +75,7 @@ export class SpaceComparison {
   private readonly aside = new Set<string>();
   /** Nothing is known of them. */
   private readonly fresh: FoundEntry[] = [];
+  private readonly unclear = new Set<string>();
 
   constructor(
     private readonly parts: ComparisonParts,
@@ -107,6 +111,7 @@ export class SpaceComparison {
         !neededPaths.has(path) &&
         !this.aside.has(path) &&
         !this.following.has(path) &&
+        !this.unclear.has(path) &&
         !isInside(path, targets) &&
         !isInside(path, freshFolders),
     );
@@ -127,6 +132,7 @@ export class SpaceComparison {
       ],
       resting: this.resting,
       again: [...targets, ...inMoved, ...takenOut],
+      unclear: [...this.unclear],
       identities: this.identities,
     };
   }
@@ -143,6 +149,7 @@ export class SpaceComparison {
     const getKnown = (): Promise<readonly PackedCopies[]> => this.readCopies(scope);
     const matches = await threads.match({ top, folders, isDeep: !scope, getKnown, suspects });
     if (matches.nameless) this.parts.tellOfNameless(matches.nameless);
+    for (const path of matches.closed ?? []) this.unclear.add(path);
     const changed = new Map(matches.changed.map((entry) => [entry.path, entry]));
     const places = [...matches.gone, ...Array.from(changed.keys(), (path) => path.slice(top.length + 1))];
     for (const row of await tables.files.getKnownCopies(room.space_id, places)) {
@@ -164,6 +171,7 @@ export class SpaceComparison {
     if (inside.length > 0) {
       const below = await threads.match({ top, folders: inside, isDeep: true, getKnown: async () => [], suspects: new Set() });
       if (below.nameless) this.parts.tellOfNameless(below.nameless);
+      for (const path of below.closed ?? []) this.unclear.add(path);
       for (const entry of below.fresh) fresh.push(entry);
     }
     for (const entry of fresh) {
@@ -188,7 +196,7 @@ export class SpaceComparison {
       let answer = known.get(folder);
       if (answer === undefined) {
         const row = await this.parts.tables.files.getFileItemByDiskPath(room.space_id, folder);
-        answer = row !== null && row.isDirectory() && ((await look(join(top, folder)))?.isDirectory() ?? false);
+        answer = row !== null && row.isDirectory() && ((await this.look(join(top, folder)))?.isDirectory() ?? false);
         known.set(folder, answer);
       }
       return answer;
@@ -202,6 +210,11 @@ export class SpaceComparison {
       scope.add(above);
     }
     return scope;
+  }
+
+  /** Undefined also when nobody can tell. */
+  private look(path: string): Promise<Stats | undefined> {
+    return look(path).catch(() => void this.unclear.add(path));
   }
 
   private async readCopies(scope: ReadonlySet<string> | undefined): Promise<readonly PackedCopies[]> {
@@ -230,8 +243,12 @@ export class SpaceComparison {
         continue;
       }
       const wasInside = isInside(from, sources);
-      const there = wasInside ? undefined : await look(from);
+      const there = wasInside ? undefined : await this.look(from);
       if (isOfKind(there, entry.isFolder)) continue; // another name of it, or it was replaced
+      if (this.unclear.has(from)) {
+        this.unclear.add(entry.path); // perhaps another name of it, perhaps it was moved
+        continue;
+      }
       const isFollowing = wasInside || isInside(entry.path, targets);
       if (!isFollowing) {
         sources.add(from);

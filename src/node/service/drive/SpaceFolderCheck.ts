@@ -3,13 +3,15 @@ import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
-import { OwnFolders } from "@/node/service/fs/OwnFolders";
+import { OwnFolders, type FoundFolder } from "@/node/service/fs/OwnFolders";
 
 export type SpaceFolderNews = {
   /** Spaces whose folders are in their places. */
   readonly rooms: readonly RoomItem[];
   /** What the member has done to folders that are not theirs to change. */
   readonly events: readonly FsEvent[];
+  /** Folders of spaces that nobody can tell about now. */
+  readonly unclear: readonly string[];
 };
 
 /** Looks after the folders of company and spaces, which the program owns, and notes which they are. */
@@ -27,10 +29,10 @@ export class SpaceFolderCheck {
     const { corps, rooms: table } = this.tables;
     const corp = await corps.getCorpByCorpId(corpId);
     const corpPath = corp ? this.disk.localPath(corp) : "";
-    if (!corp || corpPath === "") return { rooms: [], events: [] };
+    if (!corp || corpPath === "") return { rooms: [], events: [], unclear: [] };
     const corpFolder = await this.folders.find(corpPath, corp.statIno);
     if (corpFolder.path !== corpPath)
-      return { rooms: [], events: [describe(corpFolder.path, corpPath, FsWatchEventLevel.Corp, 0)] };
+      return { rooms: [], events: [describe(corpFolder.path, corpPath, FsWatchEventLevel.Corp, 0)], unclear: [] };
     // What was seen while the drive folder is exchanged may be another one's.
     const isOurs = (): Promise<boolean> => this.disk.root.isThere();
     if (corpFolder.statIno !== corp.statIno && (await isOurs()))
@@ -38,10 +40,11 @@ export class SpaceFolderCheck {
 
     const rooms: RoomItem[] = [];
     const events: FsEvent[] = [];
+    const unclear: string[] = [];
     for (const room of await table.getRoomsByCorpIdExceptTrashRoom(corpId)) {
       const path = this.disk.localPath(room);
-      if (path === "" || (await this.folders.isOthers(room))) continue;
-      const folder = await this.folders.find(path, room.statIno);
+      const folder = path === "" ? undefined : await this.find(room, path).catch(() => void unclear.push(path));
+      if (!folder) continue;
       if (folder.path !== path) {
         // One that was never there is made with the first thing in it.
         if (room.statIno !== "") events.push(describe(folder.path, path, FsWatchEventLevel.Room, room.type));
@@ -50,7 +53,12 @@ export class SpaceFolderCheck {
       if (folder.statIno !== room.statIno && (await isOurs())) await table.updateStatIno(room.space_id, folder.statIno);
       rooms.push(room);
     }
-    return { rooms, events };
+    return { rooms, events, unclear };
+  }
+
+  /** Undefined when another's folder is in the place. */
+  private async find(room: RoomItem, path: string): Promise<FoundFolder | undefined> {
+    return (await this.folders.isOthers(room)) ? undefined : this.folders.find(path, room.statIno);
   }
 }
 

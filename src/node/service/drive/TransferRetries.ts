@@ -184,8 +184,11 @@ export class TransferRetries {
       if (!row || !this.isOurs(row, failure.mission)) return this.forget(id);
       if (!(await this.parts.disk.root.isThere())) return this.wait(id, failure); // the drive folder is away for a moment
       if (failure.refusedPath !== "" && failure.refusedPath === this.parts.disk.localPath(row)) return this.wait(id, failure);
-      if (failure.mission.isDownload()) await this.parts.missions.start(id, "DriveManager");
-      else if ((await look(row.uploadFilePath))?.isFile()) await this.retryUpload(row);
+      const isDownload = failure.mission.isDownload();
+      const found = isDownload ? undefined : await look(row.uploadFilePath).catch(() => null);
+      if (found === null) return this.wait(id, failure); // nobody can tell now
+      if (isDownload) await this.parts.missions.start(id, "DriveManager");
+      else if (found?.isFile()) await this.retryUpload(row);
       else {
         this.forget(id);
         await this.parts.restarter.restartUploadMission(row);

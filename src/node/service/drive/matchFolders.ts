@@ -37,6 +37,8 @@ export type FolderMatches = {
   readonly changed: readonly FoundEntry[];
   /** Their places below the space's folder. */
   readonly gone: readonly string[];
+  /** What can't be read or looked at now: nobody knows what has become of it. */
+  readonly closed?: readonly string[];
   /**
    * Entries that can't go up as they are called. Of some the name is no text: nobody can open them by it, and the server has none for them.
    */
@@ -89,7 +91,7 @@ export function matchFolders(
     const path = top + sep + diskPath;
     return (isDeep || asked.has(dirname(path))) && !isBack(diskPath) && !closed.has(path) && !isInside(path, closed);
   });
-  return { fresh, changed, gone, ...(nameless.length > 0 && { nameless }) };
+  return { fresh, changed, gone, ...(closed.size > 0 && { closed: [...closed] }), ...(nameless.length > 0 && { nameless }) };
 }
 
 /** Whether one of the folders above the path is in the set. */

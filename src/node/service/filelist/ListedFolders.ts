@@ -73,7 +73,7 @@ export class ListedFolders {
     if (fresh.length > 0) await paths.mkdirAndUpdateInode(fresh);
     // With a new store the copies of the last one lie in them, and nobody else would look before all is compared.
     const found = fresh.flatMap((folder) => disk.copyPath(folder) || []);
-    const areEmpty = await Promise.all(found.map((path) => isEmptyFolder(path).catch(() => true)));
+    const areEmpty = await Promise.all(found.map((path) => isEmptyFolder(path).catch(() => false)));
     comparison.compareSoon(found.filter((_path, at) => !areEmpty[at]));
     const copies = [...folders.filter(({ diskPath }) => diskPath !== ""), ...(await files.listCopiesByParentId(folderId))];
     const missing = await disk.findMissing(copies.map((row) => disk.copyPath(row)));

@@ -50,7 +50,7 @@ export class DriveTree {
 
   /**
    * The given rows, or all of a space that are elsewhere. Those without a copy here have nothing to follow. Never fails: while the drive
-   * folder is away they wait for it.
+   * folder is away, or nobody can tell what lies in it, they wait.
    */
   async follow(rows: readonly FileItem[] | { readonly spaceId: string }): Promise<void> {
     const settle = async (): Promise<void> => {
@@ -184,9 +184,16 @@ export class DriveTree {
   }
 
   /** Undefined when there is nothing. Many files come into one folder at the same moment. */
-  private readonly isFolder = askTogether(async (paths: readonly string[]) => {
-    const found = new Map(Array.from(new Set(paths), (path) => [path, look(path)]));
-    return Promise.all(paths.map(async (path) => (await found.get(path))?.isDirectory()));
+  private async isFolder(path: string): Promise<boolean | undefined> {
+    const { found } = await this.lookTogether(path);
+    return (await found)?.isDirectory();
+  }
+
+  /** Each by itself: one that fails must not fail the others. */
+  private readonly lookTogether = askTogether(async (paths: readonly string[]) => {
+    const found = new Map(Array.from(new Set(paths), (path) => [path, { found: look(path) }]));
+    await Promise.allSettled(Array.from(found.values(), (asked) => asked.found));
+    return paths.map((path) => found.get(path)!);
   });
 
   private async settleAll(rows: readonly FileItem[]): Promise<void> {

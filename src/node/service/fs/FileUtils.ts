@@ -1,5 +1,5 @@
 import type { Stats } from "node:fs";
-import { access, mkdir, open, readdir, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, open, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
 import { AsyncResource } from "node:async_hooks";
 import { randomUUID } from "node:crypto";
 import { basename, dirname, extname, join, relative, sep } from "node:path";
@@ -12,7 +12,8 @@ import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { askTogether } from "@/node/lib/askTogether";
 import { markerName, markFileName } from "@/common/node/encodeFileName";
-import { findFittingPath } from "@/node/lib/isNameRefused";
+import { orNothing } from "@/common/node/orNothing";
+import { findFittingPath } from "@/common/node/isNameRefused";
 import { DriveFileFilter } from "@/node/service/fs/DriveFileFilter";
 import type { DriveWhiteList } from "@/node/service/fs/DriveWhiteListManager";
 import { CopyThread } from "@/node/service/fs/CopyThread";
@@ -22,7 +23,7 @@ import { DriveRoot } from "@/node/service/fs/DriveRoot";
 import { FsChecksum } from "@/node/service/fs/FsChecksum";
 import { FsRetrySet } from "@/node/service/fs/FsRetrySet";
 import { isAsServed, PrivateTrash, type ServedFiles } from "@/node/service/fs/PrivateTrash";
-import { identityOf, isOfKind, look, type FileState } from "@/node/service/fs/Stats";
+import { findName, identityOf, isOfKind, listNames, look, type FileState } from "@/node/service/fs/Stats";
 import { TakenFiles } from "@/node/service/fs/TakenFiles";
 import { isKnownDigest, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
@@ -145,21 +146,19 @@ export class FileUtils {
     return delay(durationMs);
   }
 
-  exists(path: string): Promise<boolean> {
-    return access(path).then(
-      () => true,
-      () => false,
-    );
+  /** Where a link leads to counts. Fails when nobody can tell. */
+  async exists(path: string): Promise<boolean> {
+    return (await stat(path).catch(orNothing)) !== undefined;
   }
 
-  /** Those where nothing is. Many lie in one folder, which is read once. */
+  /** Those where nothing is for certain. Many lie in one folder, which is read once. */
   async findMissing(paths: readonly string[]): Promise<readonly string[]> {
     const there = new Set<string>();
     for (const folder of new Set(paths.map((path) => dirname(path))))
-      for (const name of await readdir(folder).catch((): string[] => [])) there.add(join(folder, name));
+      for (const name of await listNames(folder).catch(() => [])) there.add(join(folder, name));
     const missing: string[] = [];
-    // Some disks call a file otherwise than it was called when it was made.
-    for (const path of paths) if (!there.has(path) && !(await this.exists(path))) missing.push(path);
+    // Some disks call a file otherwise than it was called when it was made, and a folder may be closed.
+    for (const path of paths) if (!there.has(path) && !(await this.exists(path).catch(() => true))) missing.push(path);
     return missing;
   }
 
@@ -171,8 +170,7 @@ export class FileUtils {
 
   /** Also on a disk that takes "A.txt" and "a.txt" for the same. */
   async existsCaseSensitive(path: string): Promise<boolean> {
-    const siblings = await readdir(dirname(path)).catch((): string[] => []);
-    return siblings.includes(basename(path));
+    return (await listNames(dirname(path))).includes(basename(path));
   }
 
   /** Two spellings of one name, on a disk that takes them for the same. */
@@ -193,11 +191,7 @@ export class FileUtils {
   }
 
   async findFileInDirByInode(folder: string, statIno: string): Promise<string | null> {
-    for (const name of await readdir(folder).catch((): string[] => [])) {
-      const found = name === markerName ? undefined : await look(join(folder, name));
-      if (found && identityOf(found) === statIno) return name;
-    }
-    return null;
+    return (await findName(folder, (found, name) => name !== markerName && identityOf(found) === statIno)) ?? null;
   }
 
   /** Whether that content lies there. A digest that is not known proves nothing. */

@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { identityOf, look } from "@/node/service/fs/Stats";
+import { identityOf, listNames, look } from "@/node/service/fs/Stats";
 
 type Found = { readonly path: string; readonly stats: NonNullable<Awaited<ReturnType<typeof look>>> };
 
@@ -10,7 +10,7 @@ async function* walk(root: string): AsyncGenerator<Found> {
   if (!stats) return;
   yield { path: root, stats };
   if (!stats.isDirectory()) return;
-  for (const name of await readdir(root).catch((): string[] => [])) yield* walk(join(root, name));
+  for (const name of await listNames(root)) yield* walk(join(root, name));
 }
 
 /** What lies anywhere below a folder of this machine. */

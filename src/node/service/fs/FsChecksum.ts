@@ -26,7 +26,7 @@ export class FsChecksum {
 
   private async digest(task: DigestTask): Promise<Checksum> {
     const { algorithm, filePath } = task;
-    const found = await look(filePath);
+    const found = await look(filePath).catch(() => undefined);
     if (!found?.isFile()) return { success: false, filePath }; // reading a pipe would never end
     if (found.size > this.mostBytesHere) return this.pool.post(task);
     const content = await readFile(filePath).catch(() => undefined);

@@ -75,7 +75,7 @@ export class LocalCopies {
 
   private async placeHere(row: FileItem, file: string, travelled?: FileState): Promise<Placed> {
     const isAway = !(await this.disk.root.isThere());
-    const mayLieAt = async (path: string): Promise<boolean> => isAway || (await look(path)) !== undefined;
+    const mayLieAt = async (path: string): Promise<boolean> => isAway || (await look(path).catch(() => true)) !== undefined; // nobody knows while its folder is closed
     if (travelled && (await this.sent.isNoted(row, mayLieAt))) return this.mark(row);
     if (isAway) await this.disk.checkRoot();
     if (await this.isOwn(row, file)) return this.noteOwn(row, file, travelled ?? (await Stats.state(file)));

@@ -11,9 +11,9 @@ export class MoveCompat implements ServiceOf<"MoveCompat"> {
     private readonly files: Pick<FileItemController, "getFileItemByRemoteFileIds">,
   ) {}
 
-  /** Of a folder: whether any file in it is. */
+  /** Of a folder: whether any file in it is. Where that can't be read, the move itself will tell. */
   async checkFileLocked(path: string): Promise<boolean> {
-    for (const file of await FileWalker.flatListFile(path, "files")) if (await isLocked(file)) return true;
+    for (const file of await FileWalker.flatListFile(path, "files").catch(() => [])) if (await isLocked(file)) return true;
     return false;
   }
 

@@ -1,10 +1,12 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { orNothing } from "@/common/node/orNothing";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { isEmptyFolder, markerName, type FileUtils } from "@/node/service/fs/FileUtils";
-import { isFolder } from "@/node/service/fs/isFolder";
-import { hasIdentity, identityOf, isSureIdentity, look } from "@/node/service/fs/Stats";
+import { hasIdentity, identityOf, isSureIdentity, listNames, look } from "@/node/service/fs/Stats";
+
+export type FoundFolder = { readonly path: string; readonly statIno: string };
 
 /** Finds the folders of companies and spaces. They are the program's own, but members rename and move them all the same. */
 export class OwnFolders {
@@ -14,7 +16,7 @@ export class OwnFolders {
   ) {}
 
   /** Where the folder is now, if it is near its place; an empty path when it is gone. */
-  async find(path: string, statIno: string): Promise<{ readonly path: string; readonly statIno: string }> {
+  async find(path: string, statIno: string): Promise<FoundFolder> {
     const there = await look(path);
     if (there?.isDirectory()) return { path, statIno: identityOf(there) };
     if (statIno === "") return { path: "", statIno };
@@ -28,7 +30,7 @@ export class OwnFolders {
   /** The name that it has there now. */
   async findIn(folder: string, statIno: string): Promise<string | undefined> {
     const name = await this.disk.findFileInDirByInode(folder, statIno);
-    if (name === null || !(await isFolder(join(folder, name)))) return undefined;
+    if (name === null || !(await look(join(folder, name)))?.isDirectory()) return undefined;
     // The member's next new folder may have got the number.
     return isSureIdentity(statIno) || (await this.holdsSpace(join(folder, name))) ? name : undefined;
   }
@@ -36,7 +38,7 @@ export class OwnFolders {
   /** The folder of a space, or of a company. */
   private async holdsSpace(folder: string): Promise<boolean> {
     if ((await this.readOwner(folder)) !== "") return true;
-    for (const name of await readdir(folder)) if ((await this.readOwner(join(folder, name))) !== "") return true;
+    for (const name of await listNames(folder)) if ((await this.readOwner(join(folder, name))) !== "") return true;
     return false;
   }
 
@@ -64,7 +66,7 @@ export class OwnFolders {
 
   /** The space that the folder was made for; empty when its mark does not tell. */
   private async readOwner(path: string): Promise<string> {
-    const mark = await readFile(join(path, markerName), "utf8").catch(() => "");
+    const mark = (await readFile(join(path, markerName), "utf8").catch(orNothing)) ?? "";
     return mark.includes("\n") ? mark.slice(mark.lastIndexOf("\n") + 1) : "";
   }
 

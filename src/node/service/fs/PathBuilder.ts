@@ -176,7 +176,7 @@ export class PathBuilder {
     if (watchEvents.hasMoveOrRenameEven(item.file_id)) return false; // the member is at it
     const path = disk.localPath(item);
     // The member has perhaps removed the folder above it. That of the space is made with the first one in it.
-    if (path === "" || !(item.isRootItem() || (await disk.exists(dirname(path))))) return false;
+    if (path === "" || !(item.isRootItem() || (await disk.exists(dirname(path)).catch(() => false)))) return false;
     const known = await this.needs.files.getFileItemById(item.local_id!);
     if (!known) return false;
     await disk
@@ -194,7 +194,10 @@ export class PathBuilder {
     const found: FileItem[] = [];
     const missing = items.filter((item) => item.isFile() && item.isNeverSync() && item.diskPath === "" && !item.isSyncing);
     for (const part of inChunks(missing, filesAtOnce)) {
-      const areCopies = await Promise.all(part.map(async (item) => (await look(disk.localPath(item))) && copies.adopt(item)));
+      const isCopy = async (item: FileItem): Promise<boolean> =>
+        (await look(disk.localPath(item))) !== undefined && copies.adopt(item);
+      // What can't be read now the comparison finds once it can.
+      const areCopies = await Promise.all(part.map((item) => isCopy(item).catch(() => false)));
       found.push(...part.filter((_item, at) => areCopies[at]));
     }
     if (found.length > 0) broadcast({ type: MSG_FILE.FILE_UPDATE, data: found });

@@ -3,6 +3,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { User, type UserController } from "@/node/model/db_model/public_domain_model/User";
 import { encodeFileName } from "@/common/node/encodeFileName";
+import { orNothing } from "@/common/node/orNothing";
 import { markerName } from "@/node/service/fs/FileUtils";
 import { isUnmounted } from "@/node/service/fs/DriveRoot";
 import { isFolder } from "@/node/service/fs/isFolder";
@@ -35,9 +36,9 @@ export class PathDamon {
     return mark;
   }
 
-  /** Empty when there is none. */
-  static readMark(root: string): Promise<string> {
-    return readFile(join(root, markerName), "utf8").catch(() => "");
+  /** Empty when there is none. Fails when it can't be read: with a new one the folder would count as another. */
+  static async readMark(root: string): Promise<string> {
+    return (await readFile(join(root, markerName), "utf8").catch(orNothing)) ?? "";
   }
 
   /**

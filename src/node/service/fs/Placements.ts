@@ -4,7 +4,7 @@ import { VersionState } from "@/common/constants/fileItem";
 import { foldName } from "@/common/foldName";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
-import { isNameRefused } from "@/node/lib/isNameRefused";
+import { isNameRefused } from "@/common/node/isNameRefused";
 import { baseColumns, type FileBase, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
@@ -120,8 +120,8 @@ export class Placements {
             else await this.leaveToMember(aim.placement);
           } catch (error) {
             // Another of them has brought the folder to its new place. Else others come all the same.
-            if (!(await look(dirname(aim.path)))) return void left.push(aim.placement);
-            if (isNameRefused(error) || !(await look(aim.placement.file))) await this.takeBack(aim);
+            if (!(await look(dirname(aim.path)).catch(() => true))) return void left.push(aim.placement);
+            if (isNameRefused(error) || (await this.isStillOld(aim))) await this.takeBack(aim);
             aim.placement.failed(error);
           }
         }),
@@ -163,6 +163,16 @@ export class Placements {
     row.forgetCopy();
     await this.files.fastUpdateStatIno(row);
     done({ isPlaced: false, conflictPath });
+  }
+
+  /** Whether what the row told of before lies there after all, or the new file never gets there. The old one would count as an edit of it. */
+  private async isStillOld({ placement: { file }, path, earlier }: Aimed): Promise<boolean> {
+    try {
+      const [coming, there] = await Promise.all([look(file), look(path)]);
+      return !coming || (there !== undefined && identityOf(there) === earlier?.statIno);
+    } catch {
+      return false; // the place was empty a moment ago
+    }
   }
 
   /** Of a copy that is missing where its row has it one would think that it is still to come: this one never does. */

@@ -1,5 +1,7 @@
 import type { PathLike, Stats as StatsRecord } from "node:fs";
-import { lstat, stat } from "node:fs/promises";
+import { lstat, readdir, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { orNothing } from "@/common/node/orNothing";
 
 /** What tells whether a file is still the one that was looked at. It is kept as JSON text, too. */
 export type FileState = {
@@ -45,5 +47,29 @@ export const Stats = {
 export const isOfKind = (found: StatsRecord | undefined, isFolder: boolean): found is StatsRecord =>
   found !== undefined && (isFolder ? found.isDirectory() : found.isFile());
 
-/** Undefined when there is nothing. Links are not followed. */
-export const look = (path: PathLike): Promise<StatsRecord | undefined> => lstat(path).catch(() => undefined);
+/** Undefined only when there is nothing: fails when nobody can tell. Links are not followed. */
+export const look = (path: PathLike): Promise<StatsRecord | undefined> => lstat(path).catch(orNothing);
+
+/** Names in a folder, none when it is not there. Fails when it can't be read. */
+export const listNames = async (folder: string): Promise<readonly string[]> => (await readdir(folder).catch(orNothing)) ?? [];
+
+/**
+ * The name of the entry that is meant, if it lies in the folder. One that can't be looked at keeps nobody from finding another; only
+ * when none is found it could be that one, and so this fails.
+ */
+export async function findName(
+  folder: string,
+  isMeant: (found: StatsRecord, name: string) => boolean,
+): Promise<string | undefined> {
+  const failures: unknown[] = [];
+  for (const name of await listNames(folder)) {
+    try {
+      const found = await look(join(folder, name));
+      if (found && isMeant(found, name)) return name;
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw failures[0];
+  return undefined;
+}

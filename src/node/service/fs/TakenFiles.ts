@@ -5,7 +5,7 @@ import { basename, dirname, join, relative, sep } from "node:path";
 import { copyToNew } from "@/node/service/fs/copyToNew";
 import { HeldFiles } from "@/node/service/fs/HeldFiles";
 import type { DriveRoot } from "@/node/service/fs/DriveRoot";
-import { look } from "@/node/service/fs/Stats";
+import { listNames, look } from "@/node/service/fs/Stats";
 
 /** Volumes that can't hold two names of a file. */
 const linkRefusals = new Set(["EPERM", "ENOSYS", "EOPNOTSUPP", "ENOTSUP", "EMLINK"]);
@@ -72,7 +72,7 @@ export class TakenFiles {
   /** What nobody sees to any more. */
   async list(): Promise<readonly TakenFile[]> {
     const found: TakenFile[] = [];
-    for (const place of await readdir(this.folder).catch((): string[] => [])) {
+    for (const place of await listNames(this.folder)) {
       if (this.inWork.has(place)) continue;
       const top = join(this.folder, place);
       const entries = await readdir(top, { recursive: true, withFileTypes: true });

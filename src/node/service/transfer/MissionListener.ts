@@ -6,7 +6,7 @@ import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
 import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import { isDiskFull } from "@/node/lib/isDiskFull";
-import { isNameRefused } from "@/node/lib/isNameRefused";
+import { isNameRefused } from "@/common/node/isNameRefused";
 import { together } from "@/node/lib/together";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { baseColumns, FileItem } from "@/node/model/db_model/user_domain_model/FileItem";

@@ -518,7 +518,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   private async findUnsent(missions: readonly MissionItem[]): Promise<readonly MissionItem[]> {
     const { isInDrive, disk } = this.parts;
     const stopped = missions.filter((one) => one.transformSubState === UploadCancel && isInDrive(one.uploadFilePath));
-    const areThere = await Promise.all(stopped.map(({ uploadFilePath }) => disk.exists(uploadFilePath)));
+    const areThere = await Promise.all(stopped.map(({ uploadFilePath }) => disk.exists(uploadFilePath).catch(() => true)));
     return stopped.filter((_mission, at) => areThere[at]);
   }
 

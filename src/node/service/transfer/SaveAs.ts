@@ -5,7 +5,7 @@ import { TransformState, TransformSubState, VersionState } from "@/common/consta
 import type { MissionOptions } from "@/common/contract/missionManager";
 import { Logger } from "@/common/logsink";
 import { encodeFileName } from "@/common/node/encodeFileName";
-import { findFittingPath } from "@/node/lib/isNameRefused";
+import { findFittingPath } from "@/common/node/isNameRefused";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { copyToNew } from "@/node/service/fs/copyToNew";
