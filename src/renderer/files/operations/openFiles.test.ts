@@ -38,8 +38,9 @@ test("a copy that can't be put where the member wants it is no silent failure", 
   const { page } = await openOperations([], {
     answer: (method) => (method.endsWith("saveAs") ? Promise.reject(-5004) : undefined),
   });
-  page.fileOperationClick("saveas", [fileOf("1.txt", withCopy)]);
-  await expect.poll(() => document.body.textContent).toContain("请检查目标位置是否可用");
+  await page.saveas([fileOf("1.txt", withCopy)]);
+  await flushPromises();
+  expect(document.body.textContent).toContain("请检查目标位置是否可用");
 });
 
 const checks = [
