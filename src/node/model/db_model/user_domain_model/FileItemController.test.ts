@@ -224,6 +224,22 @@ test("a batch that can't be stored whole fails its caller and leaves nothing", a
   expect(await idsLeft()).toEqual([]);
 });
 
+test("what an earlier build has made of a store is put right: its slow index, and what it left of a drive folder that was away", async () => {
+  const { files } = tables;
+  const row = fileItem("a.txt", { diskPath: "a.txt", baseStoreId: "first" });
+  await files.save(row, "test");
+  await files.exchangeCopies("c", "own", "other");
+  // The earlier build finds the folder again without the rows that were put by.
+  await files.updateColumns(Object.assign(row, { baseStoreId: "second" }), ["diskPath", "baseStoreId"]);
+  await tables.store.exec("CREATE INDEX File_copies on File(diskPath)");
+
+  tables.store = await tables.openStore("first");
+  expect(await tables.store.query("select name from sqlite_master where name='File_copies'", [])).toEqual([]);
+  await files.exchangeCopies("c", "own", "other");
+  await files.exchangeCopies("c", "other", "own");
+  expect(await files.getFileItemByRemoteFileId("a.txt")).toMatchObject({ baseStoreId: "second", diskPath: "a.txt" });
+});
+
 // Indexes
 
 test("no query on files reads the whole table", async () => {

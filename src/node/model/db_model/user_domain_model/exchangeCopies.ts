@@ -23,6 +23,8 @@ const state = `case when file_type<>2 then versionState when store_id=baseStoreI
   else ${Synced_OutOfDate} end`;
 
 const putBy = [
+  // Builds that know nothing of these rows leave them when their folder comes back.
+  `delete from AwayCopy where corpId=:corpId and driveMark=:from`,
   `insert into AwayCopy(driveMark,${copied}) select :from,${copied} from File where ${isKnown} and file_id<>'' and isSaveAs=0`,
   // One that held nothing, because it stood there for a moment only, is not worth a place.
   `insert into AwayCopy(driveMark,corpId,file_id,statIno) select :from,corpId,space_id,statIno from Room

@@ -106,4 +106,7 @@ export const userTables = [
   folderReplacementTable,
   begunUploadTable,
 ] as const;
-export const userIndexTexts: readonly string[] = indexTexts.map((text) => `CREATE INDEX IF NOT EXISTS ${text};`);
+export const userIndexTexts: readonly string[] = [
+  "DROP INDEX IF EXISTS File_copies;", // of an earlier build: each write took twice as long with it
+  ...indexTexts.map((text) => `CREATE INDEX IF NOT EXISTS ${text};`),
+];
