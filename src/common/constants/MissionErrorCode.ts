@@ -33,6 +33,9 @@ export const DownloadError = {
   DOWNLOAD_TEMP_PATH_ENSURE_ERROR: -50029,
   /** The disk takes no such name, of the file or of a folder above it. */
   DOWNLOAD_MKDIR_ERROR: -50030,
+  // Of the place that a member has chosen for a copy.
+  SAVE_PLACE_GONE: -50031,
+  SAVE_PLACE_CLOSED: -50032,
   DOWNLOAD_DECRYPT_ERROR: -50830,
   DOWNLOAD_UNKNOWN_ERROR: -51000,
 } as const;

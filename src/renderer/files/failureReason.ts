@@ -9,6 +9,8 @@ const reasons: ReadonlyMap<number | undefined, string> = new Map([
   [UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_CORP, "操作失败，企业容量已满"],
   [UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY, "磁盘空间不足"],
   [DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL, "磁盘空间不足"],
+  [DownloadError.SAVE_PLACE_GONE, "所选保存位置不存在"],
+  [DownloadError.SAVE_PLACE_CLOSED, "没有权限写入所选保存位置"],
 ]);
 
 /** Why a transfer has failed, where the member can do something about it; to be translated. */

@@ -2,6 +2,7 @@ import { OPERATE_TYPE, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { HttpError } from "@/node/service/rest/HttpError";
 import { TransferTask, type Failure, type TransferMissions } from "@/node/service/operation/TransferTask";
 
 const { ACTION, FAIL, SUCCESS } = OPERATION_STATUS;
@@ -38,7 +39,7 @@ export class FileDownloadOperationTask extends TransferTask {
       } catch (error) {
         if (this.stopping.signal.aborted) return;
         this.log.error("a copy is not complete", name, error);
-        this.otherFailures.push({ name });
+        this.otherFailures.push({ name, errorCode: (error as HttpError).ret });
       }
     }
     this.isPreparing = false;

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, truncateSync,
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { UploadError } from "@/common/constants/MissionErrorCode";
+import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { TransformSubState } from "@/common/constants/fileItem";
 import { MSG_MISSION, MSG_OPERATION, OPERATE_TYPE, OPERATION_STATUS, UPLOAD_MAX_FILE_SIZE } from "@/common/constants/transfers";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
@@ -305,6 +305,28 @@ test("copies for the member count those that were here, and name the one that fa
   expect(lastRecord()).toMatchObject({ operateTitle: "正在下载 [2/3]", percent: "0.50", fileCount: 1 });
   expect(lastRecord()!.fileTitle).toMatch(/^[23].txt 等 1 个文件下载异常$/);
   expect(readdirSync(target)).toHaveLength(2);
+});
+
+test("who saves to a folder that is gone learns why, and nothing is fetched for it", async () => {
+  const { control, vid, FileOperationManager, MissionManager } = member;
+  const id = await control.putFile(vid, spaceId, "1.txt", Buffer.from("one"));
+  await rowsOf();
+  const countRequests = async () => (await control.requests({ peer: "drive", name: "disk/download" })).length;
+  const before = await countRequests();
+  const gone = join(folder, "gone");
+  await FileOperationManager.download([id], gone);
+  await ended(FAIL);
+  expect(lastRecord()).toMatchObject({ fileName: "1.txt", errorCode: DownloadError.SAVE_PLACE_GONE });
+  expect(await countRequests()).toBe(before);
+  await expect(MissionManager.saveAs(id, gone)).rejects.toMatchObject({ ret: DownloadError.SAVE_PLACE_GONE });
+  // It may go while the file comes.
+  member.signIn.told.splice(0);
+  const going = mkdtempSync(join(folder, "going-"));
+  await control.misbehave({ peer: "drive", name: "disk/download", times: 1, misdeed: { kind: "delay", delayMs: 500 } });
+  await FileOperationManager.download([id], going);
+  rmSync(going, { recursive: true });
+  await vi.waitFor(() => expect(lastRecord()).toMatchObject({ fileStatus: FAIL, fileName: "1.txt" }), 10_000);
+  expect(lastRecord()).toMatchObject({ errorCode: DownloadError.SAVE_PLACE_GONE });
 });
 
 test("entries of the same name and kind are replaced, others come beside them", async () => {

@@ -1,4 +1,5 @@
 import { stat } from "node:fs/promises";
+import { dirname } from "node:path";
 import { MSG_FILE, SyncFlag, TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
@@ -20,6 +21,7 @@ import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import type { SaveAsParts } from "@/node/service/transfer/SaveAs";
 import type { MissionRows } from "@/node/service/transfer/MissionRows";
+import { SavePlaceError } from "@/node/service/transfer/SavePlaceError";
 
 const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, FILE_MOVED, PEND, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
 
@@ -126,7 +128,8 @@ export class MissionListener {
           mission.follow(row);
           void this.tellComplete(mission);
         } catch (error) {
-          this.takeFailure(mission, error as NodeJS.ErrnoException);
+          const fault = mission.isSaveAsMission ? await SavePlaceError.find(dirname(mission.saveAsPath)) : undefined;
+          this.takeFailure(mission, error as NodeJS.ErrnoException, fault?.ret);
           await this.dropLost(mission);
         }
       }),
@@ -142,10 +145,10 @@ export class MissionListener {
     }
   }
 
-  private takeFailure(mission: MissionItem, error: NodeJS.ErrnoException): void {
+  private takeFailure(mission: MissionItem, error: NodeJS.ErrnoException, reason?: number): void {
     this.log.error("a finished transfer is not in its place:", mission.name, error);
     const { DownloadFail, UploadFail } = TransformSubState;
-    const [state, code] = mission.isDownload() ? [DownloadFail, codeOfMove(error)] : [UploadFail, codeOfCopy(error)];
+    const [state, code] = mission.isDownload() ? [DownloadFail, reason ?? codeOfMove(error)] : [UploadFail, codeOfCopy(error)];
     this.manager.setMissionItemError(mission, state, code);
     mission.unStoppablePromiseResolve();
   }

@@ -2,15 +2,18 @@ import { randomUUID } from "node:crypto";
 import { mkdir, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { DownloadError } from "@/common/constants/MissionErrorCode";
 import type { MissionOptions } from "@/common/contract/missionManager";
 import { Logger } from "@/common/logsink";
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { findFittingPath } from "@/common/node/isNameRefused";
+import { isDiskFull } from "@/node/lib/isDiskFull";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { copyToNew } from "@/node/service/fs/copyToNew";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import type { FolderLists } from "@/node/service/transfer/FolderDownload";
+import { SavePlaceError } from "@/node/service/transfer/SavePlaceError";
 import { saveAsMark } from "@/node/service/transfer/MissionRepair";
 
 export type SaveAsParts = {
@@ -50,6 +53,16 @@ export class SaveAs {
   ) {}
 
   async run(fileId: string | number, folderPath: string, follower?: SaveAsFollower): Promise<void> {
+    const fault = await SavePlaceError.find(folderPath); // before anything is fetched in vain
+    if (fault) throw fault;
+    try {
+      await this.save(fileId, folderPath, follower);
+    } catch (error) {
+      throw isDiskFull(error) ? new SavePlaceError(DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL, error) : error;
+    }
+  }
+
+  private async save(fileId: string | number, folderPath: string, follower?: SaveAsFollower): Promise<void> {
     const { files } = this.parts.tables;
     const row = (await files.getFileItemByRemoteFileId(String(fileId))) ?? (await files.getFileItemById(Number(fileId)));
     if (!row) throw new Error("the file to save is not there");

@@ -1,12 +1,15 @@
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
+import { findFailureReason } from "@/renderer/files/failureReason";
 import { isTold, ownTextOf } from "@/renderer/platform/api/frame";
 
 /** Says that something has failed, unless the failed call has named the reason already. */
 export function useFailureNote() {
   const messages = useMessages();
   return function tellFailure(error: unknown, message = "操作失败，请稍候重试"): void {
-    if (!isTold(error)) messages.toast({ type: "error", message: ownTextOf(error) || message });
+    if (isTold(error)) return;
+    const reason = findFailureReason((error as { readonly code?: number } | undefined)?.code);
+    messages.toast({ type: "error", message: ownTextOf(error) || reason || message });
   };
 }
 
