@@ -114,7 +114,15 @@ test("rights that nobody here knows are waited for, but not for long", async () 
   selected.value = [{ ...files[1], versionState: 3 }];
   await show();
   await vi.advanceTimersByTimeAsync(600);
-  expect(entries()).toEqual(["在文件夹中查看", "移除本地文件"]);
+  expect(entries()).toEqual(["在文件夹中查看", "移除本地文件", "正在加载"]);
+  await asked[1]?.answer([remove]);
+  expect(entries()).toEqual(["在文件夹中查看", "移除本地文件", "删除"]);
+
+  await show();
+  window.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
+  await vi.advanceTimersByTimeAsync(600);
+  await asked[2]?.answer([remove]);
+  expect(entries()).toEqual([]);
 });
 
 test("a file that can't be touched has no menu, but the member learns why", async () => {

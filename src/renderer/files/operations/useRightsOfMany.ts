@@ -14,8 +14,15 @@ export function useRightsOfMany() {
   const { Api } = usePlatform();
 
   return {
-    /** Tells what is stored, then what the server says. While that can't be reached, the stored rights hold. */
-    async readRights(files: readonly UIFileItem[], signal: AbortSignal, tell: (roles: Roles) => void): Promise<void> {
+    /**
+     * Tells what is stored, then what the server says. While that can't be reached, the stored rights hold. `isWaiting`: those of
+     * some files are not known yet.
+     */
+    async readRights(
+      files: readonly UIFileItem[],
+      signal: AbortSignal,
+      tell: (roles: Roles, isWaiting: boolean) => void,
+    ): Promise<void> {
       const ids = files.flatMap(({ id }) => id || []); // files on their way up have none yet
       const roles = new Map<string, RoleInfo>();
       const read = async (lot: readonly string[], isLocal: boolean): Promise<void> => {
@@ -23,14 +30,14 @@ export function useRightsOfMany() {
         for (const id of lot) roles.delete(id);
         for (const { file_id, role_info_simple_json } of answer) roles.set(file_id, role_info_simple_json);
       };
-      const tellKnown = (): void => {
-        if (!signal.aborted) tell(new Map(roles));
+      const tellKnown = (isWaiting = false): void => {
+        if (!signal.aborted) tell(new Map(roles), isWaiting);
       };
 
       await read(ids, true).catch(() => {}); // logged by the client, as below
       const isComplete = roles.size === ids.length;
       if (isComplete) tellKnown();
-      const timer = isComplete ? undefined : setTimeout(tellKnown, patienceMs);
+      const timer = isComplete ? undefined : setTimeout(() => tellKnown(true), patienceMs);
       try {
         for (let from = 0; from < ids.length && !signal.aborted; from += lotSize)
           await read(ids.slice(from, from + lotSize), false);
