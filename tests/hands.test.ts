@@ -108,3 +108,20 @@ test("keys mean the file with the ring: after a new name, and after a deletion t
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(await question.count()).toBe(0);
 });
+
+test("the menu beside the files pastes what another program has copied", async (context) => {
+  const { mainWindow: page, profile } = await startForTest(context);
+  await rowOf(page, "合同").waitFor();
+  const path = join(profile, "外来.txt");
+  await writeFile(path, "从别处复制");
+  await page.evaluate(
+    (copied) => (globalThis as any).desktop.getGlobal("mainProcessModule").windowsPlatformApi.copyFileListToClipBoard([copied]),
+    path,
+  );
+  await rowOf(page, "合同").dblclick(byHand);
+  await page.locator("#spaceHeader h1").getByText("合同").waitFor();
+  const { x = 0, y = 0, width = 0, height = 0 } = (await page.locator(".files_content").boundingBox()) ?? {};
+  await page.mouse.click(x + width / 2, y + height - 20, { button: "right" });
+  await page.getByRole("menuitem", { name: "粘贴" }).click();
+  await rowOf(page, "外来.txt").waitFor();
+});

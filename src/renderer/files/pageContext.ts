@@ -91,6 +91,8 @@ export type PageContext = {
   readonly openMixinOperation: (files: Files, fromRecent?: boolean, previewCallback?: () => void) => Later;
   readonly copyMixinOperation: (files: Files) => Later;
   readonly cutMixinOperation: (files: Files) => Later;
+  /** Also in another program: what a paste would bring. */
+  readonly hasCopiedFiles: () => Promise<boolean>;
   readonly pasteMixinOperation: (skipConflictDialog?: boolean) => Later;
   readonly modifyMixinOperation: (change: Readonly<Record<"id" | "new_name", string>>) => Later;
   /** Answers whether they are gone; what keeps them, the member has been told, unless it fails. */
@@ -173,6 +175,7 @@ const doNothing: PageContext = {
   openMixinOperation: nothingLater,
   copyMixinOperation: nothingLater,
   cutMixinOperation: nothingLater,
+  hasCopiedFiles: async () => false,
   pasteMixinOperation: nothingLater,
   modifyMixinOperation: nothingLater,
   deleteMixinOperation: async () => false,

@@ -1,5 +1,5 @@
 import type { BridgeListener, OwnWindowState, PageBridge, PageFacts } from "@/common/contract/pageBridge";
-import type { ShellGlobals, ShellModules } from "@/common/contract/shellModules";
+import { shellModuleKinds, type ShellGlobals, type ShellModules } from "@/common/contract/shellModules";
 
 type Parts<Whole> = { [K in keyof Whole]?: Whole[K] extends (...args: never[]) => unknown ? Whole[K] : Partial<Whole[K]> };
 
@@ -39,6 +39,8 @@ export function createFakeBridge({
     proxy((member) => {
       const given = (modules as Record<string, Record<string, unknown> | undefined>)[module]?.[member];
       if (given !== undefined && typeof given !== "function") return given;
+      const kinds = shellModuleKinds as Readonly<Record<string, Readonly<Record<string, string>> | undefined>>;
+      if (kinds[module]?.[member] === "sync") return given ?? (() => "");
       return async (...args: unknown[]) => {
         sent.push([`${module}.${member}`, ...args]);
         return (given as ((...values: unknown[]) => unknown) | undefined)?.(...args);

@@ -55,6 +55,16 @@ test("a deletion leaves alone what another program has copied, and one that fail
   expect(bridge.sent.filter(([channel]) => channel.endsWith(".copyFileListToClipBoard"))).toEqual([]);
 });
 
+test("a text that another program has copied since counts: nothing is pasted, and nothing is offered", async () => {
+  const file = fileOf("1.txt");
+  const { page, platform, methods } = await openOperations([file], { answer: drive });
+  await page.copyMixinOperation([file]);
+  expect(await page.hasCopiedFiles()).toBe(true);
+  vi.spyOn(platform.Logic, "readClipboard").mockReturnValue("text");
+  await page.pasteMixinOperation();
+  expect([await page.hasCopiedFiles(), methods().includes("copy")]).toEqual([false, false]);
+});
+
 test("files that another program has copied go up", async () => {
   const { page, asked } = await openOperations([], { answer: drive, pasted: ["/home/a.txt"] });
   await page.pasteMixinOperation();

@@ -28,6 +28,15 @@ export function useFileClipboard(page: PageContext) {
 
   /** Whoever copies or cuts anew while an earlier copy is still being gathered means the later one. */
   let newest = 0;
+  /** Until it ends, the clipboard has what was copied before. */
+  let taking: Promise<void> = Promise.resolve();
+  const take =
+    (act: (files: Files) => Promise<void>) =>
+    (files: Files): Promise<void> => {
+      const taken = act(files);
+      taking = taken.catch(() => {}); // its caller hears of it
+      return taken;
+    };
 
   /** What the server has not got yet can't be put elsewhere there. Else a paste would bring what was taken before. */
   function mayBeTaken(files: Files): boolean {
@@ -76,12 +85,13 @@ export function useFileClipboard(page: PageContext) {
     await pasteWebAddress(place);
 
     const { copyFileIdList, copyFileList, cutFileIdList, cutFileList } = store.state.folder;
-    const outside = await readFilesFromOutside(copyFileIdList);
+    const { outside, isOwnLast } = await findCopied();
     if (outside.length > 0) {
       await page.handleFileUpload(outside, place);
       setCopied([]);
       return;
     }
+    if (!isOwnLast) return;
     const target = { dest_id: folderId, spaceId };
     if (copyFileIdList.length > 0)
       await page.pasteOrMoveFile({ id: copyFileIdList, file: copyFileList, ...target }, true, skipConflictDialog);
@@ -101,13 +111,29 @@ export function useFileClipboard(page: PageContext) {
     }
   }
 
-  /** Copies of the drive's own files lie on the clipboard, too, for other programs; they may have got another name since. */
-  async function readFilesFromOutside(copiedIds: readonly string[]): Promise<readonly string[]> {
+  /**
+   * What was copied last, here or in another program. Copies of the drive's own files lie on the clipboard, too; they may have got
+   * another name since.
+   */
+  async function findCopied(): Promise<{ readonly outside: readonly string[]; readonly isOwnLast: boolean }> {
+    await taking;
+    const { copyFileIdList, cutFileIdList, copiedPaths } = store.state.folder;
     const paths = await clipboard.readFiles();
-    if (paths.length === 0) return [];
-    const own = new Set(copiedIds.length > 0 ? [...store.state.folder.copiedPaths, ...(await localPathsOf(copiedIds))] : []);
-    return paths.filter((path) => !own.has(path));
+    const own = new Set(
+      paths.length > 0 && copyFileIdList.length > 0 ? [...copiedPaths, ...(await localPathsOf(copyFileIdList))] : [],
+    );
+    const outside = paths.filter((path) => !own.has(path));
+    const hasOwn = copyFileIdList.length > 0 || cutFileIdList.length > 0;
+    return { outside, isOwnLast: hasOwn && outside.length === 0 && (paths.length > 0 || !clipboard.hasText()) };
   }
 
-  return { copyMixinOperation, cutMixinOperation, pasteMixinOperation } satisfies Partial<PageContext>;
+  return {
+    copyMixinOperation: take(copyMixinOperation),
+    cutMixinOperation: take(cutMixinOperation),
+    pasteMixinOperation,
+    async hasCopiedFiles(): Promise<boolean> {
+      const { outside, isOwnLast } = await findCopied();
+      return isOwnLast || outside.length > 0;
+    },
+  } satisfies Partial<PageContext>;
 }

@@ -24,6 +24,8 @@ export function useSystemClipboard() {
       if (Logic.isWindows()) await (await Api.getWindowsPlatformApi()).copyFileListToClipBoard([noFilesMark]);
       else await writeOnMac([]);
     },
+    /** Another program has put it there: copies of files hold none. */
+    hasText: (): boolean => Logic.readClipboard("text") !== "" || Logic.readClipboard("html") !== "",
     readFiles: async (): Promise<readonly string[]> =>
       (await Logic.readFileListFromClipBoard()).filter(
         (path) => path !== "" && path !== noFilesMark && !path.includes(cardStart),
