@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import {
   closeSync,
   fstatSync,
@@ -43,10 +44,13 @@ type Client = {
   /** What it has told of its work in this round, with the steps. */
   readonly log: string[];
   isOpen: boolean;
+  isDiskFull: boolean;
   /** How far the machine's clock is off. */
   clockMs: number;
   /** The file that a program keeps open. */
   held?: number;
+  /** By their identities: files that look as they were, though somebody has saved them. */
+  readonly timeKept: Set<string>;
 };
 type Space = { readonly id: string; readonly name: string };
 type Entry = { readonly id: string; readonly isFolder: boolean };
@@ -91,7 +95,17 @@ export class SyncWorld {
       mkdirSync(profile, { recursive: true });
       const seat = who === 0 || areOneMember ? standins : await standins.join(profile);
       const log: string[] = [];
-      return { who, profile, seat, log, process: new MemberProcess(entry, log), isOpen: false, clockMs: 0 };
+      return {
+        who,
+        profile,
+        seat,
+        log,
+        process: new MemberProcess(entry, log),
+        isOpen: false,
+        isDiskFull: false,
+        clockMs: 0,
+        timeKept: new Set(),
+      };
     };
     const clients = [await openClient(0), await openClient(1)] as const;
     const own = await Promise.all(clients.map(async ({ seat }) => (await seat.control.halyx()).vid));
@@ -186,6 +200,8 @@ export class SyncWorld {
     client.held = undefined;
     await this.orDead(client.process.ask("dieAfter", Number.MAX_SAFE_INTEGER));
     if (!client.process.hasDied) limitFileSize("unlimited", client.process.pid);
+    if (client.isDiskFull) this.touchKept(client); // it could not be noted
+    client.isDiskFull = false;
   }
 
   /** What went wrong is not to go on. */
@@ -203,6 +219,7 @@ export class SyncWorld {
   /** Tried again where the client dies meanwhile, or meets a fault before its sign-in. */
   private async start(client: Client): Promise<void> {
     if (client.process.hasDied) client.isOpen = false;
+    if (!client.isOpen) this.touchKept(client);
     for (let tries = 0; !client.isOpen; tries++) {
       if (this.isClosed) throw new Error("the world is closed");
       if (client.process.hasDied) client.process = new MemberProcess(this.entry, client.log);
@@ -214,6 +231,13 @@ export class SyncWorld {
         if (!client.process.hasDied) limitFileSize("unlimited", client.process.pid); // who can't open their store makes room
       }
     }
+  }
+
+  /** Nobody can notice such a save while no client runs. The member saves once more. */
+  private touchKept(client: Client): void {
+    for (const path of filesBelow(join(client.profile, "drive")))
+      if (client.timeKept.has(identityOf(statSync(path)))) utimesSync(path, new Date(), new Date());
+    client.timeKept.clear();
   }
 
   private async orDead(task: Promise<unknown>): Promise<void> {
@@ -243,7 +267,10 @@ export class SyncWorld {
     if (step.do === "hear" || step.do === "kill" || step.do === "fillDisk" || step.do === "jumpClock") {
       if (step.do === "jumpClock") client.clockMs += step.byMs;
       if (!client.isOpen || process.hasDied) return;
-      if (step.do === "fillDisk") return limitFileSize(step.leftBytes, process.pid);
+      if (step.do === "fillDisk") {
+        client.isDiskFull = true;
+        return limitFileSize(step.leftBytes, process.pid);
+      }
       if (step.do === "kill") return this.orDead(process.ask("dieAfter", step.calls));
       if (step.do === "jumpClock") return this.orDead(process.ask("jumpClock", step.byMs));
       for (const { id } of this.spaces.values()) await process.ask("hear", id).catch(() => {}); // a fault, or its end
@@ -272,7 +299,8 @@ export class SyncWorld {
     }
   }
 
-  private async unplug({ profile }: Client, forMs: number): Promise<void> {
+  private async unplug(client: Client, forMs: number): Promise<void> {
+    const { profile } = client;
     await this.endUnpacking();
     const drive = join(profile, "drive");
     renameSync(drive, `${drive}-away`);
@@ -280,7 +308,8 @@ export class SyncWorld {
     for (;;) {
       if (existsSync(drive)) renameSync(drive, join(profile, `gone${++this.outside}`));
       try {
-        return renameSync(`${drive}-away`, drive);
+        renameSync(`${drive}-away`, drive);
+        return this.touchKept(client);
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== "ENOTEMPTY") throw error; // the program has just made another one
       }
@@ -370,7 +399,7 @@ export class SyncWorld {
     if (size > 0) this.contents.giveUp(replaced);
   }
 
-  private async save(client: Client, path: string, how: "write" | "replace" | "slowly"): Promise<void> {
+  private async save(client: Client, path: string, how: Extract<Act, { do: "save" }>["how"]): Promise<void> {
     const { who, clockMs } = client;
     const bytes = Buffer.from(this.contents.make("ab"[who]!));
     const savedAt = (Date.now() + clockMs) / 1000;
@@ -384,8 +413,11 @@ export class SyncWorld {
     const file = openSync(path, constants.O_RDWR | constants.O_CREAT);
     try {
       const replaced = readFileSync(file);
+      const [own, reference] = [`/proc/${process.pid}/fd/${file}`, join(client.profile, "time")];
+      const keepsTime = how === "keepTime" && replaced.length > 0;
+      if (keepsTime) execFileSync("touch", ["-r", own, reference]); // with all its digits
       ftruncateSync(file, 0);
-      const firstBytes = how === "write" ? bytes.length : 20;
+      const firstBytes = how === "slowly" ? 20 : bytes.length;
       writeSync(file, bytes, 0, firstBytes, 0);
       const { ino } = fstatSync(file);
       if (statSync(path, { throwIfNoEntry: false })?.ino !== ino) this.contents.hide(bytes); // the client was just as quick
@@ -394,7 +426,10 @@ export class SyncWorld {
         await delay(150);
         writeSync(file, bytes, firstBytes, bytes.length - firstBytes, firstBytes);
       }
-      if (clockMs !== 0) futimesSync(file, savedAt, savedAt);
+      if (keepsTime) {
+        execFileSync("touch", ["-r", reference, own]);
+        client.timeKept.add(identityOf(fstatSync(file)));
+      } else if (clockMs !== 0) futimesSync(file, savedAt, savedAt);
       if (replaced.length > 0) this.contents.giveUp(replaced);
     } finally {
       closeSync(file);
@@ -492,19 +527,23 @@ export class SyncWorld {
     }
     // Somebody may have written on into a file that they had removed.
     const isFilePlace = (name: string): boolean => name === "drive" || name.startsWith("gone");
+    const withdrawn = new Set(this.clients.flatMap(listWithdrawn)); // the member has not removed these
     const isSomewhere = (digest: string): boolean =>
       this.clients.some(({ profile }) =>
         readdirSync(profile)
           .filter(isFilePlace)
           .flatMap((name) => filesBelow(join(profile, name)))
-          .some((path) => digestOf(readFileSync(path)) === digest),
+          .some((path) => !withdrawn.has(path) && digestOf(readFileSync(path)) === digest),
       );
     return [...faults, ...this.contents.check([...served.values()].filter(Boolean), isSomewhere)];
   }
 
   private async checkRestart(served: Tree): Promise<string[]> {
     const before = await this.describe(served);
-    for (const client of this.clients) await this.quit(client);
+    for (const client of this.clients) {
+      client.timeKept.clear(); // they are on the server
+      await this.quit(client);
+    }
     const tree = await this.settle();
     const after = tree && (await this.describe(tree));
     return after === before ? [] : [`restless: a start changes\n${before}\nto\n${after}`];
@@ -592,6 +631,17 @@ function isSame(contents: readonly Buffer[], path: string): boolean {
 }
 
 const topOf = (at: string): string => at.split("/", 1)[0]!;
+
+/** Copies in the private trash that had to make way for what somebody else has done. */
+function listWithdrawn({ profile }: Client): readonly string[] {
+  const trash = join(profile, "drive", ".Temp", ".trash");
+  return (existsSync(trash) ? readdirSync(trash) : []).flatMap((day) => {
+    const notes = join(trash, day, "served");
+    const lines = existsSync(notes) ? readFileSync(notes, "utf8").split("\n").slice(0, -1) : [];
+    const parsed = lines.map((line) => JSON.parse(line) as { readonly path: string; readonly isWithdrawn?: true });
+    return parsed.filter(({ isWithdrawn }) => isWithdrawn).map(({ path }) => join(trash, day, path));
+  });
+}
 
 /** Every comparison looks into all spaces. */
 function dropSampleSpaces({ company }: Standins): void {

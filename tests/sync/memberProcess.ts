@@ -59,6 +59,7 @@ const commands = {
   /** Does whatever is left to do. Whoever asks finds out whether there was an end to it. */
   async rest(spaceIds: readonly string[]): Promise<void> {
     for (const spaceId of spaceIds) await commands.hear(spaceId);
+    await opened().drive.compareHeld();
     opened().drive.compareAll(); // on a busy machine notices take their time
     await Promise.race([waitUntilQuiet(opened(), quietMs), delay(longestWorkMs)]);
   },

@@ -8,8 +8,8 @@ type Doing<Name extends string, More> = Name extends string ? { readonly do: Nam
 
 /** Paths are below the space. What can't be done, because nothing is there or something is in the way, is left out. */
 export type Act =
-  /** By writing into the file, by a new one in its place, or with a break in the middle. */
-  | Doing<"save", { who: Who; at: string; how: "write" | "replace" | "slowly" }>
+  /** By writing into the file, by a new one in its place, with a break in the middle, or so that the file keeps its time. */
+  | Doing<"save", { who: Who; at: string; how: "write" | "replace" | "slowly" | "keepTime" }>
   | Doing<"move" | "copy", { who: Who; at: string; to: string }>
   | Doing<"remove" | "makeFolder", { who: Who; at: string }>
   /** New folders and files, while the next steps are taken. */
@@ -60,13 +60,13 @@ export function chooseSteps(random: Random): Step[] {
   const move = (): { at: string; to: string } =>
     random.chance(0.7) ? { at: file(), to: file() } : { at: folder(), to: folder() };
   const acts: ReadonlyArray<readonly [number, () => Act]> = [
-    [8, () => ({ do: "save", who: who(), at: file(), how: random.pick(["write", "replace", "slowly"]) })],
+    [8, () => ({ do: "save", who: who(), at: file(), how: random.pick(["write", "replace", "slowly", "keepTime"]) })],
     [4, () => ({ do: "move", who: who(), ...move() })],
     [1, () => ({ do: "copy", who: who(), at: file(), to: file() })],
     [2, () => ({ do: "remove", who: who(), at: entry() })],
     [1, () => ({ do: "makeFolder", who: who(), at: folder() })],
     [1, () => ({ do: "unpack", who: who(), at: folder() })],
-    [1, () => ({ do: "writeOn", who: who(), at: file() })],
+    [3, () => ({ do: "writeOn", who: who(), at: file() })],
     [2, () => ({ do: "moveInWindow", who: who(), ...move() })],
     [1, () => ({ do: "removeInWindow", who: who(), at: entry() })],
     [1, () => ({ do: "makeFolderInWindow", who: who(), at: folder() })],
