@@ -9,6 +9,10 @@ export const spaces: Record<keyof typeof sameKeys, string> = {
   "部分文件尚未上传，仍保留在本机文件夹：{x}":
     "Some files were not uploaded. They are still in this folder on your computer: {x}",
 
+  同步文件夹已恢复为较早的版本: "The sync folder was restored to an earlier state",
+  "与服务器不一致的文件未上传，已移至本机文件夹：{x}":
+    "Files that differ from the server were not uploaded. They are now in this folder on your computer: {x}",
+
   文件夹替换未完成: "The folder was not replaced",
   "新上传的内容保留在文件夹：{x}": "What you uploaded is in this folder: {x}",
 

@@ -3,6 +3,7 @@ import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { chooseFolderName } from "@/node/service/fs/chooseFolderName";
+import { readDriveMark, writeDriveMark, type DriveMark } from "@/node/service/fs/DriveMark";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { findVolume, tempFolderName } from "@/node/service/fs/DriveRoot";
 import { OwnFolders } from "@/node/service/fs/OwnFolders";
@@ -51,22 +52,38 @@ export class CompanyFolder {
     if (!corp || corp.encodedCorpName === "") return undefined;
     const identity = await this.disk.root.identify();
     const driveVolume = await findVolume(root);
-    if ((await PathDamon.readMark(root)) !== driveMark) throw new Error("another drive folder comes at this moment");
-    if (corp.driveMark !== driveMark || corp.driveVolume !== driveVolume) await this.noteDrive(corp, driveMark, driveVolume);
-    this.disk.root.hold(identity);
+    const mark = await readDriveMark(root);
+    if (mark.id !== driveMark) throw new Error("another drive folder comes at this moment");
+    if (corp.driveMark !== driveMark || corp.driveVolume !== driveVolume) await this.noteDrive(corp, mark, driveVolume);
+    const { counts } = await readDriveMark(root);
+    this.disk.root.hold(identity, { corpId: this.corpId, count: counts[this.corpId] ?? 0 });
     return corp;
   }
 
-  private async noteDrive(corp: CorpItem, driveMark: string, driveVolume: string): Promise<void> {
+  private async noteDrive(corp: CorpItem, mark: DriveMark, driveVolume: string): Promise<void> {
     const { corps, files } = this.tables;
     // The mark alone may have been deleted. The company's folder tells, too.
+    const { id: driveMark } = mark;
     const isOther = ![driveMark, ""].includes(corp.driveMark) && !(await this.findOwn(corp));
     if (isOther) this.log.warn("the drive folder is another one");
+    if (corp.driveMark !== driveMark) await this.takeOverCount(corp, mark, isOther);
     const store = await corps.getSqliteHelper();
     await store.runTogether(async () => {
       if (isOther) await files.exchangeCopies(this.corpId, corp.driveMark, driveMark);
       // That of the last drive folder would tell the wrong thing if this one went before it was looked through.
       await corps.updateColumnsByCorpId(this.corpId, { driveMark, driveVolume, ...(isOther && { statIno: "" }) });
+    });
+  }
+
+  /** From now on its count is held against that of the store. It stays behind only if it is an older copy of what it was. */
+  private async takeOverCount({ driveCount }: CorpItem, { id, counts }: DriveMark, isOther: boolean): Promise<void> {
+    const known = counts[this.corpId];
+    const expected = isOther ? await this.tables.files.getDriveCount(this.corpId, id) : driveCount;
+    const isNew = !isOther && known === undefined; // the member has deleted the mark
+    if (!isNew && (known ?? 0) < expected) return;
+    await writeDriveMark(this.disk.getDriveRoot(), {
+      id,
+      counts: { ...counts, [this.corpId]: Math.max(known ?? 0, driveCount) },
     });
   }
 

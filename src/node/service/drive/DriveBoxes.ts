@@ -46,6 +46,12 @@ const boxes = {
     message: "该空间已解散或你已退出该空间",
     detail: "部分文件尚未上传，仍保留在本机文件夹：{x}",
   },
+  olderCopy: {
+    type: "warning",
+    buttons: ["确认"],
+    message: "同步文件夹已恢复为较早的版本",
+    detail: "与服务器不一致的文件未上传，已移至本机文件夹：{x}",
+  },
 } satisfies Record<string, MessageBox>;
 
 export type DriveBox = keyof typeof boxes;
@@ -84,6 +90,11 @@ export class DriveBoxes {
   /** It was to replace another one, which could not be done. */
   showForKeptFolder(name: string): void {
     this.askInRow("folderKept", name);
+  }
+
+  /** `folder` holds what was different in an older copy of the drive folder. */
+  showForOlderCopy(folder: string): void {
+    this.askInRow("olderCopy", folder);
   }
 
   private askInRow(name: DriveBox, x: string): void {

@@ -8,6 +8,7 @@ import type { EventCenter } from "@/node/lib/serviceEvents";
 import { claimDrive } from "@/node/service/drive/claimDrive";
 import { CompanyFolder } from "@/node/service/drive/CompanyFolder";
 import type { ConflictCopies } from "@/node/service/drive/ConflictCopies";
+import { DriveCount } from "@/node/service/drive/DriveCount";
 import { DriveComparison } from "@/node/service/drive/DriveComparison";
 import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
 import type { DriveIndexer } from "@/node/service/drive/DriveIndexer";
@@ -19,6 +20,8 @@ import type { EarlyUploads } from "@/node/service/drive/EarlyUploads";
 import type { FoundEntry } from "@/node/service/drive/matchFolders";
 import { MemberChanges } from "@/node/service/drive/MemberChanges";
 import { NodeFsWatcher } from "@/node/service/drive/NodeFsWatcher";
+import { PathParser } from "@/node/service/drive/PathParser";
+import { ReturnedCopy } from "@/node/service/drive/ReturnedCopy";
 import { TransferRetries } from "@/node/service/drive/TransferRetries";
 import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
@@ -52,6 +55,7 @@ export class DriveManager {
   private readonly log = new Logger("DriveManager");
   private readonly threads = new DriveThreads();
   private readonly folder: CompanyFolder;
+  private readonly count: DriveCount;
   private readonly spaces: SpaceFolders;
   private readonly comparison: DriveComparison;
   private readonly watcher: NodeFsWatcher;
@@ -72,6 +76,7 @@ export class DriveManager {
     const { signIn, local, missions, restarter, whiteList, times } = parts;
     const { tables, corpId } = signIn;
     this.folder = new CompanyFolder(corpId, tables, local.disk);
+    this.count = new DriveCount(corpId, tables.corps, local.disk, times.countEveryMs);
     this.spaces = new SpaceFolders(local.disk, tables);
     const tellOfNameless = (paths: readonly string[]): void => parts.boxes.showForNames(paths);
     const followDeletions = (spaceId: string): void => void parts.downStream.syncRoom(spaceId, []);
@@ -205,6 +210,7 @@ export class DriveManager {
     this.parts.boxes.isSilent = true;
     await missions.setupMissions(); // what was under way when the program ended counts as failed from now on
     await missions.storeEnded();
+    if (await this.count.isBehind()) await this.leavePast(path);
     // Watches and lists come before what is done about differences: nothing falls in between.
     const ready = Promise.allSettled([this.watch(path), this.listKept()]);
     this.listen();
@@ -217,6 +223,18 @@ export class DriveManager {
     else this.watcher.compareAll();
     signIn.tables.markAnew().catch((error: unknown) => this.log.warn("marks of folders may be wrong", error));
     return 0;
+  }
+
+  /** The folder has come back as an older copy of itself. */
+  private async leavePast(path: string): Promise<void> {
+    const { signIn, local, boxes, times } = this.parts;
+    const parser = new PathParser(signIn.tables, () => local.disk.getDriveRoot());
+    const { files } = signIn.tables;
+    const returned = new ReturnedCopy(path, { files, local, comparison: this.comparison, parser, times });
+    await local.copies.finishTaken();
+    await returned.catchUp();
+    if (await look(returned.aside)) boxes.showForOlderCopy(returned.aside);
+    await this.count.grow();
   }
 
   /** Answers whether everything is as it was left. */
@@ -236,7 +254,11 @@ export class DriveManager {
       const timer = setInterval(() => void act(), pauseMs).unref();
       this.undos.push(() => clearInterval(timer));
     };
+    const { files } = this.parts.signIn.tables;
+    files.whenCopiesChange = () => this.count.growSoon();
+    this.count.growSoon(); // what the last run has changed may not be counted yet
     this.undos.push(
+      () => (files.whenCopiesChange = undefined),
       this.retries.listen(),
       earlyUploads.listen(missions),
       missions.on(MSG_MISSION.COMPLETE, (done) => void this.checkArrivals(done)),
@@ -266,6 +288,7 @@ export class DriveManager {
     this.changes.stop();
     await this.parts.downStream.stop();
     await this.threads.stop();
+    await this.count.finish();
     this.parts.whiteList.clear();
     this.parts.lists.forget();
     this.lock?.release();

@@ -3,8 +3,8 @@ import { mkdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { FileLock } from "@/common/node/FileLock";
+import { readDriveMark } from "@/node/service/fs/DriveMark";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
-import { PathDamon } from "@/node/service/fs/PathDamon";
 
 /** Claims the drive folder for this process, until that ends. Undefined while another start of the program has it. */
 export async function claimDrive(disk: FileUtils): Promise<FileLock | undefined> {
@@ -19,6 +19,6 @@ async function findLockPath(disk: FileUtils): Promise<string> {
   if (drive.dev === home.dev) return join(folder, ".lock");
   const locks = join(homedir(), ".local", "share", "Nimbra", "drives");
   await mkdir(locks, { recursive: true });
-  const mark = await PathDamon.readMark(disk.getDriveRoot());
-  return join(locks, createHash("md5").update(mark).digest("hex"));
+  const { id } = await readDriveMark(disk.getDriveRoot());
+  return join(locks, createHash("md5").update(id).digest("hex"));
 }

@@ -17,6 +17,8 @@ export const shortTimes: WaitingTimes = {
   retryMs: 500,
   claimRetryMs: 500,
   watchCheckMs: 500,
+  countEveryMs: 50,
+  restoreQuietMs: 300,
 };
 
 const lookEveryMs = 20;

@@ -34,6 +34,13 @@ export const FileWalker = {
     return paths;
   },
 
+  /** When an entry was changed last, be it only moved there. */
+  async findLastChange(root: string): Promise<number> {
+    let lastMs = 0;
+    for await (const { stats } of walk(root)) lastMs = Math.max(lastMs, stats.ctimeMs);
+    return lastMs;
+  },
+
   /** In bytes. */
   async getFolderSize(root: string): Promise<number> {
     let size = 0;

@@ -1,10 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { User, type UserController } from "@/node/model/db_model/public_domain_model/User";
 import { encodeFileName } from "@/common/node/encodeFileName";
-import { orNothing } from "@/common/node/orNothing";
-import { markerName } from "@/node/service/fs/FileUtils";
+import { readDriveMark, writeDriveMark } from "@/node/service/fs/DriveMark";
 import { isUnmounted } from "@/node/service/fs/DriveRoot";
 import { isFolder } from "@/node/service/fs/isFolder";
 
@@ -26,19 +25,14 @@ export class PathDamon {
    * somebody has deleted it has another. Fails while its disk is away: `volume` tells where that was mounted.
    */
   static async openDriveRoot(root: string, volume = ""): Promise<string> {
-    const known = await PathDamon.readMark(root);
-    if (known) return known;
+    const { id } = await readDriveMark(root);
+    if (id !== "") return id;
     // What is made in the mount point would be hidden when the disk comes back, or be in its way.
     if (!isCommon(root) && (await isUnmounted(volume, root))) throw new Error(`the disk of ${volume} is away`);
     if (!(await isFolder(root))) await mkdir(root, { recursive: isCommon(root) });
-    const mark = randomUUID();
-    await writeFile(join(root, markerName), mark);
-    return mark;
-  }
-
-  /** Empty when there is none. Fails when it can't be read: with a new one the folder would count as another. */
-  static async readMark(root: string): Promise<string> {
-    return (await readFile(join(root, markerName), "utf8").catch(orNothing)) ?? "";
+    const mark = { id: randomUUID(), counts: {} };
+    await writeDriveMark(root, mark);
+    return mark.id;
   }
 
   /**

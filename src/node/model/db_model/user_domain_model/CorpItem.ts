@@ -37,6 +37,8 @@ export class CorpItemLocalFields extends CorpItemRemoteFields {
   encodedCorpName = "";
   /** Of the drive folder that the rows tell of. */
   driveMark = "";
+  /** How often what lies there has changed. An older copy of the drive folder has a smaller one. */
+  driveCount = 0;
   /** Where the volume of that folder is mounted. */
   driveVolume = "";
   acctType = 0;

@@ -33,6 +33,9 @@ export class FileItemController extends FileItemQueries {
     super(store, member, rooms);
   }
 
+  /** Hears that something else is known of copies on this machine. */
+  whenCopiesChange?: () => void;
+
   private rollUp(store: SQLiteHelper, changes: readonly Change[]): void {
     this.onWritten(store, changes, true);
   }
@@ -128,6 +131,7 @@ export class FileItemController extends FileItemQueries {
 
   async updateColumns(rows: OneOrMore<Partial<FileItem> & Stored>, columns: readonly FileColumn[]): Promise<void> {
     await this.updateRows(toList(rows), () => columns);
+    if (columns.includes("diskPath")) this.whenCopiesChange?.();
   }
 
   /** Only by their path do the folders above find the rows, so their marks are due now. */
@@ -158,6 +162,13 @@ export class FileItemController extends FileItemQueries {
     for (const { space_id } of spaces) await this.rollUpSpace(String(space_id));
   }
 
+  /** Of the state in which that drive folder was left. */
+  async getDriveCount(corpId: string, driveMark: string): Promise<number> {
+    const store = await this.getSqliteHelper();
+    const sql = "select baseSize from AwayCopy where file_id=? and driveMark=?";
+    return Number((await store.query(sql, [corpId, driveMark]))[0]?.["baseSize"] ?? 0);
+  }
+
   /** There are copies of the rows' versions now. Where the server has a newer one already, they are out of date. */
   async noteCopies(rows: readonly FileItem[]): Promise<void> {
     if (rows.length === 0) return;
@@ -183,6 +194,7 @@ export class FileItemController extends FileItemQueries {
       if (diskPath !== "") await this.movePaths(store, "diskPath", space_id, diskPath + sep, to + sep);
       await this.update({ diskPath: to }, "local_id=?", [local_id]);
     });
+    this.whenCopiesChange?.();
   }
 
   /** Notes how far folders have been listed. From now on they count as listed. */

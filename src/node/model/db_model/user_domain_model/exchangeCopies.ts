@@ -29,6 +29,8 @@ const putBy = [
   // One that held nothing, because it stood there for a moment only, is not worth a place.
   `insert into AwayCopy(driveMark,corpId,file_id,statIno) select :from,corpId,space_id,statIno from Room
     where corpId=:corpId and exists(select 1 from AwayCopy where driveMark=:from)`,
+  `insert into AwayCopy(driveMark,corpId,file_id,baseSize) select :from,corpid,corpid,driveCount from Corp
+    where corpid=:corpId and exists(select 1 from AwayCopy where driveMark=:from)`,
   `delete from AwayCopy where corpId=:corpId and driveMark<>:to and driveMark not in
     (select driveMark from AwayCopy where corpId=:corpId group by driveMark order by max(id) desc limit ${mostDrives})`,
   // Those that the member keeps come again: as downloads that have failed do.
