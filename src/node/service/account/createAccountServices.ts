@@ -21,11 +21,13 @@ type Parts = StorageMoveNeeds & Pick<Stores, "userSettings"> & Pick<Reports, "re
 /** What the signed-in member asks about the account, its companies and its settings. */
 export function createAccountServices(signIn: SignIn, { paths, preference, invokeShell }: ServiceHost, parts: Parts) {
   const { userSettings: settings, shell, report } = parts;
+  const storageMove = new StorageMove(signIn, parts);
+  void storageMove.clearOldPlaces(); // the last run may have ended in the middle of it
   const userSettings = new UserSettingManager({
     signIn,
     settings,
     autoLaunch: new AutoLaunch(paths.exe, new Registry(paths.userData), type()),
-    storageMove: new StorageMove(signIn, parts),
+    storageMove,
     report,
   });
   return {

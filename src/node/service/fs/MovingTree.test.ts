@@ -17,6 +17,18 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { MovingTree } from "@/node/service/fs/MovingTree";
+import { OldPlace, type LeftEntry } from "@/node/service/fs/OldPlace";
+
+/** Answers what was handed over. */
+async function clearOld(to: string, take = (): void => {}): Promise<readonly string[]> {
+  const places: string[] = [];
+  const bring = async ({ place }: LeftEntry): Promise<void> => {
+    places.push(place);
+    take();
+  };
+  for (const old of await OldPlace.list(to)) await old.clear(bring, 1);
+  return places.toSorted();
+}
 
 const memory = "/dev/shm";
 let folder: string;
@@ -42,10 +54,9 @@ const places = [
 ];
 test.each(places)("a tree arrives as it was on $name, and is gone from where it was", async ({ to }) => {
   mkdirSync(`${to()}.moving/left by a move that was cut short`, { recursive: true });
-  const tree = new MovingTree(join(folder, "drive"), to());
-  await tree.copy();
+  await new MovingTree(join(folder, "drive"), to()).copy();
   expect(readFileSync(join(folder, "drive/a/one.txt"), "utf8")).toBe("one");
-  await tree.removeOriginal();
+  expect(await clearOld(to())).toEqual([]);
   expect(existsSync(join(folder, "drive"))).toBe(false);
   expect((readdirSync(to(), { recursive: true }) as string[]).sort()).toEqual([
     "a",
@@ -60,22 +71,34 @@ test.each(places)("a tree arrives as it was on $name, and is gone from where it 
   expect(readlinkSync(join(to(), "link"))).toBe("a/one.txt");
 });
 
-test("what is saved in the old tree after it was copied stays there", async () => {
-  const tree = new MovingTree(join(folder, "drive"), join(other, "drive-2"));
-  await tree.copy();
-  writeFileSync(join(folder, "drive/a/draft"), "one, changed");
-  renameSync(join(folder, "drive/a/draft"), join(folder, "drive/a/one.txt"));
-  writeFileSync(join(folder, "drive/new.txt"), "new");
-  await tree.removeOriginal();
-  expect((readdirSync(join(folder, "drive"), { recursive: true }) as string[]).sort()).toEqual(["a", "a/one.txt", "new.txt"]);
-  expect(readFileSync(join(folder, "drive/a/one.txt"), "utf8")).toBe("one, changed");
-});
+test.each(places)(
+  "what is saved in the old tree after it was copied to $name is handed over, and stays until it is taken",
+  async ({ to }) => {
+    await new MovingTree(join(folder, "drive"), to()).copy();
+    writeFileSync(join(folder, "drive/a/draft"), "one, changed");
+    renameSync(join(folder, "drive/a/draft"), join(folder, "drive/a/one.txt"));
+    mkdirSync(join(folder, "drive/new"));
+    writeFileSync(join(folder, "drive/new/two.txt"), "new");
+    rmSync(join(to(), "a/b/two.txt")); // the member has deleted it at the new place
+    const left = ["a/one.txt", "new", "new/two.txt"];
+    const refuse = (): never => {
+      throw new Error("the disk is full");
+    };
+    expect(await clearOld(to(), refuse)).toEqual(left);
+    expect(readFileSync(join(folder, "drive/a/one.txt"), "utf8")).toBe("one, changed");
+    expect(await clearOld(to())).toEqual(left);
+    expect(existsSync(join(folder, "drive"))).toBe(false);
+    expect(await clearOld(to())).toEqual([]);
+    expect(readdirSync(to()).toSorted()).toEqual(["a", "link"]);
+  },
+);
 
 test("what is deleted while the tree is copied ends nothing", async () => {
   const to = join(other, "drive-2");
   const deleted = ["link", "a/b"].map((path) => join(folder, "drive", path));
   const whileCopying = { throwIfAborted: () => rmSync(deleted.shift() ?? to, { recursive: true, force: true }) };
   await new MovingTree(join(folder, "drive"), to, whileCopying as AbortSignal).copy();
+  await clearOld(to);
   expect((readdirSync(to, { recursive: true }) as string[]).sort()).toEqual(["a", "a/one.txt", "a/\ufffd\ufffd"]);
 });
 

@@ -1,9 +1,9 @@
 import type { Stats } from "node:fs";
-import { link, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink } from "node:fs/promises";
+import { link, lstat, mkdir, readdir, readlink, rename, rm, symlink } from "node:fs/promises";
 import { dirname, sep } from "node:path";
-import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
 import { copyToNew } from "@/node/service/fs/copyToNew";
+import { isAsCopied, OldPlace, pathIn } from "@/node/service/fs/OldPlace";
 import { look } from "@/node/service/fs/Stats";
 
 const filesAtOnce = 16;
@@ -13,20 +13,11 @@ const mostPasses = 10;
 const linkRefusals = new Set(["EXDEV", "EPERM", "ENOSYS", "EOPNOTSUPP", "ENOTSUP", "EMLINK"]);
 
 const canMove = (entry: Stats): boolean => entry.isDirectory() || entry.isFile() || entry.isSymbolicLink();
-/** Names are kept byte for byte, as "latin1" holds them: those from old archives are no text in UTF-8. */
-const pathIn = (folder: string, path: string): Buffer => Buffer.concat([Buffer.from(folder + sep), Buffer.from(path, "latin1")]);
-
-const isSame = (one: Stats, other: Stats): boolean =>
-  one.isDirectory()
-    ? other.isDirectory()
-    : one.mode === other.mode && one.ino === other.ino && one.size === other.size && one.mtimeMs === other.mtimeMs;
-
 /**
- * Brings a folder with all that is in it to another place, in two steps: first everything is there twice, then the old tree
- * goes. Whatever ends it in between, be it the power, leaves the old tree whole. People may go on working in it.
+ * Copies a folder with all that is in it to another place, and notes there what has to go from the old one, which `OldPlace` sees to.
+ * Whatever ends it in between, be it the power, leaves the old tree whole. People may go on working in it.
  */
 export class MovingTree {
-  private readonly log = new Logger("MovingTree");
   /** What a move that was cut short has left here may go. */
   private readonly draft: string;
   /** What is at the new place too, by its path below the folder, as it was when it got there. */
@@ -50,6 +41,7 @@ export class MovingTree {
       for (let pass = 1; await this.catchUp(); pass++) {
         if (pass === mostPasses) throw new Error(`${this.from} does not stop changing`);
       }
+      await OldPlace.write(this.draft, this.from, this.copied);
       await rename(this.draft, this.to);
     } catch (error) {
       await rm(this.draft, { recursive: true, force: true });
@@ -59,20 +51,6 @@ export class MovingTree {
 
   async removeCopy(): Promise<void> {
     await rm(this.to, { recursive: true, force: true });
-  }
-
-  /** What has come or changed since it was copied stays, and so do the folders that hold it. Never fails. */
-  async removeOriginal(): Promise<void> {
-    for (const [path, known] of [...this.copied].reverse()) {
-      const original = pathIn(this.from, path);
-      try {
-        if (known.isDirectory()) await rmdir(original);
-        else if (isSame(known, await lstat(original))) await rm(original);
-      } catch (error) {
-        this.log.warn("left where it was:", String(original), error);
-      }
-    }
-    await rmdir(this.from).catch((error: unknown) => this.log.warn("the old folder stays:", error));
   }
 
   /** Compares the whole tree with its copy and mends what differs. False when nothing did. */
@@ -96,7 +74,7 @@ export class MovingTree {
       if (!canMove(now)) return false;
       const known = this.copied.get(path);
       gone.delete(path);
-      if (known && isSame(known, now)) await this.check(path, now);
+      if (known && isAsCopied(known, now)) await this.check(path, now);
       else {
         isChanged = true;
         if (known) await rm(pathIn(this.draft, path), { recursive: true });
@@ -130,7 +108,7 @@ export class MovingTree {
   }
 }
 
-async function copyEntry(original: Buffer, copy: Buffer, entry: Stats): Promise<void> {
+export async function copyEntry(original: Buffer, copy: Buffer, entry: Stats): Promise<void> {
   if (entry.isSymbolicLink()) return symlink(await readlink(original, "buffer"), copy);
   if (entry.isDirectory()) await mkdir(copy, { mode: entry.mode | 0o700 });
   else if (await canLink(original, copy)) return;

@@ -1,36 +1,46 @@
+import { randomUUID } from "node:crypto";
+import type { Stats } from "node:fs";
 import { access, mkdtemp, rmdir } from "node:fs/promises";
-import { isAbsolute, join } from "node:path";
+import { basename, dirname, isAbsolute, join, sep } from "node:path";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import type { StorageAnswer } from "@/common/contract/userSettingManager";
 import { Logger } from "@/common/logsink";
 import { liesBelow } from "@/common/node/liesBelow";
 import { User } from "@/node/model/db_model/public_domain_model/User";
 import type { DriveManager } from "@/node/service/drive/DriveManager";
+import { conflictName } from "@/node/service/fs/conflictName";
+import { tempFolderName } from "@/node/service/fs/DriveRoot";
 import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { isFolder } from "@/node/service/fs/isFolder";
-import { MovingTree } from "@/node/service/fs/MovingTree";
+import { copyEntry, MovingTree } from "@/node/service/fs/MovingTree";
+import { OldPlace, type LeftEntry } from "@/node/service/fs/OldPlace";
 import { PathDamon } from "@/node/service/fs/PathDamon";
+import { look } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { SseManager } from "@/node/service/sse/SseManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import { waitingTimes } from "@/node/service/waitingTimes";
 
 export type StorageMoveNeeds = {
   readonly sseManager: Pick<SseManager, "broadcast">;
-  readonly disk: Pick<FileUtils, "folderTurns">;
+  readonly disk: FileUtils;
   readonly missions: Pick<MissionManager, "tryToStopAllMissionsAndReset">;
-  readonly driveManager: Pick<DriveManager, "start" | "stop">;
+  readonly driveManager: Pick<DriveManager, "start" | "stop" | "compareSoon">;
 };
 
 /** Brings the account's drive folder to another place. */
 export class StorageMove {
   private readonly log = new Logger("node/service/UserSettingManager");
   private running?: Promise<boolean>;
+  private clearing?: Promise<void>;
+  private timer?: NodeJS.Timeout;
 
   constructor(
     private readonly signIn: SignIn,
     private readonly needs: StorageMoveNeeds,
   ) {
-    signIn.onEnd(() => this.running);
+    signIn.onEnd(() => clearTimeout(this.timer));
+    signIn.onEnd(() => Promise.all([this.running, this.clearing]));
   }
 
   /** Whether the drive can get a folder of its own below `folder`, and which. */
@@ -70,6 +80,7 @@ export class StorageMove {
     const { disk, missions, driveManager } = this.needs;
     const { signal } = this.signIn;
     const tree = new MovingTree(from, to, signal);
+    await this.clearOldPlaces();
     await missions.tryToStopAllMissionsAndReset();
     await driveManager.stop(); // it would take the missing files for deleted ones
     try {
@@ -84,8 +95,65 @@ export class StorageMove {
     } finally {
       if (!signal.aborted) void driveManager.start();
     }
-    await tree.removeOriginal();
+    await this.clearOldPlaces();
     return true;
+  }
+
+  /**
+   * Empties the places where the drive folder lay before. What members have saved there since comes along, also when the program has ended
+   * meanwhile. Never fails: what is left is looked at again later.
+   */
+  clearOldPlaces(): Promise<void> {
+    clearTimeout(this.timer);
+    this.clearing ??= this.clearAll()
+      .catch((error: unknown) => this.log.warn("old places of the drive folder are emptied later", error))
+      .finally(() => (this.clearing = undefined));
+    return this.clearing;
+  }
+
+  private async clearAll(): Promise<void> {
+    const { signal, driveRoot } = this.signIn;
+    const { changeMs, retryMs } = waitingTimes;
+    let isClear = true;
+    for (const place of await OldPlace.list(driveRoot)) {
+      const bring = (entry: LeftEntry): Promise<void> => this.bring(entry, driveRoot);
+      isClear = (await place.clear(bring, changeMs, signal)) && isClear;
+    }
+    if (!isClear && !signal.aborted) this.timer = setTimeout(() => void this.clearOldPlaces(), retryMs).unref();
+  }
+
+  private async bring(entry: LeftEntry, driveRoot: string): Promise<void> {
+    const { disk, driveManager } = this.needs;
+    if (entry.place.split(sep)[0] === tempFolderName) return; // the program's own
+    const path = join(driveRoot, entry.place);
+    await disk.inTurn(async () => {
+      await disk.mkdir(entry.stats.isDirectory() ? path : dirname(path));
+      if (!entry.stats.isDirectory()) await this.place(entry, path);
+    });
+    driveManager.compareSoon([path]);
+  }
+
+  /** Where somebody has changed it there as well, under a name of its own. */
+  private async place({ path: from, stats, copied }: LeftEntry, path: string): Promise<void> {
+    const { disk } = this.needs;
+    const there = await look(path);
+    if (there?.isFile() && (await this.isSameFile(String(from), stats, path, there))) return;
+    const draft = join(await disk.ensureDownloadTempDir(), randomUUID());
+    await copyEntry(from, Buffer.from(draft), stats);
+    const isOutdated = there !== undefined && copied?.size === there.size && copied.mtimeMs === there.mtimeMs;
+    if (isOutdated) await disk.remove(path);
+    const isTaken = there !== undefined && !isOutdated;
+    await disk.giveFreely(
+      draft,
+      isTaken ? join(dirname(path), conflictName(basename(path), this.signIn.nickname, new Date())) : path,
+    );
+  }
+
+  private async isSameFile(one: string, stats: Stats, other: string, there: Stats): Promise<boolean> {
+    if (stats.ino === there.ino && stats.dev === there.dev) return true;
+    if (stats.size !== there.size) return false;
+    const [first, second] = [await this.needs.disk.checksum.md5(one), await this.needs.disk.checksum.md5(other)];
+    return first.success && second.success && first.checksum === second.checksum;
   }
 
   /** By trying: not every system tells it by the folder's rights. */

@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   watch,
@@ -18,6 +19,7 @@ import type { UserSetting } from "@/node/model/db_model/public_domain_model/User
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
 import type { Member } from "../../../../standins/company/company";
+import { OldPlace } from "@/node/service/fs/OldPlace";
 import { DriveManager } from "@/node/service/drive/DriveManager";
 
 let rig: DriveServerRig;
@@ -113,6 +115,41 @@ test("spaces that come or get another name while the drive moves have their fold
   await expect.poll(() => findFolders(next)).toEqual(expect.arrayContaining(["新来的", "新名"]));
   expect(findFolders(next)).not.toContain("旧名");
   expect(existsSync(old)).toBe(false);
+});
+
+test("what is saved at the old place while the drive moves comes along, also after a sudden end, and nothing else comes back", async () => {
+  const old = root();
+  const next = join(place, User.DefaultDriveFolderName);
+  for (const name of ["edited", "twice", "renamed", "deleted"]) writeFileSync(join(old, name), "old");
+  const { start } = DriveManager.prototype;
+  const starting = vi.spyOn(DriveManager.prototype, "start");
+  const clearing = vi.spyOn(OldPlace.prototype, "clear").mockRejectedValue(new Error("killed"));
+  onTestFinished(() => [starting, clearing].forEach((spy) => spy.mockRestore()));
+  starting.mockImplementationOnce(function (this: DriveManager) {
+    for (const name of ["edited", "twice", "new"]) {
+      writeFileSync(join(old, "draft"), "saved at the old place");
+      renameSync(join(old, "draft"), join(old, name));
+    }
+    return start.call(this);
+  });
+  await settings().updateStorageLocation(place);
+  renameSync(join(next, "renamed"), join(next, "other name"));
+  rmSync(join(next, "deleted"));
+  rmSync(join(next, "twice"));
+  writeFileSync(join(next, "twice"), "saved at the new place");
+  clearing.mockRestore();
+  await runs.start();
+  await runs.signIn();
+  await expect.poll(() => existsSync(old)).toBe(false);
+  const files = readdirSync(next).filter((name) => !name.startsWith(".") && !existsSync(join(next, name, ".Nimbra")));
+  const texts = files.map((name) => `${name.replace(/ \(.*\)/, " (conflict)")}: ${readFileSync(join(next, name), "utf8")}`);
+  expect(texts.toSorted()).toEqual([
+    "edited: saved at the old place",
+    "new: saved at the old place",
+    "other name: old",
+    "twice (conflict): saved at the old place",
+    "twice: saved at the new place",
+  ]);
 });
 
 test("a drive whose disk is gone begins anew at another place", async () => {
