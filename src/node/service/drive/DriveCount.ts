@@ -29,8 +29,10 @@ export class DriveCount {
   grow(): Promise<void> {
     return this.disk.inTurn(async () => {
       const { root } = this.disk;
-      const { counts } = await readDriveMark(root.getPath());
       const { driveMark: id = "", driveCount = 0 } = (await this.corps.getCorpByCorpId(this.corpId)) ?? {};
+      await this.disk.checkRoot(); // another one may have come meanwhile, and has its own mark
+      const { id: present, counts } = await readDriveMark(root.getPath());
+      if (present !== "" && present !== id) throw new Error("it is another drive folder");
       const count = Math.max(driveCount, counts[this.corpId] ?? 0) + 1;
       await writeDriveMark(root.getPath(), { id, counts: { ...counts, [this.corpId]: count } });
       root.noteCount({ corpId: this.corpId, count });

@@ -47,6 +47,10 @@ export class NodeFsWatcher {
   private readonly notices = new Map<string, Notice>();
   /** Nobody hears of what happens there, or could tell what has happened. */
   private readonly unwatched = new Set<string>();
+  /** When something was heard last that the program has not done itself. */
+  private heardAt = -Infinity;
+  /** Since when there are files that are older than they were. */
+  private olderSince = Infinity;
   private wantsAll = false;
   /** Until everything was compared once. What an earlier run of the program has left is tried again then. */
   private isFirst = true;
@@ -152,6 +156,7 @@ export class NodeFsWatcher {
     for (const { path, isChange } of notices) {
       // A file that the program waits for: the member's own write goes first.
       if (this.parts.whiteList.hitWhiteList(path, true, isChange) && !FsRetrySet.delete(path)) continue;
+      this.heardAt = now;
       const known = this.notices.get(path);
       const firstAt = known && known.firstAt > 0 ? known.firstAt : now;
       this.notices.set(path, { firstAt, lastAt: now, isChange: isChange || (known?.isChange ?? false), isMembers: true });
@@ -222,14 +227,33 @@ export class NodeFsWatcher {
 
   /** Those that are complete. Others are looked at again when their places are quiet. */
   private choose({ events, resting }: Differences, asked: ReadonlyMap<string, Notice>, isFirst: boolean): readonly FsEvent[] {
+    if (this.isTurningBack(events)) {
+      for (const event of events) this.lookAgain(event);
+      return [];
+    }
     const wanted = events.filter(({ path }) => isFirst || !resting.has(path) || asked.get(path)?.isMembers);
     return wanted.filter((event) => {
       const isSettled = this.isSettled(event);
-      const now = performance.now();
-      if (!isSettled && !this.notices.has(event.path))
-        this.notices.set(event.path, { firstAt: now, lastAt: now, isChange: event.kind === "Change", isMembers: true });
+      if (!isSettled) this.lookAgain(event);
       return isSettled;
     });
+  }
+
+  private lookAgain({ path, kind }: FsEvent): void {
+    const now = performance.now();
+    if (!this.notices.has(path))
+      this.notices.set(path, { firstAt: now, lastAt: now, isChange: kind === "Change", isMembers: true });
+  }
+
+  /**
+   * Somebody may be copying a backup over the drive folder. Whether it is one shows once the folder's mark has come, too, which may be the
+   * last: until nothing more comes, nothing is carried out.
+   */
+  private isTurningBack(events: readonly FsEvent[]): boolean {
+    const now = performance.now();
+    this.olderSince = events.some(({ isOlder }) => isOlder) ? Math.min(this.olderSince, now) : Infinity;
+    const { restoreQuietMs, compareAllMs } = this.parts.times;
+    return now - this.heardAt < restoreQuietMs && now - this.olderSince < compareAllMs && this.olderSince < Infinity;
   }
 
   private isSettled({ kind, path, oldPath }: FsEvent): boolean {

@@ -61,7 +61,8 @@ const depthOf = (path: string): number => path.split(sep).length;
 /** What has become of one space's files on this machine, by what the rows know of them and what is there now. */
 export class SpaceComparison {
   private readonly gone = new Map<string, KnownCopy>();
-  private readonly changed: string[] = [];
+  /** Whether each is older than what was there. */
+  private readonly changed = new Map<string, boolean>();
   /** Of the changed files, by their present identities. */
   private readonly replaced = new Map<string, FoundEntry>();
   private readonly resting: string[] = [];
@@ -123,7 +124,7 @@ export class SpaceComparison {
       events: [
         ...needed.sort((one, other) => depthOf(one.path) - depthOf(other.path)).map(({ path }) => this.event("CreateDir", path)),
         ...moves.map(({ from, entry: { path } }) => this.event(dirname(from) === dirname(path) ? "Rename" : "Move", path, from)),
-        ...this.changed.map((path) => this.event("Change", path)),
+        ...Array.from(this.changed, ([path, isOlder]) => ({ ...this.event("Change", path), ...(isOlder && { isOlder }) })),
         ...gone.map(([path, row]) => {
           const by = this.replaced.get(row.statIno);
           return { ...this.event("Delete", path), ...(by && isStillCopy(row, by) && { movedTo: by.path }) };
@@ -163,7 +164,7 @@ export class SpaceComparison {
         if (entry.statIno !== row.statIno) this.replaced.set(entry.statIno, entry);
         if (upload && isUnderWay(upload)) continue;
         if (upload) this.resting.push(path);
-        this.changed.push(path);
+        this.changed.set(path, entry.mtimeMs < Number(row.localBaseMTime));
       }
     }
     const fresh = [...matches.fresh];

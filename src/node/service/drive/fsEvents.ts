@@ -10,6 +10,8 @@ export type FsEvent = {
   readonly oldPath: string;
   /** Of a vanished file: the known one that it was renamed over. */
   readonly movedTo?: string;
+  /** Of a changed file that is older than the known one: nobody has written it just now. */
+  readonly isOlder?: boolean;
   readonly level: FsWatchEventLevel;
   readonly spaceType: number;
 };

@@ -1,5 +1,6 @@
 import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { openTestMember } from "@/node/service/room/member.fixture";
@@ -12,7 +13,7 @@ let folder: string;
 let root: string;
 
 beforeEach(async () => {
-  member = await openTestMember({ times: shortTimes });
+  member = await openTestMember({ times: { ...shortTimes, restoreQuietMs: 3_000 } }); // a busy machine copies slowly
   spaceId = await member.control.addSpace(member.colleague, "资料");
   folder = join(member.folder, "资料");
   root = dirname(member.folder);
@@ -41,8 +42,18 @@ const textsIn = (top: string): Record<string, string> =>
 /** As tools for backups do it. */
 const copy = (from: string, to: string): void => cpSync(from, to, { recursive: true, preserveTimestamps: true, force: true });
 
+/** One file after the other, and the mark last. */
+async function copySlowly(from: string, to: string): Promise<void> {
+  const files = Object.keys(textsIn(join(from, "Acme"))).map((file) => join("Acme", file));
+  for (const path of [...files.toSorted().toReversed(), ".Nimbra"]) {
+    copy(join(from, path), join(to, path));
+    await delay(1.5 * shortTimes.changeMs);
+  }
+}
+
 const ways = [
   { name: "is copied over it while it is at work", isRunning: true, restore: () => copy(`${root}-backup`, root) },
+  { name: "is slowly copied over it while it is at work", isRunning: true, restore: () => copySlowly(`${root}-backup`, root) },
   {
     name: "is copied over it while the program is closed",
     isRunning: false,
@@ -74,7 +85,7 @@ test.each(ways)("an older copy of the drive folder that $name sets nothing back"
   const here = textsIn(folder);
 
   if (!isRunning) await drive.stop();
-  restore();
+  await restore();
   if (!isRunning) await drive.start();
   await expect
     .poll(() => member.boxes.map(({ message }) => message), { timeout: 60_000 })

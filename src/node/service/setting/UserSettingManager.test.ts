@@ -121,16 +121,14 @@ test("what is saved at the old place while the drive moves comes along, also aft
   const old = root();
   const next = join(place, User.DefaultDriveFolderName);
   for (const name of ["edited", "twice", "renamed", "deleted"]) writeFileSync(join(old, name), "old");
-  const { start } = DriveManager.prototype;
   const starting = vi.spyOn(DriveManager.prototype, "start");
   const clearing = vi.spyOn(OldPlace.prototype, "clear").mockRejectedValue(new Error("killed"));
   onTestFinished(() => [starting, clearing].forEach((spy) => spy.mockRestore()));
-  starting.mockImplementationOnce(function (this: DriveManager) {
+  starting.mockImplementationOnce(async () => {
     for (const name of ["edited", "twice", "new"]) {
       writeFileSync(join(old, "draft"), "saved at the old place");
       renameSync(join(old, "draft"), join(old, name));
     }
-    return start.call(this);
   });
   await settings().updateStorageLocation(place);
   renameSync(join(next, "renamed"), join(next, "other name"));
