@@ -6,6 +6,7 @@ import {
   readSync,
   utimesSync,
   constants,
+  cpSync,
   existsSync,
   ftruncateSync,
   lstatSync,
@@ -47,6 +48,8 @@ type Client = {
   isDiskFull: boolean;
   /** How far the machine's clock is off. */
   clockMs: number;
+  /** Whether its disk tells them. */
+  readonly hasBirthTimes: boolean;
   /** The file that a program keeps open. */
   held?: number;
   /** By their identities: files that look as they were, though somebody has saved them. */
@@ -73,6 +76,8 @@ export class SyncWorld {
   /** By their identities: files that members have moved, and those that have taken the place of others. */
   private readonly moved = new Set<string>();
   private readonly replacing = new Set<string>();
+  /** What only a backup had when that came back: it is not to go up again. */
+  private readonly past = new Set<string>();
   /** A client has changed a file in the very moment in which its member did: nobody can say what should be left. */
   private isUnclear = false;
   private isClosed = false;
@@ -87,23 +92,25 @@ export class SyncWorld {
     private readonly entry: string,
   ) {}
 
-  /** `entry` is the program whose processes serve members. Both clients can be machines of the same one. */
-  static async open(folder: string, entry: string, areOneMember = false): Promise<SyncWorld> {
+  /** Without times of birth the second client's disk gives the number of a deleted file to the next new one. `entry` is the program whose processes serve members. Both clients can be machines of the same one. */
+  static async open(folder: string, entry: string, { areOneMember = false, haveBirthTimes = true } = {}): Promise<SyncWorld> {
     const standins = await startStandins({ profile: join(folder, "0") });
     const openClient = async (who: Who): Promise<Client> => {
       const profile = join(folder, String(who));
       mkdirSync(profile, { recursive: true });
       const seat = who === 0 || areOneMember ? standins : await standins.join(profile);
       const log: string[] = [];
+      const hasBirthTimes = who === 0 || haveBirthTimes;
       return {
         who,
         profile,
         seat,
         log,
-        process: new MemberProcess(entry, log),
+        process: new MemberProcess(entry, log, { hasBirthTimes }),
         isOpen: false,
         isDiskFull: false,
         clockMs: 0,
+        hasBirthTimes,
         timeKept: new Set(),
       };
     };
@@ -171,6 +178,8 @@ export class SyncWorld {
     this.removers.clear();
     this.moved.clear();
     this.replacing.clear();
+    this.past.clear();
+    for (const { profile } of clients) rmSync(join(profile, "backup"), { recursive: true, force: true });
     this.isUnclear = false;
     const folderIds: string[] = [];
     for (const folder of keptFolders) {
@@ -222,7 +231,7 @@ export class SyncWorld {
     if (!client.isOpen) this.touchKept(client);
     for (let tries = 0; !client.isOpen; tries++) {
       if (this.isClosed) throw new Error("the world is closed");
-      if (client.process.hasDied) client.process = new MemberProcess(this.entry, client.log);
+      if (client.process.hasDied) client.process = new MemberProcess(this.entry, client.log, client);
       try {
         await client.process.ask("open", client.profile, client.seat.file);
         client.isOpen = true;
@@ -264,6 +273,8 @@ export class SyncWorld {
     if (step.do === "quit") return this.quit(client);
     if (step.do === "start") return this.start(client);
     if (step.do === "unplug") return this.unplug(client, step.forMs);
+    if (step.do === "backUp") return this.backUp(client);
+    if (step.do === "restore") return this.restore(client, step.how);
     if (step.do === "hear" || step.do === "kill" || step.do === "fillDisk" || step.do === "jumpClock") {
       if (step.do === "jumpClock") client.clockMs += step.byMs;
       if (!client.isOpen || process.hasDied) return;
@@ -287,7 +298,9 @@ export class SyncWorld {
       const gone = join(client.profile, `gone${++this.outside}`);
       renameSync(path, gone); // in one moment, so that it is known what went
       this.removers.add(client.who);
-      for (const file of filesBelow(gone)) this.contents.giveUp(readFileSync(file));
+      const served = new Set((await this.readServed()).values()); // what is there stays: nothing that a member does in the folder deletes it
+      for (const file of filesBelow(gone))
+        if (!served.has(digestOf(readFileSync(file)))) this.contents.giveUp(readFileSync(file));
     } else if (step.do === "copy") {
       const bytes = readFileSync(path);
       writeFileSync(this.pathOf(client, step.to), bytes, { flag: "wx" });
@@ -316,6 +329,26 @@ export class SyncWorld {
     }
   }
 
+  private backUp({ profile }: Client): void {
+    rmSync(join(profile, "backup"), { recursive: true, force: true });
+    copyTree(join(profile, "drive"), join(profile, "backup"));
+  }
+
+  /** Everything else is quiet: whatever has gone up by then stays, and nothing older goes up. */
+  private async restore({ profile }: Client, how: "over" | "instead"): Promise<void> {
+    const [drive, backup] = [join(profile, "drive"), join(profile, "backup")];
+    if (!existsSync(backup)) return;
+    await this.endUnpacking();
+    await this.settle(3);
+    const served = new Set((await this.readServed()).values());
+    const digestsIn = (folder: string): string[] => filesBelow(folder).map((path) => digestOf(readFileSync(path)));
+    const here = new Set(digestsIn(join(drive, "Acme")));
+    for (const digest of [...here, ...digestsIn(backup)]) if (!served.has(digest)) this.contents.giveUp({ md5: digest });
+    for (const digest of digestsIn(join(backup, "Acme"))) if (!served.has(digest) && !here.has(digest)) this.past.add(digest);
+    if (how === "instead") renameSync(drive, join(profile, `gone${++this.outside}`));
+    copyTree(backup, drive);
+  }
+
   private move(client: Client, from: string, to: string, isToOtherSpace: boolean): void {
     if (from === to) return;
     const isReplaced = existsSync(to);
@@ -328,7 +361,7 @@ export class SyncWorld {
     }
     this.rename(client, from, to);
     if (!isSame(moved, to)) this.isUnclear = true;
-    if (!isReplaced && !isToOtherSpace) return;
+    if (!isReplaced && !isToOtherSpace && client.hasBirthTimes) return;
     // The server keeps it in its old place, too: nothing that a member does in the folder deletes there.
     for (const bytes of moved) this.contents.copy(bytes);
     this.removers.add(client.who);
@@ -535,6 +568,8 @@ export class SyncWorld {
           .flatMap((name) => filesBelow(join(profile, name)))
           .some((path) => !withdrawn.has(path) && digestOf(readFileSync(path)) === digest),
       );
+    for (const [path, digest] of served)
+      if (this.past.has(digest)) faults.push(`set back: ${path} is ${this.contents.nameOf(digest)} from a backup again`);
     return [...faults, ...this.contents.check([...served.values()].filter(Boolean), isSomewhere)];
   }
 
@@ -629,6 +664,9 @@ function isSame(contents: readonly Buffer[], path: string): boolean {
     return false; // something is on its way elsewhere
   }
 }
+
+/** With the times, as tools for backups do it. */
+const copyTree = (from: string, to: string): void => cpSync(from, to, { recursive: true, force: true, preserveTimestamps: true });
 
 const topOf = (at: string): string => at.split("/", 1)[0]!;
 

@@ -9,6 +9,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
 import { setLogSink } from "@/common/logsink";
 import { shortTimes, waitUntilQuiet } from "@/node/service/drive/drive.fixture";
+import { withoutBirthTimes } from "@/node/service/fs/birthTimes.fixture";
 import { openMemberAt, type TestMember } from "@/node/service/room/member.fixture";
 import { openControl } from "../../standins/control";
 import type { StandinsFile } from "../../standins/profile";
@@ -165,9 +166,9 @@ export class MemberProcess {
   }
 
   /** `log` is what the client has told of its work. */
-  constructor(entry: string, log: string[]) {
+  constructor(entry: string, log: string[], { hasBirthTimes = true } = {}) {
     const stdio = ["ignore", "pipe", "ignore", "ipc"] as const;
-    this.child = fork(entry, ["member"], { execArgv: [], stdio: [...stdio] });
+    this.child = fork(entry, ["member"], { execArgv: hasBirthTimes ? [] : ["--import", withoutBirthTimes], stdio: [...stdio] });
     createInterface(this.child.stdout!).on("line", (line) => log.push(line));
     this.child.on("message", (answer: Answer) => this.waiting.get(answer.id)?.(answer));
     this.child.once("exit", () => {

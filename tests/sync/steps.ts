@@ -31,6 +31,9 @@ export type Act =
   | Doing<"jumpClock", { who: Who; byMs: number }>
   /** The drive folder is away for a while. The program may begin another one meanwhile. */
   | Doing<"unplug", { who: Who; forMs: number }>
+  /** The drive folder is copied, or comes back as it was then: over what is there, or in its place. */
+  | Doing<"backUp", { who: Who }>
+  | Doing<"restore", { who: Who; how: "over" | "instead" }>
   | Doing<"fail", { fault: Fault }>
   | Doing<"settle", object>;
 
@@ -80,6 +83,8 @@ export function chooseSteps(random: Random): Step[] {
     [1, () => ({ do: "fillDisk", who: who(), leftBytes: random.pick([30_000, 300_000]) })],
     [1, () => ({ do: "jumpClock", who: who(), byMs: random.pick([-86_400_000, -3_600_000, 3_600_000]) })],
     [1, () => ({ do: "unplug", who: who(), forMs: random.pick([20, 300, 1500]) })],
+    [1, () => ({ do: "backUp", who: who() })],
+    [1, () => ({ do: "restore", who: who(), how: random.pick(["over", "instead"]) })],
     [1, () => ({ do: "fail", fault: { ...random.pick(faults), nth: random.between(1, 5) } })],
     [1, () => ({ do: "settle" })],
   ];

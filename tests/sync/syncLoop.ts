@@ -20,9 +20,12 @@ const roundsBetweenNews = 50;
 /** Members see the drive folder at work until then. */
 const longestRestMs = 30_000;
 
-async function withWorld<Result>(use: (world: SyncWorld) => Promise<Result>, areOneMember = false): Promise<Result> {
+async function withWorld<Result>(
+  use: (world: SyncWorld) => Promise<Result>,
+  options?: Parameters<typeof SyncWorld.open>[2],
+): Promise<Result> {
   const folder = mkdtempSync(join(tmpdir(), "sync-"));
-  const world = await SyncWorld.open(folder, fileURLToPath(import.meta.url), areOneMember);
+  const world = await SyncWorld.open(folder, fileURLToPath(import.meta.url), options);
   try {
     return await use(world);
   } finally {
@@ -70,8 +73,8 @@ async function runMany(seconds: number, seed: string): Promise<void> {
       await tell(world, faults);
     }
   };
-  // In one of them two members work, in the other a single one on two machines.
-  await Promise.all([withWorld(work), withWorld(work, true)]);
+  // In one of them two members work, in the other a single one on two machines, whose disks are not alike.
+  await Promise.all([withWorld(work), withWorld(work, { areOneMember: true, haveBirthTimes: false })]);
   console.log(`${done} rounds`);
 }
 
