@@ -34,10 +34,12 @@ export const FileWalker = {
     return paths;
   },
 
-  /** When an entry was changed last, be it only moved there. */
-  async findLastChange(root: string): Promise<number> {
-    let lastMs = 0;
-    for await (const { stats } of walk(root)) lastMs = Math.max(lastMs, stats.ctimeMs);
+  /** When it or an entry below it was changed last, be it only moved there. What can't be read is left out. */
+  async findLastChange(path: string): Promise<number> {
+    const found = await look(path).catch(() => undefined);
+    let lastMs = found?.ctimeMs ?? 0;
+    const names = found?.isDirectory() ? await listNames(path).catch(() => []) : [];
+    for (const name of names) lastMs = Math.max(lastMs, await FileWalker.findLastChange(join(path, name)));
     return lastMs;
   },
 

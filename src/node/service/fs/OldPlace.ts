@@ -4,10 +4,11 @@ import { lstat, readdir, readFile, rm, rmdir, stat, writeFile } from "node:fs/pr
 import { join, sep } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { markerName } from "@/common/node/encodeFileName";
+import { orNothing } from "@/common/node/orNothing";
 import { Logger } from "@/common/logsink";
 import { readDriveMark, writeDriveMark } from "@/node/service/fs/DriveMark";
 import { findVolume, isUnmounted } from "@/node/service/fs/DriveRoot";
-import { isFolder } from "@/node/service/fs/isFolder";
+import { listNames } from "@/node/service/fs/Stats";
 
 /** What tells whether an entry is as it was when it was copied. */
 export type CopiedEntry = Pick<Stats, "mode" | "ino" | "size" | "mtimeMs">;
@@ -64,8 +65,7 @@ export class OldPlace {
 
   /** Those of the folder at `root`. */
   static async list(root: string): Promise<readonly OldPlace[]> {
-    const names = await readdir(root).catch((): string[] => []);
-    const notes = names.filter((name) => name.startsWith(notePrefix)).map((name) => join(root, name));
+    const notes = (await listNames(root)).filter((name) => name.startsWith(notePrefix)).map((name) => join(root, name));
     return Promise.all(notes.map((note) => OldPlace.read(root, note)));
   }
 
@@ -84,7 +84,7 @@ export class OldPlace {
    * all else `bring` has to see to it that it is at the new place, too, once nobody has written to it for `quietMs`.
    */
   async clear(bring: (entry: LeftEntry) => Promise<void>, quietMs: number, signal?: AbortSignal): Promise<boolean> {
-    if (!(await isFolder(this.from))) {
+    if (!(await stat(this.from).catch(orNothing))?.isDirectory()) {
       if (await isUnmounted(this.volume, this.from)) return false;
       return this.forget();
     }

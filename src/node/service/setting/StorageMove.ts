@@ -105,19 +105,20 @@ export class StorageMove {
    */
   clearOldPlaces(): Promise<void> {
     clearTimeout(this.timer);
-    this.clearing ??= this.clearAll()
-      .catch((error: unknown) => this.log.warn("old places of the drive folder are emptied later", error))
-      .finally(() => (this.clearing = undefined));
+    this.clearing ??= this.clearAll().finally(() => (this.clearing = undefined));
     return this.clearing;
   }
 
   private async clearAll(): Promise<void> {
     const { signal, driveRoot } = this.signIn;
     const { changeMs, retryMs } = waitingTimes;
+    const bring = (entry: LeftEntry): Promise<void> => this.bring(entry, driveRoot);
     let isClear = true;
-    for (const place of await OldPlace.list(driveRoot)) {
-      const bring = (entry: LeftEntry): Promise<void> => this.bring(entry, driveRoot);
-      isClear = (await place.clear(bring, changeMs, signal)) && isClear;
+    try {
+      for (const place of await OldPlace.list(driveRoot)) isClear = (await place.clear(bring, changeMs, signal)) && isClear;
+    } catch (error) {
+      this.log.warn("old places of the drive folder are emptied later", error);
+      isClear = false;
     }
     if (!isClear && !signal.aborted) this.timer = setTimeout(() => void this.clearOldPlaces(), retryMs).unref();
   }
