@@ -51,7 +51,8 @@ async function copySlowly(from: string, to: string): Promise<void> {
   }
 }
 
-const ways = [
+type Way = { readonly name: string; readonly isRunning: boolean; readonly restore: () => void | Promise<void> };
+const ways: readonly Way[] = [
   { name: "is copied over it while it is at work", isRunning: true, restore: () => copy(`${root}-backup`, root) },
   { name: "is slowly copied over it while it is at work", isRunning: true, restore: () => copySlowly(`${root}-backup`, root) },
   {
