@@ -49,7 +49,10 @@ export class ConflictCopies {
   /** No list shows a version that can't go up: whoever may only read hears where it lies. */
   async tell(row: FileItem, conflictPath: string): Promise<void> {
     const room = await this.parts.signIn.tables.rooms.getRoomByRoomId(row.space_id);
-    if (room?.isReadOnly()) return this.parts.boxes.showKeptAside(conflictPath);
+    if (room?.isReadOnly()) {
+      this.lastConflictFilepaths.push(conflictPath); // one box is enough
+      return this.parts.boxes.showKeptAside(conflictPath);
+    }
     const { store_id: storeId, file_id: fileId } = row;
     lumiq.onEvent("file_conflict_happen", { storeId, fileId, extName: extname(conflictPath) || "none", isClient: 1 });
     const own = Object.assign(new FileItem(), row, { name: basename(conflictPath) });

@@ -17,7 +17,7 @@ import type { ReportManager } from "@/node/service/ReportManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const label = "DownStreamSynchronizer";
-const filesAtOnce = 128;
+const entriesAtOnce = 128;
 const { DownloadFail, DownloadPause, DownloadCancel, UploadFail } = TransformSubState;
 const hasEnded = ({ transformSubState: step }: FileItem): boolean =>
   step === DownloadFail || step === DownloadPause || step === DownloadCancel;
@@ -25,6 +25,18 @@ const hasEnded = ({ transformSubState: step }: FileItem): boolean =>
 /** All of an edit was sent, and nobody knows whether the server has made a version of it, or a file beside a colleague's version. */
 const mayHaveArrived = ({ transformSubState, uploadFileId, syncByteCount, uploadSize }: FileItem): boolean =>
   transformSubState === UploadFail && uploadFileId !== "" && syncByteCount >= Number(uploadSize);
+
+/** What is in a folder comes before it. */
+function byDepth(rows: readonly FileItem[]): ReadonlyArray<readonly FileItem[]> {
+  const levels = new Map<number, FileItem[]>();
+  for (const row of rows) {
+    const depth = row.allParentIds.length;
+    const level = levels.get(depth);
+    if (level) level.push(row);
+    else levels.set(depth, [row]);
+  }
+  return [...levels].sort(([one], [other]) => other - one).map(([, level]) => level);
+}
 
 export type DownStreamParts = {
   readonly signIn: Pick<SignIn, "tables" | "corpId" | "signal">;
@@ -134,13 +146,8 @@ export class DownStreamSynchronizer {
       for (const row of await this.files.getFileItemById(misplaced.map(({ local_id = 0 }) => local_id)))
         await this.parts.restarter.restartUploadMission(row);
     }
-    const deleted = await this.getDeleted(spaceId);
-    for (const some of inChunks(
-      deleted.filter((row) => row.isFile()),
-      filesAtOnce,
-    ))
-      await this.removeDeleted(some);
-    for (const folder of deleted.filter((row) => row.isDirectory())) await this.removeDeleted([folder]); // what is in it goes before
+    for (const level of byDepth(await this.getDeleted(spaceId)))
+      for (const some of inChunks(level, entriesAtOnce)) await this.removeDeleted(some);
     if (room.canDownload()) await this.bringVersions(room, ids);
   }
 
