@@ -230,15 +230,19 @@ test("what a colleague has deleted goes, though it is out of its place at a star
 });
 
 test("what a colleague has deleted goes though only a refused download has told of that, and the member moves it", async () => {
-  const { control, colleague, drive, tables, MissionManager: missions } = member;
+  const { control, colleague, drive, local, tables, MissionManager: missions } = member;
   write("old", "served");
   await drive.start();
   await settle(member);
   const row = (await tables.files.getFileItemByRemoteFileId(await idOf("old")))!;
   await control.removeFile(colleague, row.file_id);
+  const withdraw = local.copies.withdraw.bind(local.copies);
+  vi.spyOn(local.copies, "withdraw").mockImplementationOnce((gone) => {
+    renameSync(join(folder, "old"), join(folder, "moved"));
+    return withdraw(gone);
+  });
   await missions.download([row], "Client");
   await vi.waitFor(async () => expect(await tables.files.getFileItemByRemoteFileId(row.file_id)).toBeNull(), patience);
-  renameSync(join(folder, "old"), join(folder, "moved"));
   await expect.poll(() => namesIn(folder), { timeout: 10_000 }).toEqual([]);
   await settle(member);
   expect(await servedIn(member, spaceId)).toEqual({});
