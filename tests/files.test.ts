@@ -1,4 +1,4 @@
-import { readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { catchOpenedFiles, dropFiles, rowOf } from "./filesOnView";
@@ -48,7 +48,7 @@ test("a member opens and edits a file, and drops one in, and a colleague's open 
   await rowOf(others, "合同.txt").waitFor();
 });
 
-test("the menu offers what a member's right allows, and a file that is dropped on its namesake becomes its next version", async (context) => {
+test("the menu offers what a member's right allows; dropped on its namesake a file becomes its next version, and a folder takes its place", async (context) => {
   const { control, mainWindow: page, profile } = await startForTest(context);
   const [member, manager] = (await control.members()).map(({ vid }) => vid) as [string, string];
   const spaceId = await control.addSpace(manager, "共同的空间");
@@ -81,5 +81,18 @@ test("the menu offers what a member's right allows, and a file that is dropped o
   await dropFiles(page, [outside]);
   await page.getByRole("button", { name: "替换" }).click();
   await expect.poll(() => control.contentOf(fileId)).toMatchObject({ sizeBytes: 18 });
-  expect((await control.filesOf(member, spaceId)).map(({ name }) => name)).toEqual(["合同.txt"]);
+  const names = async () => (await control.filesOf(member, spaceId)).map(({ name }) => name).toSorted();
+  expect(await names()).toEqual(["合同.txt"]);
+
+  await control.putFile(member, spaceId, "旧.txt", Buffer.from("旧"), {
+    folderId: await control.addFile(member, spaceId, "资料", { kind: 1 }),
+  });
+  await rowOf(page, "资料").waitFor();
+  const newer = join(profile, "new", "资料");
+  await mkdir(newer, { recursive: true });
+  await writeFile(join(newer, "新.txt"), "新");
+  await dropFiles(page, [newer]);
+  await page.getByRole("button", { name: "替换" }).click();
+  await expect.poll(names, { timeout: 10_000 }).toEqual(["合同.txt", "新.txt", "资料"].toSorted());
+  await expect.poll(() => page.locator("[role=row][data-index]").count()).toBe(2);
 });

@@ -77,7 +77,7 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
     FileOperator: operator,
   };
   const services = { ...spaces, ...transfers, ...files };
-  const { replacements, FileOperationManager } = createOperations(signIn, {
+  const FileOperationManager = createOperations(signIn, {
     ...operationParts,
     operator,
     initiator,
@@ -93,7 +93,6 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
     local,
     lists,
     driveManager,
-    replacements,
     services: {
       ...services,
       FileOperationManager,

@@ -47,7 +47,6 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
   const {
     disk,
     driveManager,
-    replacements,
     services: files,
   } = createMemberFiles(signIn, {
     ...parts,
@@ -76,7 +75,6 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     () => services.ReportAdminLogManager.reportAdminLog(Vorlix_AdminLogType.kAdminLogLogin),
     () => driveManager.start(),
     () => reports.followSignIn(signIn),
-    () => replacements.goOn(),
     () => repair.updateCorpNameInException(),
     () => repair.fixReqSequence(),
     () => services.PreviewManager.removeLocalImage(),

@@ -28,7 +28,7 @@ export type OperationParts = {
   readonly signIn: Pick<SignIn, "tables" | "signal" | "onEnd">;
   readonly operator: Pick<FileOperator, "copy" | "move" | "delete" | "copyAndCutReplace">;
   readonly missions: TransferMissions;
-  readonly replacements: Pick<FolderReplacements, "begin" | "finish" | "giveUp">;
+  readonly replacements: Pick<FolderReplacements, "begin" | "finish" | "giveUp" | "list" | "settle">;
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths" | "expectFolders">;
   readonly server: Pick<ServerWatch, "noteLoss" | "onReturn">;
   readonly request: Pick<FileListRequest, "fetch">;
@@ -46,7 +46,7 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
   private readonly tasks = new Map<number, FileOperationTask>();
   private readonly changed = new Set<FileOperationTask>();
   /** Uploads of folders that are to take the place of others, by the ids of their cards. */
-  private readonly replacing = new Map<number, { readonly replacement: FolderReplacement; readonly path: string }>();
+  private readonly replacing = new Map<number, FolderReplacement>();
   private readonly files: SignIn["tables"]["files"];
 
   constructor(private readonly parts: OperationParts) {
@@ -59,15 +59,22 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
 
   /** The cards of uploads that the last run of the program has left undone. Once, when it is known how their files stand. */
   async restore(): Promise<void> {
-    const { begunUploads } = this.parts.signIn.tables;
+    const { signIn, replacements } = this.parts;
+    const { begunUploads } = signIn.tables;
+    const left = new Map((await replacements.list()).map((replacement) => [replacement.id, replacement]));
     for (const begun of await begunUploads.list()) {
       const task = this.createUpload();
-      if (await task.restore(begun)) this.show(task);
-      else {
+      if (await task.restore(begun)) {
+        const replacement = left.get(task.replacementId);
+        if (replacement) this.replacing.set(task.id, replacement);
+        left.delete(task.replacementId);
+        this.show(task);
+      } else {
         task.distroy();
         await begunUploads.remove(begun);
       }
     }
+    await replacements.settle([...left.values()]);
   }
 
   // Transfers
@@ -80,9 +87,10 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
     const replaced = await this.files.getFileItemByRemoteFileId(replacedId);
     if (!replaced) return this.upload([path], spaceId, folderId, source); // a colleague has removed it meanwhile
     const content = await listContent(path);
-    const replacement = await this.parts.replacements.begin(replaced);
+    const replacement = await this.parts.replacements.begin(replaced, path);
     const task = this.show(this.createUpload());
-    this.replacing.set(task.id, { replacement, path });
+    task.replacementId = replacement.id ?? 0;
+    this.replacing.set(task.id, replacement);
     await task.uploadFiles(content, spaceId, replacement.file_id, source);
   }
 
@@ -253,16 +261,16 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
   }
 
   private async giveUpReplacing(id: number): Promise<void> {
-    const begun = this.replacing.get(id);
+    const replacement = this.replacing.get(id);
     this.replacing.delete(id);
-    if (begun) await this.parts.replacements.giveUp(begun.replacement);
+    if (replacement) await this.parts.replacements.giveUp(replacement);
   }
 
   private noteChange(task: FileOperationTask): void {
-    const begun = task.status === OPERATION_STATUS.SUCCESS ? this.replacing.get(task.id) : undefined;
-    if (begun) {
+    const replacement = task.status === OPERATION_STATUS.SUCCESS ? this.replacing.get(task.id) : undefined;
+    if (replacement) {
       this.replacing.delete(task.id);
-      void this.parts.replacements.finish(begun.replacement, begun.path);
+      void this.parts.replacements.finish(replacement);
     }
     if (!this.tasks.has(task.id) || this.changed.has(task)) return;
     this.changed.add(task);

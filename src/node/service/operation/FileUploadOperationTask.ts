@@ -122,6 +122,15 @@ export class FileUploadOperationTask extends TransferTask {
     return true;
   }
 
+  /** The key of the `FolderReplacement` that waits for the upload, or 0. */
+  get replacementId(): number {
+    return this.begun.replacementId;
+  }
+
+  set replacementId(id: number) {
+    this.begun.replacementId = id;
+  }
+
   /** Only what has failed. */
   async retry(): Promise<void> {
     this.isPreparing = true;

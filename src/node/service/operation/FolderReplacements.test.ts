@@ -114,16 +114,20 @@ async function startAgain(): Promise<void> {
   await member.end();
   await member.control.behave();
   member = await openMemberAt(profile, standins);
-  await member.replacements.goOn();
+  await member.MissionManager.setupMissions();
+  await member.FileOperationManager.restore();
 }
 
-test("when the program ends before all is there, the old folder stays, and the next start says so", async () => {
+test("when the program ends before all is there, the old folder stays until a retry has brought the rest", async () => {
   const { begin, paths } = await openSpace();
   await member.control.misbehave({ peer: "storage", name: "cargon_handler", misdeed: { kind: "silence" } });
   await begin();
   await startAgain();
-  expect(boxNames()).toEqual(["资料 (2)"]);
   expect(await paths()).toContain("资料/old.txt");
+  const [task] = await member.FileOperationManager.getTasks();
+  await member.FileOperationManager.retry(task!.id);
+  await expect.poll(paths, patience).toEqual(contentOf("资料"));
+  expect(boxNames()).toEqual([]);
 });
 
 test("when the program ends before the new folder has its name, the next start gives it", async () => {

@@ -28,29 +28,27 @@ export type ReplacementParts = {
 export class FolderReplacements {
   private readonly log = new Logger("node/service/FileOperationManager");
   private readonly turns = new PQueue({ concurrency: 1 });
-  /** The server's ids of the new folders whose uploads have begun in this run. */
-  private readonly begun = new Set<string>();
 
   constructor(private readonly parts: ReplacementParts) {
     const { signIn, events } = parts;
-    signIn.onEnd(events.on("SERVER_BACK", () => void this.goOn()));
+    const goOn = async (): Promise<void> => this.settle((await this.list()).filter(({ isWhole }) => isWhole));
+    signIn.onEnd(events.on("SERVER_BACK", () => void goOn()));
   }
 
   /** Makes the new folder: the server gives it a free name. What goes into it is up to the caller. */
-  async begin({ file_id: replacedId, name, space_id, father_id }: FileItem): Promise<FolderReplacement> {
+  async begin({ file_id: replacedId, name, space_id, father_id }: FileItem, path: string): Promise<FolderReplacement> {
     const { signIn, operator } = this.parts;
     const { corpId } = signIn;
     const { file_id } = await operator.createDirectory(name, corpId, space_id, father_id);
-    const replacement = Object.assign(new FolderReplacement(), { corpId, file_id, replacedId, name });
-    this.begun.add(file_id);
+    const replacement = Object.assign(new FolderReplacement(), { corpId, file_id, replacedId, name, path });
     await signIn.tables.folderReplacements.add(replacement);
     return replacement;
   }
 
-  /** The upload from that folder has ended well. Never fails. */
-  async finish(replacement: FolderReplacement, path: string): Promise<void> {
+  /** Its upload has ended well. Never fails. */
+  async finish(replacement: FolderReplacement): Promise<void> {
     await this.inTurn(replacement, async () => {
-      if (!(await this.isAllThere(replacement, path))) return this.keepBoth(replacement);
+      if (!(await this.isAllThere(replacement))) return this.keepBoth(replacement);
       await this.parts.signIn.tables.folderReplacements.markWhole(replacement);
       await this.exchange(replacement);
     });
@@ -61,17 +59,19 @@ export class FolderReplacements {
     return this.parts.signIn.tables.folderReplacements.remove(replacement);
   }
 
-  /** With what the last run has left, or the server did not answer to. Never fails. */
-  async goOn(): Promise<void> {
-    const { signIn } = this.parts;
-    const left = await signIn.tables.folderReplacements.getByCorpId(signIn.corpId).catch((error: unknown) => {
+  /** What has not come to its end. Never fails. */
+  async list(): Promise<readonly FolderReplacement[]> {
+    const { tables, corpId } = this.parts.signIn;
+    return tables.folderReplacements.getByCorpId(corpId).catch((error: unknown) => {
       this.log.error("folders that were to replace others are not known", error);
       return [];
     });
-    for (const replacement of left) {
-      if (replacement.isWhole) await this.inTurn(replacement, () => this.exchange(replacement));
-      else if (!this.begun.has(replacement.file_id)) await this.inTurn(replacement, () => this.keepBoth(replacement));
-    }
+  }
+
+  /** Nobody goes on with their uploads. Never fails. */
+  async settle(left: readonly FolderReplacement[]): Promise<void> {
+    for (const replacement of left)
+      await this.inTurn(replacement, () => (replacement.isWhole ? this.exchange(replacement) : this.keepBoth(replacement)));
   }
 
   private async inTurn(replacement: FolderReplacement, act: () => Promise<void>): Promise<void> {
@@ -116,7 +116,7 @@ export class FolderReplacements {
   }
 
   /** Uploads may have been taken out one by one. */
-  private async isAllThere({ file_id }: FolderReplacement, path: string): Promise<boolean> {
+  private async isAllThere({ file_id, path }: FolderReplacement): Promise<boolean> {
     const { files } = this.parts.signIn.tables;
     const folder = await files.getFileItemByRemoteFileId(file_id);
     if (!folder) return false;

@@ -31,7 +31,5 @@ export const createOperations = (
       readonly initiator: MissionInitiator;
       readonly server: ServerWatch;
     },
-) => {
-  const replacements = new FolderReplacements({ ...parts, signIn });
-  return { replacements, FileOperationManager: new FileOperationManager({ ...parts, signIn, replacements }) };
-};
+): FileOperationManager =>
+  new FileOperationManager({ ...parts, signIn, replacements: new FolderReplacements({ ...parts, signIn }) });

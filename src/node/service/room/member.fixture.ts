@@ -31,7 +31,7 @@ import type { Seat } from "../../../../standins/seats";
 type MemberFiles = ReturnType<typeof createMemberFiles>;
 
 export type TestMember = MemberFiles["services"] &
-  Pick<MemberFiles, "lists" | "local" | "replacements"> & {
+  Pick<MemberFiles, "lists" | "local"> & {
     /** Begins with its `start`. */
     readonly drive: DriveManager;
     /** What the sync drive has told the member. */
@@ -149,7 +149,7 @@ export async function openMemberAt(
     shell: { hideFile: () => {}, openFile: (path) => void opened.push(path) },
     refreshFinderSync: () => {},
   });
-  const { driveManager, local, lists, replacements } = files;
+  const { driveManager, local, lists } = files;
   const compareSoon = driveManager.compareSoon.bind(driveManager);
   driveManager.compareSoon = (paths) => {
     compared.push(...paths);
@@ -163,7 +163,6 @@ export async function openMemberAt(
     heard,
     events,
     lists,
-    replacements,
     compared,
     local,
     opened,

@@ -19,4 +19,6 @@ export class BegunUpload {
   unsent = "[]";
   /** While it runs, folders don't lack what is still to come. */
   isRunning = true;
+  /** The key of the `FolderReplacement` that waits for it, or 0. */
+  replacementId = 0;
 }

@@ -7,6 +7,8 @@ export class FolderReplacement {
   /** That of the old one. */
   replacedId = "";
   name = "";
+  /** Where the new one comes from on this machine. */
+  path = "";
   /** What is left to do can be done without the folder on this machine. */
   isWhole = false;
 }
