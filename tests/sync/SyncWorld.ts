@@ -289,6 +289,11 @@ export class SyncWorld {
     }
     if (step.do === "moveInWindow" || step.do === "removeInWindow" || step.do === "makeFolderInWindow")
       return this.actInWindow(client, step);
+    if (step.do === "breakDisk") {
+      const folder = step.at === "" ? join(client.profile, "drive") : this.pathOf(client, step.at);
+      if (client.isOpen) await this.orDead(process.ask("breakDisk", folder, step.forMs));
+      return;
+    }
     const path = this.pathOf(client, step.at);
     if (step.do === "save") await this.save(client, path, step.how);
     else if (step.do === "unpack") this.unpacking.push(this.unpack(client, path));

@@ -10,12 +10,16 @@ import { Worker } from "node:worker_threads";
 import { setLogSink } from "@/common/logsink";
 import { shortTimes, waitUntilQuiet } from "@/node/service/drive/drive.fixture";
 import { withoutBirthTimes } from "@/node/service/fs/birthTimes.fixture";
+import { breakDisk, mendDisk } from "@/node/service/fs/brokenDisk.fixture";
 import { openMemberAt, type TestMember } from "@/node/service/room/member.fixture";
 import { openControl } from "../../standins/control";
 import type { StandinsFile } from "../../standins/profile";
 
 let member: TestMember | undefined;
 let callsLeft = Infinity;
+let mending: NodeJS.Timeout | undefined;
+/** From then on nothing waits for the disk. */
+let wholeAt = 0;
 /** How far the member's clock is off. */
 let clockMs = 0;
 const stdout = 1;
@@ -59,6 +63,7 @@ const commands = {
   },
   /** Does whatever is left to do. Whoever asks finds out whether there was an end to it. */
   async rest(spaceIds: readonly string[]): Promise<void> {
+    await delay(Math.max(0, wholeAt - performance.now()));
     for (const spaceId of spaceIds) await commands.hear(spaceId);
     await opened().drive.compareHeld();
     opened().drive.compareAll(); // on a busy machine notices take their time
@@ -87,6 +92,13 @@ const commands = {
   },
   async jumpClock(byMs: number): Promise<void> {
     clockMs += byMs;
+  },
+  /** What the client could not do it does at its next look. */
+  async breakDisk(folder: string, forMs: number): Promise<void> {
+    breakDisk(folder);
+    clearTimeout(mending);
+    mending = setTimeout(mendDisk, forMs);
+    wholeAt = performance.now() + forMs + 2 * shortTimes.watchCheckMs;
   },
   async dieAfter(calls: number): Promise<void> {
     callsLeft = calls;

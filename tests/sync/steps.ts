@@ -34,6 +34,8 @@ export type Act =
   /** The drive folder is copied, or comes back as it was then: over what is there, or in its place. */
   | Doing<"backUp", { who: Who }>
   | Doing<"restore", { who: Who; how: "over" | "instead" }>
+  /** The disk answers nothing about a folder, or about the whole drive folder, for a while. */
+  | Doing<"breakDisk", { who: Who; at: string; forMs: number }>
   | Doing<"fail", { fault: Fault }>
   | Doing<"settle", object>;
 
@@ -85,6 +87,7 @@ export function chooseSteps(random: Random): Step[] {
     [1, () => ({ do: "unplug", who: who(), forMs: random.pick([20, 300, 1500]) })],
     [1, () => ({ do: "backUp", who: who() })],
     [1, () => ({ do: "restore", who: who(), how: random.pick(["over", "instead"]) })],
+    [2, () => ({ do: "breakDisk", who: who(), at: random.pick(["", "docs", folder()]), forMs: random.pick([20, 300, 1500]) })],
     [1, () => ({ do: "fail", fault: { ...random.pick(faults), nth: random.between(1, 5) } })],
     [1, () => ({ do: "settle" })],
   ];

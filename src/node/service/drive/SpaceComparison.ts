@@ -1,5 +1,6 @@
 import type { Stats } from "node:fs";
 import { basename, dirname, join, sep } from "node:path";
+import { foldName } from "@/common/foldName";
 import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -12,7 +13,7 @@ import { traceCopies } from "@/node/service/drive/traceCopies";
 import { isStillCopy } from "@/node/service/fs/CopyBases";
 import { isPutAsideByOffice } from "@/node/service/fs/DriveFileFilter";
 import type { WatchEventStore } from "@/node/service/fs/WatchEventStore";
-import { isOfKind, look } from "@/node/service/fs/Stats";
+import { isOfKind, listNames, look } from "@/node/service/fs/Stats";
 
 /** With more folders to look into, all rows of the space are read at once. */
 const mostSingleFolders = 100;
@@ -218,6 +219,13 @@ export class SpaceComparison {
     return look(path).catch(() => void this.unclear.add(path));
   }
 
+  /** Disks that take no account of letter case find an entry under its old name, too: only the list of its folder has the new one alone. */
+  private async isRespelled(from: string, path: string): Promise<boolean> {
+    if (foldName(from) !== foldName(path)) return false;
+    const names = await listNames(dirname(from)).catch(() => void this.unclear.add(from));
+    return !names?.includes(basename(from));
+  }
+
   private async readCopies(scope: ReadonlySet<string> | undefined): Promise<readonly PackedCopies[]> {
     const { files } = this.parts.tables;
     const { space_id: spaceId } = this.asked.room;
@@ -245,7 +253,8 @@ export class SpaceComparison {
       }
       const wasInside = isInside(from, sources);
       const there = wasInside ? undefined : await this.look(from);
-      if (isOfKind(there, entry.isFolder)) continue; // another name of it, or it was replaced
+      const isLeft = isOfKind(there, entry.isFolder) && !(await this.isRespelled(from, entry.path));
+      if (isLeft) continue; // another name of it, or it was replaced
       if (this.unclear.has(from)) {
         this.unclear.add(entry.path); // perhaps another name of it, perhaps it was moved
         continue;

@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
+import { breakDisk, mendDisk } from "@/node/service/fs/brokenDisk.fixture";
 import { openTestMember } from "@/node/service/room/member.fixture";
 
 const nobody = 65_534;
@@ -41,24 +42,31 @@ const read = (path: string): string => readFileSync(join(folder, path), "utf8");
 const idOf = async (name: string): Promise<string> =>
   (await member.control.filesOf(member.vid, spaceId)).find((entry) => entry.name === name)!.id;
 
-test("what colleagues do with files in a folder that can't be entered holds once it can, and keeps back nothing elsewhere", async () => {
-  const { control, colleague, corpId, drive } = member;
-  for (const path of ["plans/saved", "plans/deleted", "beside/saved too"]) write(path, "old");
-  await drive.start();
-  await settle(member);
-  chmodSync(join(folder, "plans"), 0);
-  await control.putVersion(colleague, await idOf("saved"), Buffer.from("theirs"));
-  await control.putVersion(colleague, await idOf("saved too"), Buffer.from("theirs"));
-  await control.removeFile(colleague, await idOf("deleted"));
-  await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
-  await expect.poll(() => read("beside/saved too"), patience).toBe("theirs");
-  await delay(2 * shortTimes.retryMs);
-  drive.compareAll();
-  await delay(2 * shortTimes.retryMs);
+const closings = [
+  { what: "can't be entered", close: (path: string) => chmodSync(path, 0), open: (path: string) => chmodSync(path, 0o755) },
+  { what: "the disk fails to read", close: breakDisk, open: mendDisk },
+];
+test.each(closings)(
+  "what colleagues do in a folder that $what holds once it is back, and what is beside it goes on",
+  async (closing) => {
+    const { control, colleague, corpId, drive } = member;
+    for (const path of ["plans/saved", "plans/deleted", "beside/saved too"]) write(path, "old");
+    await drive.start();
+    await settle(member);
+    closing.close(join(folder, "plans"));
+    await control.putVersion(colleague, await idOf("saved"), Buffer.from("theirs"));
+    await control.putVersion(colleague, await idOf("saved too"), Buffer.from("theirs"));
+    await control.removeFile(colleague, await idOf("deleted"));
+    await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+    await expect.poll(() => read("beside/saved too"), patience).toBe("theirs");
+    await delay(2 * shortTimes.retryMs);
+    drive.compareAll();
+    await delay(2 * shortTimes.retryMs);
 
-  chmodSync(join(folder, "plans"), 0o755);
-  await expect.poll(() => read("plans/saved"), patience).toBe("theirs");
-  await settle(member);
-  expect(existsSync(join(folder, "plans/deleted"))).toBe(false);
-  expect(await servedIn(member, spaceId)).toEqual({ plans: -1, "plans/saved": 6, beside: -1, "beside/saved too": 6 });
-});
+    closing.open(join(folder, "plans"));
+    await expect.poll(() => read("plans/saved"), patience).toBe("theirs");
+    await settle(member);
+    expect(existsSync(join(folder, "plans/deleted"))).toBe(false);
+    expect(await servedIn(member, spaceId)).toEqual({ plans: -1, "plans/saved": 6, beside: -1, "beside/saved too": 6 });
+  },
+);
