@@ -13,6 +13,9 @@ export const spaces: Record<keyof typeof sameKeys, string> = {
   "与服务器不一致的文件未上传，已移至本机文件夹：{x}":
     "Files that differ from the server were not uploaded. They are now in this folder on your computer: {x}",
 
+  无法同步到该磁盘: "Files can't be synced to this disk",
+  "该磁盘会更改文件名称，请将文件存储位置移到其他磁盘：{x}":
+    "The disk changes the names of files. Please move the storage location to another disk: {x}",
   文件夹替换未完成: "The folder was not replaced",
   "新上传的内容保留在文件夹：{x}": "What you uploaded is in this folder: {x}",
 

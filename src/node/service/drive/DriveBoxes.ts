@@ -40,6 +40,12 @@ const boxes = {
     message: "文件夹替换未完成",
     detail: "新上传的内容保留在文件夹：{x}",
   },
+  namesChanged: {
+    type: "warning",
+    buttons: ["确认"],
+    message: "无法同步到该磁盘",
+    detail: "该磁盘会更改文件名称，请将文件存储位置移到其他磁盘：{x}",
+  },
   spaceLost: {
     type: "warning",
     buttons: ["确认"],
@@ -62,6 +68,8 @@ export class DriveBoxes {
   private readonly open = new Set<DriveBox>();
   /** The member has heard of them. */
   private readonly nameless = new Set<string>();
+  /** The last drive folder whose disk changes names: the member has heard of it. */
+  private unfitRoot = "";
   /** What a start finds shows no message: the member may have done it long ago. */
   isSilent = false;
   /** The last of the messages that come one after the other, also at a start. */
@@ -85,6 +93,12 @@ export class DriveBoxes {
    */
   showForLostSpace(folder: string): void {
     this.askInRow("spaceLost", folder);
+  }
+
+  /** The disk of the drive folder, which is tried again and again, changes names. */
+  showForChangedNames(driveRoot: string): void {
+    if (this.unfitRoot !== driveRoot) this.askInRow("namesChanged", driveRoot);
+    this.unfitRoot = driveRoot;
   }
 
   /** It was to replace another one, which could not be done. */

@@ -25,6 +25,7 @@ import { ReturnedCopy } from "@/node/service/drive/ReturnedCopy";
 import { TransferRetries } from "@/node/service/drive/TransferRetries";
 import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
+import { keepsNames } from "@/node/service/fs/keepsNames";
 import { identityOf, look } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { SpaceFolders } from "@/node/service/room/SpaceFolders";
@@ -196,6 +197,11 @@ export class DriveManager {
     const { disk, copies } = this.parts.local;
     const path = await this.folder.open();
     if (path === undefined) return companyRetryMs;
+    if (!(await keepsNames(path))) {
+      disk.root.lose(); // so that nothing else goes there
+      this.parts.boxes.showForChangedNames(disk.getDriveRoot());
+      return claimRetryMs;
+    }
     const lock = await claimDrive(disk);
     if (!lock) {
       this.log.info("another start of the program syncs the drive folder");

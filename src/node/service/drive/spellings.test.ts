@@ -1,8 +1,10 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import fs from "node:fs/promises";
 import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import threads, { type WorkerOptions } from "node:worker_threads";
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { servedIn, settle, shortTimes } from "@/node/service/drive/drive.fixture";
 import { openTestMember } from "@/node/service/room/member.fixture";
 
@@ -43,4 +45,22 @@ test("another letter case is another name where the disk takes no account of it"
   await settle(member);
   expect(await servedIn(member, spaceId)).toEqual({ ordner: -1, "ordner/plan": 4 });
   expect(readdirSync(folder).filter((name) => name !== ".Nimbra")).toEqual(["ordner"]);
+});
+
+test("nothing is synced to a disk that changes names, and the member hears why, once", async () => {
+  const { readdir } = fs;
+  const setReaddir = (read: unknown): void => {
+    Object.assign(fs, { readdir: read });
+    syncBuiltinESMExports();
+  };
+  const inSmallLetters = async (path: string): Promise<readonly string[]> =>
+    (await readdir(path)).map((name) => name.toLowerCase());
+  setReaddir(inSmallLetters);
+  onTestFinished(() => setReaddir(readdir));
+  writeFileSync(join(folder, "Plan"), "plan");
+  await member.drive.start();
+  await delay(3 * shortTimes.claimRetryMs);
+  expect([await servedIn(member, spaceId), member.boxes.map(({ message }) => message)]).toEqual([{}, ["无法同步到该磁盘"]]);
+  setReaddir(readdir);
+  await expect.poll(() => servedIn(member, spaceId), { timeout: 50_000 }).toEqual({ Plan: 4 });
 });

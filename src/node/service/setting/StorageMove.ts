@@ -14,6 +14,7 @@ import type { FileUtils } from "@/node/service/fs/FileUtils";
 import { isFolder } from "@/node/service/fs/isFolder";
 import { copyEntry, MovingTree } from "@/node/service/fs/MovingTree";
 import { OldPlace, type LeftEntry } from "@/node/service/fs/OldPlace";
+import { keepsNames } from "@/node/service/fs/keepsNames";
 import { PathDamon } from "@/node/service/fs/PathDamon";
 import { look } from "@/node/service/fs/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
@@ -52,6 +53,7 @@ export class StorageMove {
       return { ret: -1000, message: `当前路径已存在名称为${name}的文件夹，请修改或选择其他文件夹。` };
     if (!(await this.isWritable(folder)))
       return { ret: -1001, message: "因系统权限限制，该文件夹不可设为存储位置，请选择其他文件夹。" };
+    if (!(await keepsNames(folder))) return { ret: -1001, message: "该磁盘会更改文件名称，不可设为存储位置，请选择其他文件夹。" };
     const { vlUin, driveRoot } = this.signIn;
     if (await liesBelow(driveRoot, join(folder, name)))
       return { ret: -1002, message: "该文件夹不可设为默认存储位置，请选择其他文件夹" };
