@@ -222,8 +222,6 @@ export const files: Record<keyof typeof sameKeys, string> = {
   文件夹名称: "Folder name",
   文件名: "File name",
   文件类型: "File type",
-  "没有权限在“{x}”中保存": 'No permission to save in "{x}"',
-  "保存失败，请检查目标位置是否可用": "Couldn't save. Check whether the location is available",
   "无法打开“{x}”": 'Unable to open "{x}"',
   请输入有效的文件名: "Enter a valid file name",
   "“{x}”已存在，要替换它吗？": '"{x}" already exists. Replace it?',

@@ -34,15 +34,6 @@ test("what the member may only look at never comes here, whichever way it is ask
   expect(document.body.textContent).toContain("当前权限无法下载");
 });
 
-test("a copy that can't be put where the member wants it is no silent failure", async () => {
-  const { page } = await openOperations([], {
-    answer: (method) => (method.endsWith("saveAs") ? Promise.reject(-5004) : undefined),
-  });
-  await page.saveas([fileOf("1.txt", withCopy)]);
-  await flushPromises();
-  expect(document.body.textContent).toContain("请检查目标位置是否可用");
-});
-
 const checks = [
   { name: "a clean file", answer: () => 0, says: "", opens: true },
   { name: "a suspect file", answer: () => 1, says: "仍要打开", opens: false },

@@ -60,7 +60,6 @@ export async function openOperations(
     shell: {
       modules: {
         loginAccount: { corpId: "8", vid: "5" },
-        windowManager: { showSaveDialog: async () => ["/usb"] },
         mainService: { readFileListFromClipBoard: async () => pasted },
       },
     },

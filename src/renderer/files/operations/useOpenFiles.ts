@@ -190,14 +190,7 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
     },
     async saveas(files): Promise<void> {
       reports.reportOperation("save_as");
-      try {
-        await Transmitter.download(files, { userSelectSavePath: true });
-      } catch (error) {
-        // What comes without a code of the server's is the disk's.
-        if ((error as { readonly code?: number }).code !== ErrorCode.ServiceError) throw error;
-        logger.error("saveas err:", error);
-        messages.toast({ type: "error", message: "保存失败，请检查目标位置是否可用" });
-      }
+      await Transmitter.download(files, { userSelectSavePath: true });
     },
   } satisfies Partial<PageContext>;
 }

@@ -142,7 +142,7 @@ test("what can't be written to, or is gone, is not chosen for saving, and the me
   const says = () => page.get("[role=status]").text();
   await click("work");
   await click("保存");
-  expect(says()).toBe("没有权限在“/home/work”中保存");
+  expect(says()).toBe("没有权限写入所选保存位置");
   await click("photos");
   const { "/home/photos": photos } = disk;
   delete disk["/home/photos"];

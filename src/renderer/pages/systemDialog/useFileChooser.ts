@@ -124,7 +124,7 @@ export function useFileChooser(
   async function answerWritable(target: string, path: string): Promise<void> {
     try {
       if ((await shell.list(target)).canWrite) answer([path]);
-      else failure.value = translate("没有权限在“{x}”中保存", { x: target });
+      else failure.value = translate("没有权限写入所选保存位置");
     } catch {
       failure.value = translate("无法打开“{x}”", { x: target });
     }
