@@ -7,8 +7,8 @@ import { measureRuntime } from "./runtime";
 import { measureShell } from "./shell";
 import { measureStart } from "./start";
 import { measureStores } from "./stores";
-import { measureCallsMeanwhile, measureLargeTransfers, measureSmallTransfers } from "./transfer";
-import { measureSyncListing, measureSyncSaving, measureSyncStart, measureSyncUnpacking } from "./sync";
+import { measureCallsMeanwhile, measureLargeTransfers, measureMemoryAfterwards, measureSmallTransfers } from "./transfer";
+import { measureSyncDeleting, measureSyncListing, measureSyncSaving, measureSyncStart, measureSyncUnpacking } from "./sync";
 
 /** Each group starts and ends what it measures. */
 const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
@@ -21,10 +21,12 @@ const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
   client: measureClient,
   "transfer-large": measureLargeTransfers,
   "transfer-small": measureSmallTransfers,
+  "transfer-memory": measureMemoryAfterwards,
   "transfer-calls": measureCallsMeanwhile,
   "sync-listing": measureSyncListing,
   "sync-start": measureSyncStart,
   "sync-saving": measureSyncSaving,
+  "sync-deleting": measureSyncDeleting,
   "sync-unpacking": measureSyncUnpacking,
 };
 

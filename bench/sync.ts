@@ -1,7 +1,7 @@
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { randomBytes } from "node:crypto";
-import { lstatSync, mkdirSync, writeFileSync } from "node:fs";
+import { lstatSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -32,6 +32,7 @@ type Measure = (bench: Bench) => AsyncGenerator<Figure>;
 export const measureSyncListing = (): AsyncGenerator<Figure> => withMember(measureListing);
 export const measureSyncStart = (): AsyncGenerator<Figure> => withMember(measureStart);
 export const measureSyncSaving = (): AsyncGenerator<Figure> => withMember(measureSaving);
+export const measureSyncDeleting = (): AsyncGenerator<Figure> => withMember(measureDeleting);
 export const measureSyncUnpacking = (): AsyncGenerator<Figure> => withMember(measureUnpacking);
 
 /** The services of one member in this process. The servers have one of their own, so their work is not counted as the client's. */
@@ -186,6 +187,26 @@ async function* measureSaving({ member, drive }: Bench): AsyncGenerator<Figure> 
   }
   yield { name: "a saved file is on the server, beyond the time to settle", value: median(ours), unit: "ms" };
   yield { name: "  against its bare requests", value: median(ratios), unit: "times" };
+}
+
+const deletedFiles = 500;
+
+/** Kept files that a colleague deletes, from the moment when the shell tells of it: notices wait for two seconds before. */
+async function* measureDeleting({ member }: Bench): AsyncGenerator<Figure> {
+  const { control, vid, corpId } = member;
+  const spaceId = await addSpace(member);
+  await member.lists.request.fetchSpace(spaceId, spaceId);
+  await member.drive.start();
+  const folder = join(member.folder, "bench");
+  for (let at = 0; at < deletedFiles; at++) writeFileSync(join(folder, `${at}.txt`), randomBytes(smallBytes));
+  const served = async () => (await control.filesOf(vid, spaceId)).map(({ id }) => id);
+  while ((await served()).length < deletedFiles || !member.drive.isIdle) await delay(100);
+  for (const id of await served()) await control.removeFile(vid, id);
+  const goneMs = await timeOf(async () => {
+    await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+    while (readdirSync(folder).some((name) => name.endsWith(".txt"))) await delay(5);
+  });
+  yield { name: `${deletedFiles} kept files that a colleague deletes are gone`, value: goneMs, unit: "ms", most: 1_000 };
 }
 
 const unpackedFiles = Number(process.env["NB_BENCH_FILES"] ?? 10_200);

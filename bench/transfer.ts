@@ -26,12 +26,15 @@ const callBytes = 128 * 1024 ** 2;
 const smallFiles = 5_000;
 const smallBytes = 4096;
 const smallRounds = 5;
+const manyFiles = 10_000;
+const restMs = 60_000;
 
 type Place = { readonly spaceId: string; readonly vid: string };
 type Bench = Nimbra & Place & { readonly drive: DriveClient; readonly folder: string };
 
 export const measureLargeTransfers = (): AsyncGenerator<Figure> => measure(measureLarge);
 export const measureSmallTransfers = (): AsyncGenerator<Figure> => measure(measureSmall);
+export const measureMemoryAfterwards = (): AsyncGenerator<Figure> => measure(measureMemory);
 export const measureCallsMeanwhile = (): AsyncGenerator<Figure> => measure(measureCalls);
 
 /** Transfers of the whole program against the least that would bring the same bytes. Storage is a process of its own. */
@@ -73,6 +76,19 @@ async function* measureSmall({ mainWindow, drive, folder, spaceId }: Bench): Asy
   }
   yield { name: `uploads of ${smallFiles} small files`, value: median(rates), unit: "files a second" };
   yield { name: "  against their bare requests", value: median(shares), unit: "times", least: 0.6 };
+}
+
+/** What the service keeps of them once they are done. */
+async function* measureMemory({ mainWindow, profile, folder, spaceId }: Bench): AsyncGenerator<Figure> {
+  const source = join(folder, "many");
+  await mkdir(source);
+  for (let n = 0; n < manyFiles; n++) await writeFile(join(source, `${n}.bin`), randomBytes(smallBytes));
+  const service = await serviceOf(profile);
+  const idle = await residentMegabytes(service);
+  await upload(mainWindow, source, spaceId);
+  await delay(restMs);
+  const kept = (await residentMegabytes(service)) - idle;
+  yield { name: `memory of the service a minute after ${manyFiles} uploads, above idle`, value: kept, unit: "MB", most: 100 };
 }
 
 async function* measureLarge({ mainWindow, control, profile, drive, folder, vid, spaceId }: Bench): AsyncGenerator<Figure> {

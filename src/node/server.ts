@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
 import { readAppName } from "@/common/app";
 import { Cleanup } from "@/common/cleanup";
 import { serviceSocket } from "@/common/constants/serviceSocket";
@@ -23,6 +24,9 @@ import { launchTimes } from "@/node/lib/launchTimes";
 import { guardSingleInstance } from "@/node/lib/singleInstance";
 import { readStartUp } from "@/node/lib/startUp";
 import { createServices, type LateServer } from "@/node/service";
+
+/** Threads keep what they have once used for short-lived values, a dozen times over: 32 MB each after a busy minute. */
+setFlagsFromString("--max-semi-space-size=4");
 
 const log = new Logger("node/server");
 const channel = new Channel(process);

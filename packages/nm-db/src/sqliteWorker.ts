@@ -9,7 +9,12 @@ const statements = new Map<string, Statement<unknown[], Row>>();
 let handle: Handle | undefined;
 let hasBegun = false;
 
+/** What a busy moment has read does not stay in memory for good. */
+const restAfterMs = 10_000;
+const rest = setTimeout(() => handle?.pragma("shrink_memory"), restAfterMs).unref();
+
 port.on("message", (request: StatementRequest | "close") => {
+  rest.refresh();
   if (request !== "close") return port.postMessage(answer(request));
   handle?.close(); // the last connection moves the write-ahead log into the file
   port.close();

@@ -169,7 +169,10 @@ export class DownStreamSynchronizer {
     const isMissing = async (row: FileItem): Promise<boolean> =>
       row.diskPath !== "" && !(await disk.findCopy(disk.copyPath(row), row.isDirectory()));
     const missing: FileItem[] = [];
-    for (const row of await this.getDeleted(room.space_id)) if (await isMissing(row).catch(() => false)) missing.push(row);
+    for (const some of inChunks(await this.getDeleted(room.space_id), entriesAtOnce)) {
+      const areMissing = await Promise.all(some.map((row) => isMissing(row).catch(() => false)));
+      missing.push(...some.filter((_row, at) => areMissing[at]));
+    }
     if (missing.length === 0) return;
     try {
       const places = traceCopies(missing, await this.parts.comparison.findUnknown(room));
