@@ -175,7 +175,9 @@ test("the card shows what runs long or has failed, and asks before it ends an up
   }
   expect(calls).toEqual([["FileOperationManager.cancel", 1]]);
 
+  await press("取消");
   platform.Sse.emit(MSG_OPERATION.DELETE, 1);
+  await vi.waitFor(() => expect(document.querySelector(".nb_messageBox")).toBeNull());
   platform.Sse.emit(MSG_OPERATION.UPDATE, { ...small, fileStatus: OPERATION_STATUS.FAIL });
   await vi.waitFor(() => expect(shown()).toContain("等3个文件复制异常"));
   platform.Sse.emit(MSG_OPERATION.ADD, task);
