@@ -72,7 +72,6 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
     if (!fakeNewFolder.value) return;
     const fake = { ...fakeNewFolder.value, name };
     fakeNewFolder.value = fake;
-    page.selectSingleFile(fake);
     closeInput(); // the list takes clicks while the server makes the folder
     let id = "";
     try {
