@@ -418,7 +418,6 @@ export class DriveManager {
     await missions.stop(uploads.filter((row) => row.isUploadingFile()).map(({ local_id = 0 }) => local_id));
   }
 
-  /** A folder that was replaced, or whose disk was away, goes silent without a word. */
   /** Where a program holds a file open, Windows lets no folder above it have another name. */
   private async followMisplaced(): Promise<void> {
     const { signIn, downStream } = this.parts;
@@ -429,6 +428,7 @@ export class DriveManager {
     }
   }
 
+  /** A folder that was replaced, or whose disk was away, goes silent without a word. */
   private async checkWatch(): Promise<void> {
     try {
       this.watcher.compareUnwatched();

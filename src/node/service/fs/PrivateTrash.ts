@@ -137,20 +137,22 @@ export class PrivateTrash {
     for (const note of await readNotes(day)) if (note.isWithdrawn) this.withdrawn.note(join(day, note.path), note);
   }
 
-  /** Answers how many went. A program may have gone on writing into a file: that one stays. */
+  /** Answers how many went. What a program has written into, or may yet write into, stays. */
   private async dropServed(day: string): Promise<number> {
     let count = 0;
-    let isAnyWritten = false; // it may still have to come back
-    for (const served of await readNotes(day)) {
+    let isAnyHeld = false; // it may still have to come back
+    const notes = await readNotes(day);
+    const open = notes.length > 0 ? await findOpenFiles(this.folder) : undefined;
+    for (const served of notes) {
       const path = join(day, served.path);
-      if (!(await isAsServed(path, served))) {
-        isAnyWritten ||= served.isWithdrawn === true && (await look(path)) !== undefined;
+      if (open?.has(relative(this.folder, path)) || !(await isAsServed(path, served))) {
+        isAnyHeld ||= served.isWithdrawn === true && (await look(path)) !== undefined;
         continue;
       }
       await this.drop(path);
       count++;
     }
-    if (!isAnyWritten) await rm(join(day, servedFile), { force: true });
+    if (!isAnyHeld) await rm(join(day, servedFile), { force: true });
     return count;
   }
 

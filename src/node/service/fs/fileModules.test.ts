@@ -1,24 +1,29 @@
 import { execFileSync } from "node:child_process";
 import {
+  closeSync,
   existsSync,
   linkSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
   writeFileSync,
+  writeSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { setLogSink } from "@/common/logsink";
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { openTestDisk } from "@/node/service/fs/disk.fixture";
 import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
 import { FileUtils } from "@/node/service/fs/FileUtils";
 import { FsChecksum } from "@/node/service/fs/FsChecksum";
+import { PrivateTrash } from "@/node/service/fs/PrivateTrash";
+import { Stats } from "@/node/service/fs/Stats";
 import { ProcessPool } from "@/node/service/shell/ProcessPool";
 
 let folder: string;
@@ -100,6 +105,18 @@ test("two names of a file are not two spellings of one", async () => {
 test("a file that can't get its new name keeps the old one", async () => {
   await expect(files.rename(at("space/a.txt"), at("gone/a.txt"))).rejects.toThrow("ENOENT");
   expect(readFileSync(at("space/a.txt"), "utf8")).toBe("a");
+});
+
+test("a withdrawn copy stays while a program has it open, and the next start finds what was written there", async () => {
+  const path = at("space/a.txt");
+  const program = openSync(path, "a");
+  onTestFinished(() => closeSync(program));
+  await files.trash.withdraw(path, await Stats.state(path), path);
+  expect(await files.trash.makeRoom()).toBe(false);
+  writeSync(program, " and more");
+  const next = new PrivateTrash(files.root);
+  await next.autoClean();
+  expect(await next.findWritten()).toMatchObject([{ origin: path }]);
 });
 
 test("thousands of copies take their turns: each needs memory", async () => {
