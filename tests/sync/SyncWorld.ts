@@ -352,6 +352,7 @@ export class SyncWorld {
     for (const digest of digestsIn(join(backup, "Acme"))) if (!served.has(digest) && !here.has(digest)) this.past.add(digest);
     if (how === "instead") renameSync(drive, join(profile, `gone${++this.outside}`));
     copyTree(backup, drive);
+    await this.settle(3); // what is saved before goes aside if it looks like a file of the backup
   }
 
   private move(client: Client, from: string, to: string, isToOtherSpace: boolean): void {

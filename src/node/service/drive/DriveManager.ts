@@ -38,7 +38,7 @@ export type DriveParts = {
   readonly local: LocalFiles;
   readonly indexer: DriveIndexer;
   readonly boxes: DriveBoxes;
-  readonly conflicts: Pick<ConflictCopies, "tell">;
+  readonly conflicts: Pick<ConflictCopies, "tell" | "putAside">;
   readonly lists: DriveLists;
   readonly downStream: DownStreamSynchronizer;
   readonly earlyUploads: EarlyUploads;
@@ -233,10 +233,10 @@ export class DriveManager {
 
   /** The folder has come back as an older copy of itself. */
   private async leavePast(path: string): Promise<void> {
-    const { signIn, local, boxes, times } = this.parts;
+    const { signIn, local, boxes, conflicts, times } = this.parts;
     const parser = new PathParser(signIn.tables, () => local.disk.getDriveRoot());
     const { files } = signIn.tables;
-    const returned = new ReturnedCopy(path, { files, local, comparison: this.comparison, parser, times });
+    const returned = new ReturnedCopy(path, { files, local, comparison: this.comparison, conflicts, parser, times });
     await local.copies.finishTaken();
     await returned.catchUp();
     if (await look(returned.aside)) boxes.showForOlderCopy(returned.aside);

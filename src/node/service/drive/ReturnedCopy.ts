@@ -1,9 +1,11 @@
 import { setTimeout as delay } from "node:timers/promises";
-import { dirname, join, relative } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import { VersionAction, VersionState } from "@/common/constants/fileItem";
+import { markerName } from "@/common/node/encodeFileName";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { ConflictCopies } from "@/node/service/drive/ConflictCopies";
 import type { DriveComparison } from "@/node/service/drive/DriveComparison";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/drive/fsEvents";
 import { PathType, type PathParser } from "@/node/service/drive/PathParser";
@@ -14,6 +16,8 @@ import type { SignIn } from "@/node/service/login/SignIn";
 import type { WaitingTimes } from "@/node/service/waitingTimes";
 
 const filesAtOnce = 8;
+/** Of a mark that was copied with its time. */
+const shortestAgeMs = 1_000;
 /** A folder that was deleted takes one for each folder below it. */
 const mostRounds = 100;
 
@@ -21,6 +25,7 @@ export type ReturnedCopyParts = {
   readonly files: SignIn["tables"]["files"];
   readonly local: Pick<LocalFiles, "disk" | "copies">;
   readonly comparison: Pick<DriveComparison, "run">;
+  readonly conflicts: Pick<ConflictCopies, "putAside">;
   readonly parser: PathParser;
   readonly times: Pick<WaitingTimes, "restoreQuietMs">;
 };
@@ -34,6 +39,8 @@ export class ReturnedCopy {
   private readonly log = new Logger("DriveManager");
   /** Where files go that differ. */
   readonly aside: string;
+  /** What was saved after it is the member's. Only where a backup has kept the times of its files can that be told. */
+  private restoredAtMs = Infinity;
 
   constructor(
     private readonly company: string,
@@ -45,12 +52,16 @@ export class ReturnedCopy {
   /** Completes when all is as the rows have it, and nobody copies anything there any more. */
   async catchUp(): Promise<void> {
     this.log.warn("the drive folder is an older copy of itself");
+    const mark = await look(join(dirname(this.company), markerName));
+    if (mark && mark.ctimeMs - mark.mtimeMs > shortestAgeMs) this.restoredAtMs = mark.ctimeMs;
     for (let round = 0; round < mostRounds; round++) {
       const changedAt = await this.findLastChange();
       const found = await this.parts.comparison.run({ suspects: new Set() });
       if (!found) throw new Error("the drive folder is away");
       // New files that had not gone up yet still do: they replace nothing.
-      const events = found.events.filter(({ kind, path }) => kind !== "Create" || !found.resting.has(path));
+      const events: FsEvent[] = [];
+      for (const event of found.events)
+        if (!(event.kind === "Create" && found.resting.has(event.path)) && !(await this.isNewWork(event))) events.push(event);
       await this.undoAll(events);
       if (events.length > 0) continue;
       await delay(this.parts.times.restoreQuietMs);
@@ -61,6 +72,19 @@ export class ReturnedCopy {
 
   private async findLastChange(): Promise<number> {
     return FileWalker.findLastChange(this.company);
+  }
+
+  /** It goes up, with its folder. */
+  private async isNewWork({ kind, path }: FsEvent): Promise<boolean> {
+    if (kind === "Create") return this.isOwn(path);
+    if (kind !== "CreateDir" || this.restoredAtMs === Infinity) return false;
+    const files = (await FileWalker.flatListFile(path, "files")).filter((file) => basename(file) !== markerName);
+    const areOwn = await Promise.all(files.map((file) => this.isOwn(file)));
+    return files.length > 0 && areOwn.every(Boolean);
+  }
+
+  private async isOwn(path: string): Promise<boolean> {
+    return ((await look(path))?.mtimeMs ?? 0) >= this.restoredAtMs;
   }
 
   /** First what has moved: it may lie in a folder that is to go. */
@@ -91,6 +115,8 @@ export class ReturnedCopy {
     const row = await this.findRow(path);
     if (!row) return;
     if (await this.parts.local.copies.hasLocalChange(row)) {
+      // Made from an older version, perhaps: both stay, side by side.
+      if ((await this.isOwn(path)) && (await this.parts.conflicts.putAside(row, "older-copy"))) return;
       await this.putAside(path);
       await this.fetchAgain(row);
     } else if (row.versionState === VersionState.Synced_LocalChanged) {

@@ -101,6 +101,25 @@ test.each(ways)("an older copy of the drive folder that $name sets nothing back"
   expect(await servedIn(member, spaceId)).toEqual({ ...served, mine: 6 });
 });
 
+test("what the member saves right after a backup has come back goes up, and replaces no newer version", async () => {
+  const { control, colleague } = member;
+  write("plan", "old plan");
+  await settle(member);
+  copy(root, `${root}-backup`);
+  await control.putVersion(colleague, await idOf("plan"), Buffer.from("their next plan"));
+  await hear();
+  await settle(member);
+  await delay(1_000);
+  copy(`${root}-backup`, root);
+  write("plan", "old plan, edited");
+  write("notes/today", "new");
+  const sizes = async () => Object.values(await servedIn(member, spaceId)).toSorted((one, other) => one - other);
+  await expect.poll(sizes, { timeout: 60_000 }).toEqual([-1, 3, 15, 16]);
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toMatchObject({ plan: 15, notes: -1, "notes/today": 3 });
+  expect(textsIn(folder)).toMatchObject({ plan: "their next plan", "notes/today": "new" });
+});
+
 test("a drive folder whose state could not be counted does not seem to be an older copy", async () => {
   const { drive } = member;
   write("plan", "old");
