@@ -8,6 +8,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
@@ -90,6 +91,18 @@ test("a new folder that is slow to be made is there once when another one beside
   for (const name of ["lost", "slow"]) mkdirSync(join(folder, name));
   await settle(member);
   expect(await servedIn(member, spaceId)).toEqual({ lost: -1, slow: -1 });
+});
+
+test("a file that is called like a spreadsheet program's draft goes up once it has been quiet for some minutes", async () => {
+  for (const name of ["budget.xlsx", "20240101", "20240102"]) write(name, "text");
+  const earlier = new Date(Date.now() - 300_000);
+  utimesSync(join(folder, "20240101"), earlier, earlier);
+  await member.drive.start();
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ "20240101": 4, "budget.xlsx": 4 });
+  utimesSync(join(folder, "20240102"), earlier, earlier);
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ "20240101": 4, "20240102": 4, "budget.xlsx": 4 });
 });
 
 test("a folder that a program holds gets a colleague's name for it as soon as it is let go", async () => {

@@ -15,7 +15,8 @@ const { Synced_OutOfDate, Synced_UpToDate } = VersionState;
 /** More entries take the server so long that it does them as a task. */
 const mostAtOnce = 500;
 
-type Clear = () => Promise<void>;
+/** What makes way on the server, and how it goes from here. */
+type Replaced = { readonly rows: readonly FileItem[]; readonly removeHere: () => Promise<void> };
 
 /** Moves files and folders on the server, then their rows and copies. */
 export class FileMover {
@@ -31,20 +32,20 @@ export class FileMover {
     this.uploads = new UploadsOfMovedFolders(parts, builder);
   }
 
-  /** With `clear` they take the places of others of the same name, and it removes those here once the server has. */
+  /** With `replaced` they take the places of others of the same name. */
   async move(
     fileIds: readonly string[],
     corpId: string,
     folderId: string,
     spaceId: string,
     fromDriveWatcher = false,
-    clear?: Clear,
+    replaced?: Replaced,
   ): Promise<void> {
     if (fileIds.length === 0) return;
     try {
       for (const [from, ids] of await this.splitBySpace(fileIds, spaceId)) {
-        if (from === spaceId) await this.moveInSameSpace(ids, corpId, folderId, spaceId, fromDriveWatcher, clear);
-        else await this.moveToOtherSpace(ids, corpId, folderId, spaceId, await this.takesLong(ids, from), clear);
+        if (from === spaceId) await this.moveInSameSpace(ids, corpId, folderId, spaceId, fromDriveWatcher, replaced);
+        else await this.moveToOtherSpace(ids, corpId, folderId, spaceId, await this.takesLong(ids, from), replaced);
       }
     } catch (error) {
       this.parts.news.notDone("FILE_MOVE_ERROR", error, fileIds);
@@ -59,7 +60,7 @@ export class FileMover {
     folderId: string,
     spaceId: string,
     fromDriveWatcher = false,
-    clear?: Clear,
+    replaced?: Replaced,
   ): Promise<true> {
     const { server, news, local, turns } = this.parts;
     const { files } = this.tables;
@@ -67,13 +68,14 @@ export class FileMover {
       const before = await this.read(fileIds);
       const target = { corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
       const rows = await turns.getQueue(spaceId).add(async () => {
-        const { files: records } = clear
+        const { files: records } = replaced
           ? await server.move(target, true)
           : await server.manage({ ...target, func: Func.kFileMove });
-        await clear?.();
+        await this.noteReplaced(replaced);
         news.left(fileIds);
         return this.noteMoved(fileIds, folderId, records);
       });
+      await replaced?.removeHere(); // not in the space's turn: the disk's may wait for that
       if (fromDriveWatcher) {
         const folder = await files.getFileItemByRemoteFileId(folderId);
         for (const row of before) {
@@ -88,6 +90,12 @@ export class FileMover {
       for (const row of moved) await this.parts.restarter.restartUploadMission(row);
       return true as const;
     });
+  }
+
+  /** Their names are free from then on. */
+  private async noteReplaced(replaced: Replaced | undefined): Promise<void> {
+    const gone = replaced?.rows.map((row) => Object.assign(row, { file_status: Vldiskfilecomm_ObjectStatus.kObjectDeleted }));
+    if (gone) await this.tables.files.updateColumns(gone, ["file_status"]);
   }
 
   /** Together: the folder may get another name or place at the same time. */
@@ -124,17 +132,17 @@ export class FileMover {
     folderId: string,
     spaceId: string,
     needAsyncMove = false,
-    clear?: Clear,
+    replaced?: Replaced,
   ): Promise<void> {
     const { server, news, saveRecords } = this.parts;
     await this.marked(fileIds, folderId, spaceId, async () => {
       const before = await this.read(fileIds);
       const target = { corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
       const { files: records } =
-        needAsyncMove || clear
-          ? await server.move(target, clear !== undefined)
+        needAsyncMove || replaced
+          ? await server.move(target, replaced !== undefined)
           : await server.manage({ ...target, func: Func.kFileMove });
-      await clear?.();
+      await replaced?.removeHere();
       news.left(fileIds);
       await saveRecords(records, spaceId);
       const after = await this.read(records.map(({ file_id }) => file_id));

@@ -178,7 +178,7 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
     const target = { corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
     try {
       const leftOut = isCopy ? describeLeftOut((await server.copy(target, true)).task) : { copy_fail_files: [] };
-      if (!isCopy) await this.mover.move(fileIds, corpId, folderId, spaceId, false, () => this.followReplacement(replaced));
+      if (!isCopy) await this.moveOnto(replaced, [fileIds, corpId, folderId, spaceId]);
       reloadLists(fileIds[0] ?? "");
       return leftOut;
     } catch (error) {
@@ -187,13 +187,23 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
     }
   }
 
-  private async followReplacement(replaced: readonly FileItem[]): Promise<void> {
-    await this.endTransfers(replaced);
-    await this.needs.missions.del(
-      replaced.map(({ local_id = 0 }) => local_id),
-      false,
-    );
-    await this.removeHere(replaced);
+  private async moveOnto(rows: readonly FileItem[], moved: readonly [readonly string[], string, string, string]): Promise<void> {
+    const interrupted = await this.endTransfers(rows);
+    const removeHere = async (): Promise<void> => {
+      await this.needs.missions.del(
+        rows.map(({ local_id = 0 }) => local_id),
+        false,
+      );
+      await this.removeHere(rows);
+    };
+    try {
+      await this.mover.move(...moved, false, { rows, removeHere });
+    } catch (error) {
+      const left = await this.tables.files.readAgain(rows);
+      const isThere = ({ file_status }: FileItem): boolean => file_status === Vldiskfilecomm_ObjectStatus.kObjectLive;
+      await this.goOnWith(left.filter(isThere).flatMap(({ local_id }) => interrupted.get(local_id) ?? []));
+      throw error;
+    }
   }
 
   // Removal

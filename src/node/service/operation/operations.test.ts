@@ -322,9 +322,12 @@ test("who saves to a folder that is gone learns why, and nothing is fetched for 
   // It may go while the file comes.
   member.signIn.told.splice(0);
   const going = mkdtempSync(join(folder, "going-"));
-  await control.misbehave({ peer: "drive", name: "disk/download", times: 1, misdeed: { kind: "delay", delayMs: 500 } });
+  const { disk } = member.local;
+  const giveFreely = disk.giveFreely.bind(disk);
+  vi.spyOn(disk, "giveFreely").mockImplementationOnce(
+    async (...args) => (rmSync(going, { recursive: true }), giveFreely(...args)),
+  );
   await FileOperationManager.download([id], going);
-  rmSync(going, { recursive: true });
   await vi.waitFor(() => expect(lastRecord()).toMatchObject({ fileStatus: FAIL, fileName: "1.txt" }), 10_000);
   expect(lastRecord()).toMatchObject({ errorCode: DownloadError.SAVE_PLACE_GONE });
 });
