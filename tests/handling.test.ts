@@ -39,6 +39,9 @@ test("a member makes and names a folder, frames files, and drags them into it, a
   await display.carry(await pointIn(row(first), 300), await pointIn(row(second), 340));
   await expect.poll(chosen).toEqual([first, second]);
 
+  // Out of the window, where another program could take what is here.
+  await display.carry(await pointIn(row(first), 60), [1195, 795]);
+  await page.getByText("文件尚未下载到本机，请先下载").waitFor();
   await display.carry(await pointIn(row(first), 60), await pointIn(row("新目标"), 200));
   await expect.poll(() => row(first).count()).toBe(0);
   // A folder that is kept here is carried by the shell, for other programs to take as well.

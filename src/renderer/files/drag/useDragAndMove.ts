@@ -1,5 +1,6 @@
 import { onScopeDispose, shallowRef } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { useMessages } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/DriveConstants";
 import { useAnnouncedFiles } from "@/renderer/files/drag/useAnnouncedFiles";
 import { isDir, isOnline, isUpToDate } from "@/renderer/files/fileItemRules";
@@ -21,6 +22,7 @@ export function useDragAndMove(page: PageContext, list: () => FileListHandle | n
   const { Logic } = usePlatform();
   const store = useStore();
   const { reportOperation } = useFileReports();
+  const messages = useMessages();
   const fileHub = useFileHub();
   const { announce, findAnnounced } = useAnnouncedFiles();
   const logger = new Logger("renderer/components/file/FileMixinDragAndMove");
@@ -71,7 +73,7 @@ export function useDragAndMove(page: PageContext, list: () => FileListHandle | n
     localStorage.setItem(storageKey, payload);
     event.dataTransfer.setData(ownDragType, payload);
     event.dataTransfer.effectAllowed = "move";
-    watchForEnd(event.target as HTMLElement);
+    watchForEnd(event.target as HTMLElement, files);
     if (window.desktop.facts.isDragNative && files.every((one) => !isOnline(one) && isUpToDate(one))) {
       event.preventDefault();
       Logic.startDrag(ids);
@@ -79,11 +81,22 @@ export function useDragAndMove(page: PageContext, list: () => FileListHandle | n
     announce(files);
   }
 
+  /** Other programs take only what is on this machine. */
+  function tellMissing({ clientX: x, clientY: y }: DragEvent, files: readonly UIFileItem[]): void {
+    const isInWindow = x >= 0 && y >= 0 && x < innerWidth && y < innerHeight; // the drop's effect may be one from inside
+    if (!isInWindow && files.some((file) => !isOnline(file) && !isUpToDate(file)))
+      messages.toast({ type: "error", message: "文件尚未下载到本机，请先下载" });
+  }
+
   /** The row may be gone from the page by then, and of a drag that the shell carries on only the button is heard. */
-  function watchForEnd(row: HTMLElement): void {
+  function watchForEnd(row: HTMLElement, files: readonly UIFileItem[]): void {
     drag = new AbortController();
     const { signal } = drag;
-    row.addEventListener("dragend", end, { signal });
+    const endAndTell = (event: DragEvent): void => {
+      end();
+      tellMissing(event, files);
+    };
+    row.addEventListener("dragend", endAndTell, { signal });
     const release = (): void => {
       muteNextClick();
       end();

@@ -80,7 +80,8 @@ export function useAskedOperations(page: PageContext) {
         ? translate("“{x}”文件夹是Lettrio的默认储存位置，删除后将无法使用该文件夹内的Lettrio。", { x: name })
         : translate("要删除的项目中包含Lettrio的默认储存位置，删除后将无法使用该文件夹内的Lettrio。");
       const desc = `${loss}\n${translate("如需修改默认储存位置，请到“Halyx设置 - 文件管理”")}`;
-      return { ...question, title: "删除文件夹", desc, confirmButtonText: "仍要删除" };
+      const iconClass = "nb_file nb_file_folder-doc24";
+      return { ...question, title: "删除文件夹", desc, confirmButtonText: "仍要删除", iconClass };
     }
     const isPersonal = store.getters.folder_curSpace.type === SpaceType.spaceSelf;
     const isLostForAll = !isPersonal || (isOne && file.creatorVid === Logic.getCorpInfo().vid);
