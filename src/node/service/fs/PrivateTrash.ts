@@ -1,12 +1,12 @@
 import { randomUUID } from "node:crypto";
-import { appendFile, mkdir, readdir, readFile, rename, rm, rmdir, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readFile, rename, rm, rmdir, writeFile } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { DriveRoot } from "@/node/service/fs/DriveRoot";
 import { findOpenFiles } from "@/node/service/fs/findOpenFiles";
 import { HeldFiles, type Version } from "@/node/service/fs/HeldFiles";
-import { look } from "@/node/service/fs/Stats";
+import { listNames, look } from "@/node/service/fs/Stats";
 import type { TakenFile } from "@/node/service/fs/TakenFiles";
 
 /** As long as the program is used so many days more, a member can get back what was removed. */
@@ -178,9 +178,9 @@ export class PrivateTrash {
     return day;
   }
 
-  /** The oldest first. */
+  /** The oldest first. Fails when nobody can tell: what is removed would get into the oldest, and go with it. */
   private async listDays(): Promise<readonly number[]> {
-    const names = await readdir(this.folder).catch((): string[] => []);
+    const names = await listNames(this.folder);
     return names
       .filter((name) => /^\d+$/.test(name))
       .map(Number)

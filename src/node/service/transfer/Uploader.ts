@@ -4,6 +4,7 @@ import { join, sep } from "node:path";
 import PQueue from "p-queue";
 import { NimbraCGIError, UploadError } from "@/common/constants/MissionErrorCode";
 import { Events } from "@/common/events";
+import { isNothingThere } from "@/common/node/orNothing";
 import { Logger } from "@/common/logsink";
 import { FaultlogHelper } from "@/common/node/FaultlogHelper";
 import { lumiq } from "@/common/lumiq";
@@ -145,7 +146,7 @@ export class Uploader extends Events<UploaderEvents> {
     if (outcome) return this.finish(mission, outcome);
     const isThere = await access(mission.uploadFilePath).then(
       () => true,
-      () => false,
+      (error: unknown) => !isNothingThere(error),
     );
     if (!isCurrent()) return;
     if (!isThere) {
