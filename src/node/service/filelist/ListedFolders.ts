@@ -6,7 +6,7 @@ import type { DriveManager } from "@/node/service/drive/DriveManager";
 import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
-import { isEmptyFolder, type FileUtils } from "@/node/service/fs/FileUtils";
+import type { FileUtils } from "@/node/service/fs/FileUtils";
 import type { PathBuilder } from "@/node/service/fs/PathBuilder";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import type { WaitingTimes } from "@/node/service/waitingTimes";
@@ -71,10 +71,6 @@ export class ListedFolders {
     const folders = await files.listFoldersByParentId(folderId);
     const fresh = folders.filter(({ diskPath }) => diskPath === "");
     if (fresh.length > 0) await paths.mkdirAndUpdateInode(fresh);
-    // With a new store the copies of the last one lie in them, and nobody else would look before all is compared.
-    const found = fresh.flatMap((folder) => disk.copyPath(folder) || []);
-    const areEmpty = await Promise.all(found.map((path) => isEmptyFolder(path).catch(() => false)));
-    comparison.compareSoon(found.filter((_path, at) => !areEmpty[at]));
     const copies = [...folders.filter(({ diskPath }) => diskPath !== ""), ...(await files.listCopiesByParentId(folderId))];
     const missing = await disk.findMissing(copies.map((row) => disk.copyPath(row)));
     if (missing.length === 0) return;
