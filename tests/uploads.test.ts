@@ -44,7 +44,6 @@ test.for(["is killed", "is quit"] as const)(
     await card.getByText(/等\d+个文件上传异常/).waitFor();
     await open(next);
     await rowOf(next.mainWindow, "资料").locator(".nb_file_warn14").waitFor();
-    await next.mainWindow.screenshot({ path: `/tmp/h4-${how.slice(3)}.png` });
     await card.getByRole("button", { name: "重试" }).click();
     await expect.poll(async () => (await sent(next)).length, { timeout: 40_000 }).toBe(names.length + 3);
     expect((await sent(next)).toSorted()).toEqual([...names, "资料", "里", "深.txt"].toSorted());
