@@ -22,7 +22,7 @@ import {
 } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { identityOf } from "@/node/service/fs/Stats";
+import { identityOf } from "@/node/service/disk/Stats";
 import { limitFileSize } from "@/common/node/fullDisk.fixture";
 import { startStandins, type Standins } from "../../standins";
 import { SpaceType } from "@/common/wire/spaces";

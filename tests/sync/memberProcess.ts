@@ -8,10 +8,10 @@ import { createInterface } from "node:readline";
 import { setTimeout as delay } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
 import { setLogSink } from "@/common/logsink";
-import { shortTimes, waitUntilQuiet } from "@/node/service/drive/drive.fixture";
-import { withoutBirthTimes } from "@/node/service/fs/birthTimes.fixture";
-import { breakDisk, mendDisk } from "@/node/service/fs/brokenDisk.fixture";
-import { openMemberAt, type TestMember } from "@/node/service/room/member.fixture";
+import { shortTimes, waitUntilQuiet } from "@/node/service/sync/drive.fixture";
+import { withoutBirthTimes } from "@/node/service/disk/birthTimes.fixture";
+import { breakDisk, mendDisk } from "@/node/service/disk/brokenDisk.fixture";
+import { openMemberAt, type TestMember } from "@/node/service/member.fixture";
 import { openControl } from "../../standins/control";
 import type { StandinsFile } from "../../standins/profile";
 

@@ -4,11 +4,11 @@ import { ProxySettingManager } from "@/node/service/account/ProxySettingManager"
 import { TollanManager } from "@/node/service/account/TollanManager";
 import type { Stores } from "@/node/service/createStores";
 import { createNimbraPipeIpc } from "@/node/service/halyx/NimbraPipeIpc";
-import type { Session } from "@/node/service/login/createSession";
+import type { Session } from "@/node/service/createSession";
 import type { SignIns } from "@/node/service/login/SignIns";
 import { PerformanceDumper } from "@/node/service/reporter/PerformanceDumper";
-import type { Reports } from "@/node/service/reporter/createReports";
-import type { Network } from "@/node/service/rest/createNetwork";
+import type { Reports } from "@/node/service/createReports";
+import type { Network } from "@/node/service/createNetwork";
 import type { RestManager } from "@/node/service/rest/RestManager";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
 import { AutoUpdateManager } from "@/node/service/update/AutoUpdateManager";

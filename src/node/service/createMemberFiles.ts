@@ -1,20 +1,20 @@
 import type { EventCenter } from "@/node/lib/serviceEvents";
-import { createDownStream, createDrive } from "@/node/service/drive/createDrive";
-import { DriveBoxes } from "@/node/service/drive/DriveBoxes";
-import type { DriveManager } from "@/node/service/drive/DriveManager";
+import { createDownStream, createDrive } from "@/node/service/sync/createDrive";
+import { DriveBoxes } from "@/node/service/sync/DriveBoxes";
+import type { DriveManager } from "@/node/service/sync/DriveManager";
 import { createFileOperator } from "@/node/service/file/createFileOperator";
 import { createFileLists, createFileServices } from "@/node/service/filelist/createFileServices";
-import { createLocalFiles } from "@/node/service/fs/createLocalFiles";
-import { DriveWhiteListManager } from "@/node/service/fs/DriveWhiteListManager";
-import { FileUtils, pathBelow } from "@/node/service/fs/FileUtils";
+import { createLocalFiles } from "@/node/service/copies/createLocalFiles";
+import { DriveWhiteListManager } from "@/node/service/disk/DriveWhiteListManager";
+import { FileUtils, pathBelow } from "@/node/service/disk/FileUtils";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { createInitiator, createOperations } from "@/node/service/operation/createOperations";
 import { createSpaceServices } from "@/node/service/room/createSpaceServices";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
 import { ServerWatch } from "@/node/service/status/ServerWatch";
 import { ConnectionRetries } from "@/node/service/transfer/ConnectionRetries";
-import { createTransferServices, type TransferParts } from "@/node/service/transfer/createTransferServices";
-import { waitingTimes } from "@/node/service/waitingTimes";
+import { createTransferServices, type TransferParts } from "@/node/service/createTransferServices";
+import { waitingTimes } from "@/node/lib/waitingTimes";
 
 const longestAnswerMs = 5_000;
 

@@ -1,9 +1,9 @@
 import { Vorlix_AdminLogType } from "@/common/wire/account";
 import type { ServiceHost } from "@/node/service";
-import { createAccountServices } from "@/node/service/account/createAccountServices";
+import { createAccountServices } from "@/node/service/createAccountServices";
 import { createMemberFiles } from "@/node/service/createMemberFiles";
 import type { Stores } from "@/node/service/createStores";
-import { PathRepair } from "@/node/service/fs/PathRepair";
+import { PathRepair } from "@/node/service/copies/PathRepair";
 import type { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { createPartyManager } from "@/node/service/party/createPartyManager";
@@ -12,13 +12,13 @@ import type { PluginService } from "@/node/service/plugin/PluginService";
 import { P2PManager } from "@/node/service/peers/P2PManager";
 import type { P2PServer } from "@/node/service/peers/P2PServer";
 import { PreviewManager } from "@/node/service/preview/PreviewManager";
-import type { Reports } from "@/node/service/reporter/createReports";
+import type { Reports } from "@/node/service/createReports";
 import { ReportAdminLogManager } from "@/node/service/reporter/ReportAdminLogManager";
-import type { Network } from "@/node/service/rest/createNetwork";
+import type { Network } from "@/node/service/createNetwork";
 import type { RestManager } from "@/node/service/rest/RestManager";
 import { SearchFileListFetcher } from "@/node/service/search/SearchFileListFetcher";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
-import type { TransferParts } from "@/node/service/transfer/createTransferServices";
+import type { TransferParts } from "@/node/service/createTransferServices";
 
 type Parts = Pick<Network, "events" | "sseManager" | "road"> &
   Pick<Stores, "userSettings" | "directoryStores"> &

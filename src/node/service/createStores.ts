@@ -12,7 +12,7 @@ import { SQLitePathUtils, type StoreOwner } from "@/node/model/db_model/user_dom
 import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
 import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 import type { ServiceHost } from "@/node/service";
-import { PathDamon } from "@/node/service/fs/PathDamon";
+import { PathDamon } from "@/node/service/login/PathDamon";
 
 export type Stores = ReturnType<typeof createStores>;
 

@@ -3,8 +3,8 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from "node:path";
 import { TransformSubState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
-import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
-import { openMemberAt, type TestMember } from "@/node/service/room/member.fixture";
+import { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
+import { openMemberAt, type TestMember } from "@/node/service/member.fixture";
 import { startStandins } from "../../../standins";
 import { openControl, type Control } from "../../../standins/control";
 import { readStandinsFile } from "../../../standins/profile";

@@ -17,8 +17,8 @@ import {
 } from "@/node/model/logic_model/disk";
 import { fetchBrief } from "@/node/service/corp/fetchBrief";
 import { readStatistic } from "@/node/service/corp/readStatistic";
-import { chooseFolderName } from "@/node/service/fs/chooseFolderName";
-import { tempFolderName } from "@/node/service/fs/DriveRoot";
+import { chooseFolderName } from "@/node/service/disk/chooseFolderName";
+import { tempFolderName } from "@/node/service/disk/DriveRoot";
 import type { SignIn } from "@/node/service/login/SignIn";
 
 /** Accounts and companies that have signed in on this machine. The stores' files are named by them. */

@@ -5,7 +5,7 @@ import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Vorlix_FileCreateRsp } from "@/node/model/logic_model/disk";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
-import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
+import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 
 /** How the server numbers whose template it is, by the level that pages give. */
 const templateFuncs: Readonly<Record<number, number>> = { 3: 0, 2: 1, 1: 2 };

@@ -8,7 +8,7 @@ import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import { isOutdated } from "@/node/service/filelist/FileInfoSaver";
 import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
 import { UploadsOfMovedFolders } from "@/node/service/file/UploadsOfMovedFolders";
-import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
+import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 
 const { Synced_OutOfDate, Synced_UpToDate } = VersionState;
 

@@ -8,7 +8,7 @@ import { DriveResult } from "@/common/wire/results";
 import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { PermissionError } from "@/node/service/file/PermissionError";
-import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 
 const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
 let member: TestMember;

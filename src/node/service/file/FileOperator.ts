@@ -9,13 +9,13 @@ import { DriveResult } from "@/common/wire/results";
 import { type FileItem, syncing } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Vorlix_NewFileMgrRsp, Vorlix_QueryTaskResultRsp } from "@/node/model/logic_model/disk";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
-import type { DownStreamSynchronizer } from "@/node/service/drive/DownStreamSynchronizer";
+import type { DownStreamSynchronizer } from "@/node/service/sync/DownStreamSynchronizer";
 import { FileCreator } from "@/node/service/file/FileCreator";
 import { isOutdated } from "@/node/service/filelist/FileInfoSaver";
 import { FileMover } from "@/node/service/file/FileMover";
 import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
-import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
-import type { ReportManager } from "@/node/service/ReportManager";
+import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
+import type { ReportManager } from "@/node/service/reporter/ReportManager";
 import { HttpError } from "@/node/service/rest/HttpError";
 
 const requestsAtOnce = 8;

@@ -4,7 +4,7 @@ import type { ServerFiles } from "@/node/service/file/ServerFiles";
 import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { FileItemTaskQueue } from "@/node/service/filelist/FileItemTaskQueue";
-import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
+import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 

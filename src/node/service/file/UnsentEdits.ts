@@ -4,10 +4,10 @@ import { TransformSubState } from "@/common/constants/fileItem";
 import { inChunks } from "@/common/utils/inChunks";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import type { DriveManager } from "@/node/service/drive/DriveManager";
-import type { DriveTree } from "@/node/service/fs/DriveTree";
-import { isAsServed, servedAmong, versionColumns } from "@/node/service/fs/PrivateTrash";
-import { look } from "@/node/service/fs/Stats";
+import type { DriveManager } from "@/node/service/sync/DriveManager";
+import type { DriveTree } from "@/node/service/copies/DriveTree";
+import { isAsServed, servedAmong, versionColumns } from "@/node/service/disk/PrivateTrash";
+import { look } from "@/node/service/disk/Stats";
 
 /** Somebody waits for a question meanwhile. */
 const longestMs = 1_500;

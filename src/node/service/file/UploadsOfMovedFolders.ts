@@ -2,8 +2,8 @@ import { dirname } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
-import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
-import { pathBelow } from "@/node/service/fs/FileUtils";
+import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
+import { pathBelow } from "@/node/service/disk/FileUtils";
 
 /**
  * Lets uploads go on into folders that have gone to another space, where these have new ids. What lies in the drive folder moves with its

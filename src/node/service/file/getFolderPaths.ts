@@ -1,4 +1,4 @@
-import { isFolder } from "@/node/service/fs/isFolder";
+import { isFolder } from "@/node/service/disk/isFolder";
 
 /** What can't be read is none. */
 export async function getFolderPaths(paths: readonly string[]): Promise<readonly string[]> {

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { DriveResult } from "@/common/wire/results";
 import { OperationCodes, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
-import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 
 let member: TestMember;
 let spaceId: string;

@@ -5,12 +5,12 @@ import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import { FileItem, FileItemRemoteFields, type FileColumn } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
-import type { DownStreamSynchronizer } from "@/node/service/drive/DownStreamSynchronizer";
+import type { DownStreamSynchronizer } from "@/node/service/sync/DownStreamSynchronizer";
 import type { FileItemTaskQueue } from "@/node/service/filelist/FileItemTaskQueue";
-import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
-import type { SentFiles } from "@/node/service/fs/SentFiles";
+import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
+import type { SentFiles } from "@/node/service/copies/SentFiles";
 import type { SignIn } from "@/node/service/login/SignIn";
-import type { PathBuilder } from "@/node/service/fs/PathBuilder";
+import type { PathBuilder } from "@/node/service/copies/PathBuilder";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;

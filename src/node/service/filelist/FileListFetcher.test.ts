@@ -6,8 +6,8 @@ import type { FolderListing } from "@/common/contract/fileListFetcher";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
 import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
-import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
-import { waitingTimes } from "@/node/service/waitingTimes";
+import { openTestMember, type TestMember } from "@/node/service/member.fixture";
+import { waitingTimes } from "@/node/lib/waitingTimes";
 
 const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
 let member: TestMember;

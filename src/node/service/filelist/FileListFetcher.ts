@@ -16,9 +16,9 @@ import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { FileLocalManager } from "@/node/service/filelist/FileLocalManager";
 import type { FolderPreload } from "@/node/service/filelist/FolderPreload";
-import type { ListedFolders } from "@/node/service/filelist/ListedFolders";
+import type { ListedFolders } from "@/node/service/sync/ListedFolders";
 import { dirKey, type SharedFetches } from "@/node/service/filelist/SharedFetches";
-import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
+import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { HttpError } from "@/node/service/rest/HttpError";
 

@@ -7,7 +7,7 @@ import { DriveResult } from "@/common/wire/results";
 import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { SearchFileListFetcher } from "@/node/service/search/SearchFileListFetcher";
-import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 
 const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
 const { Synced_OutOfDate, Synced_UpToDate } = VersionState;

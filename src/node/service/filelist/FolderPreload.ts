@@ -2,7 +2,7 @@ import { Logger } from "@/common/logsink";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import { dirKey, type SharedFetches } from "@/node/service/filelist/SharedFetches";
 import type { SignIn } from "@/node/service/login/SignIn";
-import type { WaitingTimes } from "@/node/service/waitingTimes";
+import type { WaitingTimes } from "@/node/lib/waitingTimes";
 
 export type FolderPreloadParts = {
   readonly signIn: SignIn;

@@ -1,4 +1,4 @@
-import type { DownStreamSynchronizer } from "@/node/service/drive/DownStreamSynchronizer";
+import type { DownStreamSynchronizer } from "@/node/service/sync/DownStreamSynchronizer";
 import { FileManager, type FileManagerParts } from "@/node/service/file/FileManager";
 import { TopFileManager } from "@/node/service/file/TopFileManager";
 import { FileInfoSaver, type FileInfoSaverParts } from "@/node/service/filelist/FileInfoSaver";
@@ -7,14 +7,14 @@ import { FileListFetcher } from "@/node/service/filelist/FileListFetcher";
 import { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import { FileLocalManager } from "@/node/service/filelist/FileLocalManager";
 import { FolderPreload } from "@/node/service/filelist/FolderPreload";
-import { ListedFolders, type ListedFoldersParts } from "@/node/service/filelist/ListedFolders";
+import { ListedFolders, type ListedFoldersParts } from "@/node/service/sync/ListedFolders";
 import { SharedFetches } from "@/node/service/filelist/SharedFetches";
-import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
-import type { SentFiles } from "@/node/service/fs/SentFiles";
+import { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
+import type { SentFiles } from "@/node/service/copies/SentFiles";
 import type { SignIn } from "@/node/service/login/SignIn";
-import type { PathBuilder } from "@/node/service/fs/PathBuilder";
+import type { PathBuilder } from "@/node/service/copies/PathBuilder";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
-import { waitingTimes, type WaitingTimes } from "@/node/service/waitingTimes";
+import { waitingTimes, type WaitingTimes } from "@/node/lib/waitingTimes";
 
 export type FileListParts = {
   readonly paths: PathBuilder;

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { Preference } from "@/common/node/Preference";
 import { Sealer } from "@/common/node/sealer";
 import { User } from "@/node/model/db_model/public_domain_model/User";
-import { PathDamon } from "@/node/service/fs/PathDamon";
+import { PathDamon } from "@/node/service/login/PathDamon";
 import { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 
 const session = { vlUin: "7", nimbraUin: "7", corpId: "12", vid: "22" };

@@ -3,7 +3,7 @@ import type { ServiceOf } from "@/common/contract/calls";
 import { Logger } from "@/common/logsink";
 import { name, version } from "@/common/packageFacts";
 import type { Preference } from "@/common/node/Preference";
-import type { PathDamon } from "@/node/service/fs/PathDamon";
+import type { PathDamon } from "@/node/service/login/PathDamon";
 
 /** Something that works for an account from its sign-in on. Nobody waits for it. */
 export type SignInStep = () => unknown;

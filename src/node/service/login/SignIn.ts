@@ -7,7 +7,7 @@ import { createUserTables, type UserTables } from "@/node/model/db_model/user_do
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import type { StoreOwner } from "@/node/model/db_model/user_domain_model/SQLitePathUtils";
 import { UserStore } from "@/node/model/db_model/user_domain_model/UserStore";
-import { PathDamon } from "@/node/service/fs/PathDamon";
+import { PathDamon } from "@/node/service/login/PathDamon";
 import { describeUser, type LoginAccount } from "@/node/service/login/LoginAccount";
 import { bindRequests, type DriveRequests } from "@/node/service/rest/bindRequests";
 

@@ -16,7 +16,7 @@ import type { FileOperationTask } from "@/node/service/operation/FileOperationTa
 import { FileOperatorTask, operatorKinds } from "@/node/service/operation/FileOperatorTask";
 import { FileUploadOperationTask } from "@/node/service/operation/FileUploadOperationTask";
 import { listContent, type FolderReplacements } from "@/node/service/operation/FolderReplacements";
-import type { MissionInitiator } from "@/node/service/operation/MissionInitiator";
+import type { MissionInitiator } from "@/node/service/file/MissionInitiator";
 import { TransferTask, type TransferMissions } from "@/node/service/operation/TransferTask";
 
 /** Long enough to be read. */

@@ -10,8 +10,8 @@ import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { BegunUpload, type UnsentPath } from "@/node/model/db_model/user_domain_model/BegunUpload";
 import { readUnsent } from "@/node/model/db_model/user_domain_model/BegunUploadController";
 import { displayContent } from "@/node/service/operation/FileOperationTask";
-import { findUploads } from "@/node/service/operation/LocalWalk";
-import { codeOf, type KeepRest, type MissionInitiator, type UploadNews } from "@/node/service/operation/MissionInitiator";
+import { findUploads } from "@/node/service/file/LocalWalk";
+import { codeOf, type KeepRest, type MissionInitiator, type UploadNews } from "@/node/service/file/MissionInitiator";
 import { TransferTask, type Failure, type TransferMissions } from "@/node/service/operation/TransferTask";
 
 const { ACTION, FAIL, PENDING, SUCCESS, UPDATE } = OPERATION_STATUS;

@@ -7,7 +7,7 @@ import { MSG_OPERATION, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
 import type { MessageBox } from "@/common/contract/mainService";
 import { Vldiskfilecomm_EntryType, Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
-import { openMemberAt, type TestMember } from "@/node/service/room/member.fixture";
+import { openMemberAt, type TestMember } from "@/node/service/member.fixture";
 import { startStandins, type Standins } from "../../../../standins";
 
 const { kEntryDir: kind } = Vldiskfilecomm_EntryType;

@@ -6,11 +6,11 @@ import { Logger } from "@/common/logsink";
 import type { EventCenter } from "@/node/lib/serviceEvents";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { FolderReplacement } from "@/node/model/db_model/user_domain_model/FolderReplacement";
-import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
+import type { DriveBoxes } from "@/node/service/sync/DriveBoxes";
 import type { FileOperator } from "@/node/service/file/FileOperator";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { findUploads, LocalWalk, MissionTreeParam } from "@/node/service/operation/LocalWalk";
+import { findUploads, LocalWalk, MissionTreeParam } from "@/node/service/file/LocalWalk";
 import { isUnanswered } from "@/node/service/rest/HttpError";
 
 export type ReplacementParts = {

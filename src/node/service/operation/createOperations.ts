@@ -2,11 +2,11 @@ import type { SseMessage } from "@/common/contract/sseMessages";
 import type { FileOperator } from "@/node/service/file/FileOperator";
 import { ServerFiles } from "@/node/service/file/ServerFiles";
 import type { FileLists } from "@/node/service/filelist/createFileServices";
-import type { PathBuilder } from "@/node/service/fs/PathBuilder";
+import type { PathBuilder } from "@/node/service/copies/PathBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { FileOperationManager } from "@/node/service/operation/FileOperationManager";
 import { FolderReplacements, type ReplacementParts } from "@/node/service/operation/FolderReplacements";
-import { MissionInitiator } from "@/node/service/operation/MissionInitiator";
+import { MissionInitiator } from "@/node/service/file/MissionInitiator";
 import type { ServerWatch } from "@/node/service/status/ServerWatch";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 

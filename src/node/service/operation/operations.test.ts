@@ -17,7 +17,7 @@ import { FileOperatorTask, operatorKinds } from "@/node/service/operation/FileOp
 import { FileUploadOperationTask } from "@/node/service/operation/FileUploadOperationTask";
 import type { MissionEvents } from "@/node/service/transfer/missionEvents";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
-import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 
 const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
 const { SUCCESS, FAIL } = OPERATION_STATUS;

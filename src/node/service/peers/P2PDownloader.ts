@@ -1,7 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { Logger } from "@/common/logsink";
-import type { FsChecksum } from "@/node/service/fs/FsChecksum";
-import { look } from "@/node/service/fs/Stats";
+import type { FsChecksum } from "@/node/service/disk/FsChecksum";
+import { look } from "@/node/service/disk/Stats";
 import { type ChunkFiles, ChunkFileError, type FileRange } from "@/node/service/peers/ChunkFiles";
 import { createChallenge, createDecryptPipeWithToken, encryptKeyWithToken } from "@/node/service/peers/P2PCrypto";
 import {

@@ -1,7 +1,7 @@
 import type { InvokeShell } from "@/node/lib/invoke";
-import type { ReportManager } from "@/node/service/ReportManager";
+import type { ReportManager } from "@/node/service/reporter/ReportManager";
 import { ConfigManager } from "@/node/service/config/ConfigManager";
-import type { LocalFiles } from "@/node/service/fs/createLocalFiles";
+import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { P2PClient } from "@/node/service/peers/P2PClient";
 import type { P2PManager } from "@/node/service/peers/P2PManager";

@@ -9,8 +9,8 @@ import { Vorlix_GetFileLocationFunc, Vorlix_ReportAddrFunc } from "@/common/wire
 import { createEncryptPipeWithToken, decryptKeyWithToken } from "@/node/service/peers/P2PCrypto";
 import { P2PServer } from "@/node/service/peers/P2PServer";
 import { P2PChunkSize, peerTimes } from "@/node/service/peers/P2PRequest";
-import { openMemberAt, type TestMember } from "@/node/service/room/member.fixture";
-import { waitingTimes } from "@/node/service/waitingTimes";
+import { openMemberAt, type TestMember } from "@/node/service/member.fixture";
+import { waitingTimes } from "@/node/lib/waitingTimes";
 import { startStandins } from "../../../../standins";
 
 export type Machine = TestMember & {

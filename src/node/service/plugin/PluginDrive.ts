@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import { Logger } from "@/common/logsink";
-import { PathType, type ParsedPath, type PathParser } from "@/node/service/drive/PathParser";
+import { PathType, type ParsedPath, type PathParser } from "@/node/service/sync/PathParser";
 import type { FileListFetcher } from "@/node/service/filelist/FileListFetcher";
-import { markerName, type FileUtils } from "@/node/service/fs/FileUtils";
+import { markerName, type FileUtils } from "@/node/service/disk/FileUtils";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { describeStates, makeRandomLiteFileItem, type LiteFileItem } from "@/node/service/plugin/protocol";
 import type { RoomManager } from "@/node/service/room/RoomManager";

@@ -10,7 +10,7 @@ import { loadSync } from "@grpc/proto-loader";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Cleanup } from "@/common/cleanup";
 import { Registry } from "@/common/node/registry";
-import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 import { FileExplorerPluginServer } from "@/node/service/plugin/FileExplorerPluginServer";
 import { findOldVersion, killSamePortApp } from "@/node/service/plugin/otherCopies";
 import { OSFileSyncInfo } from "@/node/service/plugin/OSFileSyncInfo";

@@ -1,4 +1,4 @@
-import { PathParser } from "@/node/service/drive/PathParser";
+import { PathParser } from "@/node/service/sync/PathParser";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { FileStateNews } from "@/node/service/plugin/FileStateNews";
 import { PluginDrive, type PluginDriveParts } from "@/node/service/plugin/PluginDrive";

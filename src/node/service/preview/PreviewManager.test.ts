@@ -15,7 +15,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { PreviewManager } from "@/node/service/preview/PreviewManager";
-import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 
 let member: TestMember;
 let spaceId: string;

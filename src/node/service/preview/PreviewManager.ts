@@ -8,7 +8,7 @@ import { Logger } from "@/common/logsink";
 import { previewImageFile } from "@/common/node/previewImageFile";
 import { Vorlix_FromType } from "@/common/wire/documents";
 import { diskpreview, Vorlix_ConvertReq, Vorlix_PreviewReq, type Vorlix_PreviewRsp } from "@/node/model/logic_model/diskpreview";
-import type { FileUtils } from "@/node/service/fs/FileUtils";
+import type { FileUtils } from "@/node/service/disk/FileUtils";
 import type { SignIn } from "@/node/service/login/SignIn";
 
 type Service = ServiceOf<"PreviewManager">;

@@ -2,7 +2,7 @@ import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
-import type { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
+import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 
 /** The member's own side of a file. */
 const marks = ["star", "oper_type", "oper_time", "open_time"] as const;

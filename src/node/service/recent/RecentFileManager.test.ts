@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { Vldiskfilecomm_EntryType, Vldiskfilecomm_OpType as OpType, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { ListedFiles } from "@/node/service/recent/ListedFiles";
-import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 
 const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
 let member: TestMember;

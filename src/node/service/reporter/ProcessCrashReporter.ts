@@ -7,8 +7,8 @@ import { lumiq } from "@/common/lumiq";
 import type { Preference } from "@/common/node/Preference";
 import { getCrashFolder } from "@/common/node/NimbraCrashReporter";
 import type { InvokeShell } from "@/node/lib/invoke";
-import { ExtendedAttributeHelper } from "@/node/service/fs/ExtendedAttributeHelper";
-import type { ReportManager } from "@/node/service/ReportManager";
+import { ExtendedAttributeHelper } from "@/node/service/disk/ExtendedAttributeHelper";
+import type { ReportManager } from "@/node/service/reporter/ReportManager";
 import type { ReportFileUploader } from "@/node/service/reporter/ReportFileUploader";
 
 const uploadedShare = 0.01;

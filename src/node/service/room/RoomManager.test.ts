@@ -6,7 +6,7 @@ import { DriveResult } from "@/common/wire/results";
 import { OperationCodes, Vldiskfilecomm_AuthType as AuthType, Vorlix_SpaceMgrFunc as Func } from "@/common/wire/spaces";
 import { RecentFileItem } from "@/node/model/db_model/user_domain_model/RecentFileItem";
 import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
-import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 
 let member: TestMember;
 let rooms: TestMember["RoomManager"];

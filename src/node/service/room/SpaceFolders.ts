@@ -3,10 +3,10 @@ import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { KnownCopy } from "@/node/model/db_model/user_domain_model/knownCopy";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
-import { isEmptyFolder, type FileUtils } from "@/node/service/fs/FileUtils";
-import { isFolder } from "@/node/service/fs/isFolder";
-import { servedAmong } from "@/node/service/fs/PrivateTrash";
-import { OwnFolders } from "@/node/service/fs/OwnFolders";
+import { isEmptyFolder, type FileUtils } from "@/node/service/disk/FileUtils";
+import { isFolder } from "@/node/service/disk/isFolder";
+import { servedAmong } from "@/node/service/disk/PrivateTrash";
+import { OwnFolders } from "@/node/service/copies/OwnFolders";
 import { computeRoomNameWithIndex } from "@/node/service/room/computeRoomNameWithIndex";
 
 /** The folders of the spaces in the drive folder. Each changes as its space is when its turn comes, and where the drive lies then. */

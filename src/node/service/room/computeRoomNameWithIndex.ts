@@ -1,5 +1,5 @@
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
-import { chooseFolderName } from "@/node/service/fs/chooseFolderName";
+import { chooseFolderName } from "@/node/service/disk/chooseFolderName";
 
 type Named = Pick<RoomItem, "roomId" | "indexedDriveRoomName">;
 

@@ -1,8 +1,8 @@
 import type { EventCenter } from "@/node/lib/serviceEvents";
-import type { DriveBoxes } from "@/node/service/drive/DriveBoxes";
+import type { DriveBoxes } from "@/node/service/sync/DriveBoxes";
 import { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
-import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
-import type { FileUtils } from "@/node/service/fs/FileUtils";
+import { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
+import type { FileUtils } from "@/node/service/disk/FileUtils";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { ListedFiles } from "@/node/service/recent/ListedFiles";
 import { RecentFileManager } from "@/node/service/recent/RecentFileManager";

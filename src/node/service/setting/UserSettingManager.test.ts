@@ -19,8 +19,8 @@ import type { UserSetting } from "@/node/model/db_model/public_domain_model/User
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
 import type { Member } from "../../../../standins/company/company";
-import { OldPlace } from "@/node/service/fs/OldPlace";
-import { DriveManager } from "@/node/service/drive/DriveManager";
+import { OldPlace } from "@/node/service/disk/OldPlace";
+import { DriveManager } from "@/node/service/sync/DriveManager";
 
 let rig: DriveServerRig;
 let runs: ServiceRuns;

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { limitFileSize } from "@/common/node/fullDisk.fixture";
 import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
-import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 import { ContentThread } from "@/node/service/transfer/download/ContentThread";
 import { openTestDownloader } from "@/node/service/transfer/engines.fixture";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";

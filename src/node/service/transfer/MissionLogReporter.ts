@@ -10,7 +10,7 @@ import { Vldiskfilecomm_OpType, Vorlix_NewFileMgrFunc } from "@/common/wire/file
 import { disk, Vorlix_NewFileMgrReq } from "@/node/model/logic_model/disk";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { RecentFileManager } from "@/node/service/recent/RecentFileManager";
-import type { ReportManager } from "@/node/service/ReportManager";
+import type { ReportManager } from "@/node/service/reporter/ReportManager";
 import type { TransferFailure } from "@/node/service/transfer/engines";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";

@@ -14,7 +14,7 @@ import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
-import type { FileUtils } from "@/node/service/fs/FileUtils";
+import type { FileUtils } from "@/node/service/disk/FileUtils";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { isWithheld } from "@/node/service/transfer/download/AddressRequest";
 import type { TransferFailure } from "@/node/service/transfer/engines";

@@ -5,8 +5,8 @@ import { TransformSubState } from "@/common/constants/fileItem";
 import { uploadPlaceholderType, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { fileItem, openTestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
-import { DriveTree } from "@/node/service/fs/DriveTree";
-import { openTestDisk } from "@/node/service/fs/disk.fixture";
+import { DriveTree } from "@/node/service/copies/DriveTree";
+import { openTestDisk } from "@/node/service/disk/disk.fixture";
 
 test("uploads whose files have moved with their folder begin again from there, unless others send them already; others go on", async () => {
   const tables = await openTestTables();

@@ -2,8 +2,8 @@ import { TransformSubState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
-import type { DriveTree } from "@/node/service/fs/DriveTree";
-import type { FileUtils } from "@/node/service/fs/FileUtils";
+import type { DriveTree } from "@/node/service/copies/DriveTree";
+import type { FileUtils } from "@/node/service/disk/FileUtils";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 /** Uploads that read from the drive folder go on when their files are somewhere else. */

@@ -6,7 +6,7 @@ import { HttpRoad } from "@/common/node/HttpRoad";
 import { Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { disk, Vorlix_NewFileMgrReq } from "@/node/model/logic_model/disk";
-import type { TestMember } from "@/node/service/room/member.fixture";
+import type { TestMember } from "@/node/service/member.fixture";
 import { Downloader } from "@/node/service/transfer/Downloader";
 import { AddressRequest } from "@/node/service/transfer/download/AddressRequest";
 import type { CargonUploader } from "@/node/service/transfer/blocks/CargonUploader";

@@ -1,6 +1,6 @@
 import type { IncomingHttpHeaders } from "node:http";
 import type { Events } from "@/common/events";
-import type { FileState } from "@/node/service/fs/Stats";
+import type { FileState } from "@/node/service/disk/Stats";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { PieceCipher } from "@/node/service/transfer/pieceCipher";
 

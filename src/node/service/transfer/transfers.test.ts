@@ -7,9 +7,9 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
-import { FileItemBuilder } from "@/node/service/fs/FileItemBuilder";
+import { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 import type { Misdeed } from "../../../../standins/faults";
 
 const folder = mkdtempSync(join(tmpdir(), "nb-transfers-"));

@@ -3,7 +3,7 @@ import { appendFileSync, chmodSync, mkdtempSync, readFileSync, rmSync, statSync,
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { openTestMember, type TestMember } from "@/node/service/room/member.fixture";
+import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 import { CdnUploader } from "@/node/service/transfer/blocks/CdnUploader";
 import { CargonUploader } from "@/node/service/transfer/blocks/CargonUploader";
 import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { lstat, stat } from "node:fs/promises";
-import { stateOf } from "@/node/service/fs/Stats";
+import { stateOf } from "@/node/service/disk/Stats";
 import type { Seal } from "@/node/service/transfer/blocks/worker_task";
 import type { SourceState } from "@/node/service/transfer/engines";
 

@@ -1,0 +1,119 @@
+import { basename, dirname, extname, join } from "node:path";
+import { SyncFlag, VersionState } from "@/common/constants/fileItem";
+import { MSG_MISSION } from "@/common/constants/transfers";
+import { Logger } from "@/common/logsink";
+import { lumiq } from "@/common/lumiq";
+import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { DriveBoxes } from "@/node/service/sync/DriveBoxes";
+import { conflictName } from "@/node/service/disk/conflictName";
+import { CopyBases } from "@/node/service/copies/CopyBases";
+import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
+import type { DriveTree } from "@/node/service/copies/DriveTree";
+import { look } from "@/node/service/disk/Stats";
+import type { SignIn } from "@/node/service/login/SignIn";
+import type { MissionManager } from "@/node/service/transfer/MissionManager";
+
+export type ConflictParts = {
+  readonly signIn: Pick<SignIn, "tables" | "nickname">;
+  readonly disk: LocalFiles["disk"];
+  readonly tree: Pick<DriveTree, "isReserved">;
+  readonly missions: Pick<MissionManager, "download" | "emitMessage" | "isSending" | "on">;
+  readonly boxes: Pick<DriveBoxes, "showKeptAside">;
+};
+
+/** Gives members' own versions of files names of their own, so that the server's can come. */
+export class ConflictCopies {
+  /** Since the program has started. */
+  readonly lastConflictFilepaths: string[] = [];
+  private readonly log = new Logger("DriveIndexer");
+
+  private readonly bases: CopyBases;
+
+  constructor(private readonly parts: ConflictParts) {
+    this.bases = new CopyBases(parts.disk);
+    parts.missions.on(MSG_MISSION.FILE_MOVED, (mission, conflictPath) => {
+      if (conflictPath !== "") void this.tellOfDownload(mission.fileItemId, conflictPath);
+    });
+  }
+
+  /** The member has saved while a colleague's version came. */
+  private async tellOfDownload(id: number, conflictPath: string): Promise<void> {
+    try {
+      const row = await this.parts.signIn.tables.files.getFileItemById(id);
+      if (row) await this.tell(row, conflictPath);
+    } catch (error) {
+      this.log.error("nobody is told of a conflict copy", conflictPath, error);
+    }
+  }
+
+  /** No list shows a version that can't go up: whoever may only read hears where it lies. */
+  async tell(row: FileItem, conflictPath: string): Promise<void> {
+    const room = await this.parts.signIn.tables.rooms.getRoomByRoomId(row.space_id);
+    if (room?.isReadOnly()) {
+      this.lastConflictFilepaths.push(conflictPath); // one box is enough
+      return this.parts.boxes.showKeptAside(conflictPath);
+    }
+    const { store_id: storeId, file_id: fileId } = row;
+    lumiq.onEvent("file_conflict_happen", { storeId, fileId, extName: extname(conflictPath) || "none", isClient: 1 });
+    const own = Object.assign(new FileItem(), row, { name: basename(conflictPath) });
+    this.parts.missions.emitMessage(MSG_MISSION.CONFLICT, row, own);
+  }
+
+  /** A free path beside the file, which stays as it is. */
+  async conflictFilepath(path: string, source = ""): Promise<string> {
+    const wanted = join(dirname(path), conflictName(basename(path), this.parts.signIn.nickname, new Date()));
+    const isFree = !(await look(wanted)) && !this.lastConflictFilepaths.includes(wanted);
+    const found = isFree
+      ? wanted
+      : await this.parts.disk.findFreePath(wanted, async (free) => this.lastConflictFilepaths.includes(free));
+    this.log.info("conflictFilepath", source, found);
+    this.lastConflictFilepaths.push(found);
+    return found;
+  }
+
+  /**
+   * Answers the new path; an empty one when the file is in use, so that the server's version waits, too. Undefined when the copy is not
+   * what `row` says, or is unchanged by now: then somebody else has seen to it, or it has to be judged anew.
+   */
+  async putAside(row: FileItem, source: string): Promise<string | undefined> {
+    const { disk, tree, signIn, missions } = this.parts;
+    const { files } = signIn.tables;
+    const path = disk.copyPath(row);
+    const conflictPath = await disk.inTurn(async () => {
+      const known = await files.getFileItemById(row.local_id!);
+      if (known?.diskPath !== row.diskPath || !(await look(path)) || (await this.bases.hasContent(path, known))) return undefined;
+      if (tree.isReserved(path) || missions.isSending(known.local_id!)) return undefined; // the server finds the conflict, and makes a file of it
+      const wanted = await this.conflictFilepath(path, source);
+      // First the row: should the program end now, the file is a new one, and never a renamed one.
+      row.forgetCopy();
+      row.versionState = VersionState.Synced_OutOfDate;
+      await files.fastUpdateStatIno(row);
+      await files.forceUpdateFileItemState(row);
+      await disk.rename(path, wanted);
+      disk.whiteList.deleteWhiteList(path, wanted);
+      return (await look(wanted)) ? wanted : "";
+    });
+    if (conflictPath === "") this.log.warn("the member's version could not be put aside:", path);
+    if (conflictPath) await this.resetFileItemAndDownloadItAgain(row);
+    return conflictPath;
+  }
+
+  async resetFileItemAndDownloadItAgain(row: FileItem): Promise<void> {
+    const { disk, signIn, missions } = this.parts;
+    const { files, rooms } = signIn.tables;
+    const mayCome = row.canDownload() && ((await rooms.getRoomByRoomId(row.space_id))?.canDownload() ?? true);
+    const isWanted = await disk.inTurn(async () => {
+      // It may have come meanwhile, and to another place.
+      if ((await files.getFileItemById(row.local_id!))?.diskPath !== row.diskPath) return false;
+      row.forgetCopy();
+      row.versionState = VersionState.Synced_OutOfDate; // so it still comes after a restart
+      if (!mayCome) row.resetUnSync();
+      await files.fastUpdateStatIno(row);
+      await files.forceUpdateFileItemState(row);
+      return true;
+    });
+    if (!isWanted) return;
+    if (mayCome) await missions.download([row], "DriveIndexer");
+    else await files.updateFileSyncFlag(row, SyncFlag.Sync); // it comes once the member may have it again
+  }
+}

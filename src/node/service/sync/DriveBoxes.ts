@@ -1,0 +1,161 @@
+import { basename, dirname, join } from "node:path";
+import type { MessageBox } from "@/common/contract/mainService";
+import { Logger } from "@/common/logsink";
+import type { InvokeShell } from "@/node/lib/invoke";
+import { together } from "@/node/lib/together";
+import { FsWatchEventLevel } from "@/node/service/sync/fsEvents";
+
+/** While a disk stays full the sync drive finds that out every minute. */
+const fullAgainMs = 300_000;
+
+const inItsFolder = (path: string): string => join(basename(dirname(path)), basename(path));
+
+/** A box has to fit on the screen. */
+const mostNamed = 5;
+
+const onlyInClient = "该操作须在客户端进行";
+
+const boxes = {
+  readOnlySpace: { type: "warning", buttons: ["确认"], message: "操作失败", detail: "当前空间为仅查看权限，无法进行该操作" },
+  notAllowed: { type: "warning", buttons: ["确认"], message: "操作失败", detail: "当前权限无法进行该操作" },
+  spaceRenamed: { type: "question", buttons: ["取消", "前往客户端重命名"], message: "重命名失败", detail: onlyInClient },
+  folderMoved: { type: "question", buttons: ["取消", "前往客户端操作"], message: "操作失败", detail: onlyInClient },
+  companyRenamed: { type: "question", buttons: ["确认"], message: "重命名失败", detail: "不允许修改企业根文件夹的名称" },
+  driveChanged: { type: "question", buttons: ["确认"], message: "操作失败", detail: onlyInClient },
+  keptAside: {
+    type: "warning",
+    buttons: ["确认", "查看文件位置"],
+    message: "当前权限无法修改该文件",
+    detail: "你修改的版本仅保存在本机：{x}",
+  },
+  nameless: {
+    type: "warning",
+    buttons: ["确认"],
+    message: "上传失败",
+    detail: "部分文件的名称不受支持，重命名后才能上传：{x}",
+  },
+  folderKept: {
+    type: "warning",
+    buttons: ["确认"],
+    message: "文件夹替换未完成",
+    detail: "新上传的内容保留在文件夹：{x}",
+  },
+  namesChanged: {
+    type: "warning",
+    buttons: ["确认"],
+    message: "无法同步到该磁盘",
+    detail: "该磁盘会更改文件名称，请将文件存储位置移到其他磁盘：{x}",
+  },
+  spaceLost: {
+    type: "warning",
+    buttons: ["确认"],
+    message: "该空间已解散或你已退出该空间",
+    detail: "部分文件尚未上传，仍保留在本机文件夹：{x}",
+  },
+  olderCopy: {
+    type: "warning",
+    buttons: ["确认"],
+    message: "同步文件夹已恢复为较早的版本",
+    detail: "与服务器不一致的文件未上传，已移至本机文件夹：{x}",
+  },
+} satisfies Record<string, MessageBox>;
+
+export type DriveBox = keyof typeof boxes;
+
+/** Tells the member why a change in the drive folder was not taken over. Nobody waits for the answer, and of a kind one is open at a time. */
+export class DriveBoxes {
+  private readonly log = new Logger("DriveIndexer");
+  private readonly open = new Set<DriveBox>();
+  /** The member has heard of them. */
+  private readonly nameless = new Set<string>();
+  /** The last drive folder whose disk changes names: the member has heard of it. */
+  private unfitRoot = "";
+  /** What a start finds shows no message: the member may have done it long ago. */
+  isSilent = false;
+  /** The last of the messages that come one after the other, also at a start. */
+  private lastInRow: Promise<unknown> = Promise.resolve();
+
+  /** When it was found full last, by `performance.now()`. */
+  private fullAt = -Infinity;
+
+  constructor(private readonly invokeShell: InvokeShell) {}
+
+  /** `x` is what the message names. */
+  show(name: DriveBox, x = ""): void {
+    if (this.isSilent || this.open.has(name)) return;
+    this.open.add(name);
+    void this.ask(name, x).finally(() => this.open.delete(name));
+  }
+
+  /**
+   * `folder` holds files that never went up. Each such folder is told of, one after the other, and also at a start: what happened to a
+   * space while the program was closed is noticed only then.
+   */
+  showForLostSpace(folder: string): void {
+    this.askInRow("spaceLost", folder);
+  }
+
+  /** The disk of the drive folder, which is tried again and again, changes names. */
+  showForChangedNames(driveRoot: string): void {
+    if (this.unfitRoot !== driveRoot) this.askInRow("namesChanged", driveRoot);
+    this.unfitRoot = driveRoot;
+  }
+
+  /** It was to replace another one, which could not be done. */
+  showForKeptFolder(name: string): void {
+    this.askInRow("folderKept", name);
+  }
+
+  /** `folder` holds what was different in an older copy of the drive folder. */
+  showForOlderCopy(folder: string): void {
+    this.askInRow("olderCopy", folder);
+  }
+
+  private askInRow(name: DriveBox, x: string): void {
+    this.lastInRow = this.lastInRow.then(() => this.ask(name, x));
+  }
+
+  /**
+   * A member has changed a file that they may only read. Those that come while a box is open share the next one; also at a start, or their
+   * work would be lost from sight.
+   */
+  showKeptAside(path: string): void {
+    this.askKeptAside(path).catch((error: unknown) => this.log.warn("a member's version is not shown", path, error));
+  }
+
+  private readonly askKeptAside = together<string>(async (paths) => {
+    const others = paths.length > mostNamed ? ["…"] : [];
+    const answer = await this.ask("keptAside", [...paths.slice(0, mostNamed).map(inItsFolder), ...others].join("\n"));
+    if (answer === 1) await this.invokeShell("mainService.showInFolder", [paths[0]!]);
+  });
+
+  /** The windows say it as they do when a transfer finds no room. */
+  showForFullDisk(): void {
+    const lastAt = this.fullAt;
+    this.fullAt = performance.now();
+    if (this.fullAt - lastAt > fullAgainMs) void this.invokeShell("mainService.broadcast", ["insufficientDiskSpace"]);
+  }
+
+  /** Files that can't go up as they are called. Each is told of once. */
+  showForNames(paths: readonly string[]): void {
+    if (this.isSilent) return;
+    const [first, ...others] = paths.filter((path) => !this.nameless.has(path));
+    if (first === undefined) return;
+    for (const path of [first, ...others]) this.nameless.add(path);
+    this.log.warn("names that can't go up:", first, others.length);
+    this.show("nameless", inItsFolder(first));
+  }
+
+  /** A folder that the program owns was renamed or moved. */
+  showFor(level: FsWatchEventLevel, isRename: boolean): void {
+    if (level === FsWatchEventLevel.Room) this.show(isRename ? "spaceRenamed" : "folderMoved");
+    if (level === FsWatchEventLevel.Corp) this.show(isRename ? "companyRenamed" : "folderMoved");
+    if (level === FsWatchEventLevel.DriveRoot) this.show("driveChanged");
+  }
+
+  private ask(name: DriveBox, x: string): Promise<unknown> {
+    return this.invokeShell("mainService.showMessageBox", [null, { ...boxes[name], values: { x }, defaultId: 0 }], true).catch(
+      (error: unknown) => this.log.warn("a message is not shown", name, error),
+    );
+  }
+}

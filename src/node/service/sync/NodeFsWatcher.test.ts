@@ -1,0 +1,105 @@
+import { execFile } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { expect, onTestFinished, test } from "vitest";
+import { shortTimes } from "@/node/service/sync/drive.fixture";
+import { DriveThreads } from "@/node/service/sync/DriveThreads";
+import { FolderWatches } from "@/node/service/sync/FolderWatches";
+import { FsWatchEventLevel, type FsEvent } from "@/node/service/sync/fsEvents";
+import { NodeFsWatcher, type Found, type WatcherParts } from "@/node/service/sync/NodeFsWatcher";
+
+test("a failed upload is tried again at a start, though another one that has lost its folder is seen to first", async () => {
+  const failed: FsEvent = { kind: "Create", path: "/drive/a", oldPath: "", level: FsWatchEventLevel.Item, spaceType: 0 };
+  const orphans = [{ uploadFilePath: "/drive/gone/b" }] as Found["orphans"][number][];
+  const tried: string[] = [];
+  const comparison = {
+    run: async () => ({ events: [failed], resting: new Set([failed.path]), orphans: [...orphans], again: [], unclear: [] }),
+  };
+  const watcher = new NodeFsWatcher({
+    comparison,
+    firstComparison: comparison,
+    threads: { watch: async () => {}, watchBelow: () => {} },
+    times: shortTimes,
+    handle: async (found: Found) => {
+      if (orphans.splice(0).length > 0) watcher.compareSoon([failed.path]);
+      else tried.push(...found.events.map(({ path }) => path));
+      return [];
+    },
+  } as unknown as WatcherParts);
+  await watcher.watch("/drive");
+  watcher.compareAll();
+  await expect.poll(() => watcher.isIdle).toBe(true);
+  await watcher.stop();
+  expect(tried).toEqual([failed.path]);
+});
+
+test("a folder that is removed and made anew at once is watched, though the disk gives it the same number", async () => {
+  const root = mkdtempSync(join(tmpdir(), "nb-watch-"));
+  const [folder, file] = [join(root, "build"), join(root, "build", "out")];
+  const noticed = new Set<string>();
+  const watches = new FolderWatches({ noticed: ({ path }) => void noticed.add(path), unwatched: () => {} });
+  onTestFinished(() => {
+    watches.close();
+    rmSync(root, { recursive: true });
+  });
+  mkdirSync(folder);
+  watches.add(root);
+  rmSync(folder, { recursive: true });
+  mkdirSync(folder);
+  await expect.poll(() => noticed.has(folder)).toBe(true);
+  writeFileSync(file, "new");
+  await expect.poll(() => noticed.has(file)).toBe(true);
+});
+
+test("what is saved while thousands of folders are removed is noticed", async () => {
+  const root = mkdtempSync(join(tmpdir(), "nb-watch-"));
+  const noticed = new Set<string>();
+  const watches = new FolderWatches({ noticed: ({ path }) => void noticed.add(path), unwatched: () => {} });
+  onTestFinished(() => {
+    watches.close();
+    rmSync(root, { recursive: true });
+  });
+  for (let n = 0; n < 8_000; n++) {
+    const folder = join(root, "modules", String(n % 100), String(n));
+    mkdirSync(folder, { recursive: true });
+    for (const name of ["a", "b", "c"]) writeFileSync(join(folder, name), "");
+  }
+  watches.add(root);
+  await promisify(execFile)("sh", ["-c", 'rm -r "$0/modules" && echo plan > "$0/plan"', root]);
+  await expect.poll(() => noticed.has(join(root, "plan"))).toBe(true);
+});
+
+test("a space's folder that is made as soon as the watch is there is noticed", async () => {
+  const root = mkdtempSync(join(tmpdir(), "nb-watch-"));
+  const space = join(root, "space");
+  const noticed = new Set<string>();
+  const threads = new DriveThreads();
+  onTestFinished(async () => {
+    await threads.stop();
+    rmSync(root, { recursive: true });
+  });
+  await threads.watch(root, {
+    noticed: (notices) => notices.forEach(({ path }) => noticed.add(path)),
+    unwatched: () => {},
+    lost: () => {},
+  });
+  mkdirSync(space);
+  await expect.poll(() => noticed.has(space)).toBe(true);
+});
+
+test("what came into a folder before its watch began is told of", () => {
+  const root = mkdtempSync(join(tmpdir(), "nb-watch-"));
+  const paths = ["plan", "folder", join("folder", "inner")].map((name) => join(root, name));
+  mkdirSync(paths[1]!);
+  for (const file of [paths[0]!, paths[2]!]) writeFileSync(file, "");
+  const noticed = new Set<string>();
+  const watches = new FolderWatches({ noticed: ({ path }) => void noticed.add(path), unwatched: () => {} });
+  onTestFinished(() => {
+    watches.close();
+    rmSync(root, { recursive: true });
+  });
+  watches.add(root);
+  expect(noticed).toEqual(new Set(paths));
+});

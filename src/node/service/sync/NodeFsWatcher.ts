@@ -1,0 +1,275 @@
+import { AsyncResource } from "node:async_hooks";
+import { readdir } from "node:fs/promises";
+import { dirname, join, sep } from "node:path";
+import { Logger } from "@/common/logsink";
+import type { Differences, DriveComparison } from "@/node/service/sync/DriveComparison";
+import type { DriveThreads } from "@/node/service/sync/DriveThreads";
+import type { DriveWhiteListManager } from "@/node/service/disk/DriveWhiteListManager";
+import type { Notice as RawNotice } from "@/node/service/sync/FolderWatches";
+import type { FsEvent } from "@/node/service/sync/fsEvents";
+import { FsRetrySet } from "@/node/service/disk/FsRetrySet";
+import type { WaitingTimes } from "@/node/lib/waitingTimes";
+
+/** When something was heard of a path, first and last. */
+type Notice = {
+  readonly firstAt: number;
+  readonly lastAt: number;
+  /** Somebody has written into the file, even if size and time are as before. */
+  readonly isChange: boolean;
+  /** Else the program alone wants to know. */
+  readonly isMembers: boolean;
+};
+
+/** Nobody waits until it is quiet there. */
+const longAgo = { firstAt: -Infinity, lastAt: -Infinity };
+
+export type Found = Omit<Differences, "resting" | "unclear">;
+
+export type WatcherParts = {
+  readonly comparison: Pick<DriveComparison, "run">;
+  /** The same, beginning the watches on its way. */
+  readonly firstComparison: Pick<DriveComparison, "run">;
+  readonly threads: Pick<DriveThreads, "watch" | "watchBelow">;
+  readonly whiteList: Pick<DriveWhiteListManager, "hitWhiteList">;
+  readonly times: WaitingTimes;
+  /** The drive folder is not there, or another one is in its place. */
+  readonly lost: () => void;
+  /** Carries out what the member wishes, and answers what is left of it. The next comparison waits for it. */
+  readonly handle: (found: Found) => Promise<readonly FsEvent[]>;
+};
+
+/**
+ * Turns what the member does in the drive folder into events. Notices of the system only say where to look: what has happened shows by
+ * comparison, once the places have been quiet for a while.
+ */
+export class NodeFsWatcher {
+  private readonly log = new Logger("NodeFsWatcher");
+  private readonly notices = new Map<string, Notice>();
+  /** Nobody hears of what happens there, or could tell what has happened. */
+  private readonly unwatched = new Set<string>();
+  /** When something was heard last that the program has not done itself. */
+  private heardAt = -Infinity;
+  /** Since when there are files that are older than they were. */
+  private olderSince = Infinity;
+  private wantsAll = false;
+  /** Until everything was compared once. What an earlier run of the program has left is tried again then. */
+  private isFirst = true;
+  /** Whoever wants something compared may be in a transaction. */
+  private readonly ownContext = new AsyncResource("NodeFsWatcher");
+  private timer?: NodeJS.Timeout;
+  /** Everything is compared again after a failure. */
+  private retryTimer?: NodeJS.Timeout;
+  private running?: Promise<void>;
+  private isStopped = true;
+
+  constructor(private readonly parts: WatcherParts) {}
+
+  /** Answers whether everything in the folder is watched, and as the rows tell. If not, the next comparison of all sees to it. */
+  async watch(watchPath: string): Promise<boolean> {
+    this.log.info(`start watch directory: ${watchPath}`);
+    this.isStopped = false;
+    this.isFirst = true;
+    this.unwatched.clear();
+    await this.parts.threads.watch(watchPath, {
+      noticed: (notices) => this.take(notices),
+      unwatched: (folders) => {
+        if (this.unwatched.size === 0) this.log.info("folders are not watched, but looked at now and then:", folders.length);
+        for (const folder of folders) this.unwatched.add(folder);
+      },
+      lost: () => this.compareAll(),
+    });
+    const found = await this.parts.firstComparison.run({ suspects: new Set() });
+    this.compareLater(found?.unclear ?? []);
+    // Also folders of spaces that nobody knows yet. Those that are watched by now are passed over.
+    this.parts.threads.watchBelow([
+      watchPath,
+      ...(await readdir(watchPath).catch(() => [])).map((name) => join(watchPath, name)),
+    ]);
+    const isAsNoted = found !== undefined && found.events.length + found.orphans.length + found.resting.size === 0;
+    if (isAsNoted) this.isFirst = false;
+    return isAsNoted;
+  }
+
+  /** Without waiting until they are quiet. While nothing is watched nobody has to remember them: the next start looks everywhere. */
+  compareSoon(paths: readonly string[]): void {
+    if (this.isStopped) return;
+    // A new record each time: one that a comparison has begun with goes when that has ended.
+    for (const path of paths)
+      this.notices.set(path, { ...longAgo, isChange: false, isMembers: false, ...this.notices.get(path) });
+    if (paths.length > 0) this.wake(0);
+  }
+
+  /** The same where the member has done something that is still to be seen to: it counts like a save of this moment. */
+  compareSaved(paths: readonly string[]): void {
+    if (this.isStopped) return;
+    for (const path of paths) this.notices.set(path, { ...longAgo, ...this.notices.get(path), isChange: true, isMembers: true });
+    if (paths.length > 0) this.wake(0);
+  }
+
+  /** Folders may be open again by then, and disks answer. */
+  compareLater(paths: readonly string[]): void {
+    for (const path of paths) this.unwatched.add(path);
+  }
+
+  compareAll(): void {
+    if (this.isStopped) return;
+    this.dropRetry();
+    this.wantsAll = true;
+    this.wake(0);
+  }
+
+  /** The system had no watches left for some folders. Other programs may have ended meanwhile, and there may be new folders in these. */
+  compareUnwatched(): void {
+    const folders = [...this.unwatched];
+    this.parts.threads.watchBelow(folders.filter((folder) => !this.unwatched.has(dirname(folder))));
+    this.unwatched.clear();
+    this.compareSoon(folders);
+  }
+
+  get isIdle(): boolean {
+    return !this.running && !this.wantsAll && !this.retryTimer && this.notices.size === 0;
+  }
+
+  /** Whether the member has saved something since the last comparison. What the program itself wants compared can wait. */
+  get hasNews(): boolean {
+    return [...this.notices.values()].some((notice) => notice.isMembers && this.isQuiet(notice, this.shortestQuietMs));
+  }
+
+  /** Completes when nothing of it runs any more. */
+  async stop(): Promise<void> {
+    this.isStopped = true;
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    await this.running;
+    this.dropRetry();
+    this.notices.clear();
+    this.wantsAll = false;
+  }
+
+  private dropRetry(): void {
+    clearTimeout(this.retryTimer);
+    this.retryTimer = undefined;
+  }
+
+  private take(notices: readonly RawNotice[]): void {
+    const now = performance.now();
+    for (const { path, isChange } of notices) {
+      // A file that the program waits for: the member's own write goes first.
+      if (this.parts.whiteList.hitWhiteList(path, true, isChange) && !FsRetrySet.delete(path)) continue;
+      this.heardAt = now;
+      const known = this.notices.get(path);
+      const firstAt = known && known.firstAt > 0 ? known.firstAt : now;
+      this.notices.set(path, { firstAt, lastAt: now, isChange: isChange || (known?.isChange ?? false), isMembers: true });
+    }
+    if (this.notices.size > 0) this.wake(this.shortestQuietMs);
+  }
+
+  private get shortestQuietMs(): number {
+    const { pairingMs, changeMs, createFileMs, folderSettleMs } = this.parts.times;
+    return Math.min(pairingMs, changeMs, createFileMs, folderSettleMs);
+  }
+
+  private wake(delayMs: number): void {
+    if (this.isStopped || this.running || (this.timer && delayMs > 0)) return;
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => {
+      this.timer = undefined;
+      this.running = this.ownContext
+        .runInAsyncScope(() => this.work())
+        .finally(() => {
+          this.running = undefined;
+          if (this.wantsAll) this.wake(0);
+          else if (this.notices.size > 0) this.wake(this.nextQuietMs());
+        });
+    }, delayMs);
+  }
+
+  /** After how long the first of the noticed places may be quiet. */
+  private nextQuietMs(): number {
+    let nextAt = Infinity;
+    for (const { lastAt } of this.notices.values()) nextAt = Math.min(nextAt, lastAt + this.shortestQuietMs);
+    return Math.max(0, Math.ceil(nextAt - performance.now()));
+  }
+
+  /** Never fails. */
+  private async work(): Promise<void> {
+    const { wantsAll, isFirst } = this;
+    const now = performance.now();
+    const asked = new Map(this.notices);
+    const quiet = [...asked].filter(([, notice]) => this.isQuiet(notice, this.shortestQuietMs));
+    if (!wantsAll && quiet.length === 0) return;
+    this.wantsAll = false;
+    try {
+      const suspects = new Set([...asked].filter(([, { isChange }]) => isChange).map(([path]) => path));
+      // Folders that were away for a moment have no watches yet.
+      const comparison = wantsAll && isFirst ? this.parts.firstComparison : this.parts.comparison;
+      const found = await comparison.run({ ...(!wantsAll && { paths: [...asked.keys()] }), suspects });
+      for (const [path, notice] of quiet) if (this.notices.get(path) === notice) this.notices.delete(path);
+      if (!found) return this.parts.lost();
+      this.compareLater(found.unclear);
+      const events = this.choose(found, asked, isFirst);
+      if (wantsAll) this.isFirst &&= found.orphans.length > 0; // these are seen to alone
+      const isInStep = wantsAll && found.events.length === 0;
+      const hasWork = isInStep || events.length + found.orphans.length > 0;
+      const left = hasWork ? await this.parts.handle({ ...found, events }) : [];
+      this.wantsAll ||= wantsAll && this.isFirst;
+      for (const { path } of left) {
+        const lastAt = Math.max(now, this.notices.get(path)?.lastAt ?? now);
+        this.notices.set(path, { firstAt: now, lastAt, isChange: false, isMembers: true });
+      }
+    } catch (error) {
+      this.log.error("the drive folder could not be compared", error);
+      const lastAt = performance.now(); // not again at once
+      for (const [path, notice] of quiet) if (this.notices.get(path) === notice) this.notices.set(path, { ...notice, lastAt });
+      if (wantsAll) this.retryTimer = setTimeout(() => this.compareAll(), this.parts.times.retryMs).unref();
+    }
+  }
+
+  /** Those that are complete. Others are looked at again when their places are quiet. */
+  private choose({ events, resting }: Differences, asked: ReadonlyMap<string, Notice>, isFirst: boolean): readonly FsEvent[] {
+    if (this.isTurningBack(events)) {
+      for (const event of events) this.lookAgain(event);
+      return [];
+    }
+    const wanted = events.filter(({ path }) => isFirst || !resting.has(path) || asked.get(path)?.isMembers);
+    return wanted.filter((event) => {
+      const isSettled = this.isSettled(event);
+      if (!isSettled) this.lookAgain(event);
+      return isSettled;
+    });
+  }
+
+  private lookAgain({ path, kind }: FsEvent): void {
+    const now = performance.now();
+    if (!this.notices.has(path))
+      this.notices.set(path, { firstAt: now, lastAt: now, isChange: kind === "Change", isMembers: true });
+  }
+
+  /**
+   * Somebody may be copying a backup over the drive folder. Whether it is one shows once the folder's mark has come, too, which may be the
+   * last: until nothing more comes, nothing is carried out.
+   */
+  private isTurningBack(events: readonly FsEvent[]): boolean {
+    const now = performance.now();
+    this.olderSince = events.some(({ isOlder }) => isOlder) ? Math.min(this.olderSince, now) : Infinity;
+    const { restoreQuietMs, compareAllMs } = this.parts.times;
+    return now - this.heardAt < restoreQuietMs && now - this.olderSince < compareAllMs && this.olderSince < Infinity;
+  }
+
+  private isSettled({ kind, path, oldPath }: FsEvent): boolean {
+    const { pairingMs, changeMs, createFileMs, folderSettleMs } = this.parts.times;
+    const quietMs = { Change: changeMs, Create: createFileMs, CreateDir: folderSettleMs }[kind as "Change"] ?? pairingMs;
+    for (const place of [path, oldPath]) {
+      const notice = this.notices.get(place);
+      if (notice && !this.isQuiet(notice, quietMs)) return false;
+    }
+    if (kind !== "CreateDir") return true;
+    for (const [place, notice] of this.notices) if (place.startsWith(path + sep) && !this.isQuiet(notice, quietMs)) return false;
+    return true;
+  }
+
+  private isQuiet({ firstAt, lastAt }: Notice, quietMs: number): boolean {
+    const now = performance.now();
+    return now - lastAt >= quietMs || now - firstAt >= this.parts.times.longestNoiseMs;
+  }
+}

@@ -1,0 +1,272 @@
+import type { Stats } from "node:fs";
+import { basename, dirname, join, sep } from "node:path";
+import { foldName } from "@/common/foldName";
+import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { KnownCopy, PackedCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import type { DriveThreads } from "@/node/service/sync/DriveThreads";
+import { FsWatchEventLevel, type FsEvent } from "@/node/service/sync/fsEvents";
+import { isFolderRow, isInside, type FoundEntry } from "@/node/service/sync/matchFolders";
+import { traceCopies } from "@/node/service/sync/traceCopies";
+import { isStillCopy } from "@/node/service/copies/CopyBases";
+import { isPutAsideByOffice } from "@/node/service/disk/DriveFileFilter";
+import type { WatchEventStore } from "@/node/service/copies/WatchEventStore";
+import { isOfKind, listNames, look } from "@/node/service/disk/Stats";
+
+/** With more folders to look into, all rows of the space are read at once. */
+const mostSingleFolders = 100;
+
+export type ComparisonParts = {
+  readonly tables: UserTables;
+  readonly threads: Pick<DriveThreads, "match">;
+  readonly watchEvents: Pick<WatchEventStore, "hasMoveOrRenameEven">;
+  /** Hears of entries that can't go up because their names are no text, at each comparison. */
+  readonly tellOfNameless: (paths: readonly string[]) => void;
+  /** Something is still here that the server has deleted. */
+  readonly followDeletions: (spaceId: string) => void;
+};
+
+export type ToCompare = {
+  readonly room: RoomItem;
+  /** The space's folder. */
+  readonly top: string;
+  /** Where to look; everywhere when it is not given. */
+  readonly paths?: readonly string[];
+  /** Files that somebody has written to, even if size and time are as before. */
+  readonly suspects: ReadonlySet<string>;
+  /** Under way, failed or stopped, by the paths of their files. */
+  readonly uploads: ReadonlyMap<string, FileItem>;
+};
+
+export type SpaceDifferences = {
+  /** In the order in which they are to be dealt with. */
+  readonly events: readonly FsEvent[];
+  /** Paths of files whose upload has failed or was stopped. */
+  readonly resting: readonly string[];
+  /** What has to be looked at once more after the events, because something above it changes its place. */
+  readonly again: readonly string[];
+  /** What nobody can tell about now. */
+  readonly unclear: readonly string[];
+  /** Folders that are other ones than they were, by the keys of their rows. */
+  readonly identities: ReadonlyArray<Pick<KnownCopy, "local_id" | "statIno">>;
+};
+
+type Move = { readonly row: KnownCopy; readonly from: string; readonly entry: FoundEntry };
+
+const isLive = ({ file_status }: KnownCopy): boolean => file_status === Vldiskfilecomm_ObjectStatus.kObjectLive;
+const isUnderWay = ({ transformSubState: step }: Pick<FileItem, "transformSubState">): boolean => step >= 8 && step <= 10;
+const depthOf = (path: string): number => path.split(sep).length;
+
+/** What has become of one space's files on this machine, by what the rows know of them and what is there now. */
+export class SpaceComparison {
+  private readonly gone = new Map<string, KnownCopy>();
+  /** Whether each is older than what was there. */
+  private readonly changed = new Map<string, boolean>();
+  /** Of the changed files, by their present identities. */
+  private readonly replaced = new Map<string, FoundEntry>();
+  private readonly resting: string[] = [];
+  private readonly identities: Array<SpaceDifferences["identities"][number]> = [];
+  /**
+   * Old and new places of what was in a moved folder or is there now: most has come along, the rest is seen when the folder has moved.
+   * Those, too, of what the server has deleted in the same moment: the synchroniser finds it where it is now.
+   */
+  private readonly following = new Set<string>();
+  /** Old and new places of documents that an office program is about to replace: what comes to the old ones is the next version. */
+  private readonly aside = new Set<string>();
+  /** Nothing is known of them. */
+  private readonly fresh: FoundEntry[] = [];
+  private readonly unclear = new Set<string>();
+
+  constructor(
+    private readonly parts: ComparisonParts,
+    private readonly asked: ToCompare,
+  ) {}
+
+  async run(): Promise<SpaceDifferences> {
+    await this.match();
+    const moves = await this.findMoves();
+    const freshFolders = new Set(this.fresh.filter(({ isFolder }) => isFolder).map(({ path }) => path));
+    const targets = new Set(moves.map(({ entry }) => entry.path));
+    const sources = new Set(moves.map(({ from }) => from));
+
+    const needed = this.fresh.filter(
+      ({ path, isFolder }) => isFolder && !targets.has(path) && moves.some(({ entry }) => entry.path.startsWith(path + sep)),
+    );
+    const neededPaths = new Set(needed.map(({ path }) => path));
+    const goneFolders = new Set(this.gone.keys());
+    const gone = [...this.gone].filter(
+      ([path, row]) =>
+        isLive(row) &&
+        !sources.has(path) &&
+        !this.aside.has(path) &&
+        !this.following.has(path) &&
+        !isInside(path, goneFolders) &&
+        !this.parts.watchEvents.hasMoveOrRenameEven(row.file_id),
+    );
+    // It may be in a folder that nobody has asked about: one that the program has just renamed, say.
+    if (gone.length > 0 && this.asked.paths) return new SpaceComparison(this.parts, { ...this.asked, paths: undefined }).run();
+    const added = this.fresh.filter(
+      ({ path }) =>
+        !targets.has(path) &&
+        !neededPaths.has(path) &&
+        !this.aside.has(path) &&
+        !this.following.has(path) &&
+        !this.unclear.has(path) &&
+        !isInside(path, targets) &&
+        !isInside(path, freshFolders),
+    );
+    const takenOut = this.fresh
+      .filter(({ path }) => this.following.has(path) && !isInside(path, targets))
+      .map(({ path }) => path);
+    const inMoved = this.fresh.filter(({ path, isFolder }) => isFolder && isInside(path, targets)).map(({ path }) => path);
+    return {
+      events: [
+        ...needed.sort((one, other) => depthOf(one.path) - depthOf(other.path)).map(({ path }) => this.event("CreateDir", path)),
+        ...moves.map(({ from, entry: { path } }) => this.event(dirname(from) === dirname(path) ? "Rename" : "Move", path, from)),
+        ...Array.from(this.changed, ([path, isOlder]) => ({ ...this.event("Change", path), ...(isOlder && { isOlder }) })),
+        ...gone.map(([path, row]) => {
+          const by = this.replaced.get(row.statIno);
+          return { ...this.event("Delete", path), ...(by && isStillCopy(row, by) && { movedTo: by.path }) };
+        }),
+        ...added.map(({ path, isFolder }) => this.event(isFolder ? "CreateDir" : "Create", path)),
+      ],
+      resting: this.resting,
+      again: [...targets, ...inMoved, ...takenOut],
+      unclear: [...this.unclear],
+      identities: this.identities,
+    };
+  }
+
+  private event(kind: FsEvent["kind"], path: string, oldPath = ""): FsEvent {
+    return { kind, path, oldPath, level: FsWatchEventLevel.Item, spaceType: this.asked.room.type };
+  }
+
+  private async match(): Promise<void> {
+    const { room, top, suspects, uploads } = this.asked;
+    const { tables, threads } = this.parts;
+    const scope = await this.findScope();
+    const folders = scope ? Array.from(scope, (folder) => join(top, folder)) : [top];
+    const getKnown = (): Promise<readonly PackedCopies[]> => this.readCopies(scope);
+    const matches = await threads.match({ top, folders, isDeep: !scope, getKnown, suspects });
+    if (matches.nameless) this.parts.tellOfNameless(matches.nameless);
+    for (const path of matches.closed ?? []) this.unclear.add(path);
+    const changed = new Map(matches.changed.map((entry) => [entry.path, entry]));
+    const places = [...matches.gone, ...Array.from(changed.keys(), (path) => path.slice(top.length + 1))];
+    for (const row of await tables.files.getKnownCopies(room.space_id, places)) {
+      const path = join(top, row.diskPath);
+      const entry = changed.get(path);
+      if (!entry) this.gone.set(path, row);
+      else if (entry.isFolder) {
+        if (entry.statIno !== row.statIno) this.identities.push({ local_id: row.local_id, statIno: entry.statIno });
+      } else if (isLive(row)) {
+        const upload = uploads.get(path);
+        if (entry.statIno !== row.statIno) this.replaced.set(entry.statIno, entry);
+        if (upload && isUnderWay(upload)) continue;
+        if (upload) this.resting.push(path);
+        this.changed.set(path, entry.mtimeMs < Number(row.localBaseMTime));
+      }
+    }
+    const fresh = [...matches.fresh];
+    const inside = scope ? fresh.filter(({ isFolder }) => isFolder).map(({ path }) => path) : [];
+    if (inside.length > 0) {
+      const below = await threads.match({ top, folders: inside, isDeep: true, getKnown: async () => [], suspects: new Set() });
+      if (below.nameless) this.parts.tellOfNameless(below.nameless);
+      for (const path of below.closed ?? []) this.unclear.add(path);
+      for (const entry of below.fresh) fresh.push(entry);
+    }
+    for (const entry of fresh) {
+      const upload = entry.isFolder ? undefined : uploads.get(entry.path);
+      if (upload && isUnderWay(upload)) continue;
+      if (upload) this.resting.push(entry.path);
+      this.fresh.push(entry);
+    }
+  }
+
+  /** Known folders that are there: of what is in others, those above them tell. Below the space's own. */
+  private async findScope(): Promise<ReadonlySet<string> | undefined> {
+    const { top, paths, room } = this.asked;
+    if (!paths) return undefined;
+    const places = paths.map((path) => path.slice(top.length + 1));
+    // Most are files, and many.
+    const copies = await this.parts.tables.files.getKnownCopies(room.space_id, places);
+    const folders = new Set(copies.filter(isFolderRow).map(({ diskPath }) => diskPath));
+    const known = new Map(places.filter((place) => !folders.has(place)).map((place) => [place, false]));
+    known.set("", true);
+    const isKnown = async (folder: string): Promise<boolean> => {
+      let answer = known.get(folder);
+      if (answer === undefined) {
+        const row = await this.parts.tables.files.getFileItemByDiskPath(room.space_id, folder);
+        answer = row !== null && row.isDirectory() && ((await this.look(join(top, folder)))?.isDirectory() ?? false);
+        known.set(folder, answer);
+      }
+      return answer;
+    };
+    const scope = new Set<string>();
+    for (const own of places) {
+      if (await isKnown(own)) scope.add(own);
+      let above = own;
+      do above = above.includes(sep) ? dirname(above) : "";
+      while (!(await isKnown(above)));
+      scope.add(above);
+    }
+    return scope;
+  }
+
+  /** Undefined also when nobody can tell. */
+  private look(path: string): Promise<Stats | undefined> {
+    return look(path).catch(() => void this.unclear.add(path));
+  }
+
+  /** Disks that take no account of letter case find an entry under its old name, too: only the list of its folder has the new one alone. */
+  private async isRespelled(from: string, path: string): Promise<boolean> {
+    if (foldName(from) !== foldName(path)) return false;
+    const names = await listNames(dirname(from)).catch(() => void this.unclear.add(from));
+    return !names?.includes(basename(from));
+  }
+
+  private async readCopies(scope: ReadonlySet<string> | undefined): Promise<readonly PackedCopies[]> {
+    const { files } = this.parts.tables;
+    const { space_id: spaceId } = this.asked.room;
+    if (!scope || scope.size > mostSingleFolders) return files.packCopies(spaceId);
+    return (await Promise.all(Array.from(scope, (folder) => files.packCopies(spaceId, folder)))).flat();
+  }
+
+  /** New entries that are known from another place, which is empty now. What is in a moved folder comes along. */
+  private async findMoves(): Promise<readonly Move[]> {
+    const { top, room } = this.asked;
+    const identities = this.fresh.map(({ statIno }) => statIno);
+    const entries = traceCopies(await this.parts.tables.files.findCopiesByIdentity(room.space_id, identities), this.fresh);
+    const candidates = [...entries.keys()];
+    if (!candidates.every(isLive)) this.parts.followDeletions(room.space_id); // or they would be looked at without end
+    candidates.sort((one, other) => depthOf(one.diskPath) - depthOf(other.diskPath));
+    const moves: Move[] = [];
+    const [sources, targets] = [new Set<string>(), new Set<string>()];
+    for (const row of candidates) {
+      const entry = entries.get(row)!;
+      const from = join(top, row.diskPath);
+      if (targets.has(entry.path)) continue;
+      if (!entry.isFolder && dirname(from) === dirname(entry.path) && isPutAsideByOffice(basename(from), basename(entry.path))) {
+        this.aside.add(from).add(entry.path);
+        continue;
+      }
+      const wasInside = isInside(from, sources);
+      const there = wasInside ? undefined : await this.look(from);
+      const isLeft = isOfKind(there, entry.isFolder) && !(await this.isRespelled(from, entry.path));
+      if (isLeft) continue; // another name of it, or it was replaced
+      if (this.unclear.has(from)) {
+        this.unclear.add(entry.path); // perhaps another name of it, perhaps it was moved
+        continue;
+      }
+      const isFollowing = wasInside || isInside(entry.path, targets);
+      if (!isFollowing) {
+        sources.add(from);
+        targets.add(entry.path);
+      }
+      if (isFollowing || !isLive(row)) this.following.add(from).add(entry.path);
+      else moves.push({ row, from, entry });
+    }
+    return moves;
+  }
+}

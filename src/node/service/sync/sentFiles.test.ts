@@ -1,0 +1,252 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { Vorlix_FileCreateFunc } from "@/common/wire/files";
+import { DriveFileFilter } from "@/node/service/disk/DriveFileFilter";
+import { NewEntries } from "@/node/service/sync/NewEntries";
+import { servedIn, settle, shortTimes } from "@/node/service/sync/drive.fixture";
+import { openMemberAt, type TestMember } from "@/node/service/member.fixture";
+import { startStandins, type Standins } from "../../../../standins";
+
+const { kNewCreateFile, kNewUploadResult } = Vorlix_FileCreateFunc;
+const patience = { timeout: 50_000 };
+vi.setConfig({ testTimeout: 200_000 });
+
+const profile = mkdtempSync(join(tmpdir(), "nb-sent-"));
+let standins: Standins;
+let member: TestMember;
+beforeAll(async () => {
+  standins = await startStandins({ profile });
+  member = await openMemberAt(profile, standins, shortTimes);
+});
+afterAll(async () => {
+  await member.close();
+  await standins.close();
+  rmSync(profile, { recursive: true });
+});
+
+const hear = (spaceId: string): Promise<unknown> =>
+  member.FileListFetcher.listFilesInDir(member.corpId, spaceId, spaceId, false, true, 0, 0, false);
+
+function takeDriveAway(forMs: number): void {
+  const root = dirname(member.folder);
+  renameSync(root, `${root}-away`);
+  setTimeout(() => {
+    if (existsSync(root)) renameSync(root, mkdtempSync(`${root}-between-`)); // the program has begun another one
+    renameSync(`${root}-away`, root);
+  }, forMs);
+}
+
+/** Each comes when the server has made the file, and before anybody here knows. */
+const mishaps: ReadonlyArray<{
+  readonly name: string;
+  readonly isLong?: boolean;
+  readonly happen: (spaceId: string) => Promise<void>;
+}> = [
+  {
+    name: "the program ends",
+    async happen(spaceId) {
+      await hear(spaceId);
+      await delay(500);
+      void member.signIn.leave();
+      throw new Error("nobody hears the answer any more");
+    },
+  },
+  {
+    name: "the disk is full",
+    async happen(spaceId) {
+      const noting = vi.spyOn(member.tables.files, "fastUpdateFileInfo").mockRejectedValue(new Error("no room"));
+      setTimeout(() => void hear(spaceId), 100);
+      setTimeout(() => noting.mockRestore(), 700);
+    },
+  },
+  { name: "the drive folder is away for a moment", happen: async () => takeDriveAway(300) },
+  {
+    name: "another drive folder takes the place of this one for a while",
+    isLong: true,
+    happen: async () => takeDriveAway(4 * shortTimes.watchCheckMs),
+  },
+];
+
+/** A folder that the member keeps on this machine, in a space of its own. */
+async function keepFolder(name: string, first?: string) {
+  const { control, colleague } = member;
+  const spaceId = await control.addSpace(colleague, name);
+  const folderId = await control.addFile(colleague, spaceId, "docs", { kind: 1 });
+  const put = (text: string) => control.putFile(colleague, spaceId, "plan.txt", Buffer.from(text), { folderId });
+  const earlierId = first === undefined ? "" : await put(first);
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  await hear(spaceId);
+  await member.drive.start();
+  await member.MissionManager.downloadDir((await member.tables.files.getFileItemByRemoteFileId(folderId))!.local_id!);
+  await settle(member);
+  const folder = join(member.folder, name, "docs");
+  mkdirSync(folder, { recursive: true });
+  return { spaceId, folder, put, earlierId };
+}
+
+async function openAgain(): Promise<void> {
+  member = await openMemberAt(profile, standins, shortTimes);
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  await member.drive.start();
+}
+
+async function expectBothOnce(spaceId: string, folder: string): Promise<void> {
+  await hear(spaceId);
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6, "docs/plan (2).txt": 4 });
+  const names = readdirSync(folder).filter((entry) => entry !== ".Nimbra");
+  expect(Object.fromEntries(names.map((entry) => [entry, readFileSync(join(folder, entry), "utf8")]))).toEqual({
+    "plan.txt": "theirs",
+    "plan (2).txt": "mine",
+  });
+}
+
+const sent = ["new file", "edit"].flatMap((kind) => mishaps.map((mishap) => ({ ...mishap, kind })));
+
+test.each(sent)(
+  "a colleague was quicker than a member's $kind, and both are there once when $name",
+  async ({ kind, name, isLong, happen }) => {
+    const { control, colleague } = member;
+    const { spaceId, folder, put, earlierId } = await keepFolder(`${kind} ${name}`, kind === "edit" ? "first" : undefined);
+    let wasAsked = false;
+    const happened = new Promise<void>((done) => {
+      member.beforeAnswer = async ({ func, store_id: storeId }) => {
+        if (func === kNewCreateFile) {
+          if (wasAsked) return;
+          wasAsked = true;
+          if (earlierId !== "") return control.putVersion(colleague, earlierId, Buffer.from("theirs"));
+          await put("theirs");
+          await hear(spaceId);
+          await vi.waitFor(() => readFileSync(join(folder, "plan(1).txt")), patience); // until the member's has its name
+        }
+        if (func !== kNewUploadResult || !storeId) return;
+        member.beforeAnswer = async () => {};
+        done();
+        await happen(spaceId);
+      };
+    });
+    writeFileSync(join(folder, "plan.txt"), "mine");
+    await happened;
+    await delay(isLong ? 2500 : 1000);
+    if (member.signIn.signal.aborted) {
+      await member.close();
+      await openAgain();
+    }
+    await expectBothOnce(spaceId, folder);
+  },
+);
+
+test("a colleague's file that comes in the moment in which a member's of that name is to go up does not go up in its stead", async () => {
+  const { spaceId, folder, put } = await keepFolder("same moment");
+  const filter = vi.spyOn(DriveFileFilter, "filter").mockImplementationOnce(async () => {
+    await put("theirs");
+    await hear(spaceId);
+    await vi.waitFor(() => expect(readdirSync(folder).length).toBeGreaterThan(2), patience);
+    return true;
+  });
+  writeFileSync(join(folder, "plan.txt"), "mine");
+  await vi.waitFor(() => expect(filter).toHaveBeenCalled(), patience);
+  await expectBothOnce(spaceId, folder);
+});
+
+test("a new file whose upload had not begun when the program ended goes up, though a colleague's has its name", async () => {
+  const { spaceId, folder, put } = await keepFolder("not begun");
+  const start = vi.spyOn(member.MissionManager, "start").mockImplementation(async () => {});
+  await put("theirs");
+  await hear(spaceId);
+  writeFileSync(join(folder, "plan.txt"), "mine");
+  await vi.waitFor(() => expect(start).toHaveBeenCalledWith(expect.anything(), "DriveIndexer"), patience);
+  await member.drive.stop();
+  start.mockRestore();
+  await member.drive.start();
+  await expectBothOnce(spaceId, folder);
+});
+
+test("a file that takes the place of a new one before that goes up is not sent again", async () => {
+  const { spaceId, folder } = await keepFolder("another in its place", "first");
+  const [plan, next] = [join(folder, "plan.txt"), join(folder, "next.txt")];
+  const judging = vi.spyOn(NewEntries.prototype, "mayTry").mockImplementationOnce(async () => {
+    renameSync(next, join(folder, "new.txt"));
+    renameSync(plan, next);
+    return true;
+  });
+  writeFileSync(next, "new");
+  await vi.waitFor(() => expect(judging).toHaveBeenCalled(), patience);
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/next.txt": 5, "docs/new.txt": 3 });
+});
+
+test("a colleague's version of a member's new file comes when the upload's end could be noted only after it", async () => {
+  const { control, colleague, tables } = member;
+  const { spaceId, folder } = await keepFolder("version at once");
+  const noting = vi.spyOn(tables.files, "fastUpdateFileInfo").mockRejectedValue(new Error("no room"));
+  writeFileSync(join(folder, "plan.txt"), "mine");
+  await vi.waitFor(() => expect(noting).toHaveBeenCalled(), patience);
+  const { id } = (await control.filesOf(colleague, spaceId)).find((entry) => entry.name === "plan.txt")!;
+  await control.putVersion(colleague, id, Buffer.from("theirs"));
+  await hear(spaceId);
+  noting.mockRestore();
+  await settle(member);
+  expect(readFileSync(join(folder, "plan.txt"), "utf8")).toBe("theirs");
+  expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6 });
+});
+
+test("a colleague's version of a member's new file comes, though that was moved before the upload's end was noted", async () => {
+  const { control, colleague, drive, local } = member;
+  const { spaceId, folder } = await keepFolder("moved at once");
+  const placing = vi.spyOn(local.copies, "place").mockRejectedValue(new Error("the program ends"));
+  writeFileSync(join(folder, "plan.txt"), "mine");
+  await vi.waitFor(() => expect(placing).toHaveBeenCalled(), patience);
+  await drive.stop();
+  placing.mockRestore();
+  renameSync(join(folder, "plan.txt"), join(folder, "moved.txt"));
+  const { id } = (await control.filesOf(colleague, spaceId)).find((entry) => entry.name === "plan.txt")!;
+  await control.putVersion(colleague, id, Buffer.from("theirs"));
+  await drive.start();
+  await settle(member);
+  expect(readFileSync(join(folder, "plan.txt"), "utf8")).toBe("theirs");
+  expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6, "docs/moved.txt": 4 });
+});
+
+test("a file that a colleague has saved under another name while the member's edit went up gets that name here", async () => {
+  const { control, colleague } = member;
+  const { spaceId, folder, earlierId } = await keepFolder("conflict renamed", "first");
+  member.beforeAnswer = async ({ func }) => {
+    if (func !== kNewCreateFile) return;
+    member.beforeAnswer = async () => {};
+    await control.putVersion(colleague, earlierId, Buffer.from("theirs"));
+    await control.renameFile(colleague, earlierId, "other.txt");
+  };
+  writeFileSync(join(folder, "plan.txt"), "mine");
+  await settle(member);
+  await hear(spaceId);
+  await settle(member);
+  expect(["plan.txt", "other.txt"].map((name) => readFileSync(join(folder, name), "utf8"))).toEqual(["mine", "theirs"]);
+});
+
+test("an edit that became a file beside a colleague's version is there once, though it was moved before that was noted", async () => {
+  const { control, colleague } = member;
+  const { spaceId, folder, earlierId } = await keepFolder("conflict moved at once", "first");
+  member.beforeAnswer = async ({ func }) => {
+    if (func !== kNewCreateFile) return;
+    member.beforeAnswer = async () => {};
+    await control.putVersion(colleague, earlierId, Buffer.from("theirs"));
+  };
+  const placing = vi.spyOn(member.local.copies, "place").mockImplementation(async () => {
+    void member.signIn.leave();
+    throw new Error("the program ends");
+  });
+  writeFileSync(join(folder, "plan.txt"), "mine");
+  await vi.waitFor(() => expect(placing).toHaveBeenCalled(), patience);
+  await member.close();
+  renameSync(join(folder, "plan.txt"), join(folder, "moved.txt"));
+  await openAgain();
+  await settle(member);
+  await hear(spaceId);
+  await settle(member);
+  expect(readFileSync(join(folder, "plan.txt"), "utf8")).toBe("theirs");
+  expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6, "docs/moved.txt": 4 });
+});

@@ -1,0 +1,66 @@
+import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import fs from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import threads, { type WorkerOptions } from "node:worker_threads";
+import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { servedIn, settle, shortTimes } from "@/node/service/sync/drive.fixture";
+import { openTestMember } from "@/node/service/member.fixture";
+
+const foldingDisk = new URL("../disk/foldingDisk.mjs", import.meta.url).href;
+vi.setConfig({ testTimeout: 200_000 });
+
+let member: Awaited<ReturnType<typeof openTestMember>>;
+let spaceId: string;
+let folder: string;
+
+beforeAll(async () => {
+  const { Worker } = threads;
+  threads.Worker = class extends Worker {
+    constructor(file: string | URL, options?: WorkerOptions) {
+      super(file, { ...options, execArgv: ["--import", foldingDisk] });
+    }
+  };
+  syncBuiltinESMExports();
+  await import(/* @vite-ignore */ foldingDisk);
+});
+beforeEach(async () => {
+  member = await openTestMember({ times: shortTimes });
+  spaceId = await member.control.addSpace(member.colleague, "资料");
+  folder = join(member.folder, "资料");
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  await vi.waitFor(() => readFileSync(join(folder, ".Nimbra")), { timeout: 50_000 });
+});
+afterEach(() => member.close());
+
+test("another letter case is another name where the disk takes no account of it", async () => {
+  mkdirSync(join(folder, "Ordner"));
+  writeFileSync(join(folder, "Ordner/Plan"), "plan");
+  await member.drive.start();
+  await settle(member);
+  renameSync(join(folder, "Ordner"), join(folder, "ordner"));
+  await settle(member);
+  renameSync(join(folder, "ordner/Plan"), join(folder, "ordner/plan"));
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ ordner: -1, "ordner/plan": 4 });
+  expect(readdirSync(folder).filter((name) => name !== ".Nimbra")).toEqual(["ordner"]);
+});
+
+test("nothing is synced to a disk that changes names, and the member hears why, once", async () => {
+  const { readdir } = fs;
+  const setReaddir = (read: unknown): void => {
+    Object.assign(fs, { readdir: read });
+    syncBuiltinESMExports();
+  };
+  const inSmallLetters = async (path: string): Promise<readonly string[]> =>
+    (await readdir(path)).map((name) => name.toLowerCase());
+  setReaddir(inSmallLetters);
+  onTestFinished(() => setReaddir(readdir));
+  writeFileSync(join(folder, "Plan"), "plan");
+  await member.drive.start();
+  await delay(3 * shortTimes.claimRetryMs);
+  expect([await servedIn(member, spaceId), member.boxes.map(({ message }) => message)]).toEqual([{}, ["无法同步到该磁盘"]]);
+  setReaddir(readdir);
+  await expect.poll(() => servedIn(member, spaceId), { timeout: 50_000 }).toEqual({ Plan: 4 });
+});
