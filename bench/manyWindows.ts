@@ -1,6 +1,6 @@
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import { BaseWindowController } from "@/main/common/controller/WindowController/BaseWindowController";
+import { BaseWindowController } from "@/main/windows/BaseWindowController";
 import { createEventCenter } from "@/main/lib/shellEvents";
 import { startBareDesktop } from "./bareDesktop";
 

@@ -1,7 +1,7 @@
 import { Logger } from "@/common/logsink";
-import type { ServiceSupervisor } from "@/main/common/child/ServiceSupervisor";
-import { findLink } from "@/main/base/schema/findLink";
-import type { Shell } from "@/main/shell";
+import type { ServiceSupervisor } from "@/main/service/ServiceSupervisor";
+import { findLink } from "@/main/start/findLink";
+import type { Shell } from "@/main/shell/index";
 
 /** With less on the drive folder's disk the main window warns. */
 const fullDiskBytes = 50 * 2 ** 20;

@@ -11,7 +11,7 @@ import { Sealer } from "@/common/node/sealer";
 import { readUpdateService } from "@/common/updateService";
 import { ProcessType, setProcessType } from "@/common/utils/ProcessUtils";
 import { createDesktop, type ChromiumDesktop } from "@/desktop/chromium";
-import { HotScripts } from "@/main/common/module/updates/HotScripts";
+import { HotScripts } from "@/main/updates/HotScripts";
 import { heldChannels } from "@/main/heldChannels";
 import { applicationPaths, readLaunch } from "@/main/launch";
 import { markLaunch } from "@/main/markLaunch";
@@ -80,8 +80,8 @@ async function main(): Promise<void> {
   // The browser takes longest, so the rest of the shell is read only now, beside it.
   const [{ startApplication }, { HalyxSocket }, { forkService }] = await Promise.all([
     import("@/main/application"),
-    import("@/main/base/appConnect/HalyxSocket"),
-    import("@/main/common/child/forkService"),
+    import("@/main/halyx/HalyxSocket"),
+    import("@/main/service/forkService"),
   ]);
   log.info("build", buildInfo, process.versions, process.platform);
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const)

@@ -1,7 +1,7 @@
 import { pathToFileURL } from "node:url";
 import { entryFile } from "@/common/entryFile";
 import { version } from "@/common/packageFacts";
-import { HotScripts } from "@/main/common/module/updates/HotScripts";
+import { HotScripts } from "@/main/updates/HotScripts";
 import { readLaunch } from "@/main/launch";
 
 /** What is started first, always as it was installed: newer scripts may lie in the profile, and take over from here. */

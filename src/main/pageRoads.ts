@@ -4,17 +4,17 @@ import { shellModuleKinds } from "@/common/contract/shellModules";
 import { MsgType } from "@/common/ipc/MsgType";
 import { log, Logger, type LogLine } from "@/common/logsink";
 import type { MemberTable } from "@/desktop/types";
-import { CommonController } from "@/main/common/controller/CommonController";
-import { showOpenDialog, type ChoiceKind } from "@/main/common/controller/fileDialogs";
-import { windowMeant } from "@/main/common/controller/WindowController/windowMeant";
-import { bareNames } from "@/main/common/controller/mainService";
-import { DragOut } from "@/main/nimbra/DragOut";
-import { ContentDownloads } from "@/main/common/module/ContentDownloads";
-import { openAppLogsData } from "@/main/common/module/openAppLogsData";
-import { showInFolder } from "@/main/common/module/showInFolder";
-import { ThirdPartyAppChecker } from "@/main/common/module/appConnect/ThirdPartyAppChecker";
+import { CommonController } from "@/main/calls/CommonController";
+import { showOpenDialog, type ChoiceKind } from "@/main/windows/fileDialogs";
+import { windowMeant } from "@/main/windows/windowMeant";
+import { bareNames } from "@/main/calls/mainService";
+import { DragOut } from "@/main/faces/nimbra/DragOut";
+import { ContentDownloads } from "@/main/faces/nimbra/ContentDownloads";
+import { openAppLogsData } from "@/main/calls/openAppLogsData";
+import { showInFolder } from "@/main/calls/showInFolder";
+import { ThirdPartyAppChecker } from "@/main/halyx/ThirdPartyAppChecker";
 import type { ShellModule } from "@/main/lib/ShellModule";
-import type { Shell } from "@/main/shell";
+import type { Shell } from "@/main/shell/index";
 
 type Modules = { readonly [Key in keyof typeof shellModuleKinds]: ShellModule<Key> };
 

@@ -18,8 +18,8 @@ import { createMemoryDesktop, type MemoryDesktopOptions } from "@/desktop/memory
 import { heldChannels } from "@/main/heldChannels";
 import { startApplication } from "@/main/application";
 import { claimPorts } from "@/common/node/claimPorts.fixture";
-import type { HalyxTransport, LinkRecord } from "@/main/base/appConnect/HalyxSocket";
-import type { ServiceChild } from "@/main/common/child/ServiceSupervisor";
+import type { HalyxTransport, LinkRecord } from "@/main/halyx/HalyxSocket";
+import type { ServiceChild } from "@/main/service/ServiceSupervisor";
 
 /** A test's own answers of the local service; a throw fails the call. */
 export type ServiceScript = { readonly [M in keyof Calls]?: (...args: Parameters<Calls[M]>) => unknown };

@@ -6,7 +6,7 @@ import type { Preference } from "@/common/node/Preference";
 import { NimbraCrashReporter } from "@/common/node/NimbraCrashReporter";
 import { platformBranch } from "@/common/platformBranch";
 import { readReportServices } from "@/common/reportServices";
-import type { Shell } from "@/main/shell";
+import type { Shell } from "@/main/shell/index";
 
 /** The shell's own reports, and those of crashed pages; tells pages where theirs go. */
 export function startReports(shell: Shell, preference: Preference): void {

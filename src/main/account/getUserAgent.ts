@@ -1,0 +1,20 @@
+import { appUserAgent, getLangUserAgent, getLoginTypeAgent } from "@/common/app";
+import { Logger } from "@/common/logsink";
+import type { StandAlone } from "@/common/standAlone";
+import type { Session } from "@/desktop/types";
+import type { AppConnectionManager } from "@/main/halyx/AppConnectionManager";
+
+const log = new Logger("main/common/module/getUserAgent");
+
+/** How the program names itself to the pages of servers: by browser, version, language and kind of sign-in. */
+export async function getUserAgent(
+  session: Pick<Session, "userAgent">,
+  halyx: Pick<AppConnectionManager, "halyx_getHalyxLangConfig">,
+  mode: StandAlone,
+): Promise<string> {
+  const language = await halyx.halyx_getHalyxLangConfig().then(getLangUserAgent, (error: unknown) => {
+    log.error("the language is not known", error);
+    return "";
+  });
+  return [await session.userAgent(), appUserAgent, language, await getLoginTypeAgent(mode)].join(" ");
+}

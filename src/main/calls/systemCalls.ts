@@ -1,0 +1,29 @@
+import { noFilesMark } from "@/common/constants/noFilesMark";
+import type { MainSystemCalls } from "@/common/contract/mainService";
+import { Logger } from "@/common/logsink";
+import { openFileInSystem } from "@/main/calls/openFileInSystem";
+import { showInFolder } from "@/main/calls/showInFolder";
+import type { Shell } from "@/main/shell/index";
+
+const log = new Logger("main/common/controller/mainService");
+
+export const createSystemCalls = (shell: Shell): MainSystemCalls => {
+  const { app, system, windowsApi } = shell.desktop;
+  return {
+    "mainService.getIsAutoRun": () => shell.isAutoRun(),
+    "mainService.getLocale": () => app.locale(),
+    "mainService.getTempPath": () => app.path("temp"),
+    "mainService.getUserDataPath": () => app.path("userData"),
+    "mainService.openFileInSystem": (path) => openFileInSystem(shell, path),
+    "mainService.showInFolder": (path) => showInFolder(system, path),
+    "mainService.quickLookWithLocalPath": (path) => log.info(`no quick look here: ${path}`),
+    "mainService.openSchemeUrl": (url) => system.openExternal(url),
+    "mainService.readFileListFromClipBoard": () =>
+      windowsApi.readFileListFromClipBoard().filter((path) => path !== "" && path !== noFilesMark),
+    "mainService.deleteAllShotcutInDesktop": (face) => windowsApi.deleteAllShotcutInDesktop(face),
+    "mainService.relaunchApp": () => {
+      app.relaunch();
+      app.quit();
+    },
+  };
+};

@@ -1,0 +1,97 @@
+import type { HistoryFile } from "@/common/contract/shellModules";
+import { Logger } from "@/common/logsink";
+import { previewImageFile } from "@/common/node/previewImageFile";
+import { storageOrigin } from "@/common/packageFacts";
+import type { Download, DownloadState, Page } from "@/desktop/types";
+import { previewPage } from "@/main/windows/NimbraWindowController";
+import type { Shell } from "@/main/shell/index";
+
+/** What is to happen with a download that the shell has begun. */
+type Plan = { readonly savePath?: string; readonly onCompleted?: () => void; readonly onFailed?: () => void };
+
+/** As the member's list of recent files knows it. */
+const downloadOperation = 9;
+const cookieLifeMs = 3_600_000;
+
+/** Saves single contents of files beside the usual transfers: earlier versions, and pictures for the preview. */
+export class ContentDownloads {
+  private readonly log = new Logger("main/common/module/ContentDownloads");
+  /** By address, in the order in which they were begun: two of one content are two downloads. */
+  private readonly plans = new Map<string, Plan[]>();
+
+  constructor(private readonly shell: Pick<Shell, "desktop" | "driveWindows" | "invoke">) {
+    shell.desktop.sessions.default.onDownload((download) => this.follow(download));
+  }
+
+  /** Asks the member where to. Never fails: the window that has asked says what goes wrong. */
+  async downloadHistoryFile(file: HistoryFile, source: "fileList" | "preview" = "fileList"): Promise<void> {
+    const { driveWindows, invoke } = this.shell;
+    const { id, name, fileId: storeId } = file;
+    const preview = source === "preview" ? driveWindows.getWindowByBizId(previewPage) : undefined;
+    const page = (preview ?? driveWindows.getInstanceMainWindow())?.page;
+    const onCompleted = (): void => {
+      invoke("RecentFileManager.recordOperation", id, downloadOperation, storeId).catch(() => {}); // logged by the client
+    };
+    const onFailed = (): void => page?.send("showErrorMessageFromMainProcess", "下载失败", name);
+    try {
+      await this.start(file, page, { onCompleted, onFailed });
+    } catch (error) {
+      this.log.error(`${name} is not downloaded:`, error);
+      onFailed();
+    }
+  }
+
+  /** Into the folder where the preview looks for it. Never fails: the preview goes on without the picture. */
+  async downloadImage(file: HistoryFile): Promise<void> {
+    const { name, fileId: storeId } = file;
+    try {
+      const folder = await this.shell.invoke("PreviewManager.getLocalImagePath");
+      if (!folder) throw new Error("the preview has no folder for pictures");
+      const page = this.shell.driveWindows.getWindowByBizId(previewPage)?.page;
+      await this.start(file, page, { savePath: previewImageFile(folder, storeId, name) });
+    } catch (error) {
+      this.log.error(`${name} is not downloaded:`, error);
+    }
+  }
+
+  private async start(file: HistoryFile, page: Page | undefined, plan: Plan): Promise<void> {
+    if (!page) throw new Error("the window that asked is gone");
+    const { invoke, desktop } = this.shell;
+    const item = await invoke("windowManager.getHistoryDownloadItem", { id: file.id, fileId: file.fileId });
+    const server = await invoke("RestManager.getAdminServerConfigBashUrl");
+    if (!item || !server) throw new Error("the server names no address");
+    const url = addressOf(item.url, server, file);
+    const cookie = { name: item.cookie_name, value: item.cookie_value, path: url.pathname };
+    await desktop.sessions.default.cookies.set({ ...cookie, url: url.href, expiresMs: Date.now() + cookieLifeMs });
+    this.plans.set(url.href, [...(this.plans.get(url.href) ?? []), plan]);
+    page.download(url.href);
+  }
+
+  /** Downloads that pages have begun by themselves are none of ours. */
+  private follow(download: Download): void {
+    const { href } = new URL(download.url);
+    const [plan, ...others] = this.plans.get(href) ?? [];
+    if (!plan) return;
+    if (others.length > 0) this.plans.set(href, others);
+    else this.plans.delete(href);
+    if (plan.savePath) download.setSavePath(plan.savePath);
+    download.on("done", (state: DownloadState) => {
+      if (state === "completed") plan.onCompleted?.();
+      else this.log.warn(`a download has ended: ${state}`);
+      if (state === "interrupted") plan.onFailed?.();
+    });
+  }
+}
+
+/** The plain content under its name, from the company's own server. */
+function addressOf(given: string, server: string, { id, name }: HistoryFile): URL {
+  const url = new URL(given.startsWith(storageOrigin) ? server + given.slice(storageOrigin.length) : given);
+  const added = { fname: name, decrypt: "1", filename: name, fileid: id };
+  // Values are encoded here, not by `searchParams`, which writes blanks as "+".
+  const kept = url.search
+    .slice(1)
+    .split("&")
+    .filter((part) => part !== "" && !Object.hasOwn(added, part.split("=")[0] ?? ""));
+  url.search = [...kept, ...Object.entries(added).map(([key, value]) => `${key}=${encodeURIComponent(value)}`)].join("&");
+  return url;
+}

@@ -1,0 +1,214 @@
+import { WebSocket } from "ws";
+import type { Undo } from "@/common/cleanup";
+import type { SessionFields } from "@/common/contract/account";
+import type { AdminServerAddress } from "@/common/contract/restManager";
+import { Events } from "@/common/events";
+import { Logger } from "@/common/logsink";
+import type { HttpRoad } from "@/common/node/HttpRoad";
+import { keptAliveCid, noticeSocketPath } from "@/common/wire/notices";
+import { outOfSession, sessionToRenew } from "@/common/wire/session";
+import { parseJSON, writeHello, writeKeepAlive, type JsonRecord } from "@/main/notices/frames";
+
+const keepAliveMs = 300_000;
+/** Of a handshake and of a keep-alive: a connection that died in silence is noticed by nothing else. */
+const answerLimitMs = 10_000;
+/** So many failures in a row are followed by the next try at once. */
+const quickRetries = 3;
+const retryMs = 30_000;
+/** A server that lets everybody in and closes again is not asked without a pause. */
+const pauseAfterOpenMs = 1_000;
+const mostRenewals = 6;
+
+export type ConnectionNeeds = {
+  readonly session: SessionFields;
+  readonly road: Pick<HttpRoad, "findAgent" | "learnFrom">;
+  readonly findServer: () => Promise<AdminServerAddress | undefined>;
+  /** Signs in anew as Halyx knows the member. Its answer says nothing of success. */
+  readonly renewSession: () => Promise<unknown>;
+  /** A member at the sign-in page brings a session of his own. */
+  readonly isSigningIn: () => boolean;
+  readonly isStandalone: () => Promise<boolean>;
+};
+
+type ConnectionEvents = {
+  "event-received": (notice: JsonRecord) => void;
+  /** Notices flow again after a break. Nobody tells what has changed meanwhile. */
+  resumed: () => void;
+};
+
+/** The socket on which the drive server tells the member's changes. It comes back by itself until it is ended. */
+export class Connection {
+  private readonly log = new Logger("main/common/module/Notices/connection");
+  private readonly events = new Events<ConnectionEvents>();
+  private readonly ended = new AbortController();
+  private readonly keepAliveTimer = setInterval(() => this.keepsock(), keepAliveMs);
+  private retryTimer?: NodeJS.Timeout;
+  private renewalTimer?: NodeJS.Timeout;
+  /** Runs while the answer to a keep-alive is awaited. */
+  private answerTimer?: NodeJS.Timeout;
+  private isConnecting = false;
+  private socket?: WebSocket;
+  /** The last hello, which holds the session that the server knows this socket by. */
+  private hello = "";
+  private retries = 0;
+  /** Sign-ins since the server has last taken the session. */
+  private renewals = 0;
+  private isRenewing = false;
+  private hasBreak = false;
+
+  constructor(private readonly needs: ConnectionNeeds) {}
+
+  on<Name extends keyof ConnectionEvents>(name: Name, handler: ConnectionEvents[Name]): Undo {
+    return this.events.on(name, handler);
+  }
+
+  async connect(): Promise<void> {
+    if (this.isConnecting || this.socket || this.ended.signal.aborted) return;
+    this.isConnecting = true;
+    clearTimeout(this.retryTimer);
+    try {
+      const { url, cacertPath } = (await this.needs.findServer()) ?? { url: "", cacertPath: "" };
+      if (!url) throw new Error("the address of the drive server is not known");
+      const address = url.replace(/^http/, "ws") + noticeSocketPath;
+      const agent = await this.needs.road.findAgent(address, cacertPath);
+      if (!this.ended.signal.aborted) this.attach(new WebSocket(address, { agent, handshakeTimeout: answerLimitMs }));
+    } catch (error) {
+      this.log.error("Proxy.getProxyConfig error", error);
+      this.retryLater(0);
+    } finally {
+      this.isConnecting = false;
+    }
+  }
+
+  /** The network is back. A socket from before may be dead without a word, and earlier failures say nothing about the server. */
+  networkReturned(): void {
+    this.retries = 0;
+    this.reconnect();
+  }
+
+  /** Gives the socket up, if there is one, for a new one. */
+  reconnect(): void {
+    if (this.socket) this.drop(this.socket);
+    else void this.connect();
+  }
+
+  disconnect(): void {
+    this.ended.abort();
+    clearInterval(this.keepAliveTimer);
+    for (const timer of [this.retryTimer, this.renewalTimer, this.answerTimer]) clearTimeout(timer);
+    const { socket } = this;
+    this.socket = undefined;
+    socket?.terminate();
+  }
+
+  /** Asks whether the server still hears us. */
+  keepsock(): void {
+    if (this.socket?.readyState !== WebSocket.OPEN) {
+      this.log.info("keepSockFlag keepsockFlag 5s reConnecting");
+      return void this.connect();
+    }
+    this.socket.send(writeKeepAlive(this.needs.session));
+    clearTimeout(this.answerTimer);
+    this.answerTimer = setTimeout(() => this.reconnect(), answerLimitMs);
+  }
+
+  /** Says hello again when the session is another one than the server knows: after a renewal, a sign-in, a change of company. */
+  request(): void {
+    const hello = writeHello(this.needs.session);
+    if (this.socket?.readyState !== WebSocket.OPEN || hello === this.hello) return;
+    if (!this.isRenewing) this.renewals = 0;
+    clearTimeout(this.renewalTimer);
+    this.hello = hello;
+    this.socket.send(hello);
+  }
+
+  private attach(socket: WebSocket): void {
+    this.socket = socket;
+    let wasOpen = false;
+    socket.on("open", () => {
+      wasOpen = true;
+      this.hello = "";
+      this.request();
+    });
+    socket.on("message", (data: Buffer) => {
+      if (socket === this.socket) this.receive(data.toString());
+    });
+    socket.on("error", (error) => {
+      if (socket !== this.socket) return;
+      this.log.warn("the notices socket has failed:", error);
+      this.needs.road.learnFrom(error);
+      this.drop(socket, wasOpen);
+    });
+    socket.on("close", () => this.drop(socket, wasOpen));
+  }
+
+  private drop(socket: WebSocket, wasOpen = true): void {
+    if (socket !== this.socket) return;
+    this.socket = undefined;
+    clearTimeout(this.answerTimer);
+    this.answerTimer = undefined;
+    socket.terminate();
+    this.retryLater(wasOpen ? pauseAfterOpenMs : 0);
+  }
+
+  private retryLater(leastMs: number): void {
+    if (this.ended.signal.aborted) return;
+    this.hasBreak = true;
+    const waitMs = this.retries < quickRetries ? leastMs : retryMs;
+    if (this.retries < quickRetries) this.retries++;
+    clearTimeout(this.retryTimer);
+    this.retryTimer = setTimeout(() => void this.connect(), waitMs);
+  }
+
+  private receive(text: string): void {
+    this.retries = 0;
+    const parse = (json: unknown): JsonRecord => parseJSON(json, (error) => this.log.error("parseJSON error", error));
+    const { scene, content } = parse(text);
+    if (scene !== "notify") return this.takeAnswer(parse(content));
+    this.renewals = 0;
+    if (typeof content === "string" && content !== "")
+      this.events.emit("event-received", parse(Buffer.from(content, "base64").toString()));
+  }
+
+  private takeAnswer({ head, cid }: JsonRecord): void {
+    const isKeepAliveAwaited = this.answerTimer !== undefined;
+    clearTimeout(this.answerTimer);
+    this.answerTimer = undefined;
+    const ret = (head as { readonly ret?: unknown } | undefined)?.ret;
+    if (ret === 0) this.welcome();
+    else if (ret === outOfSession) this.renewSoon();
+    else if (ret === sessionToRenew) void this.needs.isStandalone().then((isStandalone) => isStandalone || this.renewSoon());
+    else if (isKeepAliveAwaited && String(cid) === keptAliveCid) this.renewals = 0;
+    else if (isKeepAliveAwaited) this.reconnect();
+  }
+
+  private welcome(): void {
+    this.log.info("login success");
+    this.renewals = 0;
+    if (!this.hasBreak) return;
+    this.hasBreak = false;
+    this.events.emit("resumed");
+  }
+
+  /** The first time at once. A server that takes none of the new sessions either is left in peace until another sign-in. */
+  private renewSoon(): void {
+    this.hasBreak = true;
+    if (this.needs.isSigningIn() || this.isRenewing || this.renewals === mostRenewals || this.ended.signal.aborted) return;
+    this.log.info("session timeout, now try socket silentLogin");
+    clearTimeout(this.renewalTimer);
+    this.renewalTimer = setTimeout(() => void this.renew(), this.renewals++ === 0 ? 0 : retryMs);
+  }
+
+  private async renew(): Promise<void> {
+    const before = this.hello;
+    this.isRenewing = true;
+    try {
+      await this.needs.renewSession();
+    } catch (error) {
+      this.log.error("the session could not be renewed", error);
+    }
+    this.request();
+    this.isRenewing = false;
+    if (this.hello === before) this.renewSoon();
+  }
+}

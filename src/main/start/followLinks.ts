@@ -1,0 +1,26 @@
+import { DispatcherType } from "@/common/dispatcher/DispatcherType";
+import { Logger } from "@/common/logsink";
+import { parseSchemeUrl } from "@/common/schemeUrl";
+import { findLink } from "@/main/start/findLink";
+import type { Shell } from "@/main/shell/index";
+
+/**
+ * Has the faces obey the link that this run was started with, and those that are opened while it runs: they come as the arguments
+ * of another start. Each waits until the shell is ready.
+ */
+export function followLinks({ desktop, dispatcher }: Shell, launchArgs: readonly string[], ready: Promise<unknown>): void {
+  const log = new Logger("main/base/schema");
+  const follow = (args: readonly string[], isLaunch: boolean): void => {
+    const schemeUrlString = findLink(args);
+    if (schemeUrlString === undefined) return;
+    const schemeUrl = parseSchemeUrl(schemeUrlString);
+    log.info(`handle-scheme${isLaunch ? "[launch]" : ""}:`, schemeUrl.protocol, schemeUrl.pathname);
+    const obey = (): void =>
+      isLaunch
+        ? dispatcher.dispatch({ action: DispatcherType.MAIN_LAUNCHSCHEMA, data: { schemeUrl } })
+        : dispatcher.dispatch({ action: DispatcherType.MAIN_RUNNINGSCHEMAE, data: { schemeUrl, schemeUrlString } });
+    ready.then(obey).catch((error: unknown) => log.error("a link is not obeyed", error));
+  };
+  follow(launchArgs, true);
+  desktop.app.on("secondStart", (args) => follow(args, false));
+}

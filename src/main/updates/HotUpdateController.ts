@@ -1,0 +1,79 @@
+import { isNewer } from "@/common/isNewer";
+import { Logger } from "@/common/logsink";
+import type { SignedPackages } from "@/common/node/SignedPackages";
+import type { UpdateFeed } from "@/common/wire/updateFeed";
+import { broadcast } from "@/main/windows/broadcast";
+import type { HotScripts } from "@/main/updates/HotScripts";
+import type { Shell } from "@/main/shell/index";
+
+const triedKey = "hadTryToUpdateVersion";
+
+/** What the next start shows, by the face that was renewed. */
+const firstPages: Readonly<Record<string, string>> = {
+  nimbra: "nimbralocal://public.action/openhomepage",
+  lettrio: "nimbralocal://public.action/openlettriolistpage",
+};
+
+export type HotUpdateParts = {
+  readonly feed: string;
+  readonly packages: Pick<SignedPackages, "find" | "download">;
+  readonly scripts: HotScripts;
+};
+
+/** Renews the program's scripts without an installation, when the member agrees. */
+export class HotUpdateController {
+  private readonly log = new Logger("main/common/module/HotUpdateController");
+  private ready: UpdateFeed | undefined;
+  private isChecking = false;
+  private isClosed = false;
+
+  constructor(
+    private readonly shell: Pick<Shell, "desktop" | "preference">,
+    private readonly parts: HotUpdateParts,
+  ) {}
+
+  /** Downloads what is new, and offers it in every window. Never fails. */
+  async gethotUpdate(): Promise<void> {
+    if (this.isClosed || this.isChecking) return;
+    this.isChecking = true;
+    try {
+      await this.prepare();
+      if (!this.ready || this.isClosed) return;
+      const { version, updatePageUrl } = this.ready;
+      broadcast(this.shell.desktop, "hotUpdate", { version, updatePageUrl });
+    } catch (error) {
+      this.log.error("no new scripts:", error);
+    } finally {
+      this.isChecking = false;
+    }
+  }
+
+  /** The member wants none in this run. */
+  close(): void {
+    this.isClosed = true;
+  }
+
+  /** The member agrees: the program starts anew with them. */
+  async accept(product: string, version: string): Promise<void> {
+    const { desktop, preference } = this.shell;
+    if (this.ready?.version !== version) throw new Error(`the scripts of ${version} are not here`);
+    await preference.set(triedKey, version, true);
+    this.parts.scripts.accept(version, this.ready.base);
+    const link = firstPages[product];
+    desktop.app.relaunch(link ? [link] : []);
+    desktop.app.quit();
+  }
+
+  private async prepare(): Promise<void> {
+    const { app } = this.shell.desktop;
+    const { feed, packages, scripts } = this.parts;
+    const update = await packages.find(feed, "hot");
+    if (!update || update.version === this.ready?.version || !isNewer(update.version, app.version)) return;
+    if (update.base !== scripts.installedVersion(app.appPath, app.version)) return;
+    // It was started once, and this is still the old one.
+    if ((await this.shell.preference.get<string>(triedKey)) === update.version) return;
+    await scripts.unpack(await packages.download(update), update.version, app.appPath);
+    this.ready = update;
+    this.log.info(`scripts of ${update.version} are ready`);
+  }
+}

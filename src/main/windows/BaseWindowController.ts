@@ -1,0 +1,233 @@
+import type { WindowMessages } from "@/common/constants/windowMessages";
+import type { PageWindowOptions } from "@/common/contract/shellModules";
+import { Logger } from "@/common/logsink";
+import { outsideAddress } from "@/common/outsideAddress";
+import { ownOrigin } from "@/common/ownOrigin";
+import type { AppWindow, Desktop, WindowEvents, WindowOptions } from "@/desktop/types";
+import { readPageWindowOptions } from "@/main/windows/pageWindowOptions";
+import { windowMeant } from "@/main/windows/windowMeant";
+import { followWindow, type LoadOptions, type WindowHooks } from "@/main/windows/windowHooks";
+import type { EventCenter } from "@/main/lib/shellEvents";
+
+export const faceId = { drive: "com.quorvane.nimbra" } as const;
+
+export type WindowRequest = WindowOptions & {
+  /** The business id: one live window each. */
+  readonly id: string;
+  readonly query?: Readonly<Record<string, string>>;
+};
+
+type NavigateOptions = {
+  readonly queryObject?: WindowRequest["query"];
+  /** Some callers name it. The session is never written into an address, since the browser keeps a history of them. */
+  readonly needSidParam?: boolean;
+};
+
+/** What a page hears about its own window. */
+const windowMessages = {
+  show: "MSG_WINDOW_NIMBRA_SHOW",
+  focus: "MSG_WINDOW_NIMBRA_FOCUS",
+  maximize: "MSG_WINDOW_NIMBRA_MAXIMIZE",
+  unmaximize: "MSG_WINDOW_NIMBRA_UNMAXIMIZE",
+  enterFullScreen: "MSG_WINDOW_NIMBRA_ENTERFULLSCREEN",
+  leaveFullScreen: "MSG_WINDOW_NIMBRA_LEAVEFULLSCREEN",
+} as const satisfies Partial<Record<keyof WindowEvents, keyof WindowMessages>>;
+
+/** The windows of one face, each registered under its business id from its creation until it closes. */
+export class BaseWindowController {
+  protected readonly log = new Logger("main/common/controller/WindowController");
+  private readonly windows = new Map<string, AppWindow>();
+  /** Windows that only hide when the user closes them. */
+  private readonly forceHide = new Set<string>();
+  /** Windows with nothing to see yet, and how they are to be shown when somebody has asked for them meanwhile. */
+  private readonly unready = new Map<AppWindow, (() => void) | undefined>();
+
+  constructor(
+    readonly appId: string,
+    protected readonly desktop: Desktop,
+    protected readonly events: EventCenter,
+  ) {}
+
+  /**
+   * The address of a page of ours. Values of the query are written as they are: callers encode what may hold "&" or "#".
+   * Nothing secret belongs there.
+   */
+  getNavigateUrl(page: string, { queryObject = {} }: NavigateOptions = {}): string {
+    const parts = Object.entries(queryObject).map(([key, value]) => `${key}=${value}`);
+    return `${ownOrigin}/${page}${parts.length > 0 ? `?${parts.join("&")}` : ""}`;
+  }
+
+  /**
+   * Opens a page of ours by its file name, or a web page by its address, and shows it when there is something to see. One window
+   * each: a second request raises it. Answers nothing for what gets no window.
+   */
+  openWindow(address: string, options: PageWindowOptions = {}, hooks: WindowHooks = {}): AppWindow | undefined {
+    const url = this.findUrl(address);
+    // Only pages of ours draw a title bar.
+    const looks = { frame: url?.origin !== ownOrigin, ...readPageWindowOptions(options) };
+    if (url) return this.openOnce(address, { ...looks, address: url.href }, options, hooks);
+    this.log.error(`there is no window for ${address}`);
+    return undefined;
+  }
+
+  /** An outside page in a window of ours. It sits there like any page of the web, and nothing of the program is open to it. */
+  openNewInnerBrowser(address: string, options: PageWindowOptions = {}, hooks: WindowHooks = {}): AppWindow | undefined {
+    if (!outsideAddress(address)) {
+      this.log.error(`the inner browser does not show ${address}`);
+      return undefined;
+    }
+    const page = { ...readPageWindowOptions(options), address: "webview.html", webViewPartition: "persist:webviewsession" };
+    const urlOptions = hooks.getLoadUrlOptions?.() ?? {};
+    const handleLoadBefore = (window: AppWindow): void => {
+      hooks.handleLoadBefore?.(window);
+      // Also after a reload of our page.
+      window.page.on("domReady", () => window.page.send("MSG_WINDOW_BROWSER_LOAD_URL", { url: address, urlOptions }));
+    };
+    return this.openOnce(address, page, options, { ...hooks, handleLoadBefore });
+  }
+
+  private openOnce(
+    name: string,
+    { address, ...looks }: WindowOptions & { readonly address: string },
+    options: PageWindowOptions,
+    hooks: WindowHooks,
+  ): AppWindow {
+    const id = typeof options["id"] === "string" ? options["id"] : name;
+    const known = this.getWindowByBizId(id);
+    if (known) {
+      this.whenReady(known, () => {
+        known.show();
+        known.focus();
+      });
+      return known;
+    }
+    const handleReadyShow = (): void => {
+      hooks.handleReadyShow?.();
+      if (options.show !== false) window.show();
+    };
+    const window = this.createWindow(address, { ...looks, id }, { ...hooks, handleReadyShow });
+    return window;
+  }
+
+  /** Answers the window at once, hidden; its page loads after the caller's turn has begun to listen. */
+  protected createWindow(address: string, request: WindowRequest, hooks: WindowHooks = {}): AppWindow {
+    const { id, query, ...options } = request;
+    const window = this.desktop.windows.create({
+      frame: false,
+      background: "#F2F3F5",
+      ...options,
+      show: false,
+      appId: this.appId,
+    });
+    this.windows.set(id, window);
+    this.unready.set(window, undefined);
+    const endWaiting = (): void => {
+      const show = this.unready.get(window);
+      this.unready.delete(window);
+      show?.();
+    };
+    window.on("readyToShow", endWaiting);
+    window.page.on("failLoad", endWaiting); // more will not come
+    window.on("close", (event) => {
+      if (!this.forceHide.has(id)) return hooks.handleClose?.(window);
+      event.cancel();
+      window.hide();
+    });
+    window.on("closed", () => {
+      if (this.windows.get(id) === window) this.windows.delete(id);
+      this.unready.delete(window);
+      hooks.handleClosed?.(window);
+    });
+    followWindow(window, hooks);
+    for (const [event, channel] of Object.entries(windowMessages) as Array<[keyof typeof windowMessages, string]>)
+      window.on(event, () => window.page.send(channel));
+    for (const event of ["show", "hide", "closed"] as const) window.on(event, () => this.events.emit("windows_changed"));
+    window.page.on("newWindow", (url) => this.openOutside(url));
+    hooks.handleLoadBefore?.(window);
+    this.loadPage(window, address, query, hooks.getLoadUrlOptions?.());
+    return window;
+  }
+
+  /** An empty window tells nobody anything: one that has only just been opened is shown as soon as there is something to see. */
+  protected whenReady(window: AppWindow, show: () => void): void {
+    if (this.unready.has(window)) this.unready.set(window, show);
+    else show();
+  }
+
+  protected loadPage(window: AppWindow, address: string, query: WindowRequest["query"], options: LoadOptions = {}): void {
+    const url = URL.canParse(address) ? address : this.getNavigateUrl(address, { queryObject: query });
+    window.page.load(url, options).catch((error: unknown) => this.log.error(`${address} did not load`, error));
+  }
+
+  private findUrl(address: string): URL | undefined {
+    if (!URL.canParse(address, ownOrigin)) return undefined;
+    const url = new URL(address, ownOrigin);
+    if (url.origin === ownOrigin) return this.desktop.windows.hasPage(url.pathname.slice(1)) ? url : undefined;
+    return outsideAddress(url.href) ? url : undefined;
+  }
+
+  /** What a page wants in a new window opens in the system's browser. */
+  private openOutside(url: string): void {
+    if (!outsideAddress(url)) return this.log.warn(`no new window for ${url}`);
+    this.desktop.system.openExternal(url).catch((error: unknown) => this.log.error(`${url} did not open`, error));
+  }
+
+  getWindowByBizId(id: string): AppWindow | undefined {
+    return this.windows.get(id);
+  }
+
+  setWindowForceHide(id: string, on: boolean): void {
+    if (on) this.forceHide.add(id);
+    else this.forceHide.delete(id);
+  }
+
+  /** From here on closing really closes. */
+  setAllWindowForceClose(): void {
+    this.forceHide.clear();
+  }
+
+  /** Whether the member sees this face as closed: what is left of it are hidden windows that wait for the next time. */
+  checkAllWindowClose(): boolean {
+    return [...this.windows].every(([id, window]) => keptIds.has(id) && !window.isVisible());
+  }
+
+  /** Ends the face while others go on. */
+  closeAllWindowWithHideMainWindow(): void {
+    for (const [id, window] of this.windows) {
+      if (keptIds.has(id)) window.hide();
+      else window.close();
+    }
+  }
+
+  /** Done when the last page has ended: what it sends then still arrives. */
+  async closeAllWindows(): Promise<void> {
+    this.setAllWindowForceClose();
+    const closing = [...this.windows.values()].map((window) => {
+      const gone = new Promise<void>((resolve) => void window.page.on("destroyed", resolve));
+      window.close();
+      return gone;
+    });
+    await Promise.all(closing);
+  }
+
+  closeWindow(): void {
+    windowMeant(this.desktop)?.close();
+  }
+
+  minWindow(): void {
+    windowMeant(this.desktop)?.minimize();
+  }
+
+  /** Maximises, or restores what is maximised. */
+  maxWindow(): void {
+    const window = windowMeant(this.desktop);
+    if (window?.isMaximized()) window.unmaximize();
+    else window?.maximize();
+  }
+}
+
+/** Of the main window and the sign-in window. */
+const keptIds: ReadonlySet<string> = new Set(["main", "login"]);
+
+/** Whether the member is at work in it. */
+export const isActive = (window: AppWindow): boolean => window.isFocused() && window.isVisible() && !window.isMinimized();

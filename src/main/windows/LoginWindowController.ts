@@ -1,0 +1,144 @@
+import type { AppWindow, Desktop } from "@/desktop/types";
+import type { LoginController } from "@/main/account/LoginController";
+import { BaseWindowController, faceId } from "@/main/windows/BaseWindowController";
+import type { HalyxSignIn } from "@/main/halyx/HalyxSignIn";
+import type { SessionProxy } from "@/main/account/SessionProxy";
+import type { EventCenter } from "@/main/lib/shellEvents";
+import type { ShellModule } from "@/main/lib/ShellModule";
+import type { NimbraWindowController } from "@/main/windows/NimbraWindowController";
+
+const loginId = "login";
+
+/** Why the member has been signed out. The sign-in page says it and waits: nobody wants to be signed in again at once. */
+const signOutScenes: ReadonlySet<string> = new Set([
+  "switchCompany",
+  "beForcedQuit",
+  "beDisbandedCorp",
+  "beDisabledInContact",
+  "beDeletedInContact",
+  "reLogin",
+  "loginOut",
+  "certificateFail",
+  "beSqliteFileIsBroken",
+  "checkContactTicketFail",
+  "netWorkError",
+  "corpListIsNero",
+]);
+
+export type LoginWindowOptions = {
+  readonly desktop: Desktop;
+  readonly account: LoginController;
+  readonly halyxSignIn: HalyxSignIn;
+  readonly driveWindows: NimbraWindowController;
+  readonly sessionProxy: SessionProxy;
+  readonly events: EventCenter;
+  readonly isStandalone: () => Promise<boolean>;
+  readonly isAutoRun: () => boolean;
+  /** Each store gives way to a new one when it is opened next. */
+  readonly renewStores: () => void;
+};
+
+/** Follows Halyx' sign-in, and owns the window that is shown when that can't be. */
+export class LoginWindowController extends BaseWindowController implements ShellModule<"LoginWindowController"> {
+  private attempt: Promise<void> | undefined;
+  /** In this run. */
+  wasPageShown = false;
+  /** Why the page is shown. */
+  private scene = "";
+
+  constructor(private readonly options: LoginWindowOptions) {
+    super(faceId.drive, options.desktop, options.events);
+  }
+
+  /**
+   * Follows Halyx first, whoever asks: the start, the local service, Halyx itself or the sign-in page. Only a failure, a
+   * sign-out or a company without a drive brings the page up.
+   */
+  async openLoginWindow({ from = "" }: { readonly from?: string } = {}): Promise<string | undefined> {
+    const { account, driveWindows, isStandalone } = this.options;
+    if (from === "" && account.hasLogined && driveWindows.getInstanceMainWindow()) return "vaultryWindowExist";
+    if (signOutScenes.has(from) || from === "loginOpenDisk" || (await isStandalone())) this.showPage(from);
+    else await (this.attempt ??= this.followHalyx().finally(() => (this.attempt = undefined)));
+    return undefined;
+  }
+
+  /** The page says that Halyx has not answered. */
+  get isWaitingForHalyx(): boolean {
+    return this.hasInstanceLoginWindow() && this.scene === "halyxGetVidFail";
+  }
+
+  closeLoginWindow(): void {
+    this.getInstanceLoginWindow()?.close();
+  }
+
+  getInstanceLoginWindow(): AppWindow | undefined {
+    return this.getWindowByBizId(loginId);
+  }
+
+  hasInstanceLoginWindow(): boolean {
+    return this.getInstanceLoginWindow() !== undefined;
+  }
+
+  /** Where the page only waits for Halyx, the member is better served by Halyx itself. */
+  async focusLoginWindow(): Promise<void> {
+    const isWaiting = this.scene === "" && !(await this.options.isStandalone());
+    if (isWaiting && this.options.isAutoRun()) return;
+    if (!isWaiting || !(await this.options.account.tryToOpenHalyx())) this.showWindow();
+  }
+
+  goBackToLoginScanPage(): void {
+    if (this.hasInstanceLoginWindow()) this.showPage("");
+  }
+
+  updateSessionProxy(): Promise<void> {
+    return this.options.sessionProxy.update();
+  }
+
+  async goBackToLoginWindowAfterloginOut(scene: string): Promise<void> {
+    this.options.events.emit("loginOut");
+    if (scene === "beSqliteFileIsBroken") this.options.renewStores();
+    await this.attempt; // a sign-in from before the sign-out may not end as the new one
+    try {
+      if (!this.hasInstanceLoginWindow()) void this.options.driveWindows.closeAllWindows();
+      await this.openLoginWindow(signOutScenes.has(scene) ? { from: scene } : {});
+    } catch (error) {
+      this.log.error("goBackToLoginWindowAfterloginOut fail", error);
+    }
+  }
+
+  private async followHalyx(): Promise<void> {
+    const { driveWindows, halyxSignIn } = this.options;
+    const failure = await halyxSignIn.follow();
+    if (failure) return this.showPage(failure);
+    await driveWindows.getOrOpenMainWindow();
+    this.closeLoginWindow();
+  }
+
+  private showWindow(): void {
+    const window = this.getInstanceLoginWindow();
+    if (!window) return;
+    this.whenReady(window, () => {
+      window.show();
+      window.focus();
+    });
+  }
+
+  private showPage(scene: string): void {
+    this.scene = scene;
+    this.wasPageShown = true;
+    this.desktop.published.set("launchAfterLoginPage", true);
+    const query: Record<string, string> = scene ? { from: scene } : {};
+    const known = this.getInstanceLoginWindow();
+    if (known) {
+      this.loadPage(known, "login.html", query);
+      if (!this.options.isAutoRun()) this.showWindow();
+      return;
+    }
+    const options = { id: loginId, width: 400, height: 480, resizable: false, maximizable: false, title: "Nimbra", query };
+    const window = this.createWindow("login.html", options, {
+      handleReadyShow: () => {
+        if (!this.options.isAutoRun()) window.show();
+      },
+    });
+  }
+}

@@ -1,0 +1,191 @@
+import { HY_TK_UA } from "@/common/constants/driveHost";
+import type { PageWindowOptions, WindowBounds } from "@/common/contract/shellModules";
+import type { Preference } from "@/common/node/Preference";
+import type { AppWindow, Desktop } from "@/desktop/types";
+import { showSaveDialog } from "@/main/windows/fileDialogs";
+import { BaseWindowController, faceId, isActive } from "@/main/windows/BaseWindowController";
+import type { SessionProxy } from "@/main/account/SessionProxy";
+import type { EventCenter } from "@/main/lib/shellEvents";
+import type { ShellModule } from "@/main/lib/ShellModule";
+
+const mainId = "main";
+const unpackPage = "unpack.html";
+export const previewPage = "preview.html";
+const boundsKey = "mainWindowBounds";
+const saveDelayMs = 500;
+/** When the whole screen has gone with the browser, the program ends meanwhile. */
+const reopenPauseMs = 1_000;
+/** A browser that is lost again so soon is not started for ever. */
+const calmMs = 60_000;
+
+export type NimbraWindowOptions = {
+  readonly desktop: Desktop;
+  readonly preference: Preference;
+  readonly events: EventCenter;
+  readonly sessionProxy: SessionProxy;
+  /** Started by the system at login: the main window waits, hidden, until somebody asks for it. */
+  readonly isAutoRun: () => boolean;
+  readonly isStandalone: () => Promise<boolean>;
+  readonly getUserAgent: () => Promise<string>;
+};
+
+/** The windows of the drive, first of all its main window. */
+export class NimbraWindowController extends BaseWindowController implements ShellModule<"windowManager"> {
+  private saveTimer: NodeJS.Timeout | undefined;
+  private reopenTimer: NodeJS.Timeout | undefined;
+  private lostAtMs = -Infinity;
+
+  constructor(private readonly options: NimbraWindowOptions) {
+    super(faceId.drive, options.desktop, options.events);
+  }
+
+  getInstanceMainWindow(): AppWindow | undefined {
+    return this.getWindowByBizId(mainId);
+  }
+
+  /** Opens the main window, or shows the one there is. */
+  openMainWindow({ isMaximized = false, ...bounds }: WindowBounds = {}): void {
+    const known = this.getInstanceMainWindow();
+    if (known) return this.showOnTop(known);
+    const request = { id: mainId, width: 1080, height: 720, minWidth: 880, minHeight: 580, title: "Nimbra", ...bounds };
+    const window = this.createWindow("index.html", request, {
+      handleReadyShow: () => void this.readyToShowMainWindow(window),
+      handleShow: () => this.options.events.emit("main_window_shown"),
+      handleClosed: () => this.options.events.emit("main_window_close"),
+    });
+    if (isMaximized) window.maximize();
+    const stopWaiting = window.page.on("domReady", () => {
+      stopWaiting();
+      this.options.events.emit("main_window_open");
+    });
+    window.on("lost", () => {
+      if (window.isVisible()) this.reopenSoon();
+    });
+    this.options.events.emit("loginIn");
+    this.setWindowForceHide(mainId, true);
+    for (const event of ["resize", "move", "maximize", "unmaximize"] as const)
+      window.on(event, () => this.saveBoundsSoon(window));
+  }
+
+  /**
+   * A start at login shows nothing, unless no Halyx is there from which the member could call the window. Nor does one for the
+   * sake of a single file, which has a window already.
+   */
+  private async readyToShowMainWindow(window: AppWindow): Promise<void> {
+    const { isAutoRun, isStandalone } = this.options;
+    if (this.getWindowByBizId(previewPage)) return;
+    if (!isAutoRun() || (await isStandalone())) this.showOnTop(window);
+  }
+
+  private reopenSoon(): void {
+    const atMs = performance.now();
+    if (atMs - this.lostAtMs > calmMs) this.reopenTimer = setTimeout(() => void this.getOrOpenMainWindow(), reopenPauseMs);
+    this.lostAtMs = atMs;
+  }
+
+  override closeAllWindows(): Promise<void> {
+    clearTimeout(this.reopenTimer);
+    return super.closeAllWindows();
+  }
+
+  async getOrOpenMainWindow(): Promise<AppWindow | undefined> {
+    this.openMainWindow(await this.getMainWindowBounds());
+    return this.getInstanceMainWindow();
+  }
+
+  async getMainWindow(open = false): Promise<AppWindow | undefined> {
+    return open ? await this.getOrOpenMainWindow() : this.getInstanceMainWindow();
+  }
+
+  /** A page by its file name. What it is opened with it reads from the global of that name with "option" behind it. */
+  getOrOpenWindow(request: PageWindowOptions & { readonly url: string }): AppWindow | undefined {
+    const [page = ""] = request.url.split(/[?#]/);
+    const { published, windows } = this.desktop;
+    if (!windows.hasPage(page)) {
+      this.log.error(`this build has no page "${page}"`);
+      return undefined;
+    }
+    const name = `${page}option`;
+    published.set(name, { productName: "nimbra", ...request });
+    return this.openWindow(request.url, { ...request, id: page }, { handleClosed: () => published.set(name, {}) });
+  }
+
+  /** An outside page in a window of ours. The company's own pages want to know that they are inside the program. */
+  async getOrOpenInnerBrowser({ url, ...options }: PageWindowOptions & { readonly url: string }): Promise<AppWindow | undefined> {
+    const userAgent = options["isNeedHalyxUA"] === true ? `${await this.options.getUserAgent()} ${HY_TK_UA}` : undefined;
+    return this.openNewInnerBrowser(url, options, { getLoadUrlOptions: () => (userAgent === undefined ? {} : { userAgent }) });
+  }
+
+  isMainWindowActive(): boolean {
+    const window = this.getInstanceMainWindow();
+    return window !== undefined && isActive(window);
+  }
+
+  showSaveDialog(): Promise<readonly string[]> {
+    return showSaveDialog(this.desktop.dialogs, this.getInstanceMainWindow());
+  }
+
+  /** For the member who can't get on with a proxy set wrongly. */
+  openProxyWindow(): void {
+    this.getOrOpenWindow({ url: "proxy.html", width: 480, height: 420, resizable: false, maximizable: false });
+  }
+
+  /** Shows a new member around. */
+  openUnpackWindow(): void {
+    this.getOrOpenWindow({ url: unpackPage, width: 720, height: 520, resizable: false, maximizable: false });
+  }
+
+  async closeUnpackAndOpenMainWindow(): Promise<void> {
+    this.getWindowByBizId(unpackPage)?.close();
+    await this.getOrOpenMainWindow();
+  }
+
+  openExternalBrowser(url: string): Promise<void> {
+    return this.desktop.system.openExternal(url);
+  }
+
+  updateSessionProxy(): Promise<void> {
+    return this.options.sessionProxy.update();
+  }
+
+  /** Those of the last run, moved to where the screen still shows them. */
+  async getMainWindowBounds(): Promise<WindowBounds> {
+    try {
+      const kept = JSON.parse((await this.options.preference.get<string>(boundsKey)) || "{}") as WindowBounds;
+      const { x, y, width, height, isMaximized = false } = kept;
+      if (x === undefined || y === undefined || width === undefined || height === undefined) return {};
+      const screen = this.desktop.screens.primary().size;
+      const fit = (from: number, size: number, space: number): number => (from < 0 || from > space - size ? 0 : from);
+      return { x: fit(x, width, screen.width), y: fit(y, height, screen.height), width, height, isMaximized };
+    } catch {
+      return {};
+    }
+  }
+
+  /** In front of other programs' windows, which a plain "show" is not allowed to leave behind. */
+  private showOnTop(window: AppWindow): void {
+    this.whenReady(window, () => {
+      window.setAlwaysOnTop(true);
+      window.show();
+      window.setAlwaysOnTop(false);
+      window.focus(); // last: a window manager may put what no longer stays on top behind the window in use
+    });
+  }
+
+  /** The first change of a burst is written at once, the last one when it is over. */
+  private saveBoundsSoon(window: AppWindow): void {
+    if (!this.saveTimer) this.saveBounds(window);
+    clearTimeout(this.saveTimer);
+    this.saveTimer = setTimeout(() => {
+      this.saveTimer = undefined;
+      this.saveBounds(window);
+    }, saveDelayMs).unref();
+  }
+
+  private saveBounds(window: AppWindow): void {
+    if (window.isDestroyed() || window.isFullScreen()) return;
+    const { x, y, width, height } = window.normalBounds();
+    const bounds: WindowBounds = { x: Math.max(0, x), y: Math.max(0, y), width, height, isMaximized: window.isMaximized() };
+    void this.options.preference.set(boundsKey, JSON.stringify(bounds));
+  }
+}
