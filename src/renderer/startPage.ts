@@ -10,7 +10,7 @@ import { KeyBinder } from "@/renderer/components/KeyBinder";
 import { overlaysOf } from "@/renderer/components/overlay/overlays";
 import { widgetHostKey } from "@/renderer/components/widgetHost";
 import { i18nKey } from "@/renderer/i18n/i18n";
-import { startI18n } from "@/renderer/i18n/startI18n";
+import { startI18n } from "@/renderer/startI18n";
 import { startFaultReports } from "@/renderer/platform/FaultlogRenderHelper";
 import { catchPageErrors } from "@/renderer/platform/badJS";
 import { Links, linksKey } from "@/renderer/platform/links";
@@ -19,8 +19,8 @@ import { moniter } from "@/renderer/platform/moniter";
 import { createOwnWindow } from "@/renderer/platform/ownWindow";
 import { createPlatform, platformKey, type Platform } from "@/renderer/platform/platform";
 import { createPreloadAdapter, preloadAdapterKey } from "@/renderer/platform/PreloadAdapter";
-import { storeKey } from "@/renderer/useStore";
-import { templateFilters } from "@/renderer/utils/templateFilters";
+import { storeKey } from "@/renderer/platform/useStore";
+import { templateFilters } from "@/renderer/templateFilters";
 
 export type Page = { readonly app: App; readonly platform: Platform; readonly store: PageStore };
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { FileType } from "@/renderer/DriveConstants";
+import { FileType } from "@/renderer/items/DriveConstants";
 import { fileIconStyles } from "@/renderer/fileIcons/fileIcons";
-import { FileClassTable, getDocIconClass, getFileIconClass, getFilePreloadIconClass } from "@/renderer/files/fileClasses";
+import { FileClassTable, getDocIconClass, getFileIconClass, getFilePreloadIconClass } from "@/renderer/items/fileClasses";
 
 const sources: Readonly<Record<string, string>> = import.meta.glob("../**/*.{ts,vue}", {
   query: "?raw",

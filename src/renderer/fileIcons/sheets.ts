@@ -1,4 +1,4 @@
-import type { FileClass } from "@/renderer/files/fileClasses";
+import type { FileClass } from "@/renderer/items/fileClasses";
 
 /** Drawn on a grid of 24 by 24, as the `d` of paths: lines of 1.5, and what is filled. */
 export type Mark = { readonly line?: string; readonly fill?: string };

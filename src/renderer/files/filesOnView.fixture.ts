@@ -2,7 +2,7 @@ import { defineComponent, h, nextTick, shallowRef } from "vue";
 import { createMemoryHistory, createRouter } from "vue-router";
 import type { FileRow } from "@/common/contract/fileRow";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { OperationCodes } from "@/renderer/DriveConstants";
+import { OperationCodes } from "@/renderer/items/DriveConstants";
 import FileArea from "@/renderer/files/FileArea.vue";
 import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import type { FolderView } from "@/renderer/files/folder/FolderView";

@@ -1,7 +1,7 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** The folder where very large files are kept on their way to others. With another name or place it serves no longer. */
 export function useFileHub() {

@@ -1,7 +1,7 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { getDocIconClass, getFileIconClass } from "@/renderer/files/fileClasses";
-import { isDir, isLettrio, isPollaro } from "@/renderer/files/fileItemRules";
-import { useStore } from "@/renderer/useStore";
+import { getDocIconClass, getFileIconClass } from "@/renderer/items/fileClasses";
+import { isDir, isLettrio, isPollaro } from "@/renderer/items/fileItemRules";
+import { useStore } from "@/renderer/platform/useStore";
 
 type Pictured = Pick<UIFileItem, "id" | "type" | "name"> & Partial<Pick<UIFileItem, "isHerit">>;
 type IconOptions = { readonly useLinkIcon?: boolean; readonly withPlaceholder?: boolean };

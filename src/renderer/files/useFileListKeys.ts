@@ -3,12 +3,12 @@ import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { OSUtils } from "@/common/OSUtils";
 import { useBus } from "@/renderer/bus/bus";
 import { KeyBinder, winEventWrapper, type KeyHandler } from "@/renderer/components/KeyBinder";
-import { OperationCodes } from "@/renderer/DriveConstants";
-import { isCollectTableType, isDirType, isDocType } from "@/renderer/files/entryTypes";
+import { OperationCodes } from "@/renderer/items/DriveConstants";
+import { isCollectTableType, isDirType, isDocType } from "@/renderer/items/entryTypes";
 import type { FileListViewType } from "@/renderer/files/list/FileListProps";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { Logger } from "@/renderer/platform/Logger";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 type Move =
   | "selectBefore"

@@ -12,7 +12,7 @@ import { useTransferRows } from "@/renderer/files/transfers/useTransferRows";
 import { useFileListKeys } from "@/renderer/files/useFileListKeys";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 type MenuPlace = Parameters<PageContext["showRightContextMenu"]>[0];
 

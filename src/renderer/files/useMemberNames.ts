@@ -1,5 +1,5 @@
 import type { UserCorpInfo } from "@/common/store/modules/aliasName";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** What the members that files mention are called, as far as it has been asked for. */
 export function useMemberNames() {

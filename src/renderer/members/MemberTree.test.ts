@@ -2,10 +2,10 @@ import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
 import { h, shallowRef } from "vue";
 import type { MemberEntry } from "@/common/contract/rights";
-import { AuthText } from "@/renderer/DriveConstants";
+import { AuthText } from "@/renderer/items/DriveConstants";
 import type { ListedEntry } from "@/renderer/members/authMemberTree";
 import MemberTree from "@/renderer/members/MemberTree.vue";
-import { spaceLevelItems } from "@/renderer/permissions/levelMenu";
+import { spaceLevelItems } from "@/renderer/members/levelMenu";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
 /** Member 7 and department 7 share their id; member 8 is nobody whom Halyx knows, member 9 has left. */

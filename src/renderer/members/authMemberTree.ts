@@ -1,9 +1,9 @@
 import type { MemberEntry } from "@/common/contract/rights";
-import { AuthType } from "@/renderer/DriveConstants";
-import { pictureAddress } from "@/renderer/members/pictureAddress";
+import { AuthType } from "@/renderer/items/DriveConstants";
+import { pictureAddress } from "@/renderer/platform/pictureAddress";
 import type { DirectoryEntry } from "@/renderer/platform/api/halyx";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** Kinds of entries in the member list of a space or folder. */
 export const MemberType = { colleague: 1, department: 2, otherCompany: 3, talkora: 4 } as const;

@@ -1,6 +1,6 @@
 import { computed, onMounted, onScopeDispose, shallowRef } from "vue";
-import { AuthType } from "@/renderer/DriveConstants";
-import type { LevelItem, LevelMenu } from "@/renderer/permissions/levelMenu";
+import { AuthType } from "@/renderer/items/DriveConstants";
+import type { LevelItem, LevelMenu } from "@/renderer/members/levelMenu";
 
 /** A row of a list or tree of members. */
 export type MemberNode = {

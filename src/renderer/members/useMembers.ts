@@ -1,12 +1,12 @@
 import type { TreeMember } from "@/common/contract/partyManager";
 import type { MemberEntry } from "@/common/contract/rights";
 import { partner } from "@/common/packageFacts";
-import { RoleCodes } from "@/renderer/DriveConstants";
+import { RoleCodes } from "@/renderer/items/DriveConstants";
 import { leadsThrough, routeOf, withDescendants, type Route } from "@/renderer/members/departmentTree";
 import type { DirectoryEntry } from "@/renderer/platform/api/halyx";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** A member or department of a list, as the server has it or as pages choose it. */
 export type ListedMember = Partial<Pick<MemberEntry, "id" | "type" | "group_id" | "group_party_id">> & {

@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, watch } from "vue";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 export type AdvertKind = "banner" | "dialog" | "sDialog";
 export type AdvertFace = "nimbra" | "lettrio";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { SpaceItem } from "@/common/contract/spaceItem";
-import { OperationCodes } from "@/renderer/DriveConstants";
+import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { useSpaceAuth } from "@/renderer/permissions/useSpaceAuth";
 import type { FakeService } from "@/renderer/platform/fakeService";

@@ -2,11 +2,11 @@ import { computed } from "vue";
 import type { RoleInfo } from "@/common/contract/rights";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { AuthType } from "@/renderer/DriveConstants";
+import { AuthType } from "@/renderer/items/DriveConstants";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { formatSpace } from "@/renderer/spaces/formatSpace";
-import { useStore } from "@/renderer/useStore";
+import { formatSpace } from "@/renderer/items/formatSpace";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** `isLocal`, the usual: what is known already; else the server's word. */
 type From = { readonly isLocal?: boolean };

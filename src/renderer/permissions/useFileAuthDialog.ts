@@ -2,9 +2,9 @@ import { defineAsyncComponent, onScopeDispose } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import type { Opened } from "@/renderer/components/overlay/stage";
 import { useDialogs } from "@/renderer/components/overlay/overlays";
-import { isDirType, isFileType, isNewDocType } from "@/renderer/files/entryTypes";
+import { isDirType, isFileType, isNewDocType } from "@/renderer/items/entryTypes";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 const FileAuthDialog = defineAsyncComponent(() => import("@/renderer/permissions/fileAuth/FileAuthDialog.vue"));
 

@@ -2,10 +2,10 @@ import { computed } from "vue";
 import type { FileAuth } from "@/common/contract/fileAuthManager";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { AuthType } from "@/renderer/DriveConstants";
-import { isCollectTableType, isDocType, isNewDocType, isOldDocType } from "@/renderer/files/entryTypes";
+import { AuthType } from "@/renderer/items/DriveConstants";
+import { isCollectTableType, isDocType, isNewDocType, isOldDocType } from "@/renderer/items/entryTypes";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** What pages offer a member. */
 export const mx_AUTHACTIONS = {

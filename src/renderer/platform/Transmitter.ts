@@ -4,7 +4,7 @@ import type { Calls } from "@/common/contract/calls";
 import type { PageBridge } from "@/common/contract/pageBridge";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import type { InvokeClient } from "@/common/invoke";
-import { isDirType } from "@/renderer/files/entryTypes";
+import { isDirType } from "@/renderer/items/entryTypes";
 import type { GetGlobal } from "@/renderer/platform/getGlobal";
 import { Logger } from "@/renderer/platform/Logger";
 import type { Logic } from "@/renderer/platform/Logic";

@@ -1,7 +1,7 @@
-import { AuthType, AuthTypeWeights } from "@/renderer/DriveConstants";
+import { AuthType, AuthTypeWeights } from "@/renderer/items/DriveConstants";
 import type { SecureSetting } from "@/common/contract/rights";
 import { belongsToLinkedCompany, MemberType, type ListedEntry } from "@/renderer/members/authMemberTree";
-import type { LevelItem, LevelMenu } from "@/renderer/permissions/levelMenu";
+import type { LevelItem, LevelMenu } from "@/renderer/members/levelMenu";
 import { removalItem } from "@/renderer/spaces/useSpaceLevels";
 
 /** Who asks for the menu, and where. */

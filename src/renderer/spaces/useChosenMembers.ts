@@ -1,12 +1,12 @@
 import { computed, shallowRef } from "vue";
 import type { MemberEntry } from "@/common/contract/rights";
-import { AuthType } from "@/renderer/DriveConstants";
+import { AuthType } from "@/renderer/items/DriveConstants";
 import { entryOf, memberKey, MemberType, type TreeEntry } from "@/renderer/members/authMemberTree";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useMemberPicker } from "@/renderer/spaces/useMemberPicker";
 import { useMemberSum } from "@/renderer/spaces/useMemberSum";
 import { isOfOtherCompany, useSpaceLevels } from "@/renderer/spaces/useSpaceLevels";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 type Levels = ReadonlyMap<string, number>;
 

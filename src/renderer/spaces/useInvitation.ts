@@ -3,7 +3,7 @@ import type { AdminServerConfig } from "@/common/contract/mainService";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import { cardPictures } from "@/common/packageFacts";
 import { useMessages } from "@/renderer/components/overlay/overlays";
-import { SpacePermissionReportNames } from "@/renderer/DriveConstants";
+import { SpacePermissionReportNames } from "@/renderer/items/DriveConstants";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { usePlatform } from "@/renderer/platform/platform";
 import type { SpaceMembers } from "@/renderer/spaces/useSpaceMembers";

@@ -1,9 +1,9 @@
 import { shallowRef, watch, type ShallowRef } from "vue";
 import type { MemberEntry } from "@/common/contract/rights";
-import { AuthType } from "@/renderer/DriveConstants";
+import { AuthType } from "@/renderer/items/DriveConstants";
 import { MemberType } from "@/renderer/members/authMemberTree";
 import { useMembers } from "@/renderer/members/useMembers";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** How many people a list amounts to with its departments; 0 while nobody can tell. */
 export function useMemberSum(

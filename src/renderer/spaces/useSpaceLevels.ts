@@ -1,8 +1,8 @@
 import { computed } from "vue";
-import { AuthType } from "@/renderer/DriveConstants";
+import { AuthType } from "@/renderer/items/DriveConstants";
 import { belongsToLinkedCompany, type TreeEntry } from "@/renderer/members/authMemberTree";
-import { spaceLevelItems, type LevelItem } from "@/renderer/permissions/levelMenu";
-import { useStore } from "@/renderer/useStore";
+import { spaceLevelItems, type LevelItem } from "@/renderer/members/levelMenu";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** Whoever comes from another company is let in to read, not to change anything. */
 export const isOfOtherCompany = (entry: TreeEntry): boolean => Boolean(entry.corpName) || belongsToLinkedCompany(entry);

@@ -4,8 +4,8 @@ import type { ChosenMember, MemberListChange, SpaceInfo } from "@/common/contrac
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import { DriveResult } from "@/common/wire/results";
 import { useMessages } from "@/renderer/components/overlay/overlays";
-import { AuthType, AuthTypeWeights, SpaceMgrFunc, SpacePermissionReportNames } from "@/renderer/DriveConstants";
-import { useRefusalNote } from "@/renderer/files/operations/useFailureNote";
+import { AuthType, AuthTypeWeights, SpaceMgrFunc, SpacePermissionReportNames } from "@/renderer/items/DriveConstants";
+import { useRefusalNote } from "@/renderer/platform/useFailureNote";
 import { useI18n } from "@/renderer/i18n/i18n";
 import {
   belongsToLinkedCompany,
@@ -16,8 +16,8 @@ import {
 } from "@/renderer/members/authMemberTree";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { formatSpace } from "@/renderer/spaces/formatSpace";
-import { useStore } from "@/renderer/useStore";
+import { formatSpace } from "@/renderer/items/formatSpace";
+import { useStore } from "@/renderer/platform/useStore";
 
 type Change = Omit<MemberListChange, "corpid" | "vid" | "room_id">;
 /** What a change is called when too many are reached for each to be told. */

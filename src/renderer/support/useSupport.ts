@@ -1,7 +1,7 @@
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 const logger = new Logger("/renderer/components/QAContactUs/QAContactUs");
 const supportWindow = { width: 1200, height: 600, minWidth: 1200, minHeight: 600, isNeedHalyxUA: true };

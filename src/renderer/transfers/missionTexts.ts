@@ -1,8 +1,8 @@
 import { TransformSubState as State } from "@/common/constants/fileItem";
 import type { MissionRecord } from "@/common/contract/missionManager";
 import type { Translator } from "@/common/texts/translator";
-import { findFailureReason } from "@/renderer/files/failureReason";
-import { formatProgress } from "@/renderer/files/formatFile";
+import { findFailureReason } from "@/renderer/items/failureReason";
+import { formatProgress } from "@/renderer/items/formatFile";
 
 const statusTexts: ReadonlyMap<number, string> = new Map([
   [State.Idle, "未同步"],

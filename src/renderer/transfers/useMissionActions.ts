@@ -3,7 +3,7 @@ import type { MissionRecord } from "@/common/contract/missionManager";
 import { useBus } from "@/renderer/bus/bus";
 import type { MenuItem } from "@/renderer/components/overlay/menuItems";
 import { useMessages } from "@/renderer/components/overlay/overlays";
-import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { usePlatform } from "@/renderer/platform/platform";
 import { hasFailed, hasSucceeded, isRetryable, isSyncing } from "@/renderer/transfers/missionTexts";
 

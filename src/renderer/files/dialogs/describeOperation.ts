@@ -1,7 +1,7 @@
 import type { FileHistoryRecord } from "@/common/contract/fileManager";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { nounOf } from "@/renderer/files/dialogs/describeRecord";
-import { isDir, isLettrio } from "@/renderer/files/fileItemRules";
+import { isDir, isLettrio } from "@/renderer/items/fileItemRules";
 
 /** By the server's number of the operation; all others are updates. The detail in the next line ends the sentence. */
 const texts: Readonly<Record<number, string>> = {

@@ -1,7 +1,7 @@
 import type { FileHistoryRecord } from "@/common/contract/fileManager";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import type { Translator } from "@/common/texts/translator";
-import { isAllLettrioDoc, isAllLettrioExcel, isDir, isLettrio } from "@/renderer/files/fileItemRules";
+import { isAllLettrioDoc, isAllLettrioExcel, isDir, isLettrio } from "@/renderer/items/fileItemRules";
 
 type Kind = Pick<UIFileItem, "type">;
 

@@ -1,7 +1,7 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { getFileClassByName } from "@/renderer/files/fileClasses";
-import { isDir, isLettrio, isPollaro } from "@/renderer/files/fileItemRules";
-import { getFileExt } from "@/renderer/files/fileNames";
+import { getFileClassByName } from "@/renderer/items/fileClasses";
+import { isDir, isLettrio, isPollaro } from "@/renderer/items/fileItemRules";
+import { getFileExt } from "@/renderer/items/fileNames";
 
 /** What kind of thing it is; to be translated. */
 export function fileTypeWord(file: Pick<UIFileItem, "type" | "name">): string {

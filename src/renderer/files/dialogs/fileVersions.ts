@@ -1,6 +1,6 @@
 import type { FileHistoryRecord } from "@/common/contract/fileManager";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { isNormalFile } from "@/renderer/files/fileItemRules";
+import { isNormalFile } from "@/renderer/items/fileItemRules";
 
 export type FileVersion = {
   readonly ver: number;

@@ -1,8 +1,8 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useDialogs, useMessages } from "@/renderer/components/overlay/overlays";
 import FileCreateDialog from "@/renderer/files/dialogs/FileCreateDialog.vue";
-import { isDir, isNormalFile, isOnline } from "@/renderer/files/fileItemRules";
-import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
+import { isDir, isNormalFile, isOnline } from "@/renderer/items/fileItemRules";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import type { PageContext } from "@/renderer/files/pageContext";
 import { takenNameText } from "@/renderer/files/rename/takenNameText";

@@ -1,9 +1,9 @@
 import { onScopeDispose, shallowRef } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useMessages } from "@/renderer/components/overlay/overlays";
-import { OperationCodes } from "@/renderer/DriveConstants";
+import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { useAnnouncedFiles } from "@/renderer/files/drag/useAnnouncedFiles";
-import { isDir, isOnline, isUpToDate } from "@/renderer/files/fileItemRules";
+import { isDir, isOnline, isUpToDate } from "@/renderer/items/fileItemRules";
 import type { FileListHandle } from "@/renderer/files/list/FileListProps";
 import { ownDragType } from "@/renderer/files/operations/useDropZone";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
@@ -12,7 +12,7 @@ import { muteNextClick } from "@/renderer/files/selection/muteNextClick";
 import { useFileHub } from "@/renderer/files/useFileHub";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** The last drag, for the page that explains moving. */
 const storageKey = "Feat_Announce-moveFileIds";

@@ -1,6 +1,6 @@
 import type { FileRow, RowStates } from "@/common/contract/fileRow";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { formatFile, type FormatOptions } from "@/renderer/files/formatFile";
+import { formatFile, type FormatOptions } from "@/renderer/items/formatFile";
 
 /** The stored row that an item was made of. */
 const sources = new WeakMap<UIFileItem, FileRow>();

@@ -3,7 +3,7 @@ import type { UserCorpInfo } from "@/common/store/modules/aliasName";
 import type { DirectoryEntry } from "@/renderer/platform/api/halyx";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 const talkoraUser = 4;
 const partnerUser = 2;

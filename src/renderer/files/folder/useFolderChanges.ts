@@ -6,7 +6,7 @@ import { useLiveRows } from "@/renderer/files/folder/useLiveRows";
 import { useHandOnRows } from "@/renderer/files/list/useHandOnRows";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 const quietMs = 1000;
 

@@ -2,7 +2,7 @@ import { watch } from "vue";
 import type { Directory } from "@/renderer/files/folder/FolderView";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { nextPicture } from "@/renderer/platform/nextPicture";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** Keeps in the store which folder is on view and what the member may do there: at once as it is known, then as the server has it. */
 export function useFolderRights(directory: () => Directory, hasFailed: () => boolean): void {

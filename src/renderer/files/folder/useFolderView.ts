@@ -13,7 +13,7 @@ import { useHandOnRows } from "@/renderer/files/list/useHandOnRows";
 import { Logger } from "@/renderer/platform/Logger";
 import { nextPicture } from "@/renderer/platform/nextPicture";
 import { usePlatform, type Platform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 export type FolderViewHost = {
   /** How many rows are read at a time. */

@@ -1,12 +1,12 @@
 import { shallowRef } from "vue";
 import type { FoundFiles } from "@/common/contract/searchFileListFetcher";
 import type { Directory } from "@/renderer/files/folder/FolderView";
-import { FOLDER_ID } from "@/renderer/files/folderIds";
+import { FOLDER_ID } from "@/renderer/items/folderIds";
 import { useGatheredRows } from "@/renderer/files/gathered/useGatheredRows";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { navItemId } from "@/renderer/DriveConstants";
+import { navItemId } from "@/renderer/items/DriveConstants";
 
 /** What is looked for: a text, or what one colleague has uploaded. The place is where the search began. */
 export type SearchRequest = Readonly<Record<"keyword" | "contactVid" | "roomId" | "folderId", string>>;

@@ -10,7 +10,7 @@ import { useLiveRows } from "@/renderer/files/folder/useLiveRows";
 import { useHandOnRows } from "@/renderer/files/list/useHandOnRows";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 const { COPY, DELETE, UPLOAD, CREATE } = FILE_CHANGE_TYPE;
 const logger = new Logger("renderer/files/gathered");

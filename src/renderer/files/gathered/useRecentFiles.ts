@@ -1,10 +1,10 @@
 import { shallowRef } from "vue";
 import type { FileRow } from "@/common/contract/fileRow";
-import { navItemId } from "@/renderer/DriveConstants";
+import { navItemId } from "@/renderer/items/DriveConstants";
 import type { Directory, FolderView } from "@/renderer/files/folder/FolderView";
 import { changeItem } from "@/renderer/files/folder/mergeRows";
 import { useGatheredRows } from "@/renderer/files/gathered/useGatheredRows";
-import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 

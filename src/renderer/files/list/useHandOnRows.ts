@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, shallowRef, watch } from "vue";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** So long browsers and systems wait for the second click. */
 export const doubleClickMs = 500;

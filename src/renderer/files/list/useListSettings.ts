@@ -2,10 +2,10 @@ import { computed } from "vue";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import { getValidTypeOrDefault } from "@/renderer/files/list/fileListLayout";
 import type { FileListViewType } from "@/renderer/files/list/FileListProps";
-import { SORT_KEYS_KV, SORT_TYPES_KV, type SortType } from "@/renderer/files/sortKeys";
+import { SORT_KEYS_KV, SORT_TYPES_KV, type SortType } from "@/renderer/items/sortKeys";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 type SortKey = keyof typeof SORT_KEYS_KV;
 const isSortKey = (text: string | undefined): text is SortKey => text !== undefined && text in SORT_KEYS_KV;

@@ -1,11 +1,11 @@
 import { onMounted, onScopeDispose, type ShallowRef } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { isDir, isLocalUpload } from "@/renderer/files/fileItemRules";
+import { isDir, isLocalUpload } from "@/renderer/items/fileItemRules";
 import { doubleClickMs } from "@/renderer/files/list/useHandOnRows";
 import { usePageContext } from "@/renderer/files/pageContext";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 type RowMouse = {
   readonly fileAt: (event: Event) => UIFileItem | undefined;

@@ -3,7 +3,7 @@ import { defineComponent, h, shallowRef } from "vue";
 import { afterEach, expect, test, vi } from "vitest";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { OperationCodes } from "@/renderer/DriveConstants";
+import { OperationCodes } from "@/renderer/items/DriveConstants";
 import FileContextMenu from "@/renderer/files/operations/FileContextMenu.vue";
 import { fileOf } from "@/renderer/files/operations/operations.fixture";
 import { providePageContext } from "@/renderer/files/pageContext";

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import type { RoleInfo } from "@/common/contract/rights";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { FileType, OperationCodes } from "@/renderer/DriveConstants";
+import { FileType, OperationCodes } from "@/renderer/items/DriveConstants";
 import { listFileMenu, listFolderMenu, type FileMenuFacts } from "@/renderer/files/operations/fileMenu";
 import { fileOf } from "@/renderer/files/operations/operations.fixture";
 

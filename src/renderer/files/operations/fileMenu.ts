@@ -2,7 +2,7 @@ import { TransformSubState } from "@/common/constants/fileItem";
 import type { RoleInfo } from "@/common/contract/rights";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import type { MenuItem } from "@/renderer/components/overlay/menuItems";
-import { OperationCodes } from "@/renderer/DriveConstants";
+import { OperationCodes } from "@/renderer/items/DriveConstants";
 import {
   isCancelable,
   isDir,
@@ -12,7 +12,7 @@ import {
   isPollaro,
   isTransformFail,
   isUpToDate,
-} from "@/renderer/files/fileItemRules";
+} from "@/renderer/items/fileItemRules";
 
 type Files = readonly UIFileItem[];
 

@@ -1,6 +1,6 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
-import { OperationCodes } from "@/renderer/DriveConstants";
+import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { fileOf, openOperations, withCopy } from "@/renderer/files/operations/operations.fixture";
 
 const opened = (sent: ReadonlyArray<readonly unknown[]>): unknown[] =>

@@ -2,7 +2,7 @@ import { defineComponent, shallowRef } from "vue";
 import { createMemoryHistory, createRouter } from "vue-router";
 import type { FileRow } from "@/common/contract/fileRow";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { OperationCodes } from "@/renderer/DriveConstants";
+import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import { mergeRows } from "@/renderer/files/folder/mergeRows";
 import { useFileOperations } from "@/renderer/files/operations/useFileOperations";

@@ -1,7 +1,7 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { AuthType, OperationCodes } from "@/renderer/DriveConstants";
+import { AuthType, OperationCodes } from "@/renderer/items/DriveConstants";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** Which of the files may come to this machine: some may only be looked at. */
 export function useDownloadRight() {

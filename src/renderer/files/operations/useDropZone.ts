@@ -1,9 +1,9 @@
 import { onScopeDispose, shallowRef } from "vue";
 import { useMessages } from "@/renderer/components/overlay/overlays";
-import { OperationCodes } from "@/renderer/DriveConstants";
+import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import type { PageContext } from "@/renderer/files/pageContext";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** Marks drags of the drive's own files, also those that come from another window. */
 export const ownDragType = "nb_movefileids";

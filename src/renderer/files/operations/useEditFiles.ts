@@ -10,7 +10,7 @@ import { useSystemClipboard } from "@/renderer/files/operations/useSystemClipboa
 import type { PageContext } from "@/renderer/files/pageContext";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** Names, deletes and marks files, on the server and then in the rows on view. */
 export function useEditFiles(page: PageContext, changeRows: FolderView["changeRows"]) {

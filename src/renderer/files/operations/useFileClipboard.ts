@@ -1,15 +1,15 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useMessages } from "@/renderer/components/overlay/overlays";
-import { OperationCodes } from "@/renderer/DriveConstants";
-import { isOldLettrio, isOnline, isSyncing, isUpToDate } from "@/renderer/files/fileItemRules";
-import { FOLDER_ID } from "@/renderer/files/folderIds";
+import { OperationCodes } from "@/renderer/items/DriveConstants";
+import { isOldLettrio, isOnline, isSyncing, isUpToDate } from "@/renderer/items/fileItemRules";
+import { FOLDER_ID } from "@/renderer/items/folderIds";
 import { useHalyxCards } from "@/renderer/files/operations/useHalyxCards";
 import { useSystemClipboard } from "@/renderer/files/operations/useSystemClipboard";
 import type { CommonParams, PageContext } from "@/renderer/files/pageContext";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 type Files = readonly UIFileItem[];
 

@@ -2,10 +2,10 @@ import { useRoute } from "vue-router";
 import type { UsageRecord } from "@/common/contract/reports";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { SpaceType } from "@/common/wire/spaces";
-import { isWordDocType } from "@/renderer/files/entryTypes";
-import { isLettrio, isLettrioLink } from "@/renderer/files/fileItemRules";
+import { isWordDocType } from "@/renderer/items/entryTypes";
+import { isLettrio, isLettrioLink } from "@/renderer/items/fileItemRules";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 type Document = Pick<UIFileItem, "type" | "doc_id">;
 

@@ -1,12 +1,12 @@
 import { cardPictures } from "@/common/packageFacts";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { isDir, isLettrio, isNormalFile, isPollaro } from "@/renderer/files/fileItemRules";
-import { isWordDocType } from "@/renderer/files/entryTypes";
+import { isDir, isLettrio, isNormalFile, isPollaro } from "@/renderer/items/fileItemRules";
+import { isWordDocType } from "@/renderer/items/entryTypes";
 import { cardStart } from "@/renderer/files/operations/useSystemClipboard";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 type Files = readonly UIFileItem[];
 type Card = Readonly<Record<"title" | "desc" | "link" | "imgUrl" | "formId", string>>;

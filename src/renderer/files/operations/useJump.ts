@@ -1,9 +1,9 @@
 import { useRouter } from "vue-router";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { LettrioSpaceTypeMap, navItemId } from "@/renderer/DriveConstants";
+import { LettrioSpaceTypeMap, navItemId } from "@/renderer/items/DriveConstants";
 import type { PageContext } from "@/renderer/files/pageContext";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 export type FilePlace = Pick<UIFileItem, "id" | "parentId" | "topId">;
 

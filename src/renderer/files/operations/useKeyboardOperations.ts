@@ -1,10 +1,10 @@
 import { useMessages } from "@/renderer/components/overlay/overlays";
-import { OperationCodes } from "@/renderer/DriveConstants";
+import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import { useRefusal } from "@/renderer/files/operations/useRefusal";
 import type { PageContext, PasteRequest } from "@/renderer/files/pageContext";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** What the keyboard does with the selection: it offers everything, so it has to say what is not allowed. */
 export function useKeyboardOperations(page: PageContext, copy: (request: PasteRequest) => Promise<boolean>) {

@@ -13,16 +13,16 @@ import {
   isOutOfDate,
   isSyncing,
   isUpToDate,
-} from "@/renderer/files/fileItemRules";
+} from "@/renderer/items/fileItemRules";
 import { useDownloadRight } from "@/renderer/files/operations/useDownloadRight";
-import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import { usePreviewTypes } from "@/renderer/files/operations/usePreviewTypes";
 import type { PageContext } from "@/renderer/files/pageContext";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 type Files = readonly UIFileItem[];
 

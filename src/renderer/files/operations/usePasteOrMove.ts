@@ -4,7 +4,7 @@ import { DriveResult } from "@/common/wire/results";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
 import type { useEditFiles } from "@/renderer/files/operations/useEditFiles";
-import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import type { PageContext, PasteRequest } from "@/renderer/files/pageContext";
 import { useFileHub } from "@/renderer/files/useFileHub";
@@ -12,7 +12,7 @@ import { kindOf, pairNamesakes, useTakenNames } from "@/renderer/files/upload/us
 import { useI18n } from "@/renderer/i18n/i18n";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 const toNewcomer = (file: UIFileItem) => ({ ...file, kind: kindOf(file) });
 

@@ -1,6 +1,6 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { getFileExt } from "@/renderer/files/fileNames";
-import { useStore } from "@/renderer/useStore";
+import { getFileExt } from "@/renderer/items/fileNames";
+import { useStore } from "@/renderer/platform/useStore";
 
 type Named = Partial<Pick<UIFileItem, "name">>;
 

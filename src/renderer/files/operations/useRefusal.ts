@@ -1,6 +1,6 @@
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** Keys and menus that are open for a while offer what is not allowed: then they have to say so. */
 export function useRefusal() {

@@ -4,7 +4,7 @@ import type { PathSegment } from "@/common/contract/fileManager";
 import type { FileRow } from "@/common/contract/fileRow";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { DriveResult } from "@/common/wire/results";
-import { isDir, isLocalUpload } from "@/renderer/files/fileItemRules";
+import { isDir, isLocalUpload } from "@/renderer/items/fileItemRules";
 import type { Directory, FolderTarget } from "@/renderer/files/folder/FolderView";
 import { inTurn } from "@/renderer/files/folder/inTurn";
 

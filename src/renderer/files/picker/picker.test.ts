@@ -6,7 +6,7 @@ import { VersionState } from "@/common/constants/fileItem";
 import type { FileRow } from "@/common/contract/fileRow";
 import type { SpaceInfo } from "@/common/contract/roomManager";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { OperationCodes } from "@/renderer/DriveConstants";
+import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import type { PageContext, PasteRequest } from "@/renderer/files/pageContext";
 import FileMoveOrCopyDialog from "@/renderer/files/picker/FileMoveOrCopyDialog.vue";

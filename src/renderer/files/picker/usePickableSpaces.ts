@@ -3,9 +3,9 @@ import type { SpaceInfo } from "@/common/contract/roomManager";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import { SpaceType } from "@/common/wire/spaces";
 import { usePlatform } from "@/renderer/platform/platform";
-import { formatSpace } from "@/renderer/spaces/formatSpace";
-import { partition, sortAll } from "@/renderer/spaces/SpaceSortHelper";
-import { useStore } from "@/renderer/useStore";
+import { formatSpace } from "@/renderer/items/formatSpace";
+import { partition, sortAll } from "@/renderer/items/SpaceSortHelper";
+import { useStore } from "@/renderer/platform/useStore";
 
 export type SpaceSection = { readonly title: string; readonly spaces: readonly SpaceItem[] };
 

@@ -2,7 +2,7 @@ import { mergeRows } from "@/renderer/files/folder/mergeRows";
 import { createPicker, type Picker, type PickerParts } from "@/renderer/files/picker/createPicker";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** A picker over the member's own spaces. */
 export function usePicker(options: Pick<PickerParts, "selectType" | "mutliSelect" | "barredIds">): Picker {

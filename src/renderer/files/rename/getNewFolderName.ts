@@ -1,5 +1,5 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { isDir } from "@/renderer/files/fileItemRules";
+import { isDir } from "@/renderer/items/fileItemRules";
 
 /** The first free name of the form "base", "base(2)", "base(3)" … among the folders that are there. */
 export function getNewFolderName(base: string, files: ReadonlyArray<Pick<UIFileItem, "name" | "type">>): string {

@@ -1,9 +1,9 @@
 import { VersionState } from "@/common/constants/fileItem";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { FileType } from "@/renderer/DriveConstants";
+import { FileType } from "@/renderer/items/DriveConstants";
 import { getNewFolderName } from "@/renderer/files/rename/getNewFolderName";
 import { useI18n } from "@/renderer/i18n/i18n";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** The row of a folder that is still to be made; stored rows have positive keys. */
 export const newFolderKey = -1;

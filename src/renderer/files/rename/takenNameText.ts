@@ -1,5 +1,5 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { isDir } from "@/renderer/files/fileItemRules";
+import { isDir } from "@/renderer/items/fileItemRules";
 
 /** Why a name can't be given that `other` has; to be translated, with the name as `{x}`. */
 export const takenNameText = (other: Pick<UIFileItem, "type">): string =>

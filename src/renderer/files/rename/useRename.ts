@@ -3,13 +3,13 @@ import type { UIFileItem } from "@/common/contract/uiFileItem";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { changeItem } from "@/renderer/files/folder/mergeRows";
 import type { FileListHandle } from "@/renderer/files/list/FileListProps";
-import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import type { PageContext } from "@/renderer/files/pageContext";
 import { isFakeCreate, newFolderKey, useNewFolderRow } from "@/renderer/files/rename/newFolderRow";
 import { useFileHub } from "@/renderer/files/useFileHub";
 import { Logger } from "@/renderer/platform/Logger";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 type RenameHost = {
   readonly page: PageContext;

@@ -3,7 +3,7 @@ import type { UIFileItem } from "@/common/contract/uiFileItem";
 import type { FileListHandle, RowPlace } from "@/renderer/files/list/FileListProps";
 import type { PageContext } from "@/renderer/files/pageContext";
 import { muteNextClick } from "@/renderer/files/selection/muteNextClick";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 type Point = { readonly x: number; readonly y: number };
 

@@ -1,11 +1,11 @@
 import { onScopeDispose, watch } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { isDir } from "@/renderer/files/fileItemRules";
+import { isDir } from "@/renderer/items/fileItemRules";
 import type { FileListHandle } from "@/renderer/files/list/FileListProps";
 import type { PageContext } from "@/renderer/files/pageContext";
 import { stepFrom, type Direction } from "@/renderer/files/selection/stepFrom";
 import type { useSelection } from "@/renderer/files/selection/useSelection";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 type SelectionKeysHost = {
   readonly page: PageContext;

@@ -5,8 +5,8 @@ import { FILE_CHANGE, FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
 import { useFileObserver } from "@/renderer/files/folder/FileObserver";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { changeItem } from "@/renderer/files/folder/mergeRows";
-import { formatProgress } from "@/renderer/files/formatFile";
-import { formatFileSize } from "@/renderer/files/formatFileSize";
+import { formatProgress } from "@/renderer/items/formatFile";
+import { formatFileSize } from "@/renderer/items/formatFileSize";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 
 const { UploadFail } = TransformSubState;

@@ -2,8 +2,8 @@ import { defineAsyncComponent } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { foldName } from "@/common/foldName";
 import { useDialogs } from "@/renderer/components/overlay/overlays";
-import { isDir, isOnline } from "@/renderer/files/fileItemRules";
-import { formatFile } from "@/renderer/files/formatFile";
+import { isDir, isOnline } from "@/renderer/items/fileItemRules";
+import { formatFile } from "@/renderer/items/formatFile";
 import type { NameAnswer } from "@/renderer/files/upload/FileOperationConflictDialog.vue";
 import { usePlatform } from "@/renderer/platform/platform";
 

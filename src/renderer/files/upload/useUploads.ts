@@ -1,15 +1,15 @@
 import { defineAsyncComponent } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { FileType } from "@/renderer/DriveConstants";
+import { FileType } from "@/renderer/items/DriveConstants";
 import { useDialogs, useMessages } from "@/renderer/components/overlay/overlays";
-import { isDir } from "@/renderer/files/fileItemRules";
-import { getFileBaseName } from "@/renderer/files/fileNames";
-import { useFailureNote } from "@/renderer/files/operations/useFailureNote";
+import { isDir } from "@/renderer/items/fileItemRules";
+import { getFileBaseName } from "@/renderer/items/fileNames";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import type { CommonParams, PageContext } from "@/renderer/files/pageContext";
 import { pairNamesakes, useTakenNames, type Newcomer } from "@/renderer/files/upload/useTakenNames";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 const ShowFileListDialog = defineAsyncComponent(() => import("@/renderer/files/dialogs/ShowFileListDialog.vue"));
 

@@ -7,7 +7,7 @@ import type { DownloadRecord } from "@/common/contract/shareManager";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { DriveResult } from "@/common/wire/results";
 import type { PageOverlays } from "@/renderer/components/overlay/overlays";
-import { OperationCodes } from "@/renderer/DriveConstants";
+import { OperationCodes } from "@/renderer/items/DriveConstants";
 import FileCreateDialog from "@/renderer/files/dialogs/FileCreateDialog.vue";
 import FileDetail from "@/renderer/files/dialogs/FileDetail.vue";
 import FileHistoryDialog from "@/renderer/files/dialogs/FileHistoryDialog.vue";

@@ -4,7 +4,7 @@ import Gallery from "@/renderer/pages/gallery/Gallery.vue";
 import { answers } from "@/renderer/pages/gallery/answers";
 import { answerHalyx } from "@/renderer/pages/gallery/halyxAnswers";
 import { sampleSpaces } from "@/renderer/pages/gallery/spaceDialogs";
-import { formatSpace } from "@/renderer/spaces/formatSpace";
+import { formatSpace } from "@/renderer/items/formatSpace";
 import { createFakeBridge } from "@/renderer/platform/fakeBridge";
 import { answerInvoke } from "@/renderer/platform/fakeService";
 import { startPage } from "@/renderer/startPage";

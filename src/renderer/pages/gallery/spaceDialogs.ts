@@ -1,6 +1,6 @@
 import type { SpaceInfo } from "@/common/contract/roomManager";
 import type { PageOverlays } from "@/renderer/components/overlay/overlays";
-import { OperationCodes } from "@/renderer/DriveConstants";
+import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { spaceMembers } from "@/renderer/pages/gallery/fileAuth";
 import { longName } from "@/renderer/pages/gallery/sampleTexts";
 import DoneGuideDialog from "@/renderer/guides/DoneGuideDialog.vue";

@@ -1,6 +1,6 @@
 import type { FileAuthSetting as Answer } from "@/common/contract/fileAuthManager";
 import type { ExtraAuthLists, MemberEntry } from "@/common/contract/rights";
-import { AuthType } from "@/renderer/DriveConstants";
+import { AuthType } from "@/renderer/items/DriveConstants";
 
 /** People with a right of their own, by kind; and what the server calls each list. */
 export const memberLists = {

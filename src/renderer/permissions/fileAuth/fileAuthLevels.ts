@@ -1,7 +1,7 @@
-import { AuthLevelText, AuthType, AuthTypeWeights } from "@/renderer/DriveConstants";
+import { AuthLevelText, AuthType, AuthTypeWeights } from "@/renderer/items/DriveConstants";
 import type { MemberItem } from "@/renderer/permissions/fileAuth/FileAuthSetting";
 import type { FileAuthControl } from "@/renderer/permissions/fileAuth/useFileAuthSetting";
-import type { LevelItem, LevelMenu } from "@/renderer/permissions/levelMenu";
+import type { LevelItem, LevelMenu } from "@/renderer/members/levelMenu";
 
 type ByLevel = Readonly<Partial<Record<number, string>>>;
 const { kDownload, kEdit, kPreviewOnly, kNoAuth } = AuthType;

@@ -1,5 +1,5 @@
 import type { MemberEntry } from "@/common/contract/rights";
-import { AuthType } from "@/renderer/DriveConstants";
+import { AuthType } from "@/renderer/items/DriveConstants";
 import { keyOfEntry, type TreeEntry } from "@/renderer/members/authMemberTree";
 import type { FileAuthSetting, MemberItem, MemberListName } from "@/renderer/permissions/fileAuth/FileAuthSetting";
 

@@ -1,7 +1,7 @@
 import { onScopeDispose } from "vue";
 import type { SavedFileAuth } from "@/common/contract/fileAuthManager";
 import { useMessages } from "@/renderer/components/overlay/overlays";
-import { AuthType } from "@/renderer/DriveConstants";
+import { AuthType } from "@/renderer/items/DriveConstants";
 import { MemberType } from "@/renderer/members/authMemberTree";
 import { memberListNames, type MemberItem, type MemberListName } from "@/renderer/permissions/fileAuth/FileAuthSetting";
 import { addMembers } from "@/renderer/permissions/fileAuth/settingChanges";

@@ -1,10 +1,10 @@
 import { shallowReactive, watch } from "vue";
 import { memberListNames, type Contact, type MemberListName } from "@/renderer/permissions/fileAuth/FileAuthSetting";
-import { pictureAddress } from "@/renderer/members/pictureAddress";
+import { pictureAddress } from "@/renderer/platform/pictureAddress";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { usePreloadAdapter } from "@/renderer/platform/PreloadAdapter";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** The lists of Halyx's requests and answers. */
 export const contactLists = {

@@ -8,7 +8,7 @@ import { DriveResult } from "@/common/wire/results";
 import { RoleCodes, SpaceType } from "@/common/wire/spaces";
 import { useBus } from "@/renderer/bus/bus";
 import { useMessages } from "@/renderer/components/overlay/overlays";
-import { AuthType, OperationCodes } from "@/renderer/DriveConstants";
+import { AuthType, OperationCodes } from "@/renderer/items/DriveConstants";
 import { formatFileAuthSetting, writeFileAuthSetting } from "@/renderer/permissions/fileAuth/FileAuthSetting";
 import type { SettingChange } from "@/renderer/permissions/fileAuth/settingChanges";
 import { useContacts } from "@/renderer/permissions/fileAuth/useContacts";

@@ -1,7 +1,7 @@
 import type { TreeMember } from "@/common/contract/partyManager";
 import type { InvokeClient } from "@/common/invoke";
 import type { StandAlone } from "@/common/standAlone";
-import { pictureAddress } from "@/renderer/members/pictureAddress";
+import { pictureAddress } from "@/renderer/platform/pictureAddress";
 import { isVersionFrom } from "@/renderer/platform/api/isVersionFrom";
 import type { AppIPC } from "@/renderer/platform/AppIPC";
 import type { GetGlobal } from "@/renderer/platform/getGlobal";

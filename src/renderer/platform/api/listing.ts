@@ -1,7 +1,7 @@
 import type { FolderListing, FolderRows } from "@/common/contract/fileListFetcher";
 import type { FileRow } from "@/common/contract/fileRow";
 import type { InvokeClient } from "@/common/invoke";
-import type { SORT_KEYS_KV, SortType } from "@/renderer/files/sortKeys";
+import type { SORT_KEYS_KV, SortType } from "@/renderer/items/sortKeys";
 import { invokeLocalThenRemote, pick, type OnAnswer } from "@/renderer/platform/api/reach";
 
 type Folder = { readonly spaceId: string; readonly fatherId: string };

@@ -4,7 +4,7 @@ import type { ReportOptions, UsageRecord } from "@/common/contract/reports";
 import type { HistoryFile } from "@/common/contract/shellModules";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import type { InvokeClient } from "@/common/invoke";
-import { isWordDocType } from "@/renderer/files/entryTypes";
+import { isWordDocType } from "@/renderer/items/entryTypes";
 import type { GetGlobal } from "@/renderer/platform/getGlobal";
 import { Logger } from "@/renderer/platform/Logger";
 

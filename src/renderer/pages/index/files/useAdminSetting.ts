@@ -1,6 +1,6 @@
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** Keeps in the store whether the company lets its members share files, and with whom. */
 export function useAdminSetting(): void {

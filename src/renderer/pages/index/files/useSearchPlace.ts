@@ -1,9 +1,9 @@
 import { shallowRef, watch, type ShallowRef } from "vue";
-import { navItemId } from "@/renderer/DriveConstants";
+import { navItemId } from "@/renderer/items/DriveConstants";
 import type { SearchRequest } from "@/renderer/files/gathered/useFileSearch";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** What the folder or space is called where the search began; "" when it began nowhere. */
 export function useSearchPlace(request: () => SearchRequest): Readonly<ShallowRef<string>> {

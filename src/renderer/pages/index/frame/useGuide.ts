@@ -2,7 +2,7 @@ import { shallowRef, watch } from "vue";
 import { lazyParts } from "@/renderer/pages/index/lazyParts";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** What the program shows a member once: how it is used, and the offer of a shortcut on the desktop. */
 export function useGuide() {

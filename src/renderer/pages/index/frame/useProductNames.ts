@@ -1,6 +1,6 @@
 import { useRouter } from "vue-router";
 import { useI18n } from "@/renderer/i18n/i18n";
-import { readRewordedTexts } from "@/renderer/i18n/startI18n";
+import { readRewordedTexts } from "@/renderer/startI18n";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 

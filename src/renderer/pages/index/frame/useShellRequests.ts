@@ -4,9 +4,9 @@ import { useBus } from "@/renderer/bus/bus";
 import type { BoxOptions } from "@/renderer/components/overlay/messages";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useFileJump } from "@/renderer/pages/index/frame/useFileJump";
-import { navItemId } from "@/renderer/DriveConstants";
+import { navItemId } from "@/renderer/items/DriveConstants";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 const noNetworkPauseMs = 10_000;
 

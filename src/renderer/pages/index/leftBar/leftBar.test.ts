@@ -6,7 +6,7 @@ import { mine, openMainWindow, serviceWith, space } from "@/renderer/pages/index
 import { useCompany } from "@/renderer/pages/index/leftBar/useCompany";
 import { useSpaceChanges } from "@/renderer/pages/index/leftBar/useSpaceChanges";
 import type { FakeService } from "@/renderer/platform/fakeService";
-import { formatSpace } from "@/renderer/spaces/formatSpace";
+import { formatSpace } from "@/renderer/items/formatSpace";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] }));

@@ -2,10 +2,10 @@ import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
 import type { MemberEntry, SecureSetting } from "@/common/contract/rights";
 import type { SpaceInfo } from "@/common/contract/roomManager";
-import { OperationCodes as codes } from "@/renderer/DriveConstants";
+import { OperationCodes as codes } from "@/renderer/items/DriveConstants";
 import { rightMenuOf } from "@/renderer/pages/index/leftBar/spaceMenus";
 import { mine, openMainWindow, serviceWith, space } from "@/renderer/pages/index/mainWindow.fixture";
-import { formatSpace } from "@/renderer/spaces/formatSpace";
+import { formatSpace } from "@/renderer/items/formatSpace";
 
 const all = [codes.kOperation_SpaceTop, codes.kOperation_SpaceRename, codes.kOperation_SpaceExit, codes.kOperation_SpaceDelete];
 const withRole = (id: string, place: Partial<SpaceInfo> = {}): SpaceInfo =>

@@ -1,8 +1,8 @@
 import type { MemberEntry } from "@/common/contract/rights";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import type { MenuItem } from "@/renderer/components/overlay/menuItems";
-import { AuthType, OperationCodes as codes } from "@/renderer/DriveConstants";
-import { isFromOutside } from "@/renderer/spaces/formatSpace";
+import { AuthType, OperationCodes as codes } from "@/renderer/items/DriveConstants";
+import { isFromOutside } from "@/renderer/items/formatSpace";
 
 export type SpaceMenuFacts = {
   readonly isPersonalCorp: boolean;

@@ -1,5 +1,5 @@
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** The window with the company's directory. Where that is kept by the drive itself, administrators get one that can change it. */
 export function useAddressBook() {

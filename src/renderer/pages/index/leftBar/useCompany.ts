@@ -6,7 +6,7 @@ import { SpaceType } from "@/common/wire/spaces";
 import { useBus } from "@/renderer/bus/bus";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 const minuteMs = 60_000;
 const dayMs = 24 * 60 * minuteMs;

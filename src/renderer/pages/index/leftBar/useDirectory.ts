@@ -3,7 +3,7 @@ import { useBus } from "@/renderer/bus/bus";
 import { useMembers } from "@/renderer/members/useMembers";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 const dayMs = 86_400_000;
 

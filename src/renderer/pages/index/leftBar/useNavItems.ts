@@ -3,8 +3,8 @@ import type { SpaceItem } from "@/common/contract/spaceItem";
 import type { PageStore } from "@/common/store/PageStore";
 import { SpaceType } from "@/common/wire/spaces";
 import type { IconName } from "@/renderer/components/icons";
-import { navItemId } from "@/renderer/DriveConstants";
-import { translateSpaceName } from "@/renderer/utils/templateFilters";
+import { navItemId } from "@/renderer/items/DriveConstants";
+import { translateSpaceName } from "@/renderer/templateFilters";
 
 export type NavItem = { readonly id: string; readonly elementId: string; readonly name: string; readonly icon: IconName };
 

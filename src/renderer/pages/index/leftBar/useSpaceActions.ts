@@ -9,7 +9,7 @@ import { isPinned, placesOf, useSpacePlaces } from "@/renderer/pages/index/leftB
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 const FileCreateDialog: typeof NameDialog = defineAsyncComponent(() => import("@/renderer/files/dialogs/FileCreateDialog.vue"));
 

@@ -3,8 +3,8 @@ import type { SpaceItem } from "@/common/contract/spaceItem";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { isPinned, placesOf, useSpacePlaces } from "@/renderer/pages/index/leftBar/useSpacePlaces";
 import { usePlatform } from "@/renderer/platform/platform";
-import { partition, sortAll } from "@/renderer/spaces/SpaceSortHelper";
-import { useStore } from "@/renderer/useStore";
+import { partition, sortAll } from "@/renderer/items/SpaceSortHelper";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** The list with one of its spaces moved to just before or after another. */
 export function moveSpace(

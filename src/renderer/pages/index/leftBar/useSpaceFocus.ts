@@ -1,11 +1,11 @@
 import { shallowRef, watch } from "vue";
 import { useRouter } from "vue-router";
 import { useBus } from "@/renderer/bus/bus";
-import { navItemId } from "@/renderer/DriveConstants";
+import { navItemId } from "@/renderer/items/DriveConstants";
 import { findPersonalSpace } from "@/renderer/pages/index/leftBar/useNavItems";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** Stands for the space in the address of a search. */
 export const searchId = "searchId";

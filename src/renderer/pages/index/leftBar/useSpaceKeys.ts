@@ -1,7 +1,7 @@
 import { onScopeDispose } from "vue";
 import { useBus } from "@/renderer/bus/bus";
 import { moveFocus } from "@/renderer/pages/index/leftBar/moveFocus";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** Whoever holds a key down wants the entry where it stops, not those on the way. */
 const openAfterMs = 100;

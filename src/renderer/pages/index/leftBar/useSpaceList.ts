@@ -7,7 +7,7 @@ import type { SpaceItem } from "@/common/contract/spaceItem";
 import { createLaunchTiming } from "@/renderer/pages/index/frame/launchTiming";
 import type { Subscribe } from "@/renderer/platform/EventsCenter";
 import { useShellEvent, type Platform } from "@/renderer/platform/platform";
-import { formatSpace } from "@/renderer/spaces/formatSpace";
+import { formatSpace } from "@/renderer/items/formatSpace";
 
 export type FetchState = "loading" | "ready" | "failed";
 export type SpaceList = {

@@ -2,7 +2,7 @@ import { defineAsyncComponent, onScopeDispose } from "vue";
 import { useDialogs, useMessages } from "@/renderer/components/overlay/overlays";
 import type { Opened, PropsOf } from "@/renderer/components/overlay/stage";
 import type Dialog from "@/renderer/spaces/SpaceMemberManageDialog.vue";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 const SpaceMemberManageDialog: typeof Dialog = defineAsyncComponent(
   () => import("@/renderer/spaces/SpaceMemberManageDialog.vue"),

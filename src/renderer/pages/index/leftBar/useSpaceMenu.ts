@@ -1,10 +1,10 @@
 import { computed } from "vue";
-import { AuthType, OperationCodes as codes, SpaceSecondPage } from "@/renderer/DriveConstants";
+import { AuthType, OperationCodes as codes, SpaceSecondPage } from "@/renderer/items/DriveConstants";
 import type { MenuItem } from "@/renderer/components/overlay/menuItems";
 import type { SpaceMenuFacts } from "@/renderer/pages/index/leftBar/spaceMenus";
 import { useSpaceActions } from "@/renderer/pages/index/leftBar/useSpaceActions";
 import { useSpaceLevels } from "@/renderer/spaces/useSpaceLevels";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 /** What both menus of a space share. */
 export function useSpaceMenu(spaceId: () => string) {

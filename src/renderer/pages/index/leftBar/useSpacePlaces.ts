@@ -1,5 +1,5 @@
 import type { SpaceItem } from "@/common/contract/spaceItem";
-import { useStore } from "@/renderer/useStore";
+import { useStore } from "@/renderer/platform/useStore";
 
 export type Places = ReadonlyMap<string, Pick<SpaceItem, "position" | "topPosition">>;
 

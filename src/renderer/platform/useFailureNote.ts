@@ -1,6 +1,6 @@
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
-import { findFailureReason } from "@/renderer/files/failureReason";
+import { findFailureReason } from "@/renderer/items/failureReason";
 import { isTold, ownTextOf } from "@/renderer/platform/api/frame";
 
 /** Says that something has failed, unless the failed call has named the reason already. */

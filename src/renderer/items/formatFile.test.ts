@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { FileRow } from "@/common/contract/fileRow";
-import { formatFile } from "@/renderer/files/formatFile";
+import { formatFile } from "@/renderer/items/formatFile";
 import { createFakeBridge } from "@/renderer/platform/fakeBridge";
 
 beforeEach(() => void vi.stubGlobal("desktop", createFakeBridge()));

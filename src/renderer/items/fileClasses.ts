@@ -1,5 +1,5 @@
-import { FileType } from "@/renderer/DriveConstants";
-import { getFileExt } from "@/renderer/files/fileNames";
+import { FileType } from "@/renderer/items/DriveConstants";
+import { getFileExt } from "@/renderer/items/fileNames";
 
 const code = "html htm xhtml mht shtml shtm h hpp m js jsp java c cpp stp json asp aspx cs css cxx php vbs py";
 const text = "txt rtf plist ini xml log md";

@@ -1,7 +1,7 @@
 import type { CSSProperties } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { isImageFile, isVideoFile } from "@/renderer/files/fileClasses";
-import { getFileExt } from "@/renderer/files/fileNames";
+import { isImageFile, isVideoFile } from "@/renderer/items/fileClasses";
+import { getFileExt } from "@/renderer/items/fileNames";
 
 const code = "json js asp aspx cs css cxx h hpp cpp c java jsp log php vbs py plist ini md";
 const word = "doc docx wps wpt docm dot dotm rtf";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { addressesOf, describeLinkAuth } from "@/renderer/files/operations/shareTexts";
+import { addressesOf, describeLinkAuth } from "@/renderer/permissions/shareTexts";
 
 const link = "https://drive.test/cgi-bin/disk/s?k=1";
 const outside = { remote_address: "drive.example", remote_port: 443 };

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { MemberEntry } from "@/common/contract/rights";
 import type { SpaceInfo } from "@/common/contract/roomManager";
-import { formatSpace } from "@/renderer/spaces/formatSpace";
+import { formatSpace } from "@/renderer/items/formatSpace";
 
 const space = (info: ReadonlyArray<Partial<MemberEntry>>, quit_vid: readonly string[] = []): SpaceInfo =>
   ({ space_id: "s", auth_list_simple_json: { info, quit_vid, version: 3 } }) as unknown as SpaceInfo;

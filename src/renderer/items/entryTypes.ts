@@ -1,4 +1,4 @@
-import { FileType } from "@/renderer/DriveConstants";
+import { FileType } from "@/renderer/items/DriveConstants";
 
 const oneOf =
   (...types: readonly number[]) =>

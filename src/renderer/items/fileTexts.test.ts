@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
-import { getDocIconClass, getFileClassByName, getFileIconClass, isAudioFile, isVideoFile } from "@/renderer/files/fileClasses";
-import { getSyncClass } from "@/renderer/files/fileItemRules";
-import { getFileBaseName, getFileExt, getFileNameWithoutExt, getRelativeDirPath } from "@/renderer/files/fileNames";
-import { formatFileSize } from "@/renderer/files/formatFileSize";
+import { getDocIconClass, getFileClassByName, getFileIconClass, isAudioFile, isVideoFile } from "@/renderer/items/fileClasses";
+import { getSyncClass } from "@/renderer/items/fileItemRules";
+import { getFileBaseName, getFileExt, getFileNameWithoutExt, getRelativeDirPath } from "@/renderer/items/fileNames";
+import { formatFileSize } from "@/renderer/items/formatFileSize";
 import { createFakeBridge } from "@/renderer/platform/fakeBridge";
 
 const on = (platformBranch: "win" | "mac", platform = "linux"): void =>

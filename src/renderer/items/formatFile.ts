@@ -2,8 +2,8 @@ import type { FileRow } from "@/common/contract/fileRow";
 import type { RoleInfo, ShareAuth } from "@/common/contract/rights";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { quoteLongValues } from "@/common/exactIntegers";
-import { formatFileSize } from "@/renderer/files/formatFileSize";
-import { getRelativeDirPath } from "@/renderer/files/fileNames";
+import { formatFileSize } from "@/renderer/items/formatFileSize";
+import { getRelativeDirPath } from "@/renderer/items/fileNames";
 import { Logger } from "@/renderer/platform/Logger";
 
 /** What a row gets from elsewhere: the speed of its transfer, and marks of the page. */

@@ -1,8 +1,8 @@
 import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { SpaceType } from "@/common/wire/spaces";
-import * as entryTypes from "@/renderer/files/entryTypes";
-import { findFailureReason } from "@/renderer/files/failureReason";
+import * as entryTypes from "@/renderer/items/entryTypes";
+import { findFailureReason } from "@/renderer/items/failureReason";
 
 type Typed = Pick<UIFileItem, "type">;
 type Synced = Typed & Pick<UIFileItem, "versionState" | "transformState" | "transformSubState">;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { getBreadType } from "@/renderer/files/getBreadType";
+import { getBreadType } from "@/renderer/items/getBreadType";
 
 const cases = [
   { steps: 3, room: 74, want: 1 },

@@ -1,5 +1,5 @@
 import type { MenuItem } from "@/renderer/components/overlay/menuItems";
-import { AuthDescription, AuthType } from "@/renderer/DriveConstants";
+import { AuthDescription, AuthType } from "@/renderer/items/DriveConstants";
 
 /** An entry that gives a level, or takes all away (`AuthType.kNoAuth`). */
 export type LevelItem = MenuItem & {
