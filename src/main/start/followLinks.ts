@@ -1,14 +1,17 @@
-import { DispatcherType } from "@/common/dispatcher/DispatcherType";
+import type { Dispatcher } from "@/common/dispatcher/Dispatcher";
+import { DispatcherType, type Action } from "@/common/dispatcher/DispatcherType";
 import { Logger } from "@/common/logsink";
 import { parseSchemeUrl } from "@/common/schemeUrl";
+import type { Desktop } from "@/desktop/types";
 import { findLink } from "@/main/start/findLink";
-import type { Shell } from "@/main/shell/index";
+
+type Needs = { readonly desktop: Pick<Desktop, "app">; readonly dispatcher: Dispatcher<Action> };
 
 /**
  * Has the faces obey the link that this run was started with, and those that are opened while it runs: they come as the arguments
  * of another start. Each waits until the shell is ready.
  */
-export function followLinks({ desktop, dispatcher }: Shell, launchArgs: readonly string[], ready: Promise<unknown>): void {
+export function followLinks({ desktop, dispatcher }: Needs, launchArgs: readonly string[], ready: Promise<unknown>): void {
   const log = new Logger("main/base/schema");
   const follow = (args: readonly string[], isLaunch: boolean): void => {
     const schemeUrlString = findLink(args);

@@ -1,10 +1,13 @@
+import type { Invoke } from "@/common/contract/calls";
 import { toErrorRecord } from "@/common/ipc/errorRecord";
 import { Logger } from "@/common/logsink";
-import type { UpdaterEvents } from "@/desktop/types";
+import type { Preference } from "@/common/node/Preference";
+import type { Desktop, UpdaterEvents } from "@/desktop/types";
 import { broadcast } from "@/main/windows/broadcast";
-import type { Shell } from "@/main/shell/index";
 
 const endOfCheck: ReadonlySet<keyof UpdaterEvents> = new Set(["error", "update-not-available", "update-downloaded"]);
+
+export type AutoUpdateNeeds = { readonly desktop: Desktop; readonly invoke: Invoke; readonly preference: Preference };
 
 /** Downloads and installs whole new versions when a page asks for it, and tells all windows how far it is. */
 export class AutoUpdate {
@@ -12,11 +15,11 @@ export class AutoUpdate {
   private isChecking = false;
   private isDownloaded = false;
 
-  constructor(private readonly shell: Pick<Shell, "desktop" | "invoke" | "preference">) {
-    const { updater } = shell.desktop;
+  constructor(private readonly needs: AutoUpdateNeeds) {
+    const { updater } = needs.desktop;
     const tell = (message: keyof UpdaterEvents, data: unknown): void => {
       if (endOfCheck.has(message)) this.isChecking = false;
-      broadcast(shell.desktop, "autoUpdateMessage", { message, data });
+      broadcast(needs.desktop, "autoUpdateMessage", { message, data });
     };
     updater.on("error", (error) => {
       this.log.error("the update has failed:", error);
@@ -31,7 +34,7 @@ export class AutoUpdate {
   }
 
   async check(product: string): Promise<void> {
-    const { desktop, invoke } = this.shell;
+    const { desktop, invoke } = this.needs;
     const { updateInfo } = (await invoke("autoUpdateManager.getAutoUpdateInfo", product)) ?? {};
     if (!updateInfo || this.isChecking) return;
     this.isChecking = true;
@@ -45,7 +48,7 @@ export class AutoUpdate {
 
   /** Does nothing before a version is downloaded. */
   async install(version: string): Promise<void> {
-    const { desktop, preference } = this.shell;
+    const { desktop, preference } = this.needs;
     await preference.set("hadTryToForceUpdateVersion", version, true);
     await preference.set("hotUpdateDownloadSuccess", false, true);
     if (this.isDownloaded) desktop.updater.installAndQuit();

@@ -1,10 +1,11 @@
 import { isNewer } from "@/common/isNewer";
 import { Logger } from "@/common/logsink";
+import type { Preference } from "@/common/node/Preference";
 import type { SignedPackages } from "@/common/node/SignedPackages";
 import type { UpdateFeed } from "@/common/wire/updateFeed";
+import type { Desktop } from "@/desktop/types";
 import { broadcast } from "@/main/windows/broadcast";
 import type { HotScripts } from "@/main/updates/HotScripts";
-import type { Shell } from "@/main/shell/index";
 
 const triedKey = "hadTryToUpdateVersion";
 
@@ -14,7 +15,9 @@ const firstPages: Readonly<Record<string, string>> = {
   lettrio: "nimbralocal://public.action/openlettriolistpage",
 };
 
-export type HotUpdateParts = {
+export type HotUpdateNeeds = {
+  readonly desktop: Desktop;
+  readonly preference: Preference;
   readonly feed: string;
   readonly packages: Pick<SignedPackages, "find" | "download">;
   readonly scripts: HotScripts;
@@ -27,10 +30,7 @@ export class HotUpdateController {
   private isChecking = false;
   private isClosed = false;
 
-  constructor(
-    private readonly shell: Pick<Shell, "desktop" | "preference">,
-    private readonly parts: HotUpdateParts,
-  ) {}
+  constructor(private readonly needs: HotUpdateNeeds) {}
 
   /** Downloads what is new, and offers it in every window. Never fails. */
   async gethotUpdate(): Promise<void> {
@@ -40,7 +40,7 @@ export class HotUpdateController {
       await this.prepare();
       if (!this.ready || this.isClosed) return;
       const { version, updatePageUrl } = this.ready;
-      broadcast(this.shell.desktop, "hotUpdate", { version, updatePageUrl });
+      broadcast(this.needs.desktop, "hotUpdate", { version, updatePageUrl });
     } catch (error) {
       this.log.error("no new scripts:", error);
     } finally {
@@ -55,23 +55,23 @@ export class HotUpdateController {
 
   /** The member agrees: the program starts anew with them. */
   async accept(product: string, version: string): Promise<void> {
-    const { desktop, preference } = this.shell;
+    const { desktop, preference } = this.needs;
     if (this.ready?.version !== version) throw new Error(`the scripts of ${version} are not here`);
     await preference.set(triedKey, version, true);
-    this.parts.scripts.accept(version, this.ready.base);
+    this.needs.scripts.accept(version, this.ready.base);
     const link = firstPages[product];
     desktop.app.relaunch(link ? [link] : []);
     desktop.app.quit();
   }
 
   private async prepare(): Promise<void> {
-    const { app } = this.shell.desktop;
-    const { feed, packages, scripts } = this.parts;
+    const { app } = this.needs.desktop;
+    const { feed, packages, scripts } = this.needs;
     const update = await packages.find(feed, "hot");
     if (!update || update.version === this.ready?.version || !isNewer(update.version, app.version)) return;
     if (update.base !== scripts.installedVersion(app.appPath, app.version)) return;
     // It was started once, and this is still the old one.
-    if ((await this.shell.preference.get<string>(triedKey)) === update.version) return;
+    if ((await this.needs.preference.get<string>(triedKey)) === update.version) return;
     await scripts.unpack(await packages.download(update), update.version, app.appPath);
     this.ready = update;
     this.log.info(`scripts of ${update.version} are ready`);
