@@ -1,4 +1,5 @@
 import { Logger } from "@/common/logsink";
+import { registerHotkeys } from "@/main/menus/DebugMode";
 import type { ServiceSupervisor } from "@/main/service/ServiceSupervisor";
 import { findLink } from "@/main/start/findLink";
 import type { Shell } from "@/main/shell/index";
@@ -8,7 +9,7 @@ const fullDiskBytes = 50 * 2 ** 20;
 
 /** What the shell does when the system or the user asks something of the application as a whole. */
 export function listenToApp(shell: Shell, service: ServiceSupervisor): void {
-  const { account, driveWindows, loginWindow, invoke } = shell;
+  const { account, commonWindows, debug, driveWindows, loginWindow, invoke, store } = shell;
   const { app, system } = shell.desktop;
   const log = new Logger("main/appEvent");
 
@@ -22,6 +23,9 @@ export function listenToApp(shell: Shell, service: ServiceSupervisor): void {
     if (findLink(args) === undefined) show(); // a link is a command of its own
   });
   app.on("activate", show);
+
+  registerHotkeys(shell.desktop, debug);
+  debug.on("change", (isOpen) => store.commit("modifyEnableModel", isOpen));
 
   app.on("windowFocus", () => {
     system.freeDiskBytes(account.rootDirectory ?? app.path("userData")).then(
@@ -38,7 +42,7 @@ export function listenToApp(shell: Shell, service: ServiceSupervisor): void {
     await invoke("LoginManager.clearLoginInfoBeforeAppQuit").catch((error: unknown) => log.error("before-quit err:", error));
   });
   // Pages go first: without the service they would show failures, and what they still have to save would be lost.
-  app.on("beforeQuit", () => driveWindows.closeAllWindows());
+  app.on("beforeQuit", () => commonWindows.closeAllWindows());
   app.on("beforeQuit", () => loginWindow.closeAllWindows());
   app.on("beforeQuit", () => service.stop());
 }

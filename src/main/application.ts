@@ -15,9 +15,8 @@ import { guardAutoRun } from "@/main/start/guardAutoRun";
 import { startUpdates } from "@/main/updates/startUpdates";
 import { reportLaunchTimes } from "@/main/start/reportLaunchTimes";
 import { listenToHalyx } from "@/main/faces/halyxMessages";
-import { addDriveMenus } from "@/main/faces/nimbra/addDriveMenus";
-import { registerDriveFace } from "@/main/faces/nimbra/registerDriveFace";
-import { listenToPages, publishToPages } from "@/main/pageRoads";
+import { addDriveFace } from "@/main/faces/nimbra/addDriveFace";
+import { createShellModules, listenToPages, publishToPages } from "@/main/pageRoads";
 import { startNotices } from "@/main/faces/startNotices";
 import { startReports } from "@/main/shellReports";
 import { assembleShell, type Shell, type ShellHost } from "@/main/shell/index";
@@ -44,14 +43,14 @@ export async function startApplication(host: ShellHost): Promise<void> {
   const mainService = createMainService(shell);
   const serviceStart = endLeftService(desktop).then(() => service.start());
   startReports(shell, host.preference);
-  publishToPages(shell, mainService);
+  const drive = addDriveFace(shell);
+  publishToPages(shell, { ...createShellModules(shell, mainService), ...drive });
   listenToPages(shell);
   listenToHalyx(shell);
   listenToApp(shell, service);
   startNotices(shell);
-  registerDriveFace(shell);
   followService(shell);
-  guardAutoRun(shell);
+  guardAutoRun({ ...shell, areWindowsClosed: () => shell.commonWindows.checkAllOtherAppCloseByAppId("") });
   startUpdates(shell);
   shell.events.on("uploadLogFile", ({ url, reportLogDay, isNeedReportDb }) => {
     shell.invoke("LoggerUploaderServer.upload", url, Number(reportLogDay), Boolean(isNeedReportDb)).catch(() => {}); // logged by the client
@@ -63,7 +62,6 @@ export async function startApplication(host: ShellHost): Promise<void> {
   markLaunch("desktop ready");
   followMainWindow(shell, host, Date.now());
   desktop.app.forceLightTheme();
-  addDriveMenus(shell);
   await openFirstWindow(shell);
   desktop.app.registerScheme("nimbra");
   const itemname = `open_halyx_application_click_${platformBranch()}`;

@@ -8,23 +8,17 @@ import { CommonController } from "@/main/calls/CommonController";
 import { showOpenDialog, type ChoiceKind } from "@/main/windows/fileDialogs";
 import { windowMeant } from "@/main/windows/windowMeant";
 import { bareNames } from "@/main/calls/mainService";
-import { DragOut } from "@/main/faces/nimbra/DragOut";
-import { ContentDownloads } from "@/main/faces/nimbra/ContentDownloads";
 import { openAppLogsData } from "@/main/calls/openAppLogsData";
 import { showInFolder } from "@/main/calls/showInFolder";
 import { ThirdPartyAppChecker } from "@/main/halyx/ThirdPartyAppChecker";
-import type { ShellModule } from "@/main/lib/ShellModule";
+import type { ShellModuleTable } from "@/main/lib/ShellModule";
 import type { Shell } from "@/main/shell/index";
 
-type Modules = { readonly [Key in keyof typeof shellModuleKinds]: ShellModule<Key> };
-
-/** Everything that own pages read of the shell by name. */
-export function publishToPages(shell: Shell, mainService: MainServiceCalls): void {
-  const { desktop, driveWindows } = shell;
-  const { app, clipboard, dialogs, published, system } = desktop;
-  const downloads = new ContentDownloads(shell);
-  const modules: Modules = {
-    windowManager: driveWindows,
+/** What own pages may call of the shell by name, whichever face they belong to. */
+export function createShellModules(shell: Shell, mainService: MainServiceCalls) {
+  const { desktop } = shell;
+  const { app, clipboard, dialogs, system } = desktop;
+  return {
     LoginWindowController: shell.loginWindow,
     CommonWindowController: shell.commonWindows,
     appConnectionManager: shell.halyx,
@@ -32,8 +26,6 @@ export function publishToPages(shell: Shell, mainService: MainServiceCalls): voi
     settingController: shell.settings,
     CommonController: new CommonController(app, desktop.sessions.default.cookies),
     mainService: bareNames(mainService),
-    HistoryFileDownloader: downloads,
-    PreviewImageDownloader: downloads,
     ThirdPartyAppChecker: new ThirdPartyAppChecker(desktop.windowsApi, shell.halyx),
     LaunchProcessWatcher: shell.launchWatcher,
     DBFatalErrorHelper: shell.databases,
@@ -49,10 +41,14 @@ export function publishToPages(shell: Shell, mainService: MainServiceCalls): voi
       showMessageBox: (box) => dialogs.messageBox(windowMeant(desktop) ?? null, box),
       showErrorBox: (title, text) => dialogs.errorBox(title, text),
     },
-  };
+  } satisfies Partial<ShellModuleTable>;
+}
+
+/** Everything that own pages read of the shell by name. */
+export function publishToPages({ base, desktop: { published } }: Shell, modules: ShellModuleTable): void {
   for (const [key, kinds] of Object.entries(shellModuleKinds))
-    published.setObject(`mainProcessModule.${key}`, modules[key as keyof Modules], membersOf(kinds));
-  published.setObject("BaseController", shell.base, { getConfig: "call", getNodeServerState: "call" });
+    published.setObject(`mainProcessModule.${key}`, modules[key as keyof ShellModuleTable], membersOf(kinds));
+  published.setObject("BaseController", base, { getConfig: "call", getNodeServerState: "call" });
   published.set("launchAfterLoginPage", false);
   published.set("mainWindowShownTime", 0);
   published.set("halyxLanguage", "");
@@ -85,11 +81,6 @@ export function listenToPages(shell: Shell): void {
       return showOpenDialog(dialogs, owner, kind, multiple, withSize);
     },
   );
-
-  const dragOut = new DragOut(shell);
-  channels.on(pageChannels.ondragstart, (_from, fileIds: string | readonly string[]) => {
-    dragOut.dragFiles([fileIds].flat()).catch((error: unknown) => logger.error("the drag has ended early", error));
-  });
 
   channels.on(pageChannels.openLog, () => {
     openAppLogsData(shell.desktop).catch((error: unknown) => logger.error("the log can't be packed:", error));

@@ -3,12 +3,12 @@ import { broadcast } from "@/main/windows/broadcast";
 import { openFatalErrorWindow } from "@/main/calls/showFatalError";
 import type { Shell } from "@/main/shell/index";
 
-export const createWindowCalls = ({ desktop, driveWindows, events, loginWindow, store }: Shell): MainWindowCalls => ({
+export const createWindowCalls = ({ commonWindows, desktop, events, loginWindow, store }: Shell): MainWindowCalls => ({
   "mainService.hasInstanceLoginWindow": () => loginWindow.hasInstanceLoginWindow(),
   "mainService.openLoginWindow": async (options) => {
     await loginWindow.openLoginWindow(options);
   },
-  "mainService.closeAllWindows": () => void driveWindows.closeAllWindows(),
+  "mainService.closeAllWindows": () => void commonWindows.closeAllWindows(),
   "mainService.afterLoginOutFromNodeServer": (scene) => loginWindow.goBackToLoginWindowAfterloginOut(scene),
   "mainService.openFatalErrorWindow": (kind) => openFatalErrorWindow(desktop, kind),
   "mainService.showMessageBox": (_owner, box) => desktop.dialogs.messageBox(null, box),

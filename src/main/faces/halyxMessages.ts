@@ -114,7 +114,7 @@ async function openMain(shell: Shell, target: string): Promise<void> {
 }
 
 /** Halyx has signed a member in, the one we know or another. */
-async function followMember({ halyx, account, driveWindows, loginWindow, invoke }: Shell): Promise<void> {
+async function followMember({ halyx, account, commonWindows, loginWindow, invoke }: Shell): Promise<void> {
   let reply: HalyxVidReply;
   try {
     reply = await halyx.halyx_getVid({ isNotNeedCode: true });
@@ -124,7 +124,7 @@ async function followMember({ halyx, account, driveWindows, loginWindow, invoke 
   }
   await halyx.halyx_getHalyxProxyConfig(); // it may have changed with the member
   if (reply.ret === -2) {
-    void driveWindows.closeAllWindows();
+    void commonWindows.closeAllWindows();
     await loginWindow.openLoginWindow({ from: "loginOpenDisk" });
     return;
   }

@@ -19,3 +19,6 @@ export type ShellModule<Key extends keyof Kinds> = {
     ? (...args: Args) => OwnAnswer<Answer> | Promise<OwnAnswer<Answer>>
     : ShellModules[Key][Member];
 };
+
+/** All of them, whoever offers them. */
+export type ShellModuleTable = { readonly [Key in keyof Kinds]: ShellModule<Key> };

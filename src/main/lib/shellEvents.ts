@@ -22,6 +22,8 @@ export type ShellEvents = {
   loginOut: () => void;
   /** A session that names company and member has changed. */
   update_cookie: (cookies: Readonly<Record<string, unknown>>) => void;
+  /** Notices of the drive server flow again after a break. Nobody tells what has changed meanwhile. */
+  notices_resumed: () => void;
   /** The maker asks for the logs of these days. */
   uploadLogFile: (wish: { readonly url: string; readonly reportLogDay: unknown; readonly isNeedReportDb: unknown }) => void;
   /** Something that menus and trays show has changed. */

@@ -1,5 +1,6 @@
 import { platformBranch } from "@/common/platformBranch";
 import type { MenuItem } from "@/desktop/types";
+import type { DebugMode } from "@/main/menus/DebugMode";
 
 type Template = readonly MenuItem[];
 
@@ -16,8 +17,7 @@ export class BaseMenu {
 
   constructor(
     readonly appId: string,
-    /** Stands behind it in debug mode. */
-    private readonly debugMenu: () => Template,
+    private readonly debug: Pick<DebugMode, "menu">,
   ) {
     if (!appId) throw new Error("init menu require an appId");
   }
@@ -36,6 +36,6 @@ export class BaseMenu {
   /** Nothing where the face has no menu of its own. */
   getMenu(state: MenuState): Template | undefined {
     const menu = this.getProductionMenu(state);
-    return menu.length === 0 ? undefined : [...menu, ...this.debugMenu()];
+    return menu.length === 0 ? undefined : [...menu, ...this.debug.menu];
   }
 }

@@ -1,11 +1,12 @@
 import { DebugHost } from "@/common/DebugHost";
 import { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
-import type { Desktop } from "@/desktop/types";
+import type { Desktop, MenuItem } from "@/desktop/types";
 
 /** Shows what only developers and the maker's support need: a menu of its own, the tray's icon, the developer tools. */
 export class DebugMode extends Events<{ change: (isOpen: boolean) => void }> {
   private debugMode = DebugHost.getDebugConfigFlag();
+  private readonly items: Array<() => readonly MenuItem[]> = [];
 
   isOpen(): boolean {
     return this.debugMode;
@@ -17,6 +18,16 @@ export class DebugMode extends Events<{ change: (isOpen: boolean) => void }> {
 
   closeDebugMode(): void {
     this.set(false);
+  }
+
+  /** What a face adds to the menu, asked for whenever that is drawn. */
+  addItems(items: () => readonly MenuItem[]): void {
+    this.items.push(items);
+  }
+
+  /** Stands behind that of every face; empty while nobody is to see it. */
+  get menu(): readonly MenuItem[] {
+    return this.debugMode ? [{ label: "Debug", submenu: this.items.flatMap((items) => items()) }] : [];
   }
 
   private set(isOpen: boolean): void {

@@ -20,6 +20,8 @@ import { AppConnectionManager } from "@/main/halyx/AppConnectionManager";
 import { HalyxSignIn } from "@/main/halyx/HalyxSignIn";
 import { DBFatalErrorHelper } from "@/main/service/DBFatalErrorHelper";
 import { DebugMode } from "@/main/menus/DebugMode";
+import { MenuManager } from "@/main/menus/MenuManager";
+import { NoticeHandlers } from "@/main/notices/NoticeHandlers";
 import { HotScripts } from "@/main/updates/HotScripts";
 import { LaunchProcessWatcher } from "@/main/start/LaunchProcessWatcher";
 import { SessionProxy } from "@/main/account/SessionProxy";
@@ -126,12 +128,14 @@ export function assembleShell({ desktop, transport, preference, ports, isHidden 
     isStandalone: () => mode.checkIsStandalongLogin(),
     getUserAgent: () => getUserAgent(desktop.sessions.default, halyx, mode),
   });
+  const commonWindows = new CommonWindowController(desktop);
   const databases = new DBFatalErrorHelper(app);
   const loginWindow = new LoginWindowController({
     desktop,
     account,
     halyxSignIn: new HalyxSignIn(halyx, invoke, () => base.getNodeServerState()),
     driveWindows,
+    commonWindows,
     sessionProxy,
     events,
     isStandalone: () => mode.checkIsStandalongLogin(),
@@ -140,8 +144,9 @@ export function assembleShell({ desktop, transport, preference, ports, isHidden 
   });
   const hotScripts = new HotScripts(app.path("userData"));
   const launchWatcher = new LaunchProcessWatcher(preference, account, () => hotScripts.confirm(app.appPath));
-  const commonWindows = new CommonWindowController(desktop, [driveWindows]);
   const road = new HttpRoad(proxy);
+  const menus = new MenuManager(desktop.menus, app, events, debug);
+  const notices = new NoticeHandlers();
   return {
     desktop,
     transport,
@@ -161,6 +166,8 @@ export function assembleShell({ desktop, transport, preference, ports, isHidden 
     driveWindows,
     loginWindow,
     commonWindows,
+    menus,
+    notices,
     databases,
     hotScripts,
     launchWatcher,

@@ -3,12 +3,15 @@ import type { BaseWindowController } from "@/main/windows/BaseWindowController";
 import { windowMeant } from "@/main/windows/windowMeant";
 import type { ShellModule } from "@/main/lib/ShellModule";
 
-/** Leads commands for "the window" to its face, and ends one face or the program. */
+/** The windows of all faces: leads commands for "the window" to its face, and ends one face, all of them, or the program. */
 export class CommonWindowController implements ShellModule<"CommonWindowController"> {
-  constructor(
-    private readonly desktop: Desktop,
-    private readonly faces: readonly BaseWindowController[],
-  ) {}
+  private readonly faces: BaseWindowController[] = [];
+
+  constructor(private readonly desktop: Desktop) {}
+
+  addFace(face: BaseWindowController): void {
+    this.faces.push(face);
+  }
 
   invoke(operation: "closeWindow" | "minWindow" | "maxWindow"): void {
     this.getAppWindowControllerByAppId(windowMeant(this.desktop)?.appId ?? "")?.[operation]();
@@ -20,6 +23,11 @@ export class CommonWindowController implements ShellModule<"CommonWindowControll
 
   checkAllOtherAppCloseByAppId(appId: string): boolean {
     return this.faces.every((face) => face.appId === appId || face.checkAllWindowClose());
+  }
+
+  /** For good: what they show belongs to the member who leaves. Done when the last page has ended. */
+  async closeAllWindows(): Promise<void> {
+    await Promise.all(this.faces.map((face) => face.closeAllWindows()));
   }
 
   /** Ends the program with its last face. */

@@ -1,6 +1,7 @@
 import type { AppWindow, Desktop } from "@/desktop/types";
 import type { LoginController } from "@/main/account/LoginController";
 import { BaseWindowController, faceId } from "@/main/windows/BaseWindowController";
+import type { CommonWindowController } from "@/main/windows/CommonWindowController";
 import type { HalyxSignIn } from "@/main/halyx/HalyxSignIn";
 import type { SessionProxy } from "@/main/account/SessionProxy";
 import type { EventCenter } from "@/main/lib/shellEvents";
@@ -30,6 +31,7 @@ export type LoginWindowOptions = {
   readonly account: LoginController;
   readonly halyxSignIn: HalyxSignIn;
   readonly driveWindows: NimbraWindowController;
+  readonly commonWindows: CommonWindowController;
   readonly sessionProxy: SessionProxy;
   readonly events: EventCenter;
   readonly isStandalone: () => Promise<boolean>;
@@ -99,7 +101,7 @@ export class LoginWindowController extends BaseWindowController implements Shell
     if (scene === "beSqliteFileIsBroken") this.options.renewStores();
     await this.attempt; // a sign-in from before the sign-out may not end as the new one
     try {
-      if (!this.hasInstanceLoginWindow()) void this.options.driveWindows.closeAllWindows();
+      if (!this.hasInstanceLoginWindow()) void this.options.commonWindows.closeAllWindows();
       await this.openLoginWindow(signOutScenes.has(scene) ? { from: scene } : {});
     } catch (error) {
       this.log.error("goBackToLoginWindowAfterloginOut fail", error);

@@ -5,7 +5,7 @@ import type { MenuItem } from "@/desktop/types";
 import { standAloneKey } from "@/main/account/ModeController";
 import type { Shell } from "@/main/shell/index";
 
-/** What developers and the maker's support add to every face's menu. */
+/** What developers and the maker's support find in the debug menu of every face. */
 export class DebugMenu {
   private readonly log = new Logger("main/common/module/menu/DebugMenu");
   /** The test server that requests are led to. */
@@ -19,7 +19,7 @@ export class DebugMenu {
     });
   }
 
-  get menu(): readonly MenuItem[] {
+  get items(): readonly MenuItem[] {
     const targets = [DebugHost.getDockerName()].filter((name) => name !== undefined && name !== "") as string[];
     const toggles = targets.map((id): MenuItem => ({
       id,
@@ -28,7 +28,7 @@ export class DebugMenu {
       checked: id === this.target,
       click: ({ checked }) => void this.toggleTollanItem(id, checked === true),
     }));
-    const items: MenuItem[] = [
+    return [
       { label: "打开路由页面", click: () => this.openRoutingPage() },
       {
         label: "强制进入独立版",
@@ -39,7 +39,6 @@ export class DebugMenu {
       { label: "上传日志", click: () => void this.uploadLogFile() },
       ...(toggles.length > 0 ? [{ id: "debug_tollan", label: "tollan", submenu: toggles }] : []),
     ];
-    return [{ label: "Debug", submenu: items }];
   }
 
   async toggleTollanItem(target: string, isChosen: boolean): Promise<void> {

@@ -1,6 +1,5 @@
 import { faceId } from "@/main/windows/BaseWindowController";
 import { BaseMenu } from "@/main/menus/BaseMenu";
-import type { DebugMenu } from "@/main/faces/nimbra/DebugMenu";
 import type { MenuUtil } from "@/main/faces/nimbra/MenuUtil";
 import { platformBranch } from "@/common/platformBranch";
 import type { MenuItem } from "@/desktop/types";
@@ -10,7 +9,6 @@ import type { Shell } from "@/main/shell/index";
 export function createNimbraMenu(
   { commonWindows, debug }: Pick<Shell, "commonWindows" | "debug">,
   util: MenuUtil,
-  debugMenu: DebugMenu,
   onQuit: () => void,
 ): BaseMenu {
   const isMac = platformBranch() === "mac";
@@ -42,7 +40,7 @@ export function createNimbraMenu(
       { label: "全选", role: "selectAll" },
     ],
   };
-  const menu = new BaseMenu(faceId.drive, () => (debug.isOpen() ? debugMenu.menu : []));
+  const menu = new BaseMenu(faceId.drive, debug);
   menu.initMenu({
     isNotLoginWinMenu: [close, quit],
     isLoginWinMenu: [openMain, close, quit],

@@ -47,6 +47,7 @@ export class NimbraNotices {
 
   constructor(private readonly needs: NoticeNeeds) {
     needs.events.on("loginOut", () => this.fetched.clear());
+    needs.events.on("notices_resumed", () => this.catchUp());
   }
 
   readonly handle = (received: JsonRecord): void => {
@@ -58,10 +59,10 @@ export class NimbraNotices {
   };
 
   /** Notices were missed: spaces are listed anew, and windows read again what they show. */
-  readonly catchUp = (): void => {
+  private catchUp(): void {
     this.refreshSpaces();
     this.needs.tellWindows("nimbra_ws_connected");
-  };
+  }
 
   private handleDriveNotice(notice: Notice, detail: JsonRecord): void {
     const { tellWindows } = this.needs;

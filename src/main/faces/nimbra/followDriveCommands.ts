@@ -6,7 +6,7 @@ import type { Shell } from "@/main/shell/index";
 const isDriveLink = ({ protocol }: SchemeUrl): boolean => protocol.startsWith("nimbra");
 
 /** Lets the drive obey what is meant for it, whoever gives the command. */
-export function registerDriveFace(shell: Shell): void {
+export function followDriveCommands(shell: Shell): void {
   const { account, dispatcher, driveWindows, loginWindow } = shell;
   const commands = new NimbraSchemaProtocolController(shell);
 
