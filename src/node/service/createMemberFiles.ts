@@ -49,7 +49,7 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
     if (status >= 502 && status <= 504) throw new Error("a gateway answers in its place");
   });
   signIn.onEnd(() => server.stop());
-  const spaces = createSpaceServices(signIn, disk, events, boxes);
+  const spaces = createSpaceServices(signIn, disk, events, (folder) => boxes.showForLostSpace(folder));
   const transfers = createTransferServices(signIn, {
     ...parts,
     local,

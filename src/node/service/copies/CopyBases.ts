@@ -1,7 +1,7 @@
 import { lstat } from "node:fs/promises";
 import type { FileBase, FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileUtils } from "@/node/service/disk/FileUtils";
-import { isKnownDigest } from "@/node/model/db_model/user_domain_model/FileItem";
+import { isKnownDigest } from "@/node/lib/isKnownDigest";
 import { isSureIdentity, stateOf, Stats, type FileState } from "@/node/service/disk/Stats";
 
 /** What a copy was when it and the server's file were last equal, but for its place. */

@@ -1,11 +1,12 @@
 import { join } from "node:path";
 import { VersionState } from "@/common/constants/fileItem";
-import { baseColumns, isKnownDigest, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { isKnownDigest } from "@/node/lib/isKnownDigest";
+import { baseColumns, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import type { DriveTree } from "@/node/service/copies/DriveTree";
+import { readTravelled } from "@/node/service/copies/readTravelled";
 import { pathBelow } from "@/node/service/disk/FileUtils";
 import type { FileState } from "@/node/service/disk/Stats";
-import { readNoted } from "@/node/service/transfer/blocks/sourceState";
 
 /**
  * Notes files that have gone up from the drive folder as the copies of what the server has made of them. By the rows alone: the folder may
@@ -21,7 +22,7 @@ export class SentFiles {
   async noteListed(upload: FileItem, fileId: string): Promise<void> {
     if (pathBelow(this.tree.spaceFolder(upload), upload.uploadFilePath) === undefined) return; // sent from elsewhere
     const row = await this.files.getFileItemByRemoteFileId(fileId);
-    const travelled = readNoted(upload.uploadSource);
+    const travelled = readTravelled(upload.uploadSource);
     if (row && travelled) await this.note(row, upload.uploadFilePath, travelled, upload.local_id);
   }
 

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
+import type { ServiceOf } from "@/common/contract/calls";
 import { Logger } from "@/common/logsink";
-import type { FileOperator } from "@/node/service/file/FileOperator";
 
 type Destination = { readonly parentId: string; readonly spaceId: string };
 
@@ -79,15 +79,15 @@ export class WatchEventStore {
   }
 
   /** Asks the server once more for everything that is marked. Nobody waits for it. */
-  replay(operator: Pick<FileOperator, "rename" | "move">, corpId: string): void {
+  replay(operator: Pick<ServiceOf<"FileOperator">, "rename" | "move">, corpId: string): void {
     const failed = (error: unknown): void => this.log.warn("replay fail ", error);
     for (const [fileId, newName] of this.renames) {
       this.log.info("replay rename", fileId, newName);
-      operator.rename(fileId, corpId, newName, false).catch(failed);
+      operator.rename(fileId, corpId, newName).catch(failed);
     }
     for (const [fileId, { parentId, spaceId }] of this.moves) {
       this.log.info("replay move", fileId, parentId, spaceId);
-      operator.move([fileId], corpId, parentId, spaceId, false).catch(failed);
+      operator.move([fileId], corpId, parentId, spaceId).catch(failed);
     }
   }
 }

@@ -25,7 +25,8 @@ import { FsRetrySet } from "@/node/service/disk/FsRetrySet";
 import { isAsServed, PrivateTrash, type ServedFiles } from "@/node/service/disk/PrivateTrash";
 import { findName, identityOf, isOfKind, listNames, look, type FileState } from "@/node/service/disk/Stats";
 import { TakenFiles } from "@/node/service/disk/TakenFiles";
-import { isKnownDigest, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { isKnownDigest } from "@/node/lib/isKnownDigest";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
 
 export { markerName };

@@ -4,7 +4,7 @@ import { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
 import { OSUtils } from "@/common/OSUtils";
 import { Vorlix_ReportAddrFunc } from "@/common/wire/files";
-import { isKnownDigest } from "@/node/model/db_model/user_domain_model/FileItem";
+import { isKnownDigest } from "@/node/lib/isKnownDigest";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileUtils } from "@/node/service/disk/FileUtils";
 import type { LocalCopies } from "@/node/service/copies/LocalCopies";

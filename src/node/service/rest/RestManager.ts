@@ -12,7 +12,6 @@ import { version } from "@/common/packageFacts";
 import { Nimbra_FromType, outOfSession } from "@/common/wire/session";
 import { parseWithTextIds } from "@/common/bigIntSafeJson";
 import type { RequestOptions, RestClient } from "@/node/model/logic_model/endpoint";
-import type { LoginAccount } from "@/node/service/login/LoginAccount";
 import type { DriveRequests } from "@/node/service/rest/bindRequests";
 import { readSessionCookies, writeFormCookies, writeSessionCookies } from "@/node/service/rest/cookies";
 import { DriveRoad, type Road, type RoadParts } from "@/node/service/rest/DriveRoad";
@@ -45,7 +44,10 @@ type Sending = {
 
 type Parts = RoadParts & {
   readonly road: Pick<HttpRoad, "read">;
-  readonly account: Pick<LoginAccount, "session" | "update">;
+  readonly account: {
+    readonly session: SessionFields;
+    readonly update: (fields: ReturnType<typeof readSessionCookies>) => Promise<void>;
+  };
   /** Signs the member in again without asking; false when that is left to the sign-in window. */
   readonly renewSession: (client: DriveRequests, hasTokenFailed: boolean) => Promise<boolean>;
   readonly statusManager: Pick<StatusManager, "onLine" | "updateOnlineStatus" | "updateOnlineStatusDelay">;

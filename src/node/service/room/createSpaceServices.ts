@@ -1,5 +1,4 @@
 import type { EventCenter } from "@/node/lib/serviceEvents";
-import type { DriveBoxes } from "@/node/service/sync/DriveBoxes";
 import { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 import type { FileUtils } from "@/node/service/disk/FileUtils";
@@ -13,12 +12,18 @@ import { ShareManager } from "@/node/service/share/ShareManager";
 import { StarFileListFetcher } from "@/node/service/star/StarFileListFetcher";
 
 /** Spaces, and what members may do and have done with the files in them. */
-export function createSpaceServices(signIn: SignIn, disk: FileUtils, events: EventCenter, boxes: DriveBoxes) {
+export function createSpaceServices(
+  signIn: SignIn,
+  disk: FileUtils,
+  events: EventCenter,
+  /** `folder` holds files of a space that is gone, which never went up. */
+  tellOfLostSpace: (folder: string) => void,
+) {
   const mirror = new SpaceMirror(
     signIn,
     new SpaceFolders(disk, signIn.tables),
     (spaceId) => events.emit("SPACE_RIGHT_GROWN", spaceId),
-    (folder) => boxes.showForLostSpace(folder),
+    tellOfLostSpace,
   );
   const listedFiles = new ListedFiles(signIn.tables, new FileItemBuilder(signIn, signIn.tables));
   return {

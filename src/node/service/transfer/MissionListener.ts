@@ -15,7 +15,7 @@ import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 import type { LocalCopies } from "@/node/service/copies/LocalCopies";
 import type { PathBuilder } from "@/node/service/copies/PathBuilder";
-import { readNoted } from "@/node/service/transfer/blocks/sourceState";
+import { readTravelled } from "@/node/service/copies/readTravelled";
 import type { FolderLists } from "@/node/service/transfer/FolderDownload";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -64,7 +64,7 @@ export class MissionListener {
   }
 
   private prepareCopy(mission: MissionItem): void {
-    const source = readNoted(mission.uploadSource);
+    const source = readTravelled(mission.uploadSource);
     if (!mission.isDownload() && source) this.parts.copies.copyEarly(mission.uploadFilePath, source);
   }
 
@@ -233,14 +233,14 @@ export class MissionListener {
 
   /** Of an edit that has become a file beside `holder`, whose copy it was. False when it came from outside the drive folder. */
   private async noteSent(mission: MissionItem, row: FileItem, holder: FileItem): Promise<boolean> {
-    const travelled = readNoted(mission.uploadSource || holder.uploadSource);
+    const travelled = readTravelled(mission.uploadSource || holder.uploadSource);
     tellOfSentVersion(row, mission);
     return travelled !== undefined && this.parts.copies.sent.note(row, mission.uploadFilePath, travelled, holder.local_id);
   }
 
   /** The member's own file stays where it is. If it has changed since it went up, there is no copy here. */
   private async copyFileToDrive(mission: MissionItem, row: FileItem): Promise<void> {
-    const travelled = readNoted(mission.uploadSource || row.uploadSource);
+    const travelled = readTravelled(mission.uploadSource || row.uploadSource);
     tellOfSentVersion(row, mission);
     const { hasCopy } = await this.parts.copies.place(row, mission.uploadFilePath, travelled);
     if (!hasCopy) {

@@ -11,6 +11,7 @@ import type { FileRow } from "@/common/contract/fileRow";
 import { Logger } from "@/common/logsink";
 import { Vldiskfilecomm_EntryType, Vldiskfilecomm_OpType } from "@/common/wire/files";
 import { OperationCodes } from "@/common/wire/spaces";
+import { isKnownDigest } from "@/node/lib/isKnownDigest";
 import { readRawJson } from "@/node/model/db_model/user_domain_model/rawJson";
 import { fillRemoteFields } from "@/node/model/db_model/user_domain_model/remoteFields";
 import {
@@ -153,9 +154,6 @@ export type FileBase = Pick<FileItemLocalFields, (typeof baseColumns)[number]>;
 
 /** The `file_type` of a file that is being uploaded and has no id on the server yet. */
 export const uploadPlaceholderType = -100;
-
-/** The server writes zeros at the end of a digest that it has not computed. */
-export const isKnownDigest = (md5: string): boolean => md5 !== "" && !md5.endsWith("00000");
 
 /** A row that was read for pages. */
 export type ListedFile = Pick<FileItem, keyof FileRow | "newSortedFilename" | "toJSON">;

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { lstat, stat } from "node:fs/promises";
+import { readTravelled } from "@/node/service/copies/readTravelled";
 import { stateOf } from "@/node/service/disk/Stats";
 import type { Seal } from "@/node/service/transfer/blocks/worker_task";
 import type { SourceState } from "@/node/service/transfer/engines";
@@ -27,10 +28,4 @@ export function writeSource(state: SourceState, seal: Seal | undefined): string 
 }
 
 /** As it was noted in a row; nothing when it was not. */
-export function readNoted(source: string): SourceState | undefined {
-  try {
-    return JSON.parse(source) as SourceState;
-  } catch {
-    return undefined;
-  }
-}
+export const readNoted = (source: string): SourceState | undefined => readTravelled(source);
