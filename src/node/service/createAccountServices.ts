@@ -1,7 +1,7 @@
 import { type } from "node:os";
 import { Registry } from "@/common/node/registry";
 import { AutoLaunch } from "@/node/module/AutoLaunch";
-import type { ServiceHost } from "@/node/service";
+import type { ServiceHost } from "@/node/service/ServiceHost";
 import { ActiveHalyxManager } from "@/node/service/account/ActiveHalyxManager";
 import { AdminManger } from "@/node/service/account/AdminManger";
 import { FormManager } from "@/node/service/account/FormManager";

@@ -1,4 +1,4 @@
-import type { ServiceHost } from "@/node/service";
+import type { ServiceHost } from "@/node/service/ServiceHost";
 import { fetchBrief } from "@/node/service/corp/fetchBrief";
 import type { Stores } from "@/node/service/createStores";
 import type { Session } from "@/node/service/createSession";

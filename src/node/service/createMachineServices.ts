@@ -1,5 +1,5 @@
 import { FileListAutomation } from "@/node/automation/filelist/FileListAutomation";
-import type { ServiceHost } from "@/node/service";
+import type { ServiceHost } from "@/node/service/ServiceHost";
 import { ProxySettingManager } from "@/node/service/account/ProxySettingManager";
 import { TollanManager } from "@/node/service/account/TollanManager";
 import type { Stores } from "@/node/service/createStores";

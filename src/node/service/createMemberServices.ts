@@ -1,5 +1,5 @@
 import { Vorlix_AdminLogType } from "@/common/wire/account";
-import type { ServiceHost } from "@/node/service";
+import type { ServiceHost } from "@/node/service/ServiceHost";
 import { createAccountServices } from "@/node/service/createAccountServices";
 import { createMemberFiles } from "@/node/service/createMemberFiles";
 import type { Stores } from "@/node/service/createStores";

@@ -2,7 +2,7 @@ import { BusyRoad } from "@/common/node/BusyRoad";
 import { Proxy } from "@/common/node/Proxy";
 import { StandAlone } from "@/common/standAlone";
 import { createEventCenter } from "@/node/lib/serviceEvents";
-import type { ServiceHost } from "@/node/service";
+import type { ServiceHost } from "@/node/service/ServiceHost";
 import type { Stores } from "@/node/service/createStores";
 import { SseManager } from "@/node/service/sse/SseManager";
 import { StatusManager } from "@/node/service/status/StatusManager";

@@ -6,7 +6,7 @@ import { RealTimeEvents } from "@/common/lumiq/RealTimeEvents";
 import { MemoryUsage } from "@/common/process/memoryUsage";
 import { readOwnUse } from "@/common/process/ownUse";
 import { readReportServices } from "@/common/reportServices";
-import type { ServiceHost, Services } from "@/node/service";
+import type { ServiceHost, Services } from "@/node/service/ServiceHost";
 import type { Session } from "@/node/service/createSession";
 import type { SignIns } from "@/node/service/login/SignIns";
 import { NodeCrashReporter } from "@/node/service/reporter/NodeCrashReporter";

@@ -1,4 +1,4 @@
-import type { ServiceHost } from "@/node/service";
+import type { ServiceHost } from "@/node/service/ServiceHost";
 import type { Stores } from "@/node/service/createStores";
 import { PathDamon } from "@/node/service/login/PathDamon";
 import { LifeCycler } from "@/node/service/lifecycler/LifeCycler";

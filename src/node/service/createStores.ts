@@ -11,7 +11,7 @@ import { UserSettingController } from "@/node/model/db_model/public_domain_model
 import { SQLitePathUtils, type StoreOwner } from "@/node/model/db_model/user_domain_model/SQLitePathUtils";
 import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
 import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
-import type { ServiceHost } from "@/node/service";
+import type { ServiceHost } from "@/node/service/ServiceHost";
 import { PathDamon } from "@/node/service/login/PathDamon";
 
 export type Stores = ReturnType<typeof createStores>;

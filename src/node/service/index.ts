@@ -1,11 +1,6 @@
 import { cpus } from "node:os";
-import type { Cleanup } from "@/common/cleanup";
 import { DeviceIdUtils } from "@/common/DeviceIdUtils";
-import type { ServiceName, ServiceOf } from "@/common/contract/calls";
-import type { Preference } from "@/common/node/Preference";
 import { Registry } from "@/common/node/registry";
-import type { Sealer } from "@/common/node/sealer";
-import type { InvokeShell } from "@/node/lib/invoke";
 import { createMachineServices } from "@/node/service/createMachineServices";
 import { createMemberServices, type MemberServices } from "@/node/service/createMemberServices";
 import { createStores } from "@/node/service/createStores";
@@ -18,31 +13,14 @@ import { SignIns } from "@/node/service/login/SignIns";
 import { P2PServer } from "@/node/service/peers/P2PServer";
 import { LaunchReport } from "@/node/service/reporter/nodeLaunchTiming";
 import { FavouriteLinks } from "@/node/service/plugin/FavouriteLinks";
-import { FileExplorerPluginServer, type PortRange } from "@/node/service/plugin/FileExplorerPluginServer";
+import { FileExplorerPluginServer } from "@/node/service/plugin/FileExplorerPluginServer";
 import { PluginService } from "@/node/service/plugin/PluginService";
 import { createReports } from "@/node/service/createReports";
 import { createNetwork } from "@/node/service/createNetwork";
 import { ShellManager } from "@/node/service/shell/ShellManager";
 import type { SseManager } from "@/node/service/sse/SseManager";
 import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
-import type { PathRecord } from "@/node/shellapp";
-
-/** What the process gives its services. */
-export type ServiceHost = {
-  readonly paths: PathRecord;
-  readonly invokeShell: InvokeShell;
-  readonly preference: Preference;
-  /** Seals credentials before they are stored. */
-  readonly sealer: Sealer;
-  /** Runs when the process ends in order: stores close here. */
-  readonly cleanup: Cleanup;
-  readonly plugInPorts: PortRange;
-  /** How often pages have asked for each method. */
-  readonly getRenderRequestMap: () => ReadonlyMap<string, number>;
-};
-
-/** The service objects that the invoke route reaches, by the names that callers use. */
-export type Services = { readonly [Name in ServiceName]: ServiceOf<Name> };
+import type { ServiceHost, Services } from "@/node/service/ServiceHost";
 
 /** Serves others on this machine or network. No window waits for it. */
 export type LateServer = { readonly start: () => Promise<void> };

@@ -7,7 +7,6 @@ import { isSameUser } from "@/node/service/plugin/isSameUser";
 import type { PluginService } from "@/node/service/plugin/PluginService";
 import { loadFileService } from "@/node/service/plugin/protocol";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
-import type { LateServer } from "@/node/service";
 
 /** The plug-in tries them all. */
 export type PortRange = { readonly lowest: number; readonly highest: number };
@@ -21,7 +20,7 @@ type Parts = {
 };
 
 /** Where the plug-in of the system's file explorer reaches the local service. */
-export class FileExplorerPluginServer implements LateServer {
+export class FileExplorerPluginServer {
   private readonly log = new Logger("node/service/FileExplorerPluginServer");
   private address = "";
 
