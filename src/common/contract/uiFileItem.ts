@@ -90,3 +90,14 @@ export type UIFileItem = {
   /** Put in by the page before the list has delivered it. */
   readonly isAdd2ListByManual?: boolean;
 };
+
+/** A folder to open: rows of a list and steps of a path are such. The space's own id stands for its top. */
+export type FolderTarget = {
+  /** The space. */
+  readonly topId: string;
+  readonly id?: string;
+  /** The same; it counts when both are there. */
+  readonly folderid?: string;
+  /** The server's id of a file there that is to be chosen and brought into view. */
+  readonly selectedFileId?: string;
+};

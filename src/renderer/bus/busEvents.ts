@@ -1,5 +1,4 @@
-import type { UIFileItem } from "@/common/contract/uiFileItem";
-import type { FolderTarget } from "@/renderer/files/folder/FolderView";
+import type { FolderTarget, UIFileItem } from "@/common/contract/uiFileItem";
 
 type None = () => void;
 type NoticeDetail = Readonly<Record<string, unknown>>;

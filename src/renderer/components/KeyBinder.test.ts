@@ -1,9 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { KeyBinder } from "@/renderer/components/KeyBinder";
-import { createFakeBridge } from "@/renderer/platform/fakeBridge";
 
-const on = (platformBranch: "win" | "mac"): void =>
-  void vi.stubGlobal("desktop", createFakeBridge({ facts: { platformBranch } }));
+const on = (platformBranch: "win" | "mac"): void => void vi.stubGlobal("desktop", { facts: { platformBranch } });
 beforeEach(() => on("win"));
 
 const press = (init: KeyboardEventInit, target: EventTarget = document.body): boolean =>

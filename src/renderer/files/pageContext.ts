@@ -1,6 +1,6 @@
 import { inject, provide, type InjectionKey } from "vue";
-import type { UIFileItem } from "@/common/contract/uiFileItem";
-import type { EnterOptions, FolderTarget } from "@/renderer/files/folder/FolderView";
+import type { FolderTarget, UIFileItem } from "@/common/contract/uiFileItem";
+import type { EnterOptions } from "@/renderer/files/folder/FolderView";
 
 type Files = readonly UIFileItem[];
 type Later = Promise<void>;

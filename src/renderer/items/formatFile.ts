@@ -2,9 +2,9 @@ import type { FileRow } from "@/common/contract/fileRow";
 import type { RoleInfo, ShareAuth } from "@/common/contract/rights";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { quoteLongValues } from "@/common/exactIntegers";
+import { Logger } from "@/common/logsink";
 import { formatFileSize } from "@/renderer/items/formatFileSize";
 import { getRelativeDirPath } from "@/renderer/items/fileNames";
-import { Logger } from "@/renderer/platform/Logger";
 
 /** What a row gets from elsewhere: the speed of its transfer, and marks of the page. */
 type KnownByPages = Partial<Pick<UIFileItem, "speed" | "notShowInDynamicList" | "isAdd2ListByManual">>;
@@ -92,7 +92,7 @@ function parseRights<Rights extends object>(json: string): Rights | Record<strin
   try {
     return JSON.parse(quoteLongValues(json.replace(/^"|"$/g, ""))) as Rights;
   } catch (error) {
-    new Logger("renderer/files/formatFile").warn("unreadable rights of a file", error);
+    new Logger("formatFile").warn("unreadable rights of a file", error);
     return {};
   }
 }

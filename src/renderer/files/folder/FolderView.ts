@@ -1,17 +1,6 @@
 import type { ShallowRef } from "vue";
 import type { PathSegment } from "@/common/contract/fileManager";
-import type { UIFileItem } from "@/common/contract/uiFileItem";
-
-/** A folder to open: rows of a list and steps of a path are such. The space's own id stands for its top. */
-export type FolderTarget = {
-  /** The space. */
-  readonly topId: string;
-  readonly id?: string;
-  /** The same; it counts when both are there. */
-  readonly folderid?: string;
-  /** The server's id of a file there that is to be chosen and brought into view. */
-  readonly selectedFileId?: string;
-};
+import type { FolderTarget, UIFileItem } from "@/common/contract/uiFileItem";
 
 /** How the way there is remembered. */
 export type EnterOptions = {

@@ -2,10 +2,10 @@ import { computed, shallowReactive, shallowRef } from "vue";
 import type { FolderListing } from "@/common/contract/fileListFetcher";
 import type { PathSegment } from "@/common/contract/fileManager";
 import type { FileRow } from "@/common/contract/fileRow";
-import type { UIFileItem } from "@/common/contract/uiFileItem";
+import type { FolderTarget, UIFileItem } from "@/common/contract/uiFileItem";
 import { DriveResult } from "@/common/wire/results";
 import { isDir, isLocalUpload } from "@/renderer/items/fileItemRules";
-import type { Directory, FolderTarget } from "@/renderer/files/folder/FolderView";
+import type { Directory } from "@/renderer/files/folder/FolderView";
 import { inTurn } from "@/renderer/files/folder/inTurn";
 
 /** What a click chooses. */

@@ -1,7 +1,8 @@
 import { computed, inject, shallowRef, type InjectionKey } from "vue";
 import type { RouteLocationNormalized, RouteLocationRaw, Router } from "vue-router";
 import { Events } from "@/common/events";
-import type { Directory, EnterOptions, FolderTarget } from "@/renderer/files/folder/FolderView";
+import type { FolderTarget } from "@/common/contract/uiFileItem";
+import type { Directory, EnterOptions } from "@/renderer/files/folder/FolderView";
 
 /** A page that was on view. The folders of a space are entries of their own, though its route stays the same. */
 export type HistoryEntry = Readonly<Pick<RouteLocationNormalized, "name" | "path" | "hash" | "query" | "params">>;
