@@ -61,7 +61,7 @@ export class LoginController implements SessionFields, ShellModule<"loginAccount
   vid = "";
   user: PublicUser | undefined;
   isHalyxAppOnline = true;
-  private readonly log = new Logger("main/common/controller/LoginController");
+  private readonly log = new Logger("LoginController");
   private appDidLogin = false;
 
   constructor(

@@ -5,7 +5,7 @@ import type { Sessions } from "@/desktop/types";
 
 /** Sends the windows' traffic, and that of the pages in them, the way that the user has set. */
 export class SessionProxy {
-  private readonly log = new Logger("main/common/module/SessionProxy");
+  private readonly log = new Logger("SessionProxy");
   private current: ProxyRecord | null = null;
   private updating = Promise.resolve();
 

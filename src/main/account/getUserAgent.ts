@@ -4,7 +4,7 @@ import type { StandAlone } from "@/common/standAlone";
 import type { Session } from "@/desktop/types";
 import type { AppConnectionManager } from "@/main/halyx/AppConnectionManager";
 
-const log = new Logger("main/common/module/getUserAgent");
+const log = new Logger("getUserAgent");
 
 /** How the program names itself to the pages of servers: by browser, version, language and kind of sign-in. */
 export async function getUserAgent(

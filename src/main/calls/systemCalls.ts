@@ -5,7 +5,7 @@ import { openFileInSystem } from "@/main/calls/openFileInSystem";
 import { showInFolder } from "@/main/calls/showInFolder";
 import type { Shell } from "@/main/shell/index";
 
-const log = new Logger("main/common/controller/mainService");
+const log = new Logger("systemCalls");
 
 export const createSystemCalls = (shell: Shell): MainSystemCalls => {
   const { app, system, windowsApi } = shell.desktop;

@@ -36,7 +36,7 @@ const relayed = ["halyx_completeComment", "halyx_unreadCountChange", "halyx_clos
 /** Obeys what Halyx sends of its own accord, and answers it when it has asked for that. */
 export function listenToHalyx(shell: Shell): void {
   const { desktop, dispatcher, halyx, invoke, transport } = shell;
-  const log = new Logger("main/common/module/appConnect");
+  const log = new Logger("halyxMessages");
 
   const on = <R>(name: string, handle: (record: R) => unknown): void => {
     const follow = async (received: unknown): Promise<void> => {

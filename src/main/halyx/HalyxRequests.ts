@@ -17,7 +17,7 @@ const unsentPauseMs = 300;
 
 /** Asks Halyx, and finds each answer among all that it says. */
 export class HalyxRequests {
-  protected readonly log = new Logger("main/common/module/appConnect");
+  protected readonly log = new Logger("HalyxRequests");
 
   constructor(protected readonly transport: HalyxTransport) {}
 

@@ -9,7 +9,7 @@ const driveNotOpen = -2;
 
 /** Signs the member in as Halyx knows him. */
 export class HalyxSignIn {
-  private readonly log = new Logger("main/common/module/appConnect");
+  private readonly log = new Logger("HalyxSignIn");
 
   constructor(
     private readonly halyx: Pick<AppConnectionManager, "halyx_getVid">,

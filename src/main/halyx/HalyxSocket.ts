@@ -25,7 +25,7 @@ export interface HalyxTransport {
 
 /** The link as a Unix socket of Halyx, looked for again and again, since Halyx may start after us and come back later. */
 export class HalyxSocket implements HalyxTransport {
-  private readonly log = new Logger("main/base/appConnect/HalyxSocket");
+  private readonly log = new Logger("HalyxSocket");
   private readonly listeners = new Map<string, Set<Listener>>();
   private socket: Socket | undefined;
   private retry: NodeJS.Timeout | undefined;

@@ -38,7 +38,7 @@ export class DebugMode extends Events<{ change: (isOpen: boolean) => void }> {
 
 /** Keys that act in every window. */
 export function registerHotkeys({ app, hotkeys, windows }: Pick<Desktop, "app" | "hotkeys" | "windows">, debug: DebugMode): void {
-  const log = new Logger("main/common/module/globalShortcut");
+  const log = new Logger("DebugMode");
   const register = (accelerator: string, act: () => void): void => {
     hotkeys.register(accelerator, () => {
       log.info(accelerator);

@@ -6,7 +6,7 @@ import type { EventCenter } from "@/main/lib/shellEvents";
 
 /** Keeps the application menu that of the face in front, as it is for the member who is signed in or not. */
 export class MenuManager {
-  private readonly log = new Logger("main/common/module/menu");
+  private readonly log = new Logger("MenuManager");
   private readonly registeredMenuMap = new Map<string, BaseMenu>();
   private menu: BaseMenu | undefined;
   private logined = false;

@@ -38,7 +38,7 @@ type ConnectionEvents = {
 
 /** The socket on which the drive server tells the member's changes. It comes back by itself until it is ended. */
 export class Connection {
-  private readonly log = new Logger("main/common/module/Notices/connection");
+  private readonly log = new Logger("Connection");
   private readonly events = new Events<ConnectionEvents>();
   private readonly ended = new AbortController();
   private readonly keepAliveTimer = setInterval(() => this.keepsock(), keepAliveMs);

@@ -5,7 +5,7 @@ type Handler = (notice: JsonRecord) => void;
 
 /** Every face hears every notice and decides by itself what it means there. */
 export class NoticeHandlers {
-  private readonly log = new Logger("main/common/module/Notices/handler");
+  private readonly log = new Logger("NoticeHandlers");
   private readonly handlers = new Map<string, Handler[]>();
 
   noticeHandlerRegister(appId: string, handler: Handler): void {

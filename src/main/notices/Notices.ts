@@ -9,7 +9,7 @@ type NoticeListeners = {
 
 /** Hears the drive server for as long as there is a main window to tell. */
 export class Notices {
-  private readonly log = new Logger("main/common/module/Notices");
+  private readonly log = new Logger("Notices");
   private connection?: Connection;
 
   constructor(

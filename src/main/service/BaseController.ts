@@ -50,7 +50,7 @@ const drawToken = (): number => Number(randomBytes(8).readBigUInt64BE() >> 11n);
 
 /** Where the local service listens, and whether it answers yet. Everybody who calls it asks here first. */
 export class BaseController {
-  private readonly log = new Logger("main/common/controller/BaseController");
+  private readonly log = new Logger("BaseController");
   private readonly config: Shared<ServiceConfig>;
   private readonly readiness: Shared<void>;
   private held?: HeldPort;

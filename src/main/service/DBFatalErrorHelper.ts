@@ -7,7 +7,7 @@ import type { ShellModule } from "@/main/lib/ShellModule";
 
 /** Has stores replaced by new ones. The local service, which alone opens them, does it when it opens them next. */
 export class DBFatalErrorHelper implements ShellModule<"DBFatalErrorHelper"> {
-  private readonly log = new Logger("main/common/module/DBFatalErrorHelper");
+  private readonly log = new Logger("DBFatalErrorHelper");
 
   constructor(private readonly app: Pick<App, "path" | "quit">) {}
 

@@ -41,7 +41,7 @@ const steadyMs = 600_000;
 
 /** Starts the local service, answers it, and starts it again when it dies or hangs. */
 export class ServiceSupervisor {
-  private readonly log = new Logger("main/common/child");
+  private readonly log = new Logger("ServiceSupervisor");
   private child: ServiceChild | undefined;
   private isStopping = false;
   private failedStarts = 0;

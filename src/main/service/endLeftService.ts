@@ -6,7 +6,7 @@ import { kill, lookup } from "@/main/service/taskscan";
 
 /** A local service that hangs outlives a shell that was killed, and keeps its stores open. The next start ends it first. */
 export async function endLeftService({ app, windowsApi }: Pick<Desktop, "app" | "windowsApi">): Promise<void> {
-  const log = new Logger("main/common/child");
+  const log = new Logger("endLeftService");
   const stores = join(app.path("userData"), "sqlite3");
   try {
     const pid = Number(await windowsApi.readRegAttribute(nodePid.key, nodePid.name));

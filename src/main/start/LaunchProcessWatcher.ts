@@ -7,7 +7,7 @@ const resultKey = "launch_success";
 
 /** Reports whether the main page was there a minute after Halyx had asked for it. */
 export class LaunchProcessWatcher implements ShellModule<"LaunchProcessWatcher"> {
-  private readonly log = new Logger("main/common/module/LaunchProcessWatcher");
+  private readonly log = new Logger("LaunchProcessWatcher");
   private isFirst = true;
   private timer: NodeJS.Timeout | undefined;
 

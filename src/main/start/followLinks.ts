@@ -12,7 +12,7 @@ type Needs = { readonly desktop: Pick<Desktop, "app">; readonly dispatcher: Disp
  * of another start. Each waits until the shell is ready.
  */
 export function followLinks({ desktop, dispatcher }: Needs, launchArgs: readonly string[], ready: Promise<unknown>): void {
-  const log = new Logger("main/base/schema");
+  const log = new Logger("followLinks");
   const follow = (args: readonly string[], isLaunch: boolean): void => {
     const schemeUrlString = findLink(args);
     if (schemeUrlString === undefined) return;

@@ -21,7 +21,7 @@ type Needs = {
 /** Lets the installer and Halyx see, in preferences and registry, which shell runs and whether it is in use. */
 export function guardAutoRun({ desktop, events, preference, areWindowsClosed }: Needs): void {
   if (platformBranch() !== "win") return;
-  const log = new Logger("main/common/controller/CommonController");
+  const log = new Logger("guardAutoRun");
   const write = async (state: number): Promise<void> => {
     await preference.set("forbidAutoRun", state);
     await preference.set("forbidAutoRunTime", Date.now());

@@ -25,7 +25,7 @@ export type HotUpdateNeeds = {
 
 /** Renews the program's scripts without an installation, when the member agrees. */
 export class HotUpdateController {
-  private readonly log = new Logger("main/common/module/HotUpdateController");
+  private readonly log = new Logger("HotUpdateController");
   private ready: UpdateFeed | undefined;
   private isChecking = false;
   private isClosed = false;

@@ -6,7 +6,7 @@ const platform = 7;
 
 /** Asks whether the running version is known to be broken. It needs nothing that may be broken itself: no session, no service. */
 export class UrgentUpdate {
-  private readonly log = new Logger("main/common/module/UrgentUpdate");
+  private readonly log = new Logger("UrgentUpdate");
   private isShown = false;
 
   constructor(

@@ -20,7 +20,7 @@ export function startUpdates(needs: Needs): void {
   const { desktop, preference, hotScripts: scripts, road } = needs;
   const { app, channels, dialogs, sessions } = desktop;
   const { address, publicKey, queryAddress, hotCheckMs } = readUpdateService();
-  const log = new Logger("main/common/module/updates");
+  const log = new Logger("startUpdates");
   const report = (error: unknown): void => log.error("the update does not go on:", error);
 
   const full = new AutoUpdate(needs);

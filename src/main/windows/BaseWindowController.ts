@@ -35,7 +35,7 @@ const windowMessages = {
 
 /** The windows of one face, each registered under its business id from its creation until it closes. */
 export class BaseWindowController {
-  protected readonly log = new Logger("main/common/controller/WindowController");
+  protected readonly log = new Logger("BaseWindowController");
   private readonly windows = new Map<string, AppWindow>();
   /** Windows that only hide when the user closes them. */
   private readonly forceHide = new Set<string>();

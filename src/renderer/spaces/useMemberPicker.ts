@@ -8,7 +8,7 @@ import { usePreloadAdapter } from "@/renderer/platform/PreloadAdapter";
 
 type Known = Pick<TreeEntry, "id" | "type">;
 
-const logger = new Logger("renderer/components/leftBar/space");
+const logger = new Logger("useMemberPicker");
 
 /** Lets the member pick people for a space in Halyx. Nobody is picked once the dialog that asks is closed. */
 export function useMemberPicker() {

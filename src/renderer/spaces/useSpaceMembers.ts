@@ -27,7 +27,7 @@ const tooManyToTell = {
 } as const;
 
 const { auth_list: reportNames } = SpacePermissionReportNames;
-const logger = new Logger("renderer/components/leftBar/space/SpaceMemberManageDialog");
+const logger = new Logger("useSpaceMembers");
 const weightOf = (level: number): number => AuthTypeWeights[level] ?? -1;
 const typeOf = ({ leaf }: TreeEntry): number => (leaf ? MemberType.colleague : MemberType.department);
 

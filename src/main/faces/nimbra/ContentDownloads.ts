@@ -15,7 +15,7 @@ const cookieLifeMs = 3_600_000;
 
 /** Saves single contents of files beside the usual transfers: earlier versions, and pictures for the preview. */
 export class ContentDownloads {
-  private readonly log = new Logger("main/common/module/ContentDownloads");
+  private readonly log = new Logger("ContentDownloads");
   /** By address, in the order in which they were begun: two of one content are two downloads. */
   private readonly plans = new Map<string, Plan[]>();
 

@@ -7,7 +7,7 @@ import type { Shell } from "@/main/shell/index";
 
 /** What developers and the maker's support find in the debug menu of every face. */
 export class DebugMenu {
-  private readonly log = new Logger("main/common/module/menu/DebugMenu");
+  private readonly log = new Logger("DebugMenu");
   /** The test server that requests are led to. */
   private target = "";
   debugIsStandalongLogin = false;

@@ -9,7 +9,7 @@ const pageFormat = "nb_movefileids";
 
 /** Gives kept files to whatever program the member drops them on. */
 export class DragOut {
-  private readonly log = new Logger("main/nimbra/DragOut");
+  private readonly log = new Logger("DragOut");
 
   constructor(private readonly shell: Pick<Shell, "desktop" | "driveWindows" | "halyx" | "invoke">) {}
 

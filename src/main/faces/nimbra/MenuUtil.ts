@@ -4,7 +4,7 @@ import { broadcast } from "@/main/windows/broadcast";
 import { isActive } from "@/main/windows/BaseWindowController";
 import type { Shell } from "@/main/shell/index";
 
-const log = new Logger("main/common/module/menu");
+const log = new Logger("MenuUtil");
 
 const pages = {
   leveldb: { url: "leveldb.html", width: 1440, height: 960, minWidth: 940, minHeight: 480 },

@@ -40,7 +40,7 @@ function foldersOf({ msg_detail: change }: JsonRecord): readonly string[] {
 
 /** Passes on to the drive's windows, and to the local service, what has changed on the server. */
 export class NimbraNotices {
-  private readonly log = new Logger("main/common/module/Notices/NimbraNotices");
+  private readonly log = new Logger("NimbraNotices");
   private readonly queue = DebounceQueue.getQueue("Notification-UpdateData", quietMs, longestWaitMs);
   /** Spaces whose files the member's local store has. */
   private readonly fetched = new Set<string>();

@@ -14,7 +14,7 @@ type Query = SchemeUrl["query"];
  * by himself.
  */
 export class NimbraSchemaProtocolController {
-  private readonly log = new Logger("main/nimbra/SchemaProtocolController");
+  private readonly log = new Logger("NimbraSchemaProtocolController");
   /** Forgets the one command that waits for the main window. */
   private stopWaiting: Undo = () => {};
 

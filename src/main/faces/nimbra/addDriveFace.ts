@@ -47,7 +47,7 @@ function addMenus(shell: Shell): void {
 }
 
 function letFilesOut(shell: Shell): void {
-  const log = new Logger("main/nimbra/DragOut");
+  const log = new Logger("addDriveFace");
   const dragOut = new DragOut(shell);
   shell.desktop.channels.on(pageChannels.ondragstart, (_from, fileIds: string | readonly string[]) => {
     dragOut.dragFiles([fileIds].flat()).catch((error: unknown) => log.error("the drag has ended early", error));

@@ -5,7 +5,7 @@ import type { Shell } from "@/main/shell/index";
 /** A folder or file of the space is named or left empty. */
 export type SpacePlace = Readonly<Record<"corpId" | "spaceId" | "folderId" | "fileId", string>>;
 
-const log = new Logger("main/nimbra/openSpace");
+const log = new Logger("openSpace");
 
 /** Leads the member to a place that somebody else has named, or says why that can't be. */
 export async function openSpace(shell: Shell, { corpId, spaceId, folderId, fileId }: SpacePlace): Promise<void> {

@@ -25,7 +25,7 @@ export function useDragAndMove(page: PageContext, list: () => FileListHandle | n
   const messages = useMessages();
   const fileHub = useFileHub();
   const { announce, findAnnounced } = useAnnouncedFiles();
-  const logger = new Logger("renderer/components/file/FileMixinDragAndMove");
+  const logger = new Logger("useDragAndMove");
 
   /** The folder that would take what is dragged, by its row. */
   const dropTargetId = shallowRef<number>();

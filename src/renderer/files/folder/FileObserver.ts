@@ -62,7 +62,7 @@ const isChangedElsewhere = (type = 0): boolean => isDocType(type) || type === Fi
 
 /** Tells the lists of a page what has changed, whoever did it: colleagues, the drive folder on this machine, the page itself. */
 export class FileObserver extends Events<Record<typeof FILE_CHANGE | typeof OWN_FILE_CHANGE, (change: FileChange) => void>> {
-  private readonly logger = new Logger("renderer/components/file/FileObserver");
+  private readonly logger = new Logger("FileObserver");
 
   constructor({ EventsCenter, Sse }: Pick<Platform, "EventsCenter" | "Sse">) {
     super();

@@ -18,7 +18,7 @@ const corpInfoOf = ({ userType, corpName = "" }: DirectoryEntry): UserCorpInfo =
 export function useAliasNames() {
   const { Api, Logic } = usePlatform();
   const store = useStore();
-  const logger = new Logger("renderer/components/AliasNameMapMixin");
+  const logger = new Logger("useAliasNames");
   const asked = new Set<string>();
 
   /** Nobody waits for it: the names that the rows bring show until then. */

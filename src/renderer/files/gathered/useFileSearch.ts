@@ -18,7 +18,7 @@ const unknownFailure = -1;
 export function useFileSearch(request: () => SearchRequest) {
   const { Api } = usePlatform();
   const { reportOperation } = useFileReports();
-  const logger = new Logger("renderer/components/file/FileMixinOperationSearch");
+  const logger = new Logger("useFileSearch");
 
   const searchGlobal = shallowRef(true);
   const directory = shallowRef<Directory>({ id: FOLDER_ID.SEARCH, topId: "" });

@@ -13,7 +13,7 @@ import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
 const { COPY, DELETE, UPLOAD, CREATE } = FILE_CHANGE_TYPE;
-const logger = new Logger("renderer/files/gathered");
+const logger = new Logger("useGatheredRows");
 
 /** Rows from many folders: what was found, or used last. They follow what happens to their files; `readAgain` renews the list. */
 export function useGatheredRows(readAgain: () => Promise<void>) {

@@ -20,7 +20,7 @@ const inOrder = (rows: readonly FileRow[]): readonly FileRow[] =>
 export function useRecentFiles() {
   const { Api, Logic } = usePlatform();
   const tellFailure = useFailureNote();
-  const logger = new Logger("renderer/pages/recent");
+  const logger = new Logger("useRecentFiles");
 
   const directory = shallowRef<Directory>({ id: navItemId.recent, topId: "" });
   const loading = shallowRef(true);

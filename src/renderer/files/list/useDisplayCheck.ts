@@ -15,7 +15,7 @@ type Shown = {
 /** Tells us of lists that have rows and show none: a member sees an empty folder then, and fears for the files. */
 export function useDisplayCheck(read: () => Shown): () => void {
   const { Api } = usePlatform();
-  const logger = new Logger("renderer/components/fileList");
+  const logger = new Logger("useDisplayCheck");
   let timer: ReturnType<typeof setTimeout> | undefined;
   onScopeDispose(() => clearTimeout(timer));
 

@@ -18,7 +18,7 @@ const fromTheTop: readonly SortKey[] = ["ModifyTime", "FileSize"];
 export function useListSettings(spaceId: () => string) {
   const { Api } = usePlatform();
   const store = useStore();
-  const logger = new Logger("renderer/components/fileMixinListView");
+  const logger = new Logger("useListSettings");
 
   const space = computed(() => store.state.folder.spaceList.find(({ id }) => id === spaceId()));
   const parts = computed(() => (space.value?.sortType ?? "").split("|"));

@@ -18,7 +18,7 @@ export function useRowMouse({ fileAt, showOpening, wrapper }: RowMouse) {
   const page = usePageContext();
   const store = useStore();
   const { Api, Logic } = usePlatform();
-  const logger = new Logger("renderer/components/file/FileListItem");
+  const logger = new Logger("useRowMouse");
 
   /** The file that the last plain click has chosen: the next one, on its name, renames it. */
   let clicked: UIFileItem["fileItemId"];

@@ -26,7 +26,7 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
   const { reportOperation } = useFileReports();
   const { isFileHub, giveUpFileHub } = useFileHub();
   const tellFailure = useFailureNote();
-  const logger = new Logger("renderer/components/file/FileList");
+  const logger = new Logger("useRename");
 
   const renamingId = shallowRef<number>();
   const fakeNewFolder = shallowRef<UIFileItem>();

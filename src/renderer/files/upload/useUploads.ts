@@ -31,7 +31,7 @@ export function useUploads(page: PageContext) {
   const { openDialog } = useDialogs();
   const tellFailure = useFailureNote();
   const { findNamesakes, ask } = useTakenNames();
-  const logger = new Logger("renderer/components/file/FileUpload");
+  const logger = new Logger("useUploads");
 
   const refuse = async (message: string): Promise<Paths> => {
     await messages.alert({ title: "操作提示", message, confirmButtonText: "确认" });

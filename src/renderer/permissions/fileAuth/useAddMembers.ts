@@ -28,7 +28,7 @@ const listOfConflict: Readonly<Partial<Record<number, MemberListName>>> = {
   [MemberType.otherCompany]: "applyExternalVidList",
 };
 const persons = ["vidList", "applyInnerVidList", "applyTkList", "applyExternalVidList"] as const;
-const logger = new Logger("renderer/components/auth/fileAuth/FileAuthMixin");
+const logger = new Logger("useAddMembers");
 
 /** Gives people a right of their own, whom the member picks in Halyx. */
 export function useAddMembers(control: FileAuthControl) {

@@ -20,7 +20,7 @@ type Ids = Readonly<Record<MemberListName, readonly string[]>>;
 export type FoundContacts = Readonly<Partial<Record<string, ReadonlyArray<Partial<Contact> & { readonly id: string | number }>>>>;
 
 const keyOf = (type: MemberListName, id: string): string => `${type} ${id}`;
-const logger = new Logger("renderer/components/auth/fileAuth/FileAuthMixin");
+const logger = new Logger("useContacts");
 
 /** Names and pictures of people with rights. They come when they come: nothing waits for them. */
 export function useContacts(docId: string, listIds: () => Ids, onFound: (askedAt: number) => void) {

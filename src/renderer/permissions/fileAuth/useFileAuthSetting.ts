@@ -46,7 +46,7 @@ const spaceRoles: readonly number[] = [
   RoleCodes.kSpaceTkMember,
   RoleCodes.kSpaceOwner,
 ];
-const logger = new Logger("renderer/components/auth/fileAuth/FileAuthMixin");
+const logger = new Logger("useFileAuthSetting");
 
 /**
  * Who may open a file, folder or document. What the member does is kept as changes and laid over what the server says: a

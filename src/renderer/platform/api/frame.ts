@@ -25,7 +25,7 @@ const quiet: readonly string[] = [
   "updateRoomInfoByRoomId",
 ];
 
-const logger = new Logger("renderer/platform/shell/Api");
+const logger = new Logger("api/frame");
 
 const told = new WeakSet<object>();
 const codeOf = (error: unknown): number | undefined => ((error ?? {}) as { readonly code?: number }).code;

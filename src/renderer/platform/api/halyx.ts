@@ -37,7 +37,7 @@ type Road = {
 /** In milliseconds: pages don't wait longer for names and counts. */
 const patience = { timeout: 2_000 };
 
-const logger = new Logger("renderer/platform/shell/Api");
+const logger = new Logger("api/halyx");
 
 /** What Halyx knows of colleagues and of itself. */
 export function createHalyxMembers({ invoke, AppIPC, getGlobal, Logic, standAlone }: Road) {

@@ -11,7 +11,7 @@ type SearchMethod = Extract<keyof Calls, `SearchFileListFetcher.${string}`>;
 type Report = Extract<keyof Calls, `ReportManager.${string}`>;
 type StoreOperation = keyof Calls extends infer M ? (M extends `LettrioLevelDB.${infer Name}` ? Name : never) : never;
 
-const logger = new Logger("renderer/platform/shell/Api");
+const logger = new Logger("api/services");
 
 /** What has no area of its own: searches, the company's directory, links, reports and the smaller windows' services. */
 export function createServiceMembers(invoke: InvokeClient, getGlobal: GetGlobal) {

@@ -9,7 +9,7 @@ import { useStore } from "@/renderer/platform/useStore";
 export function useSearchPlace(request: () => SearchRequest): Readonly<ShallowRef<string>> {
   const { Api } = usePlatform();
   const { folder } = useStore().state;
-  const logger = new Logger("renderer/pages/search");
+  const logger = new Logger("useSearchPlace");
   const currentFolderName = shallowRef("");
 
   async function findFolderName(folderId: string): Promise<string> {

@@ -15,7 +15,7 @@ export type JumpTarget = Partial<UIFileItem> & {
   readonly searchFolder?: boolean;
 };
 
-const logger = new Logger("renderer/pages/index/App");
+const logger = new Logger("useFileJump");
 
 function folderToOpen({ id = "", folderid, parentId, searchFolder }: JumpTarget): string {
   if (/._d./.test(id)) return id;

@@ -24,7 +24,7 @@ export function createSlowCount(): (fps: number) => number | undefined {
 
 /** Reports a window that has stuttered for five seconds while a member uses it. A hidden one draws no frames at all. */
 export function useFrameRate(): void {
-  const logger = new Logger("renderer/pages/index/App");
+  const logger = new Logger("useFrameRate");
   let add = createSlowCount();
   let touchedAt = 0;
   let request = 0;

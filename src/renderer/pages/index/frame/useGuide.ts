@@ -7,7 +7,7 @@ import { useStore } from "@/renderer/platform/useStore";
 /** What the program shows a member once: how it is used, and the offer of a shortcut on the desktop. */
 export function useGuide() {
   const { EventsCenter, Logic, Setting } = usePlatform();
-  const logger = new Logger("renderer/pages/index/App");
+  const logger = new Logger("useGuide");
   const store = useStore();
   const isShowGuide = shallowRef(false);
   const showShortcutDialog = shallowRef(false);

@@ -18,7 +18,7 @@ export function useCompany() {
   const ask = invoke.invokeForbidCancelWhenRouteChange;
   const store = useStore();
   const bus = useBus();
-  const logger = new Logger("renderer/pages/index/leftBar");
+  const logger = new Logger("useCompany");
 
   const createSpaceButtonVisible = shallowRef(true);
 

@@ -14,7 +14,7 @@ export function useDirectory() {
   const store = useStore();
   const bus = useBus();
   const { mx_partnerForQuorvane } = useMembers();
-  const logger = new Logger("renderer/pages/index/leftBar");
+  const logger = new Logger("useDirectory");
 
   const setReady = (contactDataReady: boolean, contactDataSyncing: boolean): void =>
     store.commit("contact_updateContactDataReady", { contactDataReady, contactDataSyncing });

@@ -16,7 +16,7 @@ const FileCreateDialog: typeof NameDialog = defineAsyncComponent(() => import("@
 type MemberPage = Parameters<ReturnType<typeof useLeftBar>["showSpaceMembers"]>[0]["readyShowSecondPage"];
 type Failure = { readonly code?: number };
 
-const logger = new Logger("renderer/components/leftBar/space/LeftBarSpaceRightMenu");
+const logger = new Logger("useSpaceActions");
 
 /** What the menus of a space do with it. */
 export function useSpaceActions(spaceId: () => string) {

@@ -29,7 +29,7 @@ export function useSpaceChanges({ redirect, onBanned }: Host) {
   const store = useStore();
   const bus = useBus();
   const { alert, toast } = useMessages();
-  const logger = new Logger("renderer/pages/index/leftBar");
+  const logger = new Logger("useSpaceChanges");
   const { setPlaces } = useSpacePlaces();
 
   /** 1 while the member's own new space is on its way: the server's notice of it may come first. */

@@ -16,7 +16,7 @@ export function useSpaceFocus() {
   const store = useStore();
   const router = useRouter();
   const bus = useBus();
-  const logger = new Logger("renderer/pages/index/leftBar");
+  const logger = new Logger("useSpaceFocus");
 
   const activeRouterId = shallowRef("");
   function updateCurSpaceIdAndActveRouterId(id: string): void {

@@ -23,7 +23,7 @@ export function useUpdateCheck() {
   const store = useStore();
   const bus = useBus();
   const { alert } = useMessages();
-  const logger = new Logger("renderer/pages/index/leftBar");
+  const logger = new Logger("useUpdateCheck");
 
   const state = reactive({
     isShowForceUpdateDialog: false,
