@@ -77,6 +77,10 @@ export function useFileAuth() {
       return new Map<string, RoleInfo>();
     });
 
+  /** A manager may have given rights since they were stored: what is stored allows at once, but only the server refuses. */
+  const mayAct = async ({ isLocal = true }: From, ask: (from: Required<From>) => Promise<boolean>): Promise<boolean> =>
+    (isLocal && (await ask({ isLocal }))) || ask({ isLocal: false });
+
   const mxAuth_getFileOperatorRoleInfo = async ({ fileId, ...from }: FileQuery): Promise<Role> =>
     (await mxAuth_getFileOperatorMapRoleInfoByFileList([{ id: fileId }], from)).get(fileId) ?? {};
 
@@ -117,20 +121,22 @@ export function useFileAuth() {
     mxAuth_getFileOperatorRoleInfoByFile: ({ id }: Identified, from?: From) =>
       mxAuth_getFileOperatorRoleInfo({ fileId: id, ...from }),
     mxAuth_getFileOperatorAllowOperation,
-    mxAuth_hasFileAuthToAction: async (operation: number, query: FileQuery) =>
-      allows(await mxAuth_getFileOperatorAllowOperation(query), operation),
-    mxAuth_hasFileAuthToActionByFile: async (operation: number, { id }: Identified, from?: From) =>
-      allows(await mxAuth_getFileOperatorAllowOperation({ fileId: id, ...from }), operation),
+    mxAuth_hasFileAuthToAction: (operation: number, { fileId, ...from }: FileQuery) =>
+      mayAct(from, async (by) => allows(await mxAuth_getFileOperatorAllowOperation({ fileId, ...by }), operation)),
+    mxAuth_hasFileAuthToActionByFile: (operation: number, { id }: Identified, from: From = {}) =>
+      mayAct(from, async (by) => allows(await mxAuth_getFileOperatorAllowOperation({ fileId: id, ...by }), operation)),
     mxAuth_getFileOperatorMapRoleInfoByFileList,
     /** A file whose rights are not known does not stand in the way: the server decides. */
     mxAuth_hasFileAuthToActionByFileList: async (
       operation: number,
       files: readonly Identified[],
-      { isLocal }: From = {},
+      from: From = {},
     ): Promise<boolean> => {
+      const ids = idsOf(files.slice(0, mostExamined));
       try {
-        const roles = await readRoles(idsOf(files.slice(0, mostExamined)), isLocal);
-        return [...roles.values()].every(({ allow_operations }) => allows(allow_operations, operation));
+        return await mayAct(from, async ({ isLocal }) =>
+          [...(await readRoles(ids, isLocal)).values()].every(({ allow_operations }) => allows(allow_operations, operation)),
+        );
       } catch (error) {
         logger.error("mxAuth_hasFileAuthToActionByFileList err:", error);
         return false;
@@ -138,7 +144,15 @@ export function useFileAuth() {
     },
 
     mxAuth_getDirectoryAllowOperation,
-    mxAuth_hasDirectoryAuthToAction: async (operation: number, query: From & { readonly directoryId: string }) =>
-      allows(await mxAuth_getDirectoryAllowOperation(query), operation),
+    mxAuth_hasDirectoryAuthToAction: (
+      operation: number,
+      { directoryId: id, ...from }: From & { readonly directoryId: string },
+    ): Promise<boolean> =>
+      mayAct(from, async ({ isLocal }) => {
+        const operations = isFolderId(id)
+          ? await mxAuth_getFileOperatorAllowOperation({ fileId: id, isLocal })
+          : await mxAuth_getSpaceOperatorAllowOperation({ spaceId: id, isLocal });
+        return allows(operations, operation);
+      }),
   };
 }

@@ -67,6 +67,18 @@ test("a colleague's space comes with its rights, follows its name, and goes when
   expect([...folders("共享"), ...folders("改名")]).toEqual(["改名_后（已退出）"]);
 });
 
+test("a new right in a space ends what was stored of the files there, and of no others", async () => {
+  const { control, colleague, tables, vid } = member;
+  const ids = [await control.addSpace(colleague, "given"), await control.addSpace(colleague, "as before")];
+  await list();
+  const role_info_raw_json = '{"allow_operations":[]}';
+  await tables.files.save(ids.map((id) => fileItem(`in ${id}`, { space_id: id, father_id: id, role_info_raw_json })), "test"); // prettier-ignore
+  await control.shareSpace(colleague, ids[0]!, vid, AuthType.kPreviewOnly);
+  await list();
+  const rows = await tables.files.getFilesInOrder(ids.map((id) => `in ${id}`));
+  expect(rows.map((row) => row.role_info_raw_json)).toEqual(["", role_info_raw_json]);
+});
+
 test("an answer without spaces costs no space, no row and no folder", async () => {
   const before = await list();
   const text = '{"head":{"ret":0,"msg":""},"body":{}}';

@@ -57,13 +57,14 @@ export class SpaceMirror {
       for (const space of spaces) {
         const id = space.cinfo.space_id;
         const room = all.get(id) ?? new RoomItem();
-        const { roomName } = room;
+        const { roomName, role_info_raw_json: role } = room;
         const rights = rightsIn(room);
         fillRoom(room, space);
         if (all.has(id) && rightsIn(room) > rights) grown.push(room);
         Object.assign(room, { corpId, corpName: room.corpName || corpName });
         room.indexedDriveRoomName ||= computeRoomNameWithIndex(room.roomName, id, [...all.values()]);
         if (all.has(id) && room.roomName !== roomName) await files.updateRoomNames(room);
+        if (all.has(id) && room.role_info_raw_json !== role) await files.forgetRights(id);
         all.set(id, room);
         listed.set(id, room);
       }
@@ -83,13 +84,14 @@ export class SpaceMirror {
     const changed = await this.inTransaction(async () => {
       const room = await rooms.getRoomByRoomId(spaceId);
       if (!room) throw new Error(`space ${spaceId} is not known here`);
-      const { roomName } = room;
+      const { roomName, role_info_raw_json: role } = room;
       const rights = rightsIn(room);
       change(room);
       hasRightGrown = rightsIn(room) > rights;
       await rooms.save(room);
       isRenamed = room.roomName !== roomName;
       if (isRenamed) await files.updateRoomNames(room);
+      if (room.role_info_raw_json !== role) await files.forgetRights(spaceId);
       return room;
     });
     if (isRenamed) void this.folders.ensureDirOfAllRoom(changed.corpId);

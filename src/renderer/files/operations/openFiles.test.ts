@@ -34,6 +34,32 @@ test("what the member may only look at never comes here, whichever way it is ask
   expect(document.body.textContent).toContain("当前权限无法下载");
 });
 
+const previewOnly = [OperationCodes.kOperation_SpaceFilePreview];
+
+test("rights that a manager has just given count at once, whatever was stored before", async () => {
+  const file = fileOf("1.txt");
+  const { page, methods } = await openOperations([file], { stored: previewOnly, answer: pathOf });
+  await page.startDownload(file);
+  expect(methods()).toEqual(["add", "start"]);
+  await page.fileOperationClick("rename", [file]);
+  expect(document.body.textContent).not.toContain("权限");
+});
+
+test("while the server can't be reached, nobody is told that they lack a right, and what is here opens", async () => {
+  const { page, bridge } = await openOperations([], {
+    answer(method, args) {
+      if (method === "FileAuthManager.getFileRoleInfo" && !(args[1] as { isLocal: boolean }).isLocal) throw -5004;
+      return pathOf(method, args);
+    },
+    stored: previewOnly,
+  });
+  await page.startDownload(fileOf("1.txt"));
+  expect(document.body.textContent).toContain("当前网络不可用");
+  await page.quickLook(fileOf("2.txt", withCopy));
+  expect(opened(bridge.sent)).toEqual(["/drive/id-2.txt"]);
+  expect(document.body.textContent).not.toContain("当前权限");
+});
+
 const checks = [
   { name: "a clean file", answer: () => 0, says: "", opens: true },
   { name: "a suspect file", answer: () => 1, says: "仍要打开", opens: false },

@@ -23,8 +23,9 @@ export async function openOperations(
   {
     answer = () => undefined,
     allowed = everything,
+    stored = allowed,
     pasted = [],
-  }: { answer?: FakeService; allowed?: readonly number[]; pasted?: readonly string[] } = {},
+  }: { answer?: FakeService; allowed?: readonly number[]; stored?: readonly number[]; pasted?: readonly string[] } = {},
 ) {
   const list = shallowRef(files);
   const onView = { folderId: "s_d1" };
@@ -48,7 +49,8 @@ export async function openOperations(
   const service: FakeService = async (method, args) => {
     if (method === "FileAuthManager.getFileRoleInfo") {
       await answer(method, args); // it may take its time
-      return (args[0] as string[]).map((file_id) => ({ file_id, role_info_simple_json: { allow_operations: allowed } }));
+      const allow_operations = (args[1] as { isLocal: boolean }).isLocal ? stored : allowed;
+      return (args[0] as string[]).map((file_id) => ({ file_id, role_info_simple_json: { allow_operations } }));
     }
     if (/^ReportManager|customName$/.test(method)) return undefined; // the page itself asks for names of products
     asked.push([method, ...args]);

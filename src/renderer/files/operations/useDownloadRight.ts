@@ -1,23 +1,43 @@
+import type { RoleInfo } from "@/common/contract/rights";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { useMessages } from "@/renderer/components/overlay/overlays";
 import { AuthType, OperationCodes } from "@/renderer/items/DriveConstants";
-import { useFileAuth } from "@/renderer/permissions/useFileAuth";
+import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
+
+type Files = readonly UIFileItem[];
+
+const mayDownload = ({ allow_operations, role }: RoleInfo): boolean =>
+  allow_operations.includes(OperationCodes.kOperation_SpaceFileDownload) && role?.auth !== AuthType.kPreviewOnly;
 
 /** Which of the files may come to this machine: some may only be looked at. */
 export function useDownloadRight() {
-  const { mxAuth_getFileOperatorMapRoleInfoByFileList, mxAuth_hasAuthToActionByAllowOperation } = useFileAuth();
+  const { Api } = usePlatform();
   const { status } = useStore().state;
+  const messages = useMessages();
 
-  return async function filterDownloadable(files: readonly UIFileItem[]): Promise<readonly UIFileItem[]> {
-    const roles = await mxAuth_getFileOperatorMapRoleInfoByFileList(files);
-    return files.filter(({ id }) => {
-      const known = roles.get(id);
-      if (!known) return !status.onLine; // nobody can tell now: the server decides when the file is fetched
-      const mayDownload = mxAuth_hasAuthToActionByAllowOperation(
-        known.allow_operations,
-        OperationCodes.kOperation_SpaceFileDownload,
-      );
-      return mayDownload && known.role?.auth !== AuthType.kPreviewOnly;
-    });
+  /** By the files' ids. Those that are closed to the member are not in it. */
+  async function readRights(files: Files, isLocal: boolean): Promise<ReadonlyMap<string, boolean>> {
+    const ids = files.flatMap(({ id }) => id || []);
+    const roles = (await Api.getFileRoleInfo(ids, { isLocal })) ?? [];
+    return new Map(roles.map(({ file_id, role_info_simple_json: role }) => [file_id, mayDownload(role)]));
+  }
+
+  /** Leaves out the others, and says why. What is stored allows at once, but only the server refuses. */
+  return async function keepDownloadable(files: Files): Promise<Files> {
+    const stored = await readRights(files, true).catch(() => new Map<string, boolean>()); // logged by the client
+    const doubtful = files.filter(({ id }) => !stored.get(id));
+    if (doubtful.length === 0) return files;
+    try {
+      const rights = await readRights(doubtful, false);
+      const allowed = files.filter(({ id }) => stored.get(id) || rights.get(id));
+      if (allowed.length < files.length) messages.tips({ type: "error", message: "当前权限无法下载" });
+      return allowed;
+    } catch {
+      // Whoever knows that they are offline gets the file as soon as the server is back, if it allows that.
+      const allowed = files.filter(({ id }) => stored.get(id) ?? !status.onLine);
+      if (allowed.length < files.length) messages.toast({ type: "error", message: "当前网络不可用，请检查网络" });
+      return allowed;
+    }
   };
 }

@@ -39,11 +39,9 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
   const messages = useMessages();
   const { translate } = useI18n();
   const { isPreviewImage } = usePreviewTypes();
-  const filterDownloadable = useDownloadRight();
+  const keepDownloadable = useDownloadRight();
   const reports = useFileReports();
   const tellFailure = useFailureNote();
-
-  const tellForbidden = (): void => void messages.tips({ type: "error", message: "当前权限无法下载" });
 
   // ---- first what speaks against it
 
@@ -56,9 +54,8 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
   async function withoutForbidden(files: Files): Promise<Files> {
     const missing = files.filter((file) => !isDir(file) && !isOnline(file) && !isLocalUpload(file) && !hasCopy(file));
     if (missing.length === 0) return files;
-    const allowed = new Set(await filterDownloadable(missing));
+    const allowed = new Set(await keepDownloadable(missing));
     const forbidden = new Set(missing.filter((file) => !allowed.has(file)));
-    if (forbidden.size > 0) tellForbidden();
     return files.filter((file) => !forbidden.has(file));
   }
 
@@ -168,15 +165,12 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
 
   /** With the system's program for it, as long as there is no window for it. */
   async function preview(file: UIFileItem): Promise<void> {
-    if (!isNormalFile(file) || isLocalUpload(file)) return;
-    if ((await filterDownloadable([file])).length > 0) await openMixinOperation(file);
-    else tellForbidden();
+    if (isNormalFile(file) && !isLocalUpload(file)) await openMixinOperation(file);
   }
 
   async function startDownload(file: UIFileItem): Promise<void> {
     if (hasCopy(file) || isLocalUpload(file) || isSyncing(file)) return;
-    if ((await filterDownloadable([file])).length > 0) await Transmitter.download(file);
-    else tellForbidden();
+    if ((await keepDownloadable([file])).length > 0) await Transmitter.download(file);
   }
 
   return {

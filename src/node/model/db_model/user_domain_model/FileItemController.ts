@@ -227,6 +227,11 @@ export class FileItemController extends FileItemQueries {
     return this.update({ roomName, indexedDriveRoomName }, "space_id=?", [space_id]);
   }
 
+  /** The member's right in the space has changed, and with it those to what lies there. */
+  forgetRights(spaceId: string): Promise<void> {
+    return this.update({ role_info_raw_json: "" }, "space_id=? and role_info_raw_json<>''", [spaceId]);
+  }
+
   /** Has every folder listed from the start again. */
   updateReqSequence(): Promise<void> {
     return this.update({ dirReqSequence: 0 }, "dirReqSequence<>0", []);
