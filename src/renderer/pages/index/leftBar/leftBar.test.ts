@@ -150,6 +150,7 @@ test("a window that opens before the network is there asks for the company's set
   const { store } = await openTestPage(Host, {
     service(method) {
       if (isOffline) throw new Error("offline");
+      if (method === "ActiveHalyxManager.getSetting") return { file_share_ban: true };
       return method === "PartyManager.checkManagerAuth" ? { is_manager: true } : undefined;
     },
   });
@@ -157,7 +158,7 @@ test("a window that opens before the network is there asks for the company's set
   await pass(0);
   isOffline = false;
   await pass(60_000);
-  expect(store.state.contact.admin).toBe(true);
+  expect([store.state.contact.admin, store.state.file.fileShareBan]).toEqual([true, true]);
 });
 
 test("a company that asks for logs gets them once a day", async () => {

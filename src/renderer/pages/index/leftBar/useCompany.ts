@@ -52,6 +52,14 @@ export function useCompany() {
     store.commit("contact_getIsPartner", { isPartner: role.is_partner ?? false });
   }
 
+  /** Whether members may share files, and with whom. */
+  async function getAdminSetting(): Promise<void> {
+    const setting = await ask("ActiveHalyxManager.getSetting", Logic.getCorpInfo());
+    if (!setting) return;
+    const { file_share_ban: fileShareBan, file_share_external: fileShareExt } = setting;
+    store.commit("file_updateFileShareStatus", { fileShareBan, fileShareExt });
+  }
+
   let isHubKnown = false;
   function takeSetting({ filehubPath, filehubExpireTime, docDefaultPath }: Partial<CorpSetting>): void {
     const { folder } = store.state;
@@ -89,14 +97,16 @@ export function useCompany() {
   watch(
     () => store.getters.account_hadInit,
     (isKnown) => {
-      if (isKnown) for (const work of [checkConfigFlagFromServer, getUserAuth, getCorpSetting]) inBackground(work);
+      if (isKnown)
+        for (const work of [checkConfigFlagFromServer, getUserAuth, getAdminSetting, getCorpSetting]) inBackground(work);
     },
     { immediate: true },
   );
-  const timer = setInterval(() => inBackground(checkConfigFlagFromServer), 30 * minuteMs);
+  const askAgain = (): void => [checkConfigFlagFromServer, getAdminSetting].forEach(inBackground);
+  const timer = setInterval(askAgain, 30 * minuteMs);
   onScopeDispose(() => clearInterval(timer));
   // The notice names what has changed, not all that there is.
-  bus.on("leftbar_authFlagChange", () => inBackground(checkConfigFlagFromServer));
+  bus.on("leftbar_authFlagChange", askAgain);
   bus.on("leftbar_getCorpSetting", () => inBackground(getCorpSetting));
 
   return { createSpaceButtonVisible };
