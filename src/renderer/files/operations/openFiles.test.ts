@@ -41,7 +41,8 @@ test("rights that a manager has just given count at once, whatever was stored be
   const { page, methods } = await openOperations([file], { stored: previewOnly, answer: pathOf });
   await page.startDownload(file);
   expect(methods()).toEqual(["add", "start"]);
-  await page.fileOperationClick("rename", [file]);
+  page.fileOperationClick("rename", [file]);
+  await flushPromises();
   expect(document.body.textContent).not.toContain("权限");
 });
 
