@@ -13,6 +13,8 @@ export type FolderRows = {
 export type FolderListing = FolderRows & {
   /** The space is listed page by page. */
   readonly pageRequest: boolean;
+  /** The server's list of it has come to its end once. Until then other lists, such as that of recent files, may have named some of its files. */
+  readonly isWhole: boolean;
   readonly recentFileList: readonly FileRow[];
   /** The way to it, the space first. */
   readonly parentSegments: readonly PathSegment[];

@@ -54,6 +54,25 @@ test("a folder is listed at once as it was, and then as the server has it", asyn
   expect(await list(folder)).toMatchObject({ ret: DriveResult.noSuchFile, fileList: [] });
 });
 
+test("a folder whose list was cut off is not taken for whole, though other lists have named a file of it", async () => {
+  const { control, colleague, tables } = member;
+  const fresh = await control.addSpace(colleague, "新");
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  const known = await control.addFile(colleague, fresh, "1.txt");
+  await control.addFile(colleague, fresh, "2.txt");
+  await member.FileListFetcher.updateFileInfoFromServer(known);
+  const read = (folderId = fresh) => member.FileListFetcher.listFileInDirByOrderType(fresh, folderId, false);
+  await control.misbehave({ peer: "drive", name: "disk/newfilemgr", misdeed: { kind: "cut" } });
+  expect(await read()).toMatchObject({ isWhole: false, fileList: [{ name: "1.txt" }] });
+  await control.behave();
+  expect(await read()).toMatchObject({ isWhole: true, ret: 0, fileList: [{}, {}] });
+
+  await tables.rooms.staticSetPageRequest(fresh);
+  await control.misbehave({ peer: "drive", name: "disk/newfilemgr", misdeed: { kind: "cut" } });
+  expect(await read(), "it was listed as a whole before").toMatchObject({ isWhole: true });
+  await control.behave();
+});
+
 test("after a change the list reaches down to the file in question", async () => {
   const { control, colleague, FileListFetcher: fetcher } = member;
   const folder = await control.addFile(colleague, spaceId, "many", { kind });

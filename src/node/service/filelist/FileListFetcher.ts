@@ -9,6 +9,7 @@ import { Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem, type ListedFile } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { ListPart } from "@/node/model/db_model/user_domain_model/FileItemQueries";
 import { disk, Vorlix_NewFileMgrReq } from "@/node/model/logic_model/disk";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
@@ -77,7 +78,8 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
       fileCount: fileList.length,
     });
     const pageRequest = room?.pageRequest ?? false;
-    return { roomId: spaceId, dirId: folderId, pageRequest, fileList, recentFileList: [], parentSegments, ret };
+    const isWhole = room !== null && (await this.wasListed(room, folderId));
+    return { roomId: spaceId, dirId: folderId, pageRequest, isWhole, fileList, recentFileList: [], parentSegments, ret };
   }
 
   listFileInDirByOrderTypeInLocalDB(
@@ -213,6 +215,12 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
   private async listRows(folderId: string, sortType: number, isAscending: boolean, part: ListPart): Promise<ListedFile[]> {
     if (!sortTypes.includes(sortType)) return [];
     return this.parts.local.listFileByParentIdOrderByMutipleCondition(folderId, sortType, isAscending, part);
+  }
+
+  private async wasListed(room: RoomItem, folderId: string): Promise<boolean> {
+    // Before it was found big, the space was listed as a whole.
+    if (!room.pageRequest || room.fetchSeq > 0 || folderId === room.space_id) return room.hasFetched;
+    return (await this.tables.files.getFileItemByRemoteFileId(folderId))?.hasFetched() ?? false;
   }
 
   /** Answers 0, or why the stored list may be an old one. */

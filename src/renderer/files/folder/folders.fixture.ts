@@ -33,6 +33,8 @@ export const storedRows = (count: number, from = 0): FileRow[] =>
 /** The listings of the local service over folders that a test fills and changes. The server answers when the test says so. */
 export function createFakeFolders(folders: Record<string, readonly FileRow[]>) {
   const asked: string[] = [];
+  /** Folders whose list has never come: they hold what other lists have named. */
+  const unread = new Set<string>();
   let answerOfServer: () => Promise<number> = async () => 0;
 
   function list(folderId: string, offset: number, pageSize: number, isAscending: boolean, ret = 0) {
@@ -42,6 +44,7 @@ export function createFakeFolders(folders: Record<string, readonly FileRow[]>) {
       fileList: pageSize === 0 ? rows : rows.slice(offset, offset + pageSize),
       parentSegments: [{ topId: "space", folderid: folderId, name: `folder ${folderId}` }],
       pageRequest: false,
+      isWhole: !unread.has(folderId),
       ret,
     };
   }
@@ -64,7 +67,7 @@ export function createFakeFolders(folders: Record<string, readonly FileRow[]>) {
     }
     return undefined;
   };
-  return { folders, service, asked, answerFromServer: (answer: () => Promise<number>) => (answerOfServer = answer) };
+  return { folders, unread, service, asked, answerFromServer: (answer: () => Promise<number>) => (answerOfServer = answer) };
 }
 
 /** A page that shows one of the folders and nothing else. */

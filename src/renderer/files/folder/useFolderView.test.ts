@@ -165,6 +165,22 @@ test.each(failures)("$name: the rows of an earlier visit stay, with the reason",
   expect([view.failure.value, view.loading.value, names().length]).toEqual([want, false, 2]);
 });
 
+test("a folder that was never read whole shows no rows once its list could not be had, and all of them when it has come", async () => {
+  const fake = createFakeFolders({ a: storedRows(1) });
+  fake.unread.add("a");
+  fake.answerFromServer(async () => -9010);
+  const { view, names } = await openFolderView(fake);
+  await view.viewDirectory({ topId: "space", id: "a" });
+  await view.readAgain();
+  expect([view.failure.value, names()]).toEqual([-9010, []]);
+
+  fake.folders["a"] = storedRows(22);
+  fake.unread.clear();
+  fake.answerFromServer(async () => 0);
+  await view.viewAgain();
+  expect([view.failure.value, names().length]).toEqual([0, 22]);
+});
+
 test("ten uploads that have no id of the server yet are ten rows", async () => {
   const uploads = storedRows(10).map((row) => ({ ...row, file_id: "", versionState: 2 }));
   const { view, names } = await openFolderView(createFakeFolders({ a: uploads }));

@@ -1,4 +1,4 @@
-import { nextTick, onScopeDispose, shallowRef, watch } from "vue";
+import { computed, nextTick, onScopeDispose, shallowRef, watch } from "vue";
 import type { FolderListing } from "@/common/contract/fileListFetcher";
 import type { PathSegment } from "@/common/contract/fileManager";
 import type { FileRow } from "@/common/contract/fileRow";
@@ -66,6 +66,9 @@ export function useFolderView(host: FolderViewHost): FolderView {
   const showLoading = shallowRef(false);
   const hasMore = shallowRef(false);
   const failure = shallowRef(0);
+  const isWhole = shallowRef(false);
+  /** A few files that other lists have named would look like all that there is. */
+  const shownRows = computed(() => (failure.value === 0 || isWhole.value ? children.value : []));
 
   /** The folder last asked for: its rows may still be on their way. */
   let wanted = nowhere;
@@ -201,7 +204,9 @@ export function useFolderView(host: FolderViewHost): FolderView {
     const order = host.order();
     const request = { spaceId: asked.topId, fatherId: asked.id, offset, pageSize, ...order };
     const answer = await Api.listFileInDirByOrderTypeInLocalDB(request);
-    return asked === wanted && isInOrder(order) ? answer : undefined;
+    if (asked !== wanted || !isInOrder(order)) return undefined;
+    isWhole.value = answer?.isWhole ?? false;
+    return answer;
   }
 
   const hand = useHandOnRows();
@@ -286,6 +291,7 @@ export function useFolderView(host: FolderViewHost): FolderView {
     await Api.listFileInDirByOrderType({ ...rows, pageSize }, async (answer, isLocal) => {
       if (!answer || !isOnView()) return;
       hasAnswer = true;
+      isWhole.value = answer.isWhole;
       const key = answer.pageRequest ? fatherId : spaceId;
       if (isLocal) {
         showLoading.value = answer.fileList.length === 0 && !SpaceFetchedSet.has(key);
@@ -364,7 +370,7 @@ export function useFolderView(host: FolderViewHost): FolderView {
 
   return {
     directory,
-    children,
+    children: shownRows,
     breadCrumbResult,
     loading,
     showLoading,

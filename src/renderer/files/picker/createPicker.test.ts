@@ -18,7 +18,7 @@ function openPicker(folders: Record<string, readonly FileRow[]>, options: Partia
       const rows = folders[id] ?? [];
       const parentSegments = [...new Set([topId, id])].map((folderid) => ({ topId, folderid, name: folderid }));
       const fileList = count === 0 ? rows : rows.slice(0, count);
-      return { roomId: topId, dirId: id, pageRequest: false, recentFileList: [], fileList, parentSegments, ret };
+      return { roomId: topId, dirId: id, pageRequest: false, isWhole: true, recentFileList: [], fileList, parentSegments, ret };
     },
     toItems: (rows, known) => mergeRows(known, rows, {}),
     readRights: async (id) => (id === "closed" ? [] : [12, 22]),

@@ -43,9 +43,11 @@ export function createPicker({
   const stored = shallowRef<readonly UIFileItem[]>([]);
   /** Folders that the member has made here. They stand first, where they appeared. */
   const made = shallowRef<readonly UIFileItem[]>([]);
+  const isWhole = shallowRef(false);
   const rows = computed(() => {
     const madeIds = new Set(made.value.map(({ id }) => id));
-    return [...made.value, ...stored.value.filter(({ id }) => !madeIds.has(id))];
+    const known = failure.value === 0 || isWhole.value ? stored.value : [];
+    return [...made.value, ...known.filter(({ id }) => !madeIds.has(id))];
   });
   const hasMore = shallowRef(false);
   const isLoading = shallowRef(false);
@@ -81,8 +83,9 @@ export function createPicker({
     if (answer && asked === directory.value) show(answer, count);
   });
 
-  function show({ fileList }: FolderListing, count: number): void {
+  function show({ fileList, ...listing }: FolderListing, count: number): void {
     stored.value = toItems(fileList, stored.value);
+    isWhole.value = listing.isWhole;
     hasMore.value = count > 0 && fileList.length >= count;
   }
 

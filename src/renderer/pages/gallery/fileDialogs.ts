@@ -54,6 +54,7 @@ function listFolder(spaceId: string, folderId: string, _isLocal: boolean, _offse
     roomId: spaceId,
     dirId: folderId,
     pageRequest: false,
+    isWhole: true,
     recentFileList: [],
     fileList: isBare ? [] : rows.slice(0, count || undefined),
     parentSegments: names.map((name, at) => ({ name, topId: spaceId, folderid: at === 2 ? folderId : `step${at}` })),
