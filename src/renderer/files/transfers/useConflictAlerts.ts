@@ -4,6 +4,7 @@ import { lumiq } from "@/common/lumiq";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import type { PageContext } from "@/renderer/files/pageContext";
 import { useI18n } from "@/renderer/i18n/i18n";
+import { markDirectionSigns } from "@/renderer/platform/directionSigns";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 
 const jumpDelayMs = 800;
@@ -20,8 +21,9 @@ export function useConflictAlerts(page: PageContext): void {
   const report = (itemname: string): void => void Api.oss({ itemname, CropID: Logic.getCorpInfo().corpid }, { biz: "conflict" });
 
   function notifyOnMac(other: ConflictFile, jump: () => void): void {
-    const title = translate("{x}的文件修改与你产生冲突", { x: other.update_name });
-    new Notification(title, { body: other.name }).addEventListener("click", () => {
+    // The system draws it, which heeds signs that turn the direction of writing.
+    const title = markDirectionSigns(translate("{x}的文件修改与你产生冲突", { x: other.update_name }));
+    new Notification(title, { body: markDirectionSigns(other.name) }).addEventListener("click", () => {
       report("conflict_warn_click");
       jump();
     });
