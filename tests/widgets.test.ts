@@ -111,6 +111,83 @@ test("below a question the title bar still moves the window, and the window's bu
   expect(await page.getByRole("button", { name: "向下还原" }).count()).toBe(1);
 });
 
+test("a list of values opens at the chosen one, takes it by its first letters, and gives the keyboard back to the field", async () => {
+  const { page, show } = gallery;
+  await show("fields-at-work");
+  const field = page.getByRole("combobox", { name: "名称" });
+  await field.click();
+  expect(await focused()).toBe("Lettrio");
+  expect(await press("ArrowDown")).toBe("Gridda");
+  expect(await press("p", "o")).toBe("Pollaro");
+  await press("Enter");
+  expect(await field.and(page.locator(":focus")).textContent()).toContain("Pollaro");
+  await press("ArrowDown", "Home", "Escape");
+  expect(await field.and(page.locator(":focus")).textContent()).toContain("Pollaro");
+});
+
+test("a list that opens in a popover leaves that open, and a press elsewhere closes it", async () => {
+  const { page, show } = gallery;
+  await show("fields-at-work");
+  const button = page.getByRole("button", { name: "标签" });
+  const popover = page.getByRole("dialog", { name: "标签" });
+  await button.click();
+  await popover.getByRole("combobox").click();
+  await page.getByRole("option", { name: "Gridda" }).click();
+  expect(await popover.getByRole("combobox").textContent()).toContain("Gridda");
+  await popover.getByRole("button", { name: "包装" }).click();
+  expect(await popover.getByRole("button", { pressed: true }).allTextContents()).toEqual(["试产", "包装"]);
+  expect(await press("Tab", "Tab", "Tab", "Tab")).toBe("包装"); // round and round
+  await button.click();
+  expect(await popover.count()).toBe(0);
+  await button.click();
+  await page.mouse.click(500, 600);
+  await expect.poll(() => popover.count()).toBe(0);
+});
+
+test("while suggestions are open every letter goes into the text, the arrow keys go through them, and Enter takes one", async () => {
+  const { page, show } = gallery;
+  await show("fields-at-work");
+  const field = page.getByRole("textbox", { name: "搜索" });
+  await field.click();
+  await page.keyboard.type("Anna Müller", { delay: 5 });
+  expect(await field.inputValue()).toBe("Anna Müller");
+  const marked = page.getByRole("option", { selected: true });
+  expect(await marked.getAttribute("id")).toBe(await field.getAttribute("aria-activedescendant"));
+  await page.keyboard.press("ArrowUp");
+  expect(await marked.textContent()).toBe("查看全部");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  expect(await page.locator("output").textContent()).toBe("2");
+  expect(await field.and(page.locator(":focus")).count()).toBe(1);
+});
+
+test("a date is chosen by keys alone, and Esc leaves it as it was", async () => {
+  const { page, show } = gallery;
+  await show("fields-at-work");
+  const field = page.getByRole("combobox", { name: "时间" });
+  await field.focus();
+  expect(await press("Enter")).toBe("26");
+  expect(await press("ArrowDown", "ArrowLeft")).toBe("2"); // of July
+  expect(await press("PageUp", "Home")).toBe("1");
+  expect(await press("Tab", "ArrowDown")).toBe("15:45");
+  await press("Tab", "Tab", "Enter");
+  expect(await field.and(page.locator(":focus")).textContent()).toContain("2026-06-01 15:45");
+  await press("Enter", "ArrowDown", "Escape");
+  expect(await field.textContent()).toContain("2026-06-01 15:45");
+});
+
+test("the arrow keys choose among choices, and the tab key passes them by", async () => {
+  const { page, show } = gallery;
+  await show("rows");
+  await page.getByRole("radio", { name: "列表" }).focus();
+  await page.keyboard.press("ArrowRight");
+  expect(await page.getByRole("radio", { name: "图标" }).getAttribute("aria-checked")).toBe("true");
+  await page.keyboard.press("Tab");
+  expect(await press("Tab", "ArrowDown")).toBe("个人信息");
+  expect(await page.getByRole("tab", { selected: true }).textContent()).toBe("个人信息");
+});
+
 test("a department of 10,000 members opens at once, and the keyboard goes through it", async () => {
   const { page, show } = gallery;
   await show("people");

@@ -86,4 +86,11 @@ export const general: Record<keyof typeof sameKeys, string> = {
   更多: "More",
   "，": ", ",
   "（{x}）": " ({x})",
+
+  新: "New",
+  选择日期: "Choose a date",
+  上个月: "Previous month",
+  下个月: "Next month",
+  "图片 {x}": "Picture {x}",
+  添加图片: "Add pictures",
 };

@@ -4,14 +4,17 @@ import { isTextField } from "@/renderer/components/isTextField";
 import { tabStopAfter } from "@/renderer/components/overlay/tabStops";
 import { useWidgetHost } from "@/renderer/components/widgetHost";
 
-/** By the name of the key. A function that answers false leaves the key to whatever has the focus. */
+/**
+ * By the name of the key; "Character" is any sign that has no function of its own and is typed in no text. A function that
+ * answers false leaves the key to whatever has the focus.
+ */
 export type LayerKeys = Readonly<Record<string, (event: KeyboardEvent) => boolean | void>>;
 
 /**
  * A dialog takes the focus, and the tab key stays inside it. A mask only lies over the page. Both leave the window's own
- * buttons free, and a menu covers them.
+ * buttons free, and a menu covers them. A popover is a dialog in the place of a menu.
  */
-export type LayerKind = "dialog" | "mask" | "menu";
+export type LayerKind = "dialog" | "mask" | "menu" | "popover";
 
 type Layer = {
   readonly zIndex: ShallowRef<number>;
@@ -23,11 +26,12 @@ type Layer = {
 };
 
 /** The window's own buttons are at 9000. */
-const lowest: Readonly<Record<LayerKind, number>> = { dialog: 1000, mask: 1000, menu: 10_000 };
+const lowest: Readonly<Record<LayerKind, number>> = { dialog: 1000, mask: 1000, menu: 10_000, popover: 10_000 };
 
 /** All that lies above this page, the last one opened on top. */
 const pile: Layer[] = [];
-const hasDialog = (): boolean => pile.some(({ kind }) => kind === "dialog");
+const takesFocus = (kind: LayerKind): boolean => kind === "dialog" || kind === "popover";
+const hasDialog = (): boolean => pile.some(({ kind }) => takesFocus(kind));
 let giveShortcutsBack: Undo | undefined;
 /** Whether a key has gone down since the last layer came: the one that has opened it still sends its character after that. */
 let isNewPress = true;
@@ -47,14 +51,14 @@ export function useLayer(
     window.addEventListener("keypress", dropOldCharacter, true);
   }
   isNewPress = false;
-  if (kind === "dialog" && !hasDialog()) giveShortcutsBack = holdShortcuts();
+  if (takesFocus(kind) && !hasDialog()) giveShortcutsBack = holdShortcuts();
   pile.push(layer);
 
   onMounted(() => {
     // Only now: the menu that has opened a dialog is gone by this time.
     const below = pile[pile.indexOf(layer) - 1]?.zIndex.value ?? 0;
     layer.zIndex.value = Math.max(below + 1, lowest[kind]);
-    if (kind === "dialog") takeFocus(element());
+    if (takesFocus(kind)) takeFocus(element());
   });
   onBeforeUnmount(() => remove(layer));
   return layer.zIndex;
@@ -85,16 +89,19 @@ function remove(layer: Layer): void {
   if (wasOnTop && hasFocus && layer.before instanceof HTMLElement) layer.before.focus({ preventScroll: true });
 }
 
+const isCharacter = ({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
+  key.length === 1 && !ctrlKey && !altKey && !metaKey && !isTextField(target);
+
 /** Before anything in the page: its own shortcuts must not act on what the member does up here. */
 function hearKey(event: KeyboardEvent): void {
   isNewPress ||= !event.repeat;
   const top = pile.at(-1);
   if (!top || event.isComposing) return; // keys of an input method never count
-  const act = top.keys[event.key];
+  const act = top.keys[event.key] ?? (isCharacter(event) ? top.keys["Character"] : undefined);
   if (act && act(event) !== false) {
     event.preventDefault();
     event.stopPropagation();
-  } else if (top.kind !== "dialog") {
+  } else if (!takesFocus(top.kind)) {
     if (!isTextField(event.target)) event.stopPropagation();
   } else if (event.key === "Tab") {
     const next = tabStopAfter(document.activeElement, top.element(), event.shiftKey);
@@ -104,7 +111,10 @@ function hearKey(event: KeyboardEvent): void {
   }
 }
 
-/** Enter in a name box opens a question, whose button has the focus when the browser goes on with that press. */
+/**
+ * Enter in a name box opens a question, whose button has the focus when the browser goes on with that press. Where the
+ * keyboard has stayed in the text, as with suggestions below it, the character belongs there.
+ */
 function dropOldCharacter(event: KeyboardEvent): void {
-  if (!isNewPress) event.preventDefault();
+  if (!isNewPress && !(isTextField(event.target) && event.target === pile.at(-1)?.before)) event.preventDefault();
 }

@@ -1,5 +1,8 @@
 import type { IconName } from "@/renderer/components/icons";
 
+/** A member or a department, as `NBAvatar` draws them. */
+export type Pictured = { readonly id: string; readonly name: string; readonly url?: string; readonly isDepartment?: boolean };
+
 /** One entry of a menu. It has `value`, `name` or both; the name is what counts then. */
 export type MenuItem = {
   readonly key: string | number;
@@ -10,6 +13,11 @@ export type MenuItem = {
   /** A second, grey line in the member's language. */
   readonly desc?: string;
   readonly icon?: IconName;
+  /** Of a file's icon, 24 px. */
+  readonly iconClass?: string;
+  readonly avatar?: Pictured;
+  /** Stands at the end of the line, shown as it is. */
+  readonly end?: string;
   readonly hasRedPoint?: boolean;
   readonly disable?: boolean;
   /** Opens a menu beside the entry. */

@@ -49,6 +49,22 @@ export function placeDropMenu(toggle: Box, menu: Size, page: Size, placement: Dr
   return inside({ top, left: lefts[placement] }, menu, page);
 }
 
+/** Below its anchor, else above: wherever there is more room. Never upon it. */
+export function placePopover(anchor: Box, own: Size, page: Size, placement: DropPlacement): Point {
+  const distance = 4;
+  const below = page.height - anchor.top - anchor.height;
+  const isBelow = below >= own.height + distance + gap || below >= anchor.top;
+  return inside(
+    {
+      top: isBelow ? anchor.top + anchor.height + distance : anchor.top - own.height - distance,
+      left: anchor.left + { left: 0, center: (anchor.width - own.width) / 2, right: anchor.width - own.width }[placement],
+    },
+    own,
+    page,
+    gap,
+  );
+}
+
 export type TipPlacement = "top" | "bottom" | "left" | "right";
 
 const opposite: Record<TipPlacement, TipPlacement> = { top: "bottom", bottom: "top", left: "right", right: "left" };

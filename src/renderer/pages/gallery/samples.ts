@@ -18,10 +18,14 @@ import DropMenus from "@/renderer/pages/gallery/widgets/DropMenus.vue";
 import Fields from "@/renderer/pages/gallery/widgets/Fields.vue";
 import FileLists from "@/renderer/pages/gallery/widgets/FileLists.vue";
 import FileIcons from "@/renderer/pages/gallery/widgets/FileIcons.vue";
+import Forms from "@/renderer/pages/gallery/widgets/Forms.vue";
 import Icons from "@/renderer/pages/gallery/widgets/Icons.vue";
+import Marks from "@/renderer/pages/gallery/widgets/Marks.vue";
 import Members from "@/renderer/pages/gallery/widgets/Members.vue";
+import OpenFields from "@/renderer/pages/gallery/widgets/OpenFields.vue";
 import People from "@/renderer/pages/gallery/widgets/People.vue";
 import Progress from "@/renderer/pages/gallery/widgets/Progress.vue";
+import Rows from "@/renderer/pages/gallery/widgets/Rows.vue";
 import States from "@/renderer/pages/gallery/widgets/States.vue";
 import ToolTips from "@/renderer/pages/gallery/widgets/ToolTips.vue";
 import { fileMenu, longName } from "@/renderer/pages/gallery/sampleTexts";
@@ -38,6 +42,9 @@ import Update from "@/renderer/update/Update.vue";
 export const widgets: Readonly<Record<string, Component>> = {
   buttons: Buttons,
   fields: Fields,
+  forms: Forms,
+  marks: Marks,
+  rows: Rows,
   choices: Choices,
   progress: Progress,
   people: People,
@@ -52,6 +59,8 @@ export const widgets: Readonly<Record<string, Component>> = {
 /** Whole windows: a picture each. */
 export const windows: Readonly<Record<string, Component>> = {
   page: SamplePage,
+  "fields-at-work": OpenFields,
+  "fields-open": () => h(OpenFields, { isOpen: true }),
   "file-list": () => h(FileLists, { viewType: "list" }),
   "file-tiles": () => h(FileLists, { viewType: "grid" }),
   "file-search": () => h(FileLists, { searchKey: "合同" }),
