@@ -46,9 +46,20 @@ test("Enter and Esc of an input method are no answer; what else the owner listen
 test("an avatar whose picture can't be had shows a letter, and tries the next picture", async () => {
   const avatar = mount(NBAvatar, { props: { id: "1", name: "Emily Carter ", url: "/gone.png" } });
   await avatar.find("img").trigger("error");
-  expect(avatar.text()).toBe("R");
+  expect(avatar.text()).toBe("E");
   await avatar.setProps({ url: "/new.png" });
   expect(avatar.find("img").exists()).toBe(true);
   await avatar.setProps({ url: "https://drive.example/disk/avatar/default.svg" });
-  expect(avatar.text()).toBe("R");
+  expect(avatar.text()).toBe("E");
+});
+
+const names = [
+  { name: "陈思远", letter: "远" },
+  { name: "Björn Ångström", letter: "B" },
+  { name: "Erik Lindqvist (林瑞克)", letter: "E" },
+  { name: "欧阳浩然（外包）", letter: "然" },
+  { name: "(临时) anna", letter: "A" },
+];
+test.each(names)("the avatar of $name shows $letter", ({ name, letter }) => {
+  expect(mount(NBAvatar, { props: { id: "1", name } }).text()).toBe(letter);
 });
