@@ -12,13 +12,22 @@ function takeWidth(signs: readonly string[], limit: number): readonly string[] {
   return end < 0 ? signs : signs.slice(0, end);
 }
 
+const isInWord = (sign = ""): boolean => widthOf(sign) === 1 && /[\p{L}\p{N}]/u.test(sign);
+
+/** The first signs, without the word or number that they would break off in. Where that is most of them, it is cut. */
+function endAtWord(signs: readonly string[], count: number): readonly string[] {
+  let end = count;
+  while (isInWord(signs[end - 1]) && isInWord(signs[end])) end--;
+  return signs.slice(0, end > count / 2 ? end : count);
+}
+
 /** A name that fits a tile: of a longer one beginning and end, where the extension is. */
 export function shortenName(name: string, isSearch = false): string {
   const signs = signsOf(name);
   const [limit, head] = isSearch ? [28, 16] : [24, 12];
   if (signs.reduce((width, sign) => width + widthOf(sign), 0) < limit) return name;
   const end = takeWidth(signs.toReversed(), 9).toReversed().join("");
-  return `${takeWidth(signs, head).join("")}...${end}`;
+  return `${endAtWord(signs, takeWidth(signs, head).length).join("")}...${end}`;
 }
 
 const lineWidth = 12.5;
