@@ -1,6 +1,7 @@
 import { defaultAvatarPath } from "@/common/wire/account";
 import type { World } from "../world";
 import { spaceIconCount } from "./config";
+import { drawPortrait } from "./portraits";
 import { colours, drawThumbnail } from "./thumbnails";
 
 export type Page = { readonly contentType: string; readonly content: string | Buffer };
@@ -33,7 +34,7 @@ export async function findPage({ company }: World, { pathname, searchParams }: U
   const id = file.replace(/\.svg$/, "");
   if (name === "avatar" && /^\d+$/.test(id)) {
     const member = company.member(BigInt(id));
-    return member && picture(Number(member.vid % 97n), member.name.slice(-1));
+    return member && { contentType: "image/svg+xml", content: drawPortrait(Number(member.vid % 97n)) };
   }
   if (name === "thumbnail") {
     const entry = company.entry(decodeURIComponent(id));
