@@ -110,7 +110,7 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
   空间管理员已开启预览水印: "The space admin has enabled the preview watermark",
   管理员已关闭预览水印: "The admin has disabled the preview watermark",
   协作者: "Collaborators",
-  添加协作者: "Add Collaborators",
+  添加协作者: "Add collaborators",
   企业内收到文件可访问: "Organization members who receive the file can access it",
   企业外收到文件可访问: "People outside the organization who receive the file can access it",
   企业外收到文件夹链接可访问: "People outside the organization who receive the folder's link can access it",
@@ -294,7 +294,7 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
   获取分享链接: "Get Link for Sharing",
   权限管理: "Permissions",
   "为支持发送超大文件，该类文件已自动上传到本文件夹并转为链接形式发出。如有需要，可以修改中转站的过期时间":
-    "Ultra-large files are automatically uploaded to this folder and sent via links. If necessary, you can modify the the storage time",
+    "Ultra-large files are automatically uploaded to this folder and sent via links. If necessary, you can modify the storage time",
   "与同事实时共享工作资料，高效协作": "Share working material with colleagues in real time and work together efficiently",
   "实时同步，高效协作": "Always in sync, for efficient teamwork",
   "与你的企业成员一起同步文件，高效协作": "Sync files with the members of your organization and work together efficiently",
