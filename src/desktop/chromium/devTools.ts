@@ -24,6 +24,8 @@ type OpenCall = {
 };
 
 const patienceMs = 5_000;
+/** Pages decide how long some messages are, such as a line for the console: longer ones are dropped on their way. */
+const mostBytes = 256 * 2 ** 20;
 
 /** A page, frame or worker of the browser, or the browser itself: what commands are sent to and events come from. */
 export class Target {
@@ -134,6 +136,7 @@ export class DevTools {
   private readonly calls = new Map<number, OpenCall>();
   private readonly events = new Events<{ attached: (target: Target, isWaiting: boolean) => void; gone: () => void }>();
   private parts: Buffer[] = [];
+  private size = 0;
   private lastId = 0;
   /** The pipe is closed: the browser has ended. */
   isGone = false;
@@ -172,16 +175,28 @@ export class DevTools {
   private read(chunk: Buffer): void {
     let from = 0;
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
-      const text = Buffer.concat([...this.parts, chunk.subarray(from, end)]).toString("utf8");
-      this.parts = [];
-      from = end + 1;
+      this.keep(chunk.subarray(from, end));
+      const { parts, size } = this;
+      [this.parts, this.size, from] = [[], 0, end + 1];
       try {
-        this.receive(JSON.parse(text) as Message);
+        if (size > mostBytes) this.drop(parts);
+        else this.receive(JSON.parse(Buffer.concat(parts).toString("utf8")) as Message);
       } catch (error) {
         this.reportFault(error); // one bad handler must not cost the messages behind it
       }
     }
-    if (from < chunk.length) this.parts.push(chunk.subarray(from));
+    if (from < chunk.length) this.keep(chunk.subarray(from));
+  }
+
+  private keep(part: Buffer): void {
+    this.size += part.length;
+    if (this.size <= mostBytes) this.parts.push(part);
+    else this.parts.length = 1; // says whose answer it is
+  }
+
+  private drop([start]: readonly Buffer[]): void {
+    const [, id] = /^\{"id":(\d+)/.exec(start?.toString("latin1", 0, 99) ?? "") ?? [];
+    if (id !== undefined) this.settle(Number(id), { error: { message: "the answer is too long" } });
   }
 
   private receive(message: Message): void {
