@@ -46,8 +46,11 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
+/** What the browser says of a request by a page of ours. */
+const asReader = { "sec-fetch-site": "same-origin", "sec-fetch-dest": "empty" };
+
 function ask(path: string, headers: Record<string, string> = {}, body?: string): Promise<IncomingMessage> {
-  const guard = { host: "nimbra.localhost", cookie: `a=b; ${pages.guard.name}=${pages.guard.value}` };
+  const guard = { host: "nimbra.localhost", cookie: `a=b; ${pages.guard.name}=${pages.guard.value}`, ...asReader };
   return new Promise((resolve, reject) => {
     const asking = request({ port, path, method: body ? "POST" : "GET", headers: { ...guard, ...headers } }, resolve);
     asking.on("error", reject).end(body);
@@ -66,6 +69,13 @@ const cases: Case[] = [
   { name: "a link out of the listed folder", path: "/_local/FOLDER/pictures/link.png", status: 404 },
   { name: "a file that is no picture", path: "/_local/FOLDER/pictures/notes.txt", status: 404 },
   { name: "a host that is not listed", path: "/~/evil.test/", status: 403 },
+  { name: "a script of a listed host", path: "/~/drive.test/a.js", headers: { "sec-fetch-dest": "script" }, status: 403 },
+  {
+    name: "a stranger's redirect to a listed host",
+    path: "/~/drive.test/a",
+    headers: { "sec-fetch-site": "cross-site" },
+    status: 403,
+  },
 ];
 test.each(cases)("answers $status to $name", async ({ path, headers, status }) => {
   const answer = await ask(path.replace("FOLDER", folder.slice(1)), headers);

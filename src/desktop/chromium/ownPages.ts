@@ -105,6 +105,7 @@ export class OwnPages {
     if (!this.isFromOwnPage(request)) return refuse(response, 403);
     const { pathname, search } = new URL(request.url ?? "/", ownOrigin);
     const [, area, rest = ""] = /^\/(_local|~|_sync)(\/.*)?$/.exec(pathname) ?? [];
+    if (area && !isForReading(request)) return refuse(response, 403);
     if (area === "~") return this.forward(rest, search, request, response);
     if (area === "_sync") return this.answerBlocked(request, response);
     const path = decoded(area ? rest : pathname);
@@ -178,6 +179,15 @@ export class OwnPages {
     const isForwarded = url.protocol === "https:" && this.forwardedHosts.has(url.host);
     return isForwarded ? `/~/${url.host}${url.pathname}${url.search}` : url.href;
   }
+}
+
+/**
+ * Asked by a page of ours to show it or read it. What comes from outside never runs in our pages, though it seems to be of one
+ * origin with them, and no stranger's redirect makes one of them ask.
+ */
+function isForReading({ headers }: IncomingMessage): boolean {
+  const use = headers["sec-fetch-dest"];
+  return headers["sec-fetch-site"] === "same-origin" && typeof use === "string" && !/script|worker|worklet|xslt/.test(use);
 }
 
 async function sendFile(

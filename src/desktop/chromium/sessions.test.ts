@@ -17,6 +17,8 @@ let network: TestNetwork;
 let folder: string;
 let sessions: ChromiumSessions;
 const faults: unknown[] = [];
+/** What has reached the server. */
+const asked: string[] = [];
 
 const serviceWorker = `
   oninstall = () => skipWaiting();
@@ -27,6 +29,10 @@ beforeAll(async () => {
   network = await TestNetwork.start(["drive.test"], async (request, response) => {
     const { headers, url = "" } = request;
     if (url === "/worker.js") return void response.writeHead(200, { "content-type": "text/javascript" }).end(serviceWorker);
+    asked.push(url);
+    if (url === "/evil.js")
+      return void response.writeHead(200, { "content-type": "text/javascript" }).end("self.evil = 1; self.postMessage?.(1, '*')");
+    if (url === "/lead-back") return void response.writeHead(302, { location: `${ownOrigin}/~/drive.test/delete` }).end();
     if (url === "/headers") return void response.end(JSON.stringify(headers));
     if (url === "/moved") return void response.writeHead(302, { location: "/picture" }).end();
     if (url === "/picture") return void response.writeHead(200, { "content-type": "image/png" }).end("picture");
@@ -143,6 +149,30 @@ test("opens the company's server and our own pages to those alone who may", asyn
   })`;
   expect([await own.run(picture), await outside.run(picture)]).toEqual(["load", "error"]);
   expect(await fetchText(outside, "https://other.test/")).toContain("Failed to fetch");
+});
+
+test("runs nothing in our pages that comes from a server", async () => {
+  const own = await open("default", `${ownOrigin}/main.html`);
+  const ends = (code: string): Promise<string> =>
+    own.run(`new Promise((resolve) => {
+      const begun = ${code};
+      begun.onload = begun.onmessage = begun.onerror = ({ type }) => resolve(type);
+      if (begun instanceof Element) document.head.append(begun);
+    })`);
+  const script = "/~/drive.test/evil.js";
+  expect(await ends(`Object.assign(document.createElement("script"), { src: "${script}" })`)).toBe("error");
+  expect(await ends(`new Worker("${script}")`)).toBe("error");
+  expect(await own.run(`navigator.serviceWorker.register("${script}").then(() => "runs", () => "refused")`)).toBe("refused");
+  expect(await own.run("typeof evil")).toBe("undefined");
+});
+
+test("lets no picture of a stranger's ask a server in the member's name", async () => {
+  const own = await open("default", `${ownOrigin}/main.html`);
+  asked.length = 0;
+  await own.run(
+    `new Promise((resolve) => (Object.assign(new Image(), { src: "https://drive.test/lead-back" }).onerror = resolve))`,
+  );
+  expect(asked).toEqual(["/lead-back"]);
 });
 
 test("gives what opens our pages to no other program of this machine", async () => {
