@@ -10,7 +10,7 @@ export class PageDocument {
   private readonly held = new Map<string, readonly unknown[]>();
   private readonly functions = new Map<number, Callable>();
   private readonly waiting = new Set<{ readonly number: number; resolve(): void }>();
-  private contextId: number | undefined;
+  private contextId: string | undefined;
   private early: ShellMessage[] = [];
   private handled = 0;
   private toldWindow: string;
@@ -22,15 +22,19 @@ export class PageDocument {
     window: WindowFacts | undefined,
     /** The last message of these channels waits for the first listener. */
     private readonly heldChannels: ReadonlySet<string>,
-    private readonly write: (message: ShellMessage, contextId: number) => void,
+    private readonly write: (message: ShellMessage, contextId: string) => void,
   ) {
     this.toldWindow = JSON.stringify(window);
   }
 
   /** The document can be reached from now on. */
-  begin(contextId: number): void {
+  begin(contextId: string): void {
     this.contextId = contextId;
     for (const message of this.early.splice(0)) this.write(message, contextId);
+  }
+
+  get hasBegun(): boolean {
+    return this.contextId !== undefined;
   }
 
   post(message: ShellMessage): void {

@@ -175,6 +175,15 @@ async function prepare(target: Target, isWaiting: boolean, preparers: readonly P
   if (failed && !target.isDetached()) throw failed.reason;
 }
 
+const unwantedFeatures = [
+  "NetworkTimeServiceQuerying",
+  "OptimizationHints",
+  "AutofillServerCommunication",
+  // Documents that begin before their time or come back from the dead: the shell would take them for the one that it knows.
+  "BackForwardCache",
+  "Prerender2",
+];
+
 /** Read by Chromium once, at the first start of a profile; the web views' cookies depend on both values. */
 async function writeFirstPreferences(profile: string): Promise<void> {
   const file = join(profile, "Default", "Preferences");
@@ -212,7 +221,7 @@ function browserArguments(options: BrowserOptions): string[] {
     "--disable-sync",
     "--gaia-url=http://127.0.0.1:9",
     "--enable-features=NetworkServiceInProcess2", // one process less to start
-    "--disable-features=NetworkTimeServiceQuerying,OptimizationHints,AutofillServerCommunication", // only the last such switch counts
+    `--disable-features=${unwantedFeatures.join(",")}`, // only the last such switch counts
     ...(options.headless ? ["--headless=new", "--screen-info={1600x1000}"] : ["--ozone-platform=x11"]),
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []), // Chromium refuses to start as root without it
     ...(existsSync("/dev/dri") ? [] : ["--disable-gpu"]),

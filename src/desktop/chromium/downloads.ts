@@ -7,6 +7,7 @@ import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
 import { giveUp } from "@/common/node/exchange";
 import type { Target } from "@/desktop/chromium/devTools";
+import { DownloadRights } from "@/desktop/chromium/userActs";
 import type { Download, DownloadState, FileFilter, SessionRequest, SessionResponse } from "@/desktop/types";
 
 /** Where a file goes for which the shell has set no path. Nothing: the user wants it no longer. */
@@ -52,6 +53,8 @@ class RunningDownload implements Download {
 
 /** The downloads of one session: those that its pages begin, and those that the shell asks for. */
 export class Downloads {
+  /** Of the pages. */
+  readonly rights = new DownloadRights();
   private readonly events = new Events<{ begun: (download: Download) => void }>();
   private cleaned: Promise<void> | undefined;
 
@@ -68,8 +71,9 @@ export class Downloads {
 
   async follow(browser: Target): Promise<void> {
     const running = new Map<string, RunningDownload>();
-    browser.on("Browser.downloadWillBegin", ({ guid, url, suggestedFilename }) => {
+    browser.on("Browser.downloadWillBegin", ({ guid, url, suggestedFilename, frameId }) => {
       const stop = (): void => void browser.send("Browser.cancelDownload", { guid }).catch(this.reportFault);
+      if (!this.rights.take(frameId)) return stop();
       const download = new RunningDownload(url, basename(suggestedFilename), stop);
       running.set(guid, download);
       this.begin(download);

@@ -165,6 +165,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
   });
   const drag = displayName ? new FileDrag(displayName, icons, options.icon, (xWindow) => windows.owns(xWindow)) : noDrag;
   sessions.addPreparer(preparePage);
+  sessions.addPreparer(windows.prepareHearing);
   sessions.addPreparer(windows.prepareFrame);
   sessions.onBlockingCall((body) => windows.answerBlocked(body));
   windows.list.on("focus", (window) => app.emit("windowFocus", window));

@@ -6,9 +6,10 @@ import type { ProcessUse } from "@/common/process/memoryUsage";
 import type { BrowserProcess, Preparer } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
 import { ownOrigin } from "@/common/ownOrigin";
-import { PageLink, type PageServices } from "@/desktop/chromium/pageLink";
+import { PageLink, type PageServices, type Speaker } from "@/desktop/chromium/pageLink";
 import type { OpenedPage } from "@/desktop/chromium/pageOpener";
 import { readPageUse } from "@/desktop/chromium/pageUse";
+import { onUserAct, WindowRight } from "@/desktop/chromium/userActs";
 import type { WebViews } from "@/desktop/chromium/webView";
 import type { DesktopWindow } from "@/desktop/desktopWindow";
 import type { Page, PageEvents, Rect } from "@/desktop/types";
@@ -36,11 +37,13 @@ export class ChromiumPage implements Page {
   window!: DesktopWindow;
   readonly link: PageLink;
   private readonly events = new Events<PageEvents>();
-  /** The top frame's script contexts with their origins: they tell who speaks. */
-  private readonly contexts = new Map<number, string>();
+  /** Who may speak, by the numbers of the script contexts. Each process of the browser counts them anew. */
+  private readonly contexts = new Map<number, { readonly uniqueId: string; readonly origin: string }>();
   private state: "idle" | "starting" | "loading" = "idle";
   private settle: { resolve(): void; reject(error: Error): void } | undefined;
+  /** The one asked for last, and that of the document which is there. */
   private address = "";
+  private shownAddress = "";
   private target: Target | undefined;
   private hasPainted = false;
   private devToolsId: string | undefined;
@@ -49,7 +52,7 @@ export class ChromiumPage implements Page {
   constructor(
     readonly id: number,
     readonly opened: Promise<OpenedPage>,
-    services: PageServices,
+    private readonly services: PageServices,
     private readonly startDownload: (url: string) => void,
     private readonly webViews: WebViews | undefined,
   ) {
@@ -163,9 +166,10 @@ export class ChromiumPage implements Page {
   }
 
   /** Chromium knows them; a path that a page sends would prove nothing. "" for files that a script has made. */
-  async filePaths(id: number): Promise<readonly string[]> {
+  async filePaths(id: number, uniqueContextId: string): Promise<readonly string[]> {
     const { target } = await this.opened;
-    const { result } = await target.send("Runtime.evaluate", { expression: `filesForShell(${id})`, objectGroup: "files" });
+    const expression = `filesForShell(${JSON.stringify(id)})`;
+    const { result } = await target.send("Runtime.evaluate", { expression, uniqueContextId, objectGroup: "files" });
     if (result.objectId === undefined) return [];
     const list = await target.send("Runtime.getProperties", { objectId: result.objectId, ownProperties: true });
     const files = list.result.filter(({ name }) => /^\d+$/.test(name));
@@ -180,11 +184,11 @@ export class ChromiumPage implements Page {
   }
 
   /** For the page's link: a text for the bridge of that document, and of no other that may have come meanwhile. */
-  write(text: string, contextId: number): void {
+  write(text: string, uniqueContextId: string): void {
     if (this.target?.isCrashed()) return;
     const silence = setTimeout(() => this.window.emit("unresponsive"), silenceLimitMs);
     void this.command((target) =>
-      target.send("Runtime.evaluate", { expression: `fromShell(${JSON.stringify(text)})`, contextId }),
+      target.send("Runtime.evaluate", { expression: `fromShell(${JSON.stringify(text)})`, uniqueContextId }),
     ).then(() => clearTimeout(silence));
   }
 
@@ -240,15 +244,18 @@ export class ChromiumPage implements Page {
   private follow({ target, process }: OpenedPage): void {
     this.target = target;
     const mainFrame = target.info.targetId; // the same by the browser's own rule
+    const windowRight = new WindowRight(target);
     target.on("Runtime.executionContextCreated", ({ context }) => {
       const { isDefault, frameId } = context.auxData as { isDefault: boolean; frameId: string };
-      if (isDefault && frameId === mainFrame) this.contexts.set(context.id, context.origin);
+      if (isDefault && frameId === mainFrame) this.contexts.set(context.id, context);
     });
     target.on("Runtime.executionContextDestroyed", ({ executionContextId }) => this.contexts.delete(executionContextId));
-    target.on("Runtime.bindingCalled", ({ payload, executionContextId }) => {
-      const origin = this.contexts.get(executionContextId);
-      if (origin !== undefined) this.link.receive(payload, executionContextId, origin === ownOrigin);
+    target.on("Runtime.executionContextsCleared", () => this.contexts.clear());
+    target.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+      const context = this.contexts.get(executionContextId);
+      if (name === "toShell" && context) this.link.receive(payload, this.speakerIn(context, windowRight));
     });
+    onUserAct(target, ({ keys }) => keys && this.services.press(keys));
     target.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
       if (frameId !== mainFrame || target.isCrashed() || /sameDocument/i.test(navigationType)) return;
       this.state = "starting";
@@ -259,7 +266,7 @@ export class ChromiumPage implements Page {
       if (frameId === mainFrame && this.state === "starting" && !this.settle) this.fail("no page came");
     });
     target.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
-      if (frameId === mainFrame) this.address = url;
+      if (frameId === mainFrame) this.address = this.shownAddress = url;
     });
     target.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId === undefined) this.navigated(frame);
@@ -291,7 +298,19 @@ export class ChromiumPage implements Page {
     this.events.emit("destroyed");
   }
 
+  /** Pages before and after it share the window, and what was asked for may never come. */
+  private speakerIn({ uniqueId, origin }: { readonly uniqueId: string; readonly origin: string }, right: WindowRight): Speaker {
+    const isShown = URL.canParse(this.shownAddress) && new URL(this.shownAddress).origin === origin;
+    return {
+      contextId: uniqueId,
+      isOwnPage: origin === ownOrigin,
+      frameUrl: isShown ? this.shownAddress : "about:blank", // a page in a sandbox doesn't speak for its address
+      mayOpenWindow: () => origin === ownOrigin || right.take(),
+    };
+  }
+
   private navigated({ url, urlFragment = "", unreachableUrl }: Protocol.Page.Frame): void {
+    this.shownAddress = url + urlFragment;
     if (this.target?.isCrashed() || url === "about:blank") return;
     if (unreachableUrl !== undefined) return this.fail(`can't reach ${unreachableUrl}`);
     this.state = "loading";

@@ -7,6 +7,7 @@ import type { DesktopChannels } from "@/desktop/desktopChannels";
 import type { DesktopPublished, PublishedEntry } from "@/desktop/desktopPublished";
 import { DesktopWindow } from "@/desktop/desktopWindow";
 import type { DesktopWindows } from "@/desktop/desktopWindows";
+import { ownOrigin } from "@/common/ownOrigin";
 import { callWebView } from "@/desktop/page/webViewReference";
 import { fromText, type Kept, toText } from "@/desktop/page/jsonText";
 import type { BlockingAnswer, BlockingCall, DocumentStart, PageMessage, Target, WindowFacts } from "@/desktop/page/messages";
@@ -23,6 +24,19 @@ export type PageServices = {
   press(keys: KeyPress): boolean;
   reportFault(error: unknown): void;
 };
+
+/** The document that a message comes from. */
+export type Speaker = {
+  /** Of its scripts: unlike any other's, in whatever process. */
+  readonly contextId: string;
+  readonly isOwnPage: boolean;
+  readonly frameUrl: string;
+  /** Asked once for each new window. */
+  mayOpenWindow(): boolean;
+};
+
+/** Only own pages can. */
+const blockingSpeaker = { isOwnPage: true, frameUrl: ownOrigin } satisfies Partial<Speaker>;
 
 const blockingLimitMs = 5_000;
 
@@ -57,17 +71,28 @@ export class PageLink {
     this.document = undefined;
   }
 
-  /** `contextId` names the document that speaks. */
-  receive(text: string, contextId: number, isOwnPage: boolean): void {
-    const message = fromText(text, (kept) => this.find(kept)) as PageMessage;
-    // Own pages have announced themselves by a blocking call.
-    if (message.kind === "begin" && !isOwnPage) this.replaceDocument(0, false, undefined);
+  receive(text: string, from: Speaker): void {
+    try {
+      if (from.isOwnPage) this.take(fromText(text, (kept) => this.find(kept)) as PageMessage, from);
+      else this.take(JSON.parse(text) as PageMessage, from);
+    } catch (error) {
+      if (from.isOwnPage) this.services.reportFault(error); // a bad handler must not cost the messages behind it
+    }
+  }
+
+  private take(message: PageMessage, from: Speaker): void {
+    // Own pages have announced themselves by a blocking call, which may overtake what the page before them still had to say.
+    const isAwaited = this.document?.isOwnPage === true && !this.document.hasBegun;
+    if (message.kind === "begin" && !from.isOwnPage && !isAwaited) this.replaceDocument(0, false, undefined);
     const { document } = this;
-    const isPresent = document?.number === message.document;
-    if (isPresent && message.kind === "begin") document.begin(contextId);
-    // Of a document that has gone, only what it has reported still counts.
-    if (isPresent || message.kind === "send") this.handle(message, isOwnPage);
-    if (isPresent) document.markHandled(message.number);
+    const isPresent = document?.number === message.document && document.isOwnPage === from.isOwnPage;
+    if (isPresent && message.kind === "begin") document.begin(from.contextId);
+    try {
+      // Of a document that has gone, only what it has reported still counts.
+      if (isPresent || message.kind === "send") this.act(message, from);
+    } finally {
+      if (isPresent) document.markHandled(message.number);
+    }
   }
 
   /** The answer to a page that blocks until it has come. */
@@ -109,7 +134,7 @@ export class PageLink {
     });
     const perform = async (): Promise<unknown> => {
       await document.untilHandled(number);
-      return withUndo(await this.perform(target, true, true), document);
+      return withUndo(await this.perform(target, blockingSpeaker, true), document);
     };
     try {
       return await Promise.race([perform(), late]);
@@ -118,15 +143,7 @@ export class PageLink {
     }
   }
 
-  private handle(message: PageMessage, isOwnPage: boolean): void {
-    try {
-      this.act(message, isOwnPage);
-    } catch (error) {
-      this.services.reportFault(error); // a bad handler must not cost the messages behind it
-    }
-  }
-
-  private act(message: PageMessage, isOwnPage: boolean): void {
+  private act(message: PageMessage, from: Speaker): void {
     const { services, page } = this;
     const { window } = page;
     switch (message.kind) {
@@ -135,18 +152,15 @@ export class PageLink {
       case "listen":
         return this.document?.listen(message.channel);
       case "send":
-        return services.channels.tell(this.sender(isOwnPage), message.channel, message.args);
+        return services.channels.tell(this.sender(from), message.channel, message.args);
       case "ask":
-        return this.reply(message.id, () => this.perform(message.target, isOwnPage, false));
+        return this.reply(message.id, () => this.perform(message.target, from, false));
       case "files":
-        return this.reply(message.id, () => page.filePaths(message.id));
+        return this.reply(message.id, () => (from.isOwnPage ? page.filePaths(message.id, from.contextId) : []));
       case "open":
-        return page.tell("newWindow", message.url);
+        return from.mayOpenWindow() ? page.tell("newWindow", String(message.url)) : undefined;
       case "title":
-        return page.tell("titleUpdated", message.title);
-      case "press":
-        services.press(message.keys);
-        return undefined;
+        return page.tell("titleUpdated", String(message.title));
       case "grip":
         this.grip = new WindowGrip(window, message.grip, message.x, message.y);
         return undefined;
@@ -166,21 +180,21 @@ export class PageLink {
     );
   }
 
-  private perform(target: Target, isOwnPage: boolean, isBlocking: boolean): unknown {
+  private perform(target: Target, speaker: Pick<Speaker, "isOwnPage" | "frameUrl">, isBlocking: boolean): unknown {
     const { channels, published, windows } = this.services;
     if ("channel" in target) {
-      const from = this.sender(isOwnPage);
+      const from = this.sender(speaker);
       return isBlocking ? channels.askSync(from, target.channel, target.args) : channels.ask(from, target.channel, target.args);
     }
-    if (!isOwnPage) throw new Error("only own pages can call the shell");
+    if (!speaker.isOwnPage) throw new Error("only own pages can call the shell");
     if ("path" in target) return published.call(this.page.window, target.path, target.member, target.args);
     if ("webView" in target) return callWebView(this.page.webView(target.webView), target.member, target.args);
     const window = windows.byId(target.windowId);
     return window && callWindow(window, target.member, target.args);
   }
 
-  private sender(isOwnPage: boolean): Sender {
-    return { page: this.page, window: this.page.window, frameUrl: this.page.url(), isOwnPage };
+  private sender({ isOwnPage, frameUrl }: Pick<Speaker, "isOwnPage" | "frameUrl">): Sender {
+    return { page: this.page, window: this.page.window, frameUrl, isOwnPage };
   }
 
   private find({ kind, id }: Kept): unknown {

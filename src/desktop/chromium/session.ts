@@ -49,6 +49,7 @@ export class ChromiumSession implements Session {
   /** Sent to each page, frame and worker of the session before it runs. */
   prepare(target: Target): Array<Promise<unknown>> {
     this.targets.add(target);
+    this.downloads.rights.follow(target);
     target.onDetached(() => this.targets.delete(target));
     const forView = this.framedPages.prepare(target); // first: it decides what else is paused
     return [...forView, ...this.pausedRequests.prepare(target), ...this.nameBrowser(target)];

@@ -6,6 +6,7 @@ import { entryFile } from "@/common/entryFile";
 import type { Target } from "@/desktop/chromium/devTools";
 import { ownOrigin } from "@/common/ownOrigin";
 import { ChromiumSessions } from "@/desktop/chromium/sessions";
+import { hearUser } from "@/desktop/chromium/userActs";
 import { TestNetwork } from "../../../standins/testNetwork";
 import type { ChromiumWebView } from "@/desktop/chromium/webView";
 
@@ -53,11 +54,10 @@ beforeAll(async () => {
     reportFault: (error) => expect.unreachable(String(error)),
   });
   sessions.trustCompany({ base: "https://sign.test", caFile: join(folder, "ca.pem") });
-  const bridge = await readFile(entryFile("pageBridge"), "utf8");
+  const source = `((pageStart) => {${await readFile(entryFile("pageBridge"), "utf8")}})()`;
+  sessions.addPreparer(hearUser(source));
   sessions.addPreparer((target) =>
-    target.info.type === "iframe"
-      ? [target.send("Page.addScriptToEvaluateOnNewDocument", { source: `((pageStart) => {${bridge}})()` })]
-      : [],
+    target.info.type === "iframe" ? [target.send("Page.addScriptToEvaluateOnNewDocument", { source })] : [],
   );
   const process = await sessions.process(partition);
   const opened = new Promise<{ target: Target }>((resolve) => process.onPage((target) => resolve({ target })));
@@ -101,7 +101,11 @@ test("gives the shown page one way to speak, and leaves its new windows to the s
   void view.send({ text: "</script> 中" });
   expect(await message).toBe('{"text":"</script> 中"}');
   const asked = next("newWindow");
-  await view.run("document.querySelector('a').click()");
+  await view.run("open('/unasked'), document.querySelector('a').click()");
+  const place = await view.run<{ x: number; y: number }>("document.querySelector('a').getBoundingClientRect().toJSON()");
+  const frame = await holder.run<{ x: number; y: number }>("document.querySelector('iframe').getBoundingClientRect().toJSON()");
+  const at = { x: frame.x + place.x + 5, y: frame.y + place.y + 5, button: "left", clickCount: 1 } as const;
+  for (const type of ["mousePressed", "mouseReleased"] as const) await holder.send("Input.dispatchMouseEvent", { type, ...at });
   expect(await asked).toBe("https://sign.test/new");
   expect(await view.run("[typeof desktop, typeof toView, typeof toShell]")).toEqual(["undefined", "undefined", "undefined"]);
   await view.run("void (top.location = 'https://sign.test/')").catch(() => {});

@@ -3,6 +3,7 @@ import type { Undo } from "@/common/cleanup";
 import type { WebView, WebViewEvents } from "@/common/contract/pageBridge";
 import { Events } from "@/common/events";
 import type { Target } from "@/desktop/chromium/devTools";
+import { WindowRight } from "@/desktop/chromium/userActs";
 import type { Cookie, Cookies } from "@/desktop/types";
 
 /** Keeps the shown page from replacing ours. */
@@ -113,8 +114,9 @@ export class ChromiumWebView implements WebView {
     frame.on("Runtime.consoleAPICalled", ({ args }) => {
       this.events.emit("console", args.map(({ value, description }) => String(value ?? description)).join(" "));
     });
+    const windowRight = new WindowRight(frame);
     frame.on("Runtime.bindingCalled", ({ name, payload }) => {
-      if (name === "toView") this.receive(payload);
+      if (name === "toView") this.receive(payload, windowRight);
     });
     this.events.emit("startLoading");
     return [
@@ -131,14 +133,14 @@ export class ChromiumWebView implements WebView {
     else this.events.emit("navigated", url + urlFragment);
   }
 
-  private receive(payload: string): void {
+  private receive(payload: string, right: WindowRight): void {
     let message: { readonly open?: unknown; readonly text?: unknown } | null;
     try {
       message = JSON.parse(payload) as typeof message;
     } catch {
       return; // the page has meddled with its own scripts
     }
-    if (typeof message?.open === "string") this.events.emit("newWindow", message.open);
+    if (typeof message?.open === "string" && right.take()) this.events.emit("newWindow", message.open);
     if (typeof message?.text === "string") this.events.emit("hostMessage", message.text);
   }
 

@@ -10,6 +10,7 @@ import type { IconPixels } from "@/desktop/chromium/iconPixels";
 import { ChromiumPage } from "@/desktop/chromium/page";
 import type { PageServices } from "@/desktop/chromium/pageLink";
 import type { OpenedPage, PageOpener } from "@/desktop/chromium/pageOpener";
+import { hearUser } from "@/desktop/chromium/userActs";
 import type { WebViews } from "@/desktop/chromium/webView";
 import type { XDisplay } from "@/desktop/chromium/x11";
 import { XSurface } from "@/desktop/chromium/xSurface";
@@ -49,6 +50,8 @@ export class ChromiumWindows {
       this.list.focusOn(surface?.window);
     });
   }
+
+  readonly prepareHearing: Preparer = hearUser(this.script(undefined, ""));
 
   /** Frames of other pages get the part of the bridge that keeps browser habits away. */
   readonly prepareFrame: Preparer = (frame) =>

@@ -57,7 +57,7 @@ export class MemoryBridge implements PageBridge {
       const text = toText(message, keepWindow);
       shell.turns.later(() => this.receive(this.toPage(text) as ShellMessage));
     });
-    this.document.begin(0);
+    this.document.begin("");
     if (from.isOwnPage)
       for (const entry of shell.published.entries()) this.globals.put(this.toPage(toText(entry)) as PublishedEntry);
   }

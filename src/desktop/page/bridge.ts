@@ -1,10 +1,11 @@
 import type { PageBridge, WebView, WindowRef } from "@/common/contract/pageBridge";
-import { refuseBrowserHabits, reportKeys } from "@/desktop/page/browserHabits";
+import { refuseBrowserHabits } from "@/desktop/page/browserHabits";
 import { askBeforeClosing, askForNewWindows } from "@/desktop/page/leaving";
 import type { PageStart, WindowFacts } from "@/desktop/page/messages";
 import { reportTitle } from "@/desktop/page/pageTitle";
 import { PublishedGlobals } from "@/desktop/page/publishedGlobals";
 import { ShellLink } from "@/desktop/page/shellLink";
+import { reportActs } from "@/desktop/page/userActs";
 import { referToWebView } from "@/desktop/page/webViewReference";
 import { connectView } from "@/desktop/page/viewFrame";
 import { announceVisibility } from "@/desktop/page/visibility";
@@ -22,16 +23,23 @@ declare global {
 
 type Messages = Pick<PageBridge, "on" | "off" | "send" | "invoke">;
 
-const { toShell, toView } = window;
-delete window.toShell;
-delete window.toView;
-refuseBrowserHabits();
-if (pageStart && toShell && self === top) connect(pageStart, toShell);
-if (toView && parent === top) connectView(toView);
+const { toShell, toView, tellAct } = window;
+if (tellAct) reportActs(tellAct);
+else joinPage();
+
+function joinPage(): void {
+  delete window.toShell;
+  delete window.toView;
+  refuseBrowserHabits();
+  if (pageStart && toShell && self === top) connect(pageStart, toShell);
+  if (toView && parent === top) connectView(toView);
+}
 
 function connect(start: PageStart, write: (text: string) => void): void {
   let ownWindow: WindowFacts = { isMaximized: false, isFullScreen: false, isVisible: true, isFocused: false, canResize: false };
-  const link = new ShellLink(start, write, (message) => {
+  const isOwnPage = self.origin === start.ownOrigin; // `location` would also name the origin of a page in a sandbox
+  // A page of strangers that has bent the browser's functions could read what our script holds.
+  const link = new ShellLink(isOwnPage ? start.key : "", write, (message) => {
     if (message.kind === "ownWindow") {
       ownWindow = message.state;
       tellVisibility();
@@ -50,7 +58,7 @@ function connect(start: PageStart, write: (text: string) => void): void {
   };
   start.desktop = messages;
   link.windowOf = (id) => referTo(id, link);
-  const begun = link.begin(self.origin === start.ownOrigin); // `location` would also name the origin of a page in a sandbox
+  const begun = link.begin(isOwnPage);
   if (begun) {
     ownWindow = begun.ownWindow;
     for (const entry of begun.entries) globals.put(entry);
@@ -62,7 +70,6 @@ function connect(start: PageStart, write: (text: string) => void): void {
   askBeforeClosing();
   askForNewWindows((url) => link.post({ kind: "open", url }));
   reportTitle((title) => link.post({ kind: "title", title }));
-  reportKeys((keys) => link.post({ kind: "press", keys }));
   if (!start.isFrameless) return;
   drawFrame(() => ownWindow, {
     take: (grip, x, y) => link.post({ kind: "grip", grip, x, y }),

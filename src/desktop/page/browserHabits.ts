@@ -1,5 +1,3 @@
-import type { KeyPress } from "@/desktop/system/accelerators";
-
 /** What a browser does by itself and a program's window must not. Holds in every frame. */
 
 const functionKeys = /^F(?:1|3|5|6|7|10|11|12)$/;
@@ -56,16 +54,4 @@ export function refuseBrowserHabits(): void {
     event.preventDefault();
     dataTransfer.dropEffect = "none";
   });
-}
-
-/** Menus and hotkeys of the program act on them. What is merely typed stays in the page. */
-export function reportKeys(report: (keys: KeyPress) => void): void {
-  addEventListener(
-    "keydown",
-    ({ key, ctrlKey: ctrl, altKey: alt, shiftKey: shift, metaKey: meta, repeat }) => {
-      if (repeat || ["Control", "Alt", "Shift", "Meta"].includes(key)) return;
-      if (ctrl || alt || meta || /^F\d+$/.test(key)) report({ key, ctrl, alt, shift, meta });
-    },
-    true,
-  );
 }

@@ -48,11 +48,13 @@ export type PageMessage = { readonly document: number; readonly number: number }
     | { readonly kind: "grip"; readonly grip: Grip; readonly x: number; readonly y: number }
     | { readonly kind: "drag"; readonly x: number; readonly y: number }
     | { readonly kind: "toggleMaximized" }
-    | { readonly kind: "press"; readonly keys: KeyPress }
     | { readonly kind: "open"; readonly url: string }
     | { readonly kind: "title"; readonly title: string }
     | { readonly kind: "files"; readonly id: number }
   );
+
+/** Something that the user has done in a frame: a click or a key, with `keys` where the program may want them. */
+export type UserAct = { readonly keys?: KeyPress };
 
 export type ShellMessage =
   | { readonly kind: "message"; readonly channel: string; readonly args: readonly unknown[] }

@@ -3,15 +3,7 @@ import type { BridgeListener } from "@/common/contract/pageBridge";
 import { Events } from "@/common/events";
 import { fromErrorRecord } from "@/common/ipc/errorRecord";
 import { fromText, type Kept, toText } from "@/desktop/page/jsonText";
-import type {
-  BlockingAnswer,
-  BlockingCall,
-  DocumentStart,
-  PageMessage,
-  PageStart,
-  ShellMessage,
-  Target,
-} from "@/desktop/page/messages";
+import type { BlockingAnswer, BlockingCall, DocumentStart, PageMessage, ShellMessage, Target } from "@/desktop/page/messages";
 
 type Sent = PageMessage extends infer M ? (M extends PageMessage ? Omit<M, "document" | "number"> : never) : never;
 type OpenCall = { resolve(value: unknown): void; reject(error: unknown): void };
@@ -30,7 +22,8 @@ export class ShellLink {
   private lastId = 0;
 
   constructor(
-    private readonly start: PageStart,
+    /** Proves who asks when the page blocks. */
+    private readonly key: string,
     private readonly write: (text: string) => void,
     private readonly onState: (message: ShellMessage) => void,
   ) {}
@@ -65,7 +58,7 @@ export class ShellLink {
     const call: BlockingCall = { document: this.document, number: this.number, ...(target && { target }) };
     const request = new XMLHttpRequest();
     request.open("POST", "/_sync", false);
-    request.send(`${this.start.key}\n${this.textOf(call, target)}`);
+    request.send(`${this.key}\n${this.textOf(call, target)}`);
     if (request.status !== 200) throw new Error(`the shell answered with status ${request.status}`);
     const answer = this.read(request.responseText) as BlockingAnswer;
     if ("error" in answer) throw fromErrorRecord(answer.error);

@@ -94,3 +94,15 @@ test("the next dialog begins where the last one ended", async () => {
   for (const files of [false, true, true]) await dialogs.open(null, { title: "上传", files, folders: !files, multiple: false });
   expect(folders.slice(1)).toEqual(["/usb/photos", "/usb"]);
 });
+
+test("asks where to save one file after the other, whatever a page sends at once", async () => {
+  const asked: MemoryPage[] = [];
+  const { desktop, dialogs } = open((page) => asked.push(page));
+  const paths = ["a", "b"].map((name) => dialogs.askSavePath(name, []));
+  for (const [at, path] of paths.entries()) {
+    await desktop.settled();
+    expect(asked).toHaveLength(at + 1);
+    await asked[at]!.bridge.invoke(dialogChannels.answer, [`/${at}`]);
+    await expect(path).resolves.toBe(`/${at}`);
+  }
+});

@@ -40,6 +40,7 @@ export class PageDialogs implements Dialogs {
   private readonly open_ = new Map<number, OpenDialog>();
   private readonly prepared: DialogAnswer[] = [];
   private lastFolder: string;
+  private saving: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly app: Pick<App, "name" | "path">,
@@ -68,11 +69,14 @@ export class PageDialogs implements Dialogs {
     return this.chooseFiles(owner, { title, files, folders, multiple, canCreateFolders: createFolders, buttonLabel, filters });
   }
 
-  /** Where a file is to be written; nothing when the user doesn't want it. */
+  /** Where a file is to be written; nothing when the user doesn't want it. One question at a time, whoever sends how many files. */
   async askSavePath(fileName: string, filters: readonly FileFilter[]): Promise<string | undefined> {
     const question = { files: true, folders: false, multiple: false, canCreateFolders: true, buttonLabel: "保存", filters };
-    const paths = await this.chooseFiles(this.windows.focused() ?? null, { ...question, title: "另存为", saveName: fileName });
-    return paths?.[0];
+    const choose = (): Promise<readonly string[] | undefined> =>
+      this.chooseFiles(this.windows.focused() ?? null, { ...question, title: "另存为", saveName: fileName });
+    const answer = this.saving.then(choose, choose);
+    this.saving = answer;
+    return (await answer)?.[0];
   }
 
   async messageBox(owner: AppWindow | null, options: MessageBoxOptions): Promise<number> {
