@@ -1,10 +1,10 @@
 import type { EventCenter } from "@/node/lib/serviceEvents";
-import { createDownStream, createDrive } from "@/node/service/sync/createDrive";
+import { createDrive } from "@/node/service/sync/createDrive";
 import { DriveBoxes } from "@/node/service/sync/DriveBoxes";
-import type { DriveManager } from "@/node/service/sync/DriveManager";
 import { createFileOperator } from "@/node/service/file/createFileOperator";
 import { createFileLists, createFileServices } from "@/node/service/filelist/createFileServices";
 import { createLocalFiles } from "@/node/service/copies/createLocalFiles";
+import { FileEvents } from "@/node/service/copies/FileEvents";
 import { DriveWhiteListManager } from "@/node/service/disk/DriveWhiteListManager";
 import { FileUtils, pathBelow } from "@/node/service/disk/FileUtils";
 import type { SignIn } from "@/node/service/login/SignIn";
@@ -14,6 +14,7 @@ import type { ShellManager } from "@/node/service/shell/ShellManager";
 import { ServerWatch } from "@/node/service/status/ServerWatch";
 import { ConnectionRetries } from "@/node/service/transfer/ConnectionRetries";
 import { createTransferServices, type TransferParts } from "@/node/service/createTransferServices";
+import { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import { waitingTimes } from "@/node/lib/waitingTimes";
 
 const longestAnswerMs = 5_000;
@@ -32,13 +33,8 @@ type Parts = Omit<TransferParts, "local" | "getLists" | "recent"> & {
  */
 export function createMemberFiles(signIn: SignIn, parts: Parts) {
   const { broadcast, events, invokeShell, times = waitingTimes } = parts;
-  // The sync drive comes last, and all others tell it where to look.
-  const comparison: Pick<DriveManager, "compareSoon" | "compareSaved" | "findUnknown"> = {
-    compareSoon: (paths) => driveManager.compareSoon(paths),
-    compareSaved: (paths) => driveManager.compareSaved(paths),
-    findUnknown: (room) => driveManager.findUnknown(room),
-  };
-  const whiteList = new DriveWhiteListManager(times.whiteListMs, comparison);
+  const fileEvents = new FileEvents();
+  const whiteList = new DriveWhiteListManager(times.whiteListMs, (...places) => fileEvents.emit("PLACES_DOUBTED", ...places));
   const disk = new FileUtils(() => signIn.driveRoot, parts.shell, whiteList);
   const local = createLocalFiles(signIn, disk, broadcast);
   signIn.onEnd(() => disk.close().then(() => local.copies.close()));
@@ -60,20 +56,19 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
   const isInDrive = (path: string): boolean => pathBelow(disk.getDriveRoot(), path) !== undefined;
   signIn.onEnd(new ConnectionRetries({ missions, server, isInDrive }).listen());
 
-  const driveParts = { ...parts, local, missions, comparison, whiteList, times, boxes };
-  const downStreamParts = createDownStream(signIn, driveParts);
-  const listParts = { ...local, missions, downStream: downStreamParts.downStream };
+  const restarter = new UploadRestarter(signIn.tables.files, disk, local.tree, missions);
+  const driveParts = { ...parts, local, fileEvents, missions, restarter, whiteList, times, boxes };
+  const listParts = { ...local, fileEvents, missions };
   const lists = createFileLists(signIn, listParts);
   const operationParts = { ...lists, paths: local.paths, missions, broadcast };
   const initiator = createInitiator(signIn, operationParts);
   const operator = createFileOperator(signIn, {
     ...driveParts,
-    ...downStreamParts,
     ...lists,
     reloadLists: (fileId) => void invokeShell("mainService.broadcast", ["file_reloadFilelist", fileId]),
   });
   const files = {
-    ...createFileServices(signIn, { ...driveParts, ...listParts, lists, initiator, rights: spaces.FileAuthManager }),
+    ...createFileServices(signIn, { ...driveParts, ...listParts, lists, initiator }),
     FileOperator: operator,
   };
   const services = { ...spaces, ...transfers, ...files };
@@ -85,7 +80,7 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
     events,
     server,
   });
-  const driveManager = createDrive(signIn, { ...driveParts, ...downStreamParts, initiator, services });
+  const driveManager = createDrive(signIn, { ...driveParts, request: lists.request, initiator, services });
   signIn.onEnd(() => driveManager.stop());
 
   return {

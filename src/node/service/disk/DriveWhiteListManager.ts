@@ -9,12 +9,6 @@ export type DriveWhiteList = Pick<
   "addFileToWhiteList" | "deleteWhiteList" | "addFileToWhiteListRecursively" | "noteMarked"
 >;
 
-type Comparison = {
-  readonly compareSoon: (paths: readonly string[]) => void;
-  /** The member has written there. */
-  readonly compareSaved: (paths: readonly string[]) => void;
-};
-
 type Entry = {
   /** Undefined as long as nothing was noticed there. */
   lastHitAt?: number;
@@ -43,7 +37,8 @@ export class DriveWhiteListManager {
 
   constructor(
     private readonly quietMs: number,
-    private readonly comparison: Comparison,
+    /** Has these paths looked at. The member has written to the files in `saved`. */
+    private readonly doubt: (paths: readonly string[], saved: readonly string[]) => void,
   ) {}
 
   /** Whether nothing was dropped that has still to be looked at. */
@@ -130,8 +125,7 @@ export class DriveWhiteListManager {
       const found = isChange ? await look(path).catch(() => undefined) : undefined; // what can't be read is compared all the same
       (found?.isFile() && found.ctimeMs !== markedMs ? saved : others).push(path);
     }
-    this.comparison.compareSoon(others);
-    this.comparison.compareSaved(saved);
+    this.doubt(others, saved);
   }
 
   private find(path: string, coversInsides: boolean): string | undefined {

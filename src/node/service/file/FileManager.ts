@@ -12,7 +12,7 @@ import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import { disk, Vorlix_DownloadReq, Vorlix_NewFileMgrReq, type Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
-import type { DriveManager } from "@/node/service/sync/DriveManager";
+import type { FileEvents } from "@/node/service/copies/FileEvents";
 import { checkUploadFilesIsOverlimit } from "@/node/service/file/checkUploadFilesIsOverlimit";
 import { getFolderPaths } from "@/node/service/file/getFolderPaths";
 import { getTooLargePaths } from "@/node/service/file/getTooLargePaths";
@@ -41,7 +41,7 @@ export type FileManagerParts = {
   readonly shell: Pick<ShellManager, "openFile">;
   readonly missions: Pick<MissionManager, "del">;
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
-  readonly comparison: Pick<DriveManager, "compareSoon">;
+  readonly fileEvents: Pick<FileEvents, "emit">;
   /** Colleagues' machines get files from this one. */
   readonly peers?: Pick<P2PManager, "reportAddr">;
   /** Tells the pages. */
@@ -74,7 +74,7 @@ export class FileManager implements ServiceOf<"FileManager"> {
 
   constructor(private readonly parts: FileManagerParts) {
     this.tables = parts.signIn.tables;
-    this.unsentEdits = new UnsentEdits(this.tables.files, parts.tree, parts.comparison);
+    this.unsentEdits = new UnsentEdits(this.tables.files, parts.tree, parts.fileEvents);
   }
 
   // Copies on this machine
@@ -95,7 +95,8 @@ export class FileManager implements ServiceOf<"FileManager"> {
       }
       return left;
     });
-    this.parts.comparison.compareSoon(unsent.filter((path) => path !== ""));
+    const sources = unsent.filter((path) => path !== "");
+    this.parts.fileEvents.emit("PLACES_DOUBTED", sources);
     if (failures.length > 0) throw failures[0]; // the others are gone
   }
 
@@ -172,7 +173,7 @@ export class FileManager implements ServiceOf<"FileManager"> {
   }
 
   async moveFileByFilePaths(paths: OneOrMore<string>, folderId: string): Promise<void> {
-    const { disk: drive, comparison } = this.parts;
+    const { disk: drive, fileEvents } = this.parts;
     const folder = await this.getLocalPathByFileRemoteId(folderId);
     if (folder === "") return this.log.error("moveFileByFilePaths: There is no roomItem or fileItem!");
     for (const path of toList(paths)) {
@@ -181,7 +182,7 @@ export class FileManager implements ServiceOf<"FileManager"> {
         const copy = (await look(wanted)) ? await drive.findFreePath(wanted) : wanted;
         await drive.copy(path, copy);
         drive.whiteList.deleteWhiteList(copy); // it is the member's: from there it goes up
-        comparison.compareSoon([copy]);
+        fileEvents.emit("PLACES_DOUBTED", [copy]);
       } catch (error) {
         this.log.error("moveFileByFilePaths", path, error);
       }

@@ -9,7 +9,7 @@ import { DriveResult } from "@/common/wire/results";
 import { type FileItem, syncing } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Vorlix_NewFileMgrRsp, Vorlix_QueryTaskResultRsp } from "@/node/model/logic_model/disk";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
-import type { DownStreamSynchronizer } from "@/node/service/sync/DownStreamSynchronizer";
+import type { FileEvents } from "@/node/service/copies/FileEvents";
 import { FileCreator } from "@/node/service/file/FileCreator";
 import { isOutdated } from "@/node/service/filelist/FileInfoSaver";
 import { FileMover } from "@/node/service/file/FileMover";
@@ -22,8 +22,7 @@ const requestsAtOnce = 8;
 
 export type FileOperatorNeeds = FileOperatorParts & {
   readonly builder: FileItemBuilder;
-  /** Finds what the member has moved in the drive folder just before they deleted it. */
-  readonly downStream: Pick<DownStreamSynchronizer, "syncRoom">;
+  readonly fileEvents: Pick<FileEvents, "emit">;
   readonly reports: Pick<ReportManager, "moniter" | "oss">;
   /** Has every window read its list again. */
   readonly reloadLists: (fileId: string) => void;
@@ -320,7 +319,8 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
     await files.updateColumns(left, ["file_status"]);
     await files.deleteFileItem(rows.filter((row) => !left.includes(row)));
     this.needs.news.gone(rows);
-    for (const spaceId of new Set(left.map(({ space_id }) => space_id))) void this.needs.downStream.syncRoom(spaceId, []);
+    // The member may have moved them in the drive folder just before.
+    for (const spaceId of new Set(left.map(({ space_id }) => space_id))) this.needs.fileEvents.emit("SPACE_CHANGED", spaceId, []);
   }
 
   // Marks

@@ -4,7 +4,7 @@ import { TransformSubState } from "@/common/constants/fileItem";
 import { inChunks } from "@/common/utils/inChunks";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import type { DriveManager } from "@/node/service/sync/DriveManager";
+import type { FileEvents } from "@/node/service/copies/FileEvents";
 import type { DriveTree } from "@/node/service/copies/DriveTree";
 import { isAsServed, servedAmong, versionColumns } from "@/node/service/disk/PrivateTrash";
 import { look } from "@/node/service/disk/Stats";
@@ -23,7 +23,7 @@ export class UnsentEdits {
   constructor(
     private readonly files: UserTables["files"],
     private readonly tree: Pick<DriveTree, "spaceFolder">,
-    private readonly comparison: Pick<DriveManager, "compareSoon">,
+    private readonly fileEvents: Pick<FileEvents, "emit">,
   ) {}
 
   /** Of these entries and all that is in them. False when some have not got there in time. */
@@ -34,7 +34,7 @@ export class UnsentEdits {
       for (const [id, path] of await this.find(copies, this.tree.spaceFolder(row))) edits.set(id, path);
     }
     if (edits.size === 0) return true;
-    this.comparison.compareSoon([...edits.values()]);
+    this.fileEvents.emit("PLACES_DOUBTED", [...edits.values()]);
     const endAt = performance.now() + longestMs;
     for (;;) {
       const rows = await this.files.getFileItemById([...edits.keys()]);

@@ -5,7 +5,7 @@ import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import { FileItem, FileItemRemoteFields, type FileColumn } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
-import type { DownStreamSynchronizer } from "@/node/service/sync/DownStreamSynchronizer";
+import type { FileEvents } from "@/node/service/copies/FileEvents";
 import type { FileItemTaskQueue } from "@/node/service/filelist/FileItemTaskQueue";
 import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 import type { SentFiles } from "@/node/service/copies/SentFiles";
@@ -36,7 +36,7 @@ export type FileInfoSaverParts = {
   readonly paths: Pick<PathBuilder, "buildPathForFileItems">;
   readonly missions: Pick<MissionManager, "updateMissionName" | "noteFile" | "dropLostParts">;
   readonly sentFiles: Pick<SentFiles, "noteListed">;
-  readonly downStream: Pick<DownStreamSynchronizer, "syncRoom">;
+  readonly fileEvents: Pick<FileEvents, "emit">;
 };
 
 /** What a list of records does to the rows. */
@@ -105,7 +105,7 @@ export class FileInfoSaver {
     }
     if (hasDeleted)
       this.parts.missions.dropLostParts().catch((error: unknown) => this.log.warn("parts of deleted files are left", error));
-    if (changedIds.length > 0) void this.parts.downStream.syncRoom(spaceId, changedIds);
+    if (changedIds.length > 0) this.parts.fileEvents.emit("SPACE_CHANGED", spaceId, changedIds);
     return deletedFolders;
   }
 

@@ -17,7 +17,7 @@ import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { FileLocalManager } from "@/node/service/filelist/FileLocalManager";
 import type { FolderPreload } from "@/node/service/filelist/FolderPreload";
-import type { ListedFolders } from "@/node/service/sync/ListedFolders";
+import type { FileEvents } from "@/node/service/copies/FileEvents";
 import { dirKey, type SharedFetches } from "@/node/service/filelist/SharedFetches";
 import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
@@ -30,7 +30,7 @@ export type FileListFetcherParts = {
   readonly builder: FileItemBuilder;
   readonly local: FileLocalManager;
   readonly fetches: SharedFetches;
-  readonly listedFolders: ListedFolders;
+  readonly fileEvents: Pick<FileEvents, "emit">;
   readonly preload: FolderPreload;
   readonly getAllParentSegments: (folderId: string) => Promise<readonly PathSegment[]>;
 };
@@ -225,7 +225,7 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
 
   /** Answers 0, or why the stored list may be an old one. */
   private async refresh(spaceId: string, folderId: string, isActiveFetchList: boolean): Promise<number> {
-    const { request, fetches, listedFolders, preload } = this.parts;
+    const { request, fetches, fileEvents, preload } = this.parts;
     const room = await this.tables.rooms.getRoomByRoomId(spaceId);
     if (!room) {
       this.log.warn(`fail to find roomItem ${spaceId}`);
@@ -246,7 +246,7 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
       return (error as HttpError).ret || ErrorCode.ServiceError;
     } finally {
       preload.noteListing();
-      listedFolders.add(room, folderId);
+      fileEvents.emit("FOLDER_LISTED", room, folderId);
     }
   }
 }

@@ -1,4 +1,4 @@
-import type { DownStreamSynchronizer } from "@/node/service/sync/DownStreamSynchronizer";
+import type { FileEvents } from "@/node/service/copies/FileEvents";
 import { FileManager, type FileManagerParts } from "@/node/service/file/FileManager";
 import { TopFileManager } from "@/node/service/file/TopFileManager";
 import { FileInfoSaver, type FileInfoSaverParts } from "@/node/service/filelist/FileInfoSaver";
@@ -7,7 +7,6 @@ import { FileListFetcher } from "@/node/service/filelist/FileListFetcher";
 import { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import { FileLocalManager } from "@/node/service/filelist/FileLocalManager";
 import { FolderPreload } from "@/node/service/filelist/FolderPreload";
-import { ListedFolders, type ListedFoldersParts } from "@/node/service/sync/ListedFolders";
 import { SharedFetches } from "@/node/service/filelist/SharedFetches";
 import { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 import type { SentFiles } from "@/node/service/copies/SentFiles";
@@ -20,7 +19,7 @@ export type FileListParts = {
   readonly paths: PathBuilder;
   readonly sentFiles: SentFiles;
   readonly missions: FileInfoSaverParts["missions"] & Pick<MissionManager, "add" | "start" | "getMissions" | "del">;
-  readonly downStream: Pick<DownStreamSynchronizer, "syncRoom" | "syncByRoomIdAndDirId">;
+  readonly fileEvents: FileEvents;
 };
 
 export type FileLists = ReturnType<typeof createFileLists>;
@@ -34,8 +33,7 @@ export function createFileLists(signIn: SignIn, parts: FileListParts) {
 }
 
 type FileServiceParts = FileListParts &
-  Omit<FileManagerParts, "signIn" | "request"> &
-  Pick<ListedFoldersParts, "rights"> & { readonly lists: FileLists; readonly times?: WaitingTimes };
+  Omit<FileManagerParts, "signIn" | "request"> & { readonly lists: FileLists; readonly times?: WaitingTimes };
 
 /** Lists of files, and what else pages ask of them. */
 export function createFileServices(signIn: SignIn, { lists, times = waitingTimes, ...parts }: FileServiceParts) {
@@ -47,7 +45,7 @@ export function createFileServices(signIn: SignIn, { lists, times = waitingTimes
     signIn,
     local,
     fetches,
-    listedFolders: new ListedFolders({ ...parts, ...lists, signIn, times }),
+    fileEvents: parts.fileEvents,
     preload: new FolderPreload({ ...lists, signIn, fetches, times }),
     getAllParentSegments: (folderId) => manager.getAllParentSegments(folderId),
   });

@@ -6,7 +6,8 @@ import { inChunks } from "@/common/utils/inChunks";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { ConflictCopies } from "@/node/service/sync/ConflictCopies";
-import type { DriveManager } from "@/node/service/sync/DriveManager";
+import type { DriveComparison } from "@/node/service/sync/DriveComparison";
+import type { FileEvents } from "@/node/service/copies/FileEvents";
 import { traceCopies } from "@/node/service/sync/traceCopies";
 import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
@@ -44,7 +45,8 @@ export type DownStreamParts = {
   readonly conflicts: Pick<ConflictCopies, "putAside" | "tell">;
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
   readonly missions: Pick<MissionManager, "upload" | "download" | "del" | "isAtWork" | "isSending" | "isStopped">;
-  readonly comparison: Pick<DriveManager, "compareSoon" | "findUnknown">;
+  readonly comparison: Pick<DriveComparison, "findUnknown">;
+  readonly fileEvents: Pick<FileEvents, "emit">;
   readonly reports: Pick<ReportManager, "oss">;
 };
 
@@ -208,7 +210,8 @@ export class DownStreamSynchronizer {
     } catch (error) {
       return this.log.error("copies of deleted entries are noted later", paths.length, paths[0], error);
     }
-    this.parts.comparison.compareSoon(paths.filter((_path, at) => ends[at] === false)); // these are new ones now
+    const fresh = paths.filter((_path, at) => ends[at] === false); // the member's own, from now on
+    this.parts.fileEvents.emit("PLACES_DOUBTED", fresh);
   }
 
   /** False when something of the member's own stays; undefined when it is left for later. */
@@ -305,7 +308,7 @@ export class DownStreamSynchronizer {
     const conflictPath = await this.parts.conflicts.putAside(row, "offline-change-file");
     if (conflictPath === undefined) void this.syncRoom(row.space_id, [row.file_id]);
     if (!conflictPath) return true;
-    this.parts.comparison.compareSoon([conflictPath]); // where the member may write it goes up
+    this.parts.fileEvents.emit("PLACES_DOUBTED", [conflictPath]); // where the member may write it goes up
     await this.parts.conflicts.tell(row, conflictPath);
     return true;
   }

@@ -11,7 +11,7 @@ import type { ConflictCopies } from "@/node/service/sync/ConflictCopies";
 import type { DriveBoxes } from "@/node/service/sync/DriveBoxes";
 import { DriveFileFilter } from "@/node/service/disk/DriveFileFilter";
 import type { DriveLists } from "@/node/service/sync/DriveLists";
-import type { DriveManager } from "@/node/service/sync/DriveManager";
+import type { FileEvents } from "@/node/service/copies/FileEvents";
 import type { EarlyUploads } from "@/node/service/sync/EarlyUploads";
 import type { FsWatchEventLevel } from "@/node/service/sync/fsEvents";
 import { NewEntries } from "@/node/service/sync/NewEntries";
@@ -50,7 +50,7 @@ export type IndexerParts = {
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
   readonly earlyUploads: Pick<EarlyUploads, "replace">;
   readonly reports: Pick<ReportManager, "oss">;
-  readonly comparison: Pick<DriveManager, "compareSoon">;
+  readonly fileEvents: Pick<FileEvents, "emit">;
   /** Tells the pages. */
   readonly broadcast: (message: SseMessage) => void;
   /** The system's file browser shows the drive folder's state anew. */
@@ -94,7 +94,7 @@ export class DriveIndexer {
     const adopted: FileItem[] = [];
     const edits: Edit[] = [];
     const moved = await this.findMoved(wanted, folder.spaceId);
-    this.parts.comparison.compareSoon(moved);
+    this.parts.fileEvents.emit("PLACES_DOUBTED", moved);
     for (const path of wanted) {
       if (moved.includes(path)) continue;
       const found = await look(path);
@@ -154,13 +154,13 @@ export class DriveIndexer {
 
   /** Those that the server has are its copies. Answers the others. */
   private async claimFolders(paths: readonly string[]): Promise<readonly string[]> {
-    const { comparison, local, parser } = this.parts;
+    const { fileEvents, local, parser } = this.parts;
     const others: string[] = [];
     for (const path of paths) {
       const { pathType, entity } = await parser.parsePath(path);
       const isKnown = pathType === PathType.FilePath && entity.isDirectory();
       if (isKnown && entity.diskPath === "") await local.paths.mkdirForFileItem(entity);
-      if (isKnown && local.disk.copyPath(entity) === path) comparison.compareSoon([path]);
+      if (isKnown && local.disk.copyPath(entity) === path) fileEvents.emit("PLACES_DOUBTED", [path]);
       else others.push(path);
     }
     return others;
@@ -168,7 +168,7 @@ export class DriveIndexer {
 
   /** Alone: something may have been moved into it that the server has already. What else is in it is looked at once it is there. */
   private async createFolder(path: string, { spaceId, id }: ServedFolder): Promise<void> {
-    const { comparison, local, operator, parser, signIn } = this.parts;
+    const { fileEvents, local, operator, parser, signIn } = this.parts;
     // One look for both: a listing may note at any moment which one it is.
     const { pathType, entity } = await parser.parsePath(path);
     if (pathType === PathType.FilePath && entity.isDirectory() && entity.diskPath === "") {
@@ -183,7 +183,7 @@ export class DriveIndexer {
         await this.newEntries.noteSent(path);
       });
     } else if (!entity.isDirectory()) return; // the file that it has replaced is seen to first
-    comparison.compareSoon([path]);
+    fileEvents.emit("PLACES_DOUBTED", [path]);
   }
 
   /** New files, and new versions of those that are there. */
@@ -253,7 +253,7 @@ export class DriveIndexer {
       await (await open(path, "r+")).close();
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "EBUSY") return true;
-      const lookAgain = (): void => this.parts.comparison.compareSoon([path]);
+      const lookAgain = (): void => this.parts.fileEvents.emit("PLACES_DOUBTED", [path]);
       this.parts.local.disk.ensureFileNotLocked(path).then(lookAgain, () => {}); // the member's next write is noticed
       return false;
     }
@@ -274,7 +274,7 @@ export class DriveIndexer {
       const row = current.get(judged.local_id);
       // While it was read, it may have been put aside for a colleague's version, which is there by now.
       if (!row || baseColumns.some((column) => row[column] !== judged[column])) {
-        this.parts.comparison.compareSoon([path]);
+        this.parts.fileEvents.emit("PLACES_DOUBTED", [path]);
         continue;
       }
       if (row.versionState === Synced_UpToDate) row.performVersionAction(VersionAction.UpToDate_trigger_LocalChange);

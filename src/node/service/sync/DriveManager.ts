@@ -2,22 +2,20 @@ import { VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { Logger } from "@/common/logsink";
 import type { FileLock } from "@/common/node/FileLock";
-import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { isDiskFull } from "@/node/lib/isDiskFull";
 import type { EventCenter } from "@/node/lib/serviceEvents";
 import { claimDrive } from "@/node/service/sync/claimDrive";
 import { CompanyFolder } from "@/node/service/sync/CompanyFolder";
 import type { ConflictCopies } from "@/node/service/sync/ConflictCopies";
 import { DriveCount } from "@/node/service/sync/DriveCount";
-import { DriveComparison } from "@/node/service/sync/DriveComparison";
+import type { DriveComparison } from "@/node/service/sync/DriveComparison";
 import type { DriveBoxes } from "@/node/service/sync/DriveBoxes";
 import type { DriveIndexer } from "@/node/service/sync/DriveIndexer";
 import type { DriveLists } from "@/node/service/sync/DriveLists";
-import { DriveThreads } from "@/node/service/sync/DriveThreads";
+import type { DriveThreads } from "@/node/service/sync/DriveThreads";
 import type { DriveWhiteListManager } from "@/node/service/disk/DriveWhiteListManager";
 import type { DownStreamSynchronizer } from "@/node/service/sync/DownStreamSynchronizer";
 import type { EarlyUploads } from "@/node/service/sync/EarlyUploads";
-import type { FoundEntry } from "@/node/service/sync/matchFolders";
 import { MemberChanges } from "@/node/service/sync/MemberChanges";
 import { NodeFsWatcher } from "@/node/service/sync/NodeFsWatcher";
 import { PathParser } from "@/node/service/sync/PathParser";
@@ -36,6 +34,10 @@ import type { WaitingTimes } from "@/node/lib/waitingTimes";
 export type DriveParts = {
   readonly signIn: SignIn;
   readonly local: LocalFiles;
+  readonly threads: DriveThreads;
+  readonly comparison: DriveComparison;
+  /** Begins to watch the folders that it reads. */
+  readonly firstComparison: DriveComparison;
   readonly indexer: DriveIndexer;
   readonly boxes: DriveBoxes;
   readonly conflicts: Pick<ConflictCopies, "tell" | "putAside">;
@@ -54,11 +56,9 @@ export type DriveParts = {
 /** Keeps the drive folder and the server in step, both ways, from the sign-in to its end. */
 export class DriveManager {
   private readonly log = new Logger("DriveManager");
-  private readonly threads = new DriveThreads();
   private readonly folder: CompanyFolder;
   private readonly count: DriveCount;
   private readonly spaces: SpaceFolders;
-  private readonly comparison: DriveComparison;
   private readonly watcher: NodeFsWatcher;
   private readonly changes: MemberChanges;
   private readonly retries: TransferRetries;
@@ -74,21 +74,16 @@ export class DriveManager {
   private watched = { path: "", statIno: "" };
 
   constructor(private readonly parts: DriveParts) {
-    const { signIn, local, missions, restarter, whiteList, times } = parts;
+    const { signIn, local, threads, comparison, firstComparison, missions, restarter, whiteList, times } = parts;
     const { tables, corpId } = signIn;
     this.folder = new CompanyFolder(corpId, tables, local.disk);
     this.count = new DriveCount(corpId, tables.corps, local.disk, times.countEveryMs);
     this.spaces = new SpaceFolders(local.disk, tables);
-    const tellOfNameless = (paths: readonly string[]): void => parts.boxes.showForNames(paths);
-    const followDeletions = (spaceId: string): void => void parts.downStream.syncRoom(spaceId, []);
-    const compareBy = (match: DriveThreads["match"]): DriveComparison =>
-      new DriveComparison(corpId, local.disk, { ...local, tables, threads: { match }, tellOfNameless, followDeletions });
     const lost = (): void => void this.reopen();
-    this.comparison = compareBy((asked) => this.threads.match(asked));
     this.watcher = new NodeFsWatcher({
-      comparison: this.comparison,
-      firstComparison: compareBy((asked) => this.threads.matchAndWatch(asked)),
-      threads: this.threads,
+      comparison,
+      firstComparison,
+      threads,
       whiteList,
       times,
       lost,
@@ -136,10 +131,6 @@ export class DriveManager {
     } catch (error) {
       this.log.warn("what programs go on saving is found later", error);
     }
-  }
-
-  findUnknown(room: RoomItem): Promise<readonly FoundEntry[]> {
-    return this.comparison.findUnknown(room);
   }
 
   /** Whether everything that is known of has been dealt with, but for transfers under way. */
@@ -233,10 +224,10 @@ export class DriveManager {
 
   /** The folder has come back as an older copy of itself. */
   private async leavePast(path: string): Promise<void> {
-    const { signIn, local, boxes, conflicts, times } = this.parts;
+    const { signIn, local, comparison, boxes, conflicts, times } = this.parts;
     const parser = new PathParser(signIn.tables, () => local.disk.getDriveRoot());
     const { files } = signIn.tables;
-    const returned = new ReturnedCopy(path, { files, local, comparison: this.comparison, conflicts, parser, times });
+    const returned = new ReturnedCopy(path, { files, local, comparison, conflicts, parser, times });
     await local.copies.finishTaken();
     await returned.catchUp();
     if (await look(returned.aside)) boxes.showForOlderCopy(returned.aside);
@@ -293,7 +284,7 @@ export class DriveManager {
     await this.watcher.stop();
     this.changes.stop();
     await this.parts.downStream.stop();
-    await this.threads.stop();
+    await this.parts.threads.stop();
     await this.count.finish();
     this.parts.whiteList.clear();
     this.parts.lists.forget();
@@ -445,7 +436,7 @@ export class DriveManager {
   }
 
   private async isWatched(path: string): Promise<boolean> {
-    return this.threads.isWatching && path === this.watched.path && (await identify(path)) === this.watched.statIno;
+    return this.parts.threads.isWatching && path === this.watched.path && (await identify(path)) === this.watched.statIno;
   }
 
   private async watchAnew(path: string): Promise<void> {

@@ -2,7 +2,7 @@ import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { DownStreamSynchronizer } from "@/node/service/sync/DownStreamSynchronizer";
-import type { DriveManager } from "@/node/service/sync/DriveManager";
+import type { FileEvents } from "@/node/service/copies/FileEvents";
 import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
@@ -15,7 +15,7 @@ export type ListedFoldersParts = {
   readonly signIn: SignIn;
   readonly disk: Pick<FileUtils, "copyPath" | "findMissing">;
   readonly paths: Pick<PathBuilder, "mkdirAndUpdateInode">;
-  readonly comparison: Pick<DriveManager, "compareSoon">;
+  readonly fileEvents: Pick<FileEvents, "emit">;
   readonly missions: Pick<MissionManager, "add" | "start" | "getMissions">;
   readonly request: Pick<FileListRequest, "fetchDirRecursively">;
   readonly downStream: Pick<DownStreamSynchronizer, "syncByRoomIdAndDirId">;
@@ -66,7 +66,7 @@ export class ListedFolders {
   }
 
   private async updateFileItemState(folderId: string): Promise<void> {
-    const { disk, comparison, paths, signIn } = this.parts;
+    const { disk, fileEvents, paths, signIn } = this.parts;
     const { files } = signIn.tables;
     const folders = await files.listFoldersByParentId(folderId);
     const fresh = folders.filter(({ diskPath }) => diskPath === "");
@@ -76,7 +76,7 @@ export class ListedFolders {
     if (missing.length === 0) return;
     // They may have been moved: a folder made anew in its old place would be another one beside it.
     this.log.info("found miss file count", missing.length);
-    comparison.compareSoon(missing);
+    fileEvents.emit("PLACES_DOUBTED", missing);
   }
 
   /** What is stored of a right that the member lacks may be old. One folder that can't be asked for keeps back no others. */

@@ -20,6 +20,7 @@ import { lumiq } from "@/common/lumiq";
 import { limitFileSize } from "@/common/node/fullDisk.fixture";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
+import { DriveComparison } from "@/node/service/sync/DriveComparison";
 import { servedIn, settle, shortTimes, waitUntilQuiet } from "@/node/service/sync/drive.fixture";
 import { TakenFiles } from "@/node/service/disk/TakenFiles";
 import { HttpError } from "@/node/service/rest/HttpError";
@@ -230,10 +231,9 @@ test("what a colleague has deleted goes, though it is out of its place at a star
   withdraw.mockRestore();
 
   const noted = (await member.tables.files.getFileItemByRemoteFileId(await idOf("noted")))!;
-  const findUnknown = drive.findUnknown.bind(drive);
-  vi.spyOn(drive, "findUnknown").mockImplementationOnce(async (room) => {
+  vi.spyOn(DriveComparison.prototype, "findUnknown").mockImplementationOnce(async function (this: DriveComparison, room) {
     await local.tree.noteMove(noted, join(folder, "moved"));
-    return findUnknown(room);
+    return this.findUnknown(room);
   });
   renameSync(join(folder, "noted"), join(folder, "moved"));
   await control.removeFile(colleague, noted.file_id);
