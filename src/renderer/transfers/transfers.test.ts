@@ -37,7 +37,7 @@ const mission = (fileItemId: number, transformSubState: number, more: Partial<Mi
 
 const shown = (): string => document.body.textContent?.replace(/\s+/g, " ") ?? "";
 const names = (): readonly (string | undefined)[] =>
-  [...document.querySelectorAll(".nb_assistantItem p[title]")].map((name) => name.textContent);
+  [...document.querySelectorAll(".nb_assistantItem .nb_listRow_title")].map((name) => name.textContent);
 async function press(text: string): Promise<void> {
   const all = [...document.querySelectorAll<HTMLElement>("button, [role^=menuitem]")];
   all.findLast((button) => button.textContent?.trim() === text || button.title === text)?.click();
