@@ -164,7 +164,7 @@ test("pictures load three at a time, and a broken one or another list holds noth
 const names = [
   { name: "a".repeat(23), want: "a".repeat(23) },
   { name: `${"a".repeat(20)}.txt`, want: `${"a".repeat(12)}...aaaaa.txt` },
-  { name: "岗位说明 2026-08-01.docx", want: "岗位说明 ...8-01.docx" },
+  { name: "岗位说明 2026-08-01.docx", want: "岗位说明 ...8-\u206001.docx" },
   { name: "Q3 Wettbewerbsanalyse.pdf", want: "Q3 Wettbewer...alyse.pdf" },
   { name: "手持终端需求说明书 v2.3.docx", want: "手持终端需求...v2.3.docx" },
 ];

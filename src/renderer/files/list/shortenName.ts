@@ -1,6 +1,13 @@
+/** No line ends before or after it. */
+const joiner = "\u2060";
+
 /** Signs of East Asian scripts take the room of two. */
 const widthOf = (sign: string): number =>
-  /[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe6f\uff00-\uff60\u{1f300}-\u{1faff}]/u.test(sign) ? 2 : 1;
+  sign === joiner
+    ? 0
+    : /[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe6f\uff00-\uff60\u{1f300}-\u{1faff}]/u.test(sign)
+      ? 2
+      : 1;
 
 const segmenter = new Intl.Segmenter();
 const signsOf = (text: string): readonly string[] => Array.from(segmenter.segment(text), ({ segment }) => segment);
@@ -27,7 +34,9 @@ export function shortenName(name: string, isSearch = false): string {
   const [limit, head] = isSearch ? [28, 16] : [24, 12];
   if (signs.reduce((width, sign) => width + widthOf(sign), 0) < limit) return name;
   const end = takeWidth(signs.toReversed(), 9).toReversed().join("");
-  return `${endAtWord(signs, takeWidth(signs, head).length).join("")}...${end}`;
+  const beginning = endAtWord(signs, takeWidth(signs, head).length).join("");
+  // What is looked for is marked in the text as it stands.
+  return `${beginning}...${isSearch ? end : end.replaceAll("-", `-${joiner}`)}`;
 }
 
 const lineWidth = 12.5;
@@ -37,7 +46,7 @@ const capital = /\p{Lu}/u;
 export function hasToBreakWords(text: string, isSearch = false): boolean {
   let [lines, used] = [1, 0];
   // A line may end after a hyphen, but no line begins with a dot.
-  for (const word of text.match(/[\u2e80-\uffef]|(?:[^\u2e80-\uffef\s-]|-(?=\.))+-?\s*|[\s-]+/gu) ?? []) {
+  for (const word of text.match(/[\u2e80-\uffef]|(?:[^\u2e80-\uffef\s-]|-(?=[.\u2060]))+-?\s*|[\s-]+/gu) ?? []) {
     const signs = signsOf(word.trimEnd());
     let width = signs.reduce((sum, sign) => sum + widthOf(sign) + (capital.test(sign) ? 0.25 : 0), 0);
     if (used > 0 && used + width > lineWidth) [lines, used] = [lines + 1, 0];
