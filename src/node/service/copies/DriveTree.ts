@@ -152,8 +152,9 @@ export class DriveTree {
     const top = this.spaceFolder(row);
     const { diskPath } = await this.settle(row, journey);
     const copy = diskPath === "" ? undefined : await this.disk.findCopy(join(top, diskPath), row.isDirectory());
-    const folder = copy ? "" : await this.openParent(row, journey);
-    await this.settleAll(journey.displaced);
+    const opening = startJourney();
+    const folder = copy ? "" : await this.openParent(row, opening, true);
+    await this.settleAll([...journey.displaced, ...opening.displaced]);
     if (copy) return { diskPath, found: copy };
     if (folder === undefined || row.relativePath === "")
       throw new Error(`the place of ${row.name} in the drive folder is not known`);
@@ -223,7 +224,9 @@ export class DriveTree {
     if (row.diskPath === row.relativePath && (await this.isFolder(join(top, row.diskPath))) === row.isDirectory()) return row;
     if (row.isDirectory()) journey.folders.add(row.file_id);
     const { moves } = journey;
-    const folder = await this.openParent(row, journey);
+    // For what is not at its place no folder is made: the member has perhaps taken both elsewhere, and theirs would be another one beside it.
+    const hasCopy = row.diskPath !== "" && (await this.disk.findCopy(join(top, row.diskPath), row.isDirectory())) !== undefined;
+    const folder = await this.openParent(row, journey, isNeeded || hasCopy);
     if (folder === undefined) return row;
     if (journey.moves > moves) Object.assign(row, await this.files.getFileItemById(row.local_id!));
     const wanted = join(folder, basename(row.relativePath));
@@ -236,7 +239,7 @@ export class DriveTree {
   }
 
   /** Where the folder above an entry lies. */
-  private async openParent(row: FileItem, journey: Journey): Promise<string | undefined> {
+  private async openParent(row: FileItem, journey: Journey, isNeeded: boolean): Promise<string | undefined> {
     if (row.isRootItem()) {
       const top = this.spaceFolder(row);
       if (top === "" || (!(await look(top)) && (await this.isElsewhere(row.space_id)))) return undefined;
@@ -244,7 +247,7 @@ export class DriveTree {
       return "";
     }
     const parent = await this.files.getFileItemByRemoteFileId(row.father_id);
-    return (parent && (await this.settle(parent, journey, true)).diskPath) || undefined;
+    return (parent && (await this.settle(parent, journey, isNeeded)).diskPath) || undefined;
   }
 
   private async move(row: FileItem, wanted: string, journey: Journey): Promise<boolean> {

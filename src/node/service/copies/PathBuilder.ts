@@ -177,14 +177,16 @@ export class PathBuilder {
     const path = disk.localPath(item);
     // The member has perhaps removed the folder above it. That of the space is made with the first one in it.
     if (path === "" || !(item.isRootItem() || (await disk.exists(dirname(path)).catch(() => false)))) return false;
-    const known = await this.needs.files.getFileItemById(item.local_id!);
-    if (!known) return false;
-    await disk
-      .inTurn(() => tree.openFolder(known))
-      .catch((error: unknown) => this.log.error("a folder is not here yet", item.file_id, error));
-    const isOther = known.statIno !== item.statIno;
-    Object.assign(item, { diskPath: known.diskPath, statIno: known.statIno });
-    return isOther;
+    const { statIno } = item;
+    const open = async (): Promise<void> => {
+      // Read in the turn: somebody may just have noted which folder it is.
+      const known = await this.needs.files.getFileItemById(item.local_id!);
+      if (!known || watchEvents.hasMoveOrRenameEven(item.file_id)) return;
+      await tree.openFolder(known);
+      Object.assign(item, { diskPath: known.diskPath, statIno: known.statIno });
+    };
+    await disk.inTurn(open).catch((error: unknown) => this.log.error("a folder is not here yet", item.file_id, error));
+    return item.statIno !== statIno;
   }
 
   /** After a listing: makes folders that are missing, and takes files that lie here already for the copies that they are. */

@@ -169,21 +169,22 @@ export class DriveIndexer {
   /** Alone: something may have been moved into it that the server has already. What else is in it is looked at once it is there. */
   private async createFolder(path: string, { spaceId, id }: ServedFolder): Promise<void> {
     const { fileEvents, local, operator, parser, signIn } = this.parts;
-    // One look for both: a listing may note at any moment which one it is.
-    const { pathType, entity } = await parser.parsePath(path);
-    if (pathType === PathType.FilePath && entity.isDirectory() && entity.diskPath === "") {
-      await local.paths.mkdirForFileItem(entity);
-      if (entity.diskPath === "") return;
-    } else if (pathType !== PathType.FilePath || local.disk.copyPath(entity) !== path) {
-      // A file that came there meanwhile would have it step aside, and what steps aside is new.
-      await local.tree.whileReserved([path], async () => {
+    // A file that came there meanwhile would have it step aside, and what steps aside is new.
+    await local.tree.whileReserved([path], async () => {
+      if (!(await look(path))?.isDirectory()) return; // it has done so already
+      // One look for both: a listing may note at any moment which one it is.
+      const { pathType, entity } = await parser.parsePath(path);
+      if (pathType === PathType.FilePath && entity.isDirectory() && entity.diskPath === "") {
+        await local.paths.mkdirForFileItem(entity);
+        if (entity.diskPath === "") return;
+      } else if (pathType !== PathType.FilePath || local.disk.copyPath(entity) !== path) {
         const { file_id: madeId } = await operator.takeDirectory(path, signIn.corpId, spaceId, id);
         this.made.add(madeId);
         this.parts.lists.noteNew(madeId);
         await this.newEntries.noteSent(path);
-      });
-    } else if (!entity.isDirectory()) return; // the file that it has replaced is seen to first
-    fileEvents.emit("PLACES_DOUBTED", [path]);
+      } else if (!entity.isDirectory()) return; // the file that it has replaced is seen to first
+      fileEvents.emit("PLACES_DOUBTED", [path]);
+    });
   }
 
   /** New files, and new versions of those that are there. */

@@ -690,11 +690,35 @@ test("folders that the member puts in the place of files stay, though newer vers
     rmSync(join(folder, name));
     write(`${name}/mine`, "my own");
   }
+  const { tree } = member.local;
+  const whileReserved = tree.whileReserved.bind(tree);
+  vi.spyOn(tree, "whileReserved").mockImplementationOnce(async (...reserved) => {
+    await vi.waitFor(() => expect(namesIn(folder)).toHaveLength(2 * names.length), patience);
+    await tree.follow({ spaceId }); // they come to their places, and the folders step aside
+    return whileReserved(...reserved);
+  });
   await drive.start();
   await settle(member);
   const served = Object.entries(await servedIn(member, spaceId));
   expect(served.filter(([path]) => path.endsWith("/mine"))).toHaveLength(names.length);
   expect(served).toHaveLength(3 * names.length);
+});
+
+test("a folder that the member renames over a deleted file is there once though others follow the server before its place is noted", async () => {
+  const { drive, FileOperator: operator, local } = member;
+  write("folder/in", "in");
+  write("file", "file");
+  await drive.start();
+  await settle(member);
+  const rename = operator.rename.bind(operator);
+  vi.spyOn(operator, "rename").mockImplementation(async (...name) => {
+    await rename(...name);
+    await local.tree.follow({ spaceId });
+  });
+  rmSync(join(folder, "file"));
+  renameSync(join(folder, "folder"), join(folder, "file"));
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ file: 4, "file (2)": -1, "file (2)/in": 2 });
 });
 
 test("a program that writes in a space's folder all the time keeps back nothing that is saved beside", async () => {
