@@ -188,6 +188,19 @@ test("the arrow keys choose among choices, and the tab key passes them by", asyn
   expect(await page.getByRole("tab", { selected: true }).textContent()).toBe("个人信息");
 });
 
+test("a click anywhere on a row chooses it, also on the text at its end; a checkbox there keeps its own", async () => {
+  const { page, show } = gallery;
+  await show("rows");
+  const row = page.getByRole("listitem").nth(1);
+  const box = row.getByRole("checkbox");
+  const title = row.getByRole("button", { name: "陈思远" });
+  await box.click();
+  expect([await box.getAttribute("aria-checked"), await title.getAttribute("aria-current")]).toEqual(["true", null]);
+  const { x, y } = (await box.boundingBox()) ?? { x: 0, y: 0 };
+  await page.mouse.click(x - 16, y + 8);
+  expect([await box.getAttribute("aria-checked"), await title.getAttribute("aria-current")]).toEqual(["true", "true"]);
+});
+
 test("a department of 10,000 members opens at once, and the keyboard goes through it", async () => {
   const { page, show } = gallery;
   await show("people");
