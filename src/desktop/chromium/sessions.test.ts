@@ -175,6 +175,14 @@ test("lets no picture of a stranger's ask a server in the member's name", async 
   expect(asked).toEqual(["/lead-back"]);
 });
 
+test("lets no page of others see or hear the user, or read what they have copied", async () => {
+  const names = ["geolocation", "camera", "microphone", "notifications", "clipboard-read"];
+  const read = `Promise.all(${JSON.stringify(names)}.map(async (name) => (await navigator.permissions.query({ name })).state))`;
+  const [own, outside] = [await open("default", `${ownOrigin}/main.html`), await open("docs", "https://drive.test/")];
+  expect(await outside.run(read)).toEqual(names.map(() => "denied"));
+  expect(await own.run(read)).toEqual(names.map((name) => (name === "notifications" ? "granted" : "denied")));
+});
+
 test("gives what opens our pages to no other program of this machine", async () => {
   const heard: string[] = [];
   const stranger = createServer(({ headers }, response) => {

@@ -37,7 +37,10 @@ export type SessionsOptions = {
 };
 
 /** What own pages may do without asking the user; all else is refused. */
-const ownPermissions: Protocol.Browser.PermissionType[] = ["clipboardReadWrite", "clipboardSanitizedWrite", "notifications"];
+const ownPermissions: Protocol.Browser.PermissionType[] = ["clipboardSanitizedWrite", "notifications"];
+
+/** No page needs them, and the question would come in the name of the program. */
+const refusedToAll = ["geolocation", "camera", "microphone", "notifications", "clipboard-read"];
 
 export const defaultPartition = "default";
 
@@ -150,6 +153,7 @@ export class ChromiumSessions implements Sessions {
       const permissions = { origin: ownOrigin, permissions: ownPermissions };
       const guard = { ...this.ownPages.guard, url: ownOrigin, httpOnly: true, sameSite: "Strict" } as const;
       await Promise.all([
+        ...refusedToAll.map((name) => browser.send("Browser.setPermission", { permission: { name }, setting: "denied" })),
         browser.send("Storage.setCookies", { cookies: [guard] }),
         session.follow(browser),
         browser.send("Browser.grantPermissions", permissions),

@@ -1,3 +1,4 @@
+import { routingPage } from "@/common/constants/driveHost";
 import type { WindowMessages } from "@/common/constants/windowMessages";
 import type { PageWindowOptions } from "@/common/contract/shellModules";
 import { Logger } from "@/common/logsink";
@@ -10,6 +11,9 @@ import { followWindow, type LoadOptions, type WindowHooks } from "@/main/windows
 import type { EventCenter } from "@/main/lib/shellEvents";
 
 export const faceId = { drive: "com.quorvane.nimbra" } as const;
+
+/** The session of outside pages. They share nothing with ours. */
+const outsidePartition = "persist:webviewsession";
 
 export type WindowRequest = WindowOptions & {
   /** The business id: one live window each. */
@@ -63,8 +67,12 @@ export class BaseWindowController {
    */
   openWindow(address: string, options: PageWindowOptions = {}, hooks: WindowHooks = {}): AppWindow | undefined {
     const url = this.findUrl(address);
-    // Only pages of ours draw a title bar.
-    const looks = { frame: url?.origin !== ownOrigin, ...readPageWindowOptions(options) };
+    const isOwnPage = url?.origin === ownOrigin;
+    const looks = {
+      frame: !isOwnPage, // others draw no title bar
+      ...readPageWindowOptions(options),
+      ...(isOwnPage || url?.href === routingPage ? {} : { partition: outsidePartition }),
+    };
     if (url) return this.openOnce(address, { ...looks, address: url.href }, options, hooks);
     this.log.error(`there is no window for ${address}`);
     return undefined;
@@ -76,7 +84,7 @@ export class BaseWindowController {
       this.log.error(`the inner browser does not show ${address}`);
       return undefined;
     }
-    const page = { ...readPageWindowOptions(options), address: "webview.html", webViewPartition: "persist:webviewsession" };
+    const page = { ...readPageWindowOptions(options), address: "webview.html", webViewPartition: outsidePartition };
     const urlOptions = hooks.getLoadUrlOptions?.() ?? {};
     const handleLoadBefore = (window: AppWindow): void => {
       hooks.handleLoadBefore?.(window);

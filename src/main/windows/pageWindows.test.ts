@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { routingPage } from "@/common/constants/driveHost";
 import type { PageWindowOptions, ShellGlobals } from "@/common/contract/shellModules";
 import { openMainWindow } from "@/main/scriptedShell.fixture";
 
@@ -52,6 +53,19 @@ test("only pages of this build and web pages get a window", async () => {
   await windowManager.openWindow("https://a.test/form?x=1", { frame: true, show: true });
   await desktop.settled();
   expect(pages()).toEqual(["index.html", "https://a.test/form?x=1"]);
+});
+
+test("an outside page gets the session of our own pages only where it is the routing page", async () => {
+  const { desktop, windowManager } = await openPage();
+  for (const url of ["https://a.test/", routingPage]) {
+    const ref = await windowManager.openWindow(url);
+    desktop.windows.byId(ref?.id ?? 0)?.page.download(url);
+  }
+  const { sessions } = desktop;
+  const kept = [sessions.named("persist:webviewsession"), sessions.default].map(({ downloads }) =>
+    downloads.map(({ url }) => url),
+  );
+  expect(kept).toEqual([["https://a.test/"], [routingPage]]);
 });
 
 test("what a page wants in a new window opens in the system's browser; pages of ours don't", async () => {

@@ -1,4 +1,4 @@
-import { REQUEST_ORIGIN } from "@/common/constants/driveHost";
+import { routingPage } from "@/common/constants/driveHost";
 import { DebugHost } from "@/common/DebugHost";
 import { Logger } from "@/common/logsink";
 import type { MenuItem } from "@/desktop/types";
@@ -79,7 +79,7 @@ export class DebugMenu {
 
   /** What is chosen there leads the requests of this machine. */
   private openRoutingPage(): void {
-    const window = this.shell.driveWindows.openWindow(`${REQUEST_ORIGIN}/tollan`, { frame: true, width: 900, height: 600 });
+    const window = this.shell.driveWindows.openWindow(routingPage, { frame: true, width: 900, height: 600 });
     window?.page.on("navigated", () => {
       this.takeChoice().catch((error: unknown) => this.log.error("the choice of the routing page is lost", error));
     });

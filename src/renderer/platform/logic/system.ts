@@ -1,4 +1,4 @@
-import { REQUEST_ORIGIN } from "@/common/constants/driveHost";
+import { routingPage } from "@/common/constants/driveHost";
 import type { WindowRef } from "@/common/contract/pageBridge";
 import type { ShellModules } from "@/common/contract/shellModules";
 import type { InvokeClient } from "@/common/invoke";
@@ -52,7 +52,7 @@ export function createSystemLogic(getGlobal: GetGlobal, invoke: InvokeClient) {
 
     openTollan: async (): Promise<void> => {
       const options = { frame: true, show: true, height: 600, width: 900 };
-      const window = await shell().LettrioWindowController?.openWindow(`${REQUEST_ORIGIN}/tollan`, options);
+      const window = await shell().LettrioWindowController?.openWindow(routingPage, options);
       await window?.onNavigated(() => {
         takeTollanChoice().catch((error: unknown) => logger.error("getTollanContent error =", error));
       });
