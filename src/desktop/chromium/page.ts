@@ -320,8 +320,8 @@ export class ChromiumPage implements Page {
 
   private domReady(target: Target): void {
     if (this.state !== "loading") return;
-    // Pages that nobody has touched are closed without a question.
-    void this.command(() => target.run("0", { userGesture: true }));
+    // Pages that nobody has touched are closed without a question. A stranger would take it for a click.
+    if (this.shownAddress.startsWith(`${ownOrigin}/`)) void this.command(() => target.run("0", { userGesture: true }));
     if (this.title !== undefined) void this.command(() => target.run(`document.title ||= ${JSON.stringify(this.title)}`));
     this.events.emit("domReady");
   }

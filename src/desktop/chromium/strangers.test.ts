@@ -149,3 +149,19 @@ test("of the files that a stranger sends by itself only the first is taken, and 
   await eventually(() => expect(heard).toEqual(["?0", "?clicked"]));
   undo();
 });
+
+test("a stranger that loads itself anew does not count as clicked", async () => {
+  const undo = fixture.desktop.sessions.default.onDownload(({ url }) => heard.push(url));
+  const window = await open();
+  for (let times = 0; times < 3; times++) {
+    await window.page.load(outside);
+    await window.page.run(`(() => {
+      const form = Object.assign(document.createElement("form"), { action: "/file", target: "_blank" });
+      document.body.append(form);
+      form.submit();
+    })()`);
+    await settled(window);
+  }
+  undo();
+  expect(heard).toEqual([]);
+});
