@@ -18,6 +18,10 @@ const ownHost = new URL(ownOrigin).host;
  */
 export const anchorAddress = `${ownOrigin}/_anchor`;
 
+/** Leads a page to that address. The server opens a page of ours only where we are named as the sender. */
+export const navigationTo = (url: string): { readonly url: string; readonly referrer?: string } =>
+  url.startsWith(`${ownOrigin}/`) ? { url, referrer: `${ownOrigin}/` } : { url };
+
 const pictureTypes: Readonly<Record<string, string>> = {
   ".png": "image/png",
   ".jpg": "image/jpeg",
@@ -103,6 +107,7 @@ export class OwnPages {
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (request.url === new URL(anchorAddress).pathname) return refuse(response, 204);
     if (!this.isFromOwnPage(request)) return refuse(response, 403);
+    if (!isSentByUs(request)) return refuse(response, 403);
     const { pathname, search } = new URL(request.url ?? "/", ownOrigin);
     const [, area, rest = ""] = /^\/(_local|~|_sync)(\/.*)?$/.exec(pathname) ?? [];
     if (area && !isForReading(request)) return refuse(response, 403);
@@ -179,6 +184,12 @@ export class OwnPages {
     const isForwarded = url.protocol === "https:" && this.forwardedHosts.has(url.host);
     return isForwarded ? `/~/${url.host}${url.pathname}${url.search}` : url.href;
   }
+}
+
+/** Pages of ours never open because a stranger says so, such as by a redirect from the address that a window was opened with. */
+function isSentByUs({ headers }: IncomingMessage): boolean {
+  const { "sec-fetch-mode": mode, "sec-fetch-site": site, referer = "" } = headers;
+  return mode !== "navigate" || (site !== "cross-site" && referer.startsWith(`${ownOrigin}/`));
 }
 
 /**

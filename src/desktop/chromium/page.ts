@@ -6,6 +6,7 @@ import type { ProcessUse } from "@/common/process/memoryUsage";
 import type { BrowserProcess, Preparer } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
 import { ownOrigin } from "@/common/ownOrigin";
+import { navigationTo } from "@/desktop/chromium/ownPages";
 import { PageLink, type PageServices, type Speaker } from "@/desktop/chromium/pageLink";
 import type { OpenedPage } from "@/desktop/chromium/pageOpener";
 import { readPageUse } from "@/desktop/chromium/pageUse";
@@ -80,7 +81,7 @@ export class ChromiumPage implements Page {
     return this.go(async (target) => {
       await target.revive();
       if (userAgent !== undefined) await target.send("Emulation.setUserAgentOverride", { userAgent });
-      const { errorText } = await target.send("Page.navigate", { url });
+      const { errorText } = await target.send("Page.navigate", navigationTo(url));
       if (errorText) throw new Error(errorText);
     });
   }

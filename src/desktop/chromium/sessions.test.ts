@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
 import { listenOnLoopback } from "@/desktop/chromium/loopbackServer";
+import { navigationTo } from "@/desktop/chromium/ownPages";
 import { ownOrigin } from "@/common/ownOrigin";
 import { ChromiumSessions } from "@/desktop/chromium/sessions";
 import { proxyLogin, TestNetwork } from "../../../standins/testNetwork";
@@ -92,7 +93,7 @@ async function open(partition: string, url: string): Promise<Target> {
   });
   await process.anchor.run("void window.open('about:blank', '_blank', 'popup,noopener')", { userGesture: true });
   const page = await opened;
-  await page.send("Page.navigate", { url });
+  await page.send("Page.navigate", navigationTo(url));
   await page.run("document.readyState === 'complete' || new Promise((resolve) => (onload = () => resolve()))");
   return page;
 }

@@ -45,6 +45,7 @@ beforeAll(async () => {
   hotkeys.register("Ctrl+Shift+F12", () => heard.push("hotkey"));
   server = createServer(({ url }, response) => {
     if (url?.startsWith("/never")) return; // the page before it stays
+    if (url === "/lead") return void response.writeHead(302, { location: testPage }).end();
     if (url?.startsWith("/file")) response.setHeader("content-disposition", "attachment");
     response.setHeader("content-type", "text/html").end(hostile);
   });
@@ -93,6 +94,14 @@ test("a stranger runs no script in the page of ours that follows it", async () =
     expect(await window.page.run("document.title + window.isBroken")).toBe("testundefined");
     window.destroy();
   }
+});
+
+test("no page of ours opens because the address of a stranger leads there", async () => {
+  const window = await open();
+  await expect(window.page.load(`${outside}/lead`)).rejects.toThrow();
+  expect(await window.page.run("typeof desktop")).toBe("undefined");
+  await window.page.load(testPage);
+  expect(await window.page.run("typeof desktop")).toBe("object");
 });
 
 test("the page before another is not admitted in its name", async () => {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { entryFile } from "@/common/entryFile";
 import type { Target } from "@/desktop/chromium/devTools";
+import { navigationTo } from "@/desktop/chromium/ownPages";
 import { ownOrigin } from "@/common/ownOrigin";
 import { ChromiumSessions } from "@/desktop/chromium/sessions";
 import { hearUser } from "@/desktop/chromium/userActs";
@@ -65,7 +66,7 @@ beforeAll(async () => {
   [view, beside] = [views.named("webview"), views.named("beside")];
   await process.anchor.run("void window.open('about:blank', '_blank', 'popup,noopener')", { userGesture: true });
   holder = (await opened).target;
-  await holder.send("Page.navigate", { url: `${ownOrigin}/holder.html` });
+  await holder.send("Page.navigate", navigationTo(`${ownOrigin}/holder.html`));
   await holder.run("document.readyState === 'complete' || new Promise((resolve) => (onload = () => resolve()))");
 });
 
