@@ -11,6 +11,8 @@ export const SSE_TYPE = {
   FILE_DELETE_ERROR: "file_delete_error",
   FILE_COPY_ERROR: "file_copy_error",
   FILE_MOVE_ERROR: "file_move_error",
+  /** From now on searches find the files of all spaces. */
+  ALL_LISTED: "all_listed",
 
   /** What has happened to an item, inside the data of `DRIVE_UPDATE`. A move is an add, then a delete. */
   DRIVE_UPDATE_REANME: "DRIVE_UPDATE_REANME",

@@ -73,6 +73,8 @@ export const FileListFetcher = {
       ...rest: [...Page, isActiveFetchList?: boolean]
     ) => Promise<(FolderRows & { readonly totalCount?: number }) | undefined>
   >(listing),
+  /** Whether searches find all files of the company. What is missing is listed by and by. */
+  hasListedAll: new Call<() => Promise<boolean>>(),
   /** Those that are gone, or lie below the folder. */
   checkFilesRemovedInDir: new Call<(fileIds: readonly string[], folderId: string) => Promise<readonly string[]>>(),
   /** The server's records of what lies in the company's trash. */

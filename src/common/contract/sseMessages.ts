@@ -14,7 +14,7 @@ export type SseEvents = {
     readonly newName?: string;
     readonly oldName?: string;
   };
-} & { [Type in Names["MIGRATE_START" | "REQUEST_WITH_NO_NETWORK"]]: undefined } & {
+} & { [Type in Names["MIGRATE_START" | "REQUEST_WITH_NO_NETWORK" | "ALL_LISTED"]]: undefined } & {
   [Type in Names["MIGRATE_COMPLETE"]]: { readonly ret: 0 | -1 };
 } & {
   [Type in Names["FILE_DELETE_ERROR"]]: { readonly err: object; readonly fileItems: readonly object[] };

@@ -51,6 +51,7 @@ export const files: Record<keyof typeof sameKeys, string> = {
   找回: "Recover",
 
   "搜索「{x}」": 'Search "{x}"',
+  "部分空间的文件尚未加载，搜索结果可能不完整": "Some spaces are still loading, so results may be incomplete",
   仍要打开: "Open Anyway",
   文件提示: "File Alert",
   "搜索与「{x}」相关的文件": 'Search files related to "{x}"',

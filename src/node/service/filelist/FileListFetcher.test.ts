@@ -6,6 +6,7 @@ import type { FolderListing } from "@/common/contract/fileListFetcher";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
 import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
+import { SearchFileListFetcher } from "@/node/service/search/SearchFileListFetcher";
 import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 import { waitingTimes } from "@/node/lib/waitingTimes";
 
@@ -177,4 +178,19 @@ test("a kept folder goes on when the member's right has come back, though lists 
     await delay(10);
   }
   expect(isThere()).toBe(true);
+});
+
+test("spaces that nobody has opened here are listed by and by, big ones with all their folders, and then searches find all", async () => {
+  const { control, colleague, FileListFetcher } = member;
+  const search = new SearchFileListFetcher(member.signIn);
+  const [small, big] = [await control.addSpace(colleague, "nobody's"), await control.addSpace(colleague, "many")];
+  await control.addFile(colleague, small, "hidden one");
+  const folder = await control.addFile(colleague, big, "folder", { kind });
+  await control.addFile(colleague, big, "hidden two", { folderId: folder });
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  await member.tables.rooms.staticSetPageRequest(big);
+  const find = async () => (await search.searchFilesByFilename({ text: "hidden" })).totalCount;
+  expect([await find(), await FileListFetcher.hasListedAll()]).toEqual([0, false]);
+  await expect.poll(() => FileListFetcher.hasListedAll(), { timeout: 20_000 }).toBe(true);
+  expect(await find()).toBe(2);
 });

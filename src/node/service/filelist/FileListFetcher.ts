@@ -181,6 +181,12 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
     return { ...listing, fileList, totalCount: await files.getCountOfFilesByDirId(spaceId, folderId) };
   }
 
+  async hasListedAll(): Promise<boolean> {
+    const isComplete = (await this.parts.request.findUnlisted()) === undefined;
+    if (!isComplete) this.parts.preload.goOn();
+    return isComplete;
+  }
+
   async checkFilesRemovedInDir(fileIds: readonly string[], folderId: string): Promise<readonly string[]> {
     const rows = new Map((await this.tables.files.getFileItemByRemoteFileIds(fileIds)).map((row) => [row.file_id, row]));
     return fileIds.filter((id) => rows.get(id)?.allParentIds.includes(folderId) ?? true);

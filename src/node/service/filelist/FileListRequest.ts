@@ -6,7 +6,7 @@ import { Vldiskfilecomm_ObjectStatus, Vorlix_NewFileMgrFunc as Func } from "@/co
 import { DriveResult } from "@/common/wire/results";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { disk, Vorlix_NewFileMgrReq, type Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
 import { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import { encodeKnownIds } from "@/node/service/filelist/encodeKnownIds";
@@ -50,7 +50,7 @@ const deletedRecord = ({
 export class FileListRequest {
   private readonly log = new Logger("node/service/FileListRequest");
   private readonly tables: Pick<UserTables, "files" | "rooms">;
-  /** The server refuses to list them: whoever lists all that was never listed would begin with them for ever. */
+  /** Folders and spaces that the server refuses to list: whoever lists all that was never listed would begin with them for ever. */
   private readonly refused = new Set<string>();
 
   constructor(
@@ -67,6 +67,16 @@ export class FileListRequest {
   }
 
   async fetchSpace(spaceId: string, folderId: string, refetch = false, isActiveFetchList = false): Promise<void> {
+    try {
+      await this.readSpace(spaceId, folderId, refetch, isActiveFetchList);
+      this.refused.delete(spaceId);
+    } catch (error) {
+      if (isRefusal(error)) this.refused.add(spaceId);
+      throw error;
+    }
+  }
+
+  private async readSpace(spaceId: string, folderId: string, refetch: boolean, isActiveFetchList: boolean): Promise<void> {
     const timer = new TimingLogger("Space-fetchFiles");
     const { fetchSeq } = await this.getRoom(spaceId);
     const firstSeq = fetchSeq || ((await this.tables.files.hasUploadedFile(spaceId)) ? 1 : 0);
@@ -179,6 +189,23 @@ export class FileListRequest {
   async findUnlistedDir(spaceId: string): Promise<FileItem | undefined> {
     const found = await this.tables.files.getNeedPreLoadDirsByRoomId(spaceId, 1 + this.refused.size);
     return found.find(({ file_id }) => !this.refused.has(file_id));
+  }
+
+  /** What no search finds yet, in the whole company: small spaces first, then folders of big ones, last what was refused before. */
+  async findUnlisted(): Promise<{ readonly room: RoomItem; readonly folderId: string } | undefined> {
+    const all = await this.tables.rooms.getRoomsByCorpIdExceptTrashRoom(this.signIn.identity.corp_id);
+    const rooms = all.filter(({ space_id }) => space_id !== RoomItem.ReportRoomId);
+    const unlisted = rooms
+      .filter(({ hasFetched }) => !hasFetched)
+      .sort((one, other) => one.roomFileCount() - other.roomFileCount());
+    const next = unlisted.find(({ space_id }) => !this.refused.has(space_id));
+    if (next) return { room: next, folderId: next.space_id };
+    for (const room of rooms.filter(({ pageRequest, hasFetched }) => pageRequest && hasFetched)) {
+      const folder = await this.findUnlistedDir(room.space_id);
+      if (folder) return { room, folderId: folder.file_id };
+    }
+    const [room] = unlisted;
+    return room && { room, folderId: room.space_id };
   }
 
   /** Big spaces are listed folder by folder, from the first time on that somebody finds them big. */

@@ -6,7 +6,11 @@ import { SharedFetches } from "@/node/service/filelist/SharedFetches";
 test("while nothing can be listed, folders ahead are asked for now and then only, and again once the member lists one", async () => {
   const ending = new AbortController();
   onTestFinished(() => ending.abort());
-  const tables = { corps: { getFocusSpace: async () => "s" }, rooms: { getPageRequestByRoomId: async () => true } };
+  const tables = {
+    corps: { getFocusSpace: async () => "s" },
+    files: { hasRunningTransfer: async () => false },
+    rooms: { getRoomByRoomId: async () => ({ pageRequest: true }) },
+  };
   const findUnlistedDir = vi.fn().mockRejectedValue(new Error("no network"));
   const preload = new FolderPreload({
     signIn: { signal: ending.signal, tables },

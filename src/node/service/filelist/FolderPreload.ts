@@ -1,54 +1,100 @@
+import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
+import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import { dirKey, type SharedFetches } from "@/node/service/filelist/SharedFetches";
+import { isRefusal } from "@/node/service/rest/HttpError";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { WaitingTimes } from "@/node/lib/waitingTimes";
 
 export type FolderPreloadParts = {
   readonly signIn: SignIn;
-  readonly request: Pick<FileListRequest, "findUnlistedDir" | "fetchDir">;
+  readonly request: Pick<FileListRequest, "findUnlistedDir" | "findUnlisted" | "isListedByFolder" | "fetchDir" | "fetchSpace">;
   readonly fetches: SharedFetches;
   readonly times: Pick<WaitingTimes, "preloadEveryMs" | "preloadAfterMs">;
+  readonly broadcast: (message: SseMessage) => void;
 };
 
 /** Without a network each try fails at once, and would fill the log. Whoever opens a folder ends the pause. */
 const pausesAfterFailure = 30;
+/** A big company has thousands of folders: so much of the time is given to them. */
+const shareOfTime = 0.1;
 
-/** Lists folders of the space on view that nobody has opened yet, one at a time, while nothing else is listed. */
+/**
+ * Lists what nobody has opened yet, one folder or space at a time, while nothing else is listed or transferred: first the folders of the
+ * space on view, then all other spaces, for searches find only what was listed.
+ */
 export class FolderPreload {
   private readonly log = new Logger("node/service/FolderPreload");
-  private timer?: NodeJS.Timeout;
-  private lastListingAt = 0;
+  private readonly timer: NodeJS.Timeout;
+  private lastListingAt = performance.now();
+  /** Nothing was left then, and nobody has listed anything since. */
+  private wasDoneAt = 0;
+  private isAtWork = false;
 
   constructor(private readonly parts: FolderPreloadParts) {
+    this.timer = setInterval(() => void this.checkAndPreLoadRoomDirs(), parts.times.preloadEveryMs).unref();
     parts.signIn.signal.addEventListener("abort", () => clearInterval(this.timer));
   }
 
-  /** A page has got a list. From the first one on, folders are listed ahead. */
+  /** A page has got a list. */
   noteListing(): void {
     this.lastListingAt = performance.now();
-    if (this.parts.signIn.signal.aborted) return;
-    this.timer ??= setInterval(() => void this.checkAndPreLoadRoomDirs(), this.parts.times.preloadEveryMs).unref();
+  }
+
+  /** There is something new to list. */
+  goOn(): void {
+    this.wasDoneAt = 0;
   }
 
   private async checkAndPreLoadRoomDirs(): Promise<void> {
-    const { signIn, fetches, times } = this.parts;
-    const idleMs = performance.now() - this.lastListingAt;
-    if (fetches.count > 0 || idleMs <= times.preloadAfterMs)
-      return this.log.debug(`it's too busy to preload, interval = ${idleMs} runningCount = ${fetches.count}`);
+    if (this.isAtWork || this.wasDoneAt > this.lastListingAt) return;
+    this.isAtWork = true;
+    const { signal } = this.parts.signIn;
+    const { preloadEveryMs, preloadAfterMs } = this.parts.times;
+    const until = performance.now() + preloadEveryMs * shareOfTime;
     try {
-      const spaceId = await signIn.tables.corps.getFocusSpace();
-      if (spaceId !== "" && (await signIn.tables.rooms.getPageRequestByRoomId(spaceId))) await this.preLoadDir(spaceId);
+      while ((await this.isIdle()) && (await this.listNext())) if (performance.now() > until) break;
     } catch (error) {
-      this.log.error("preLoadDir error ", error);
-      this.lastListingAt = performance.now() + pausesAfterFailure * times.preloadAfterMs;
+      if (!signal.aborted) this.log.error("preLoadDir error ", error);
+      this.lastListingAt = performance.now() + pausesAfterFailure * preloadAfterMs;
+    } finally {
+      this.isAtWork = false;
     }
   }
 
-  private async preLoadDir(spaceId: string): Promise<void> {
+  private async isIdle(): Promise<boolean> {
+    const { signIn, fetches, times } = this.parts;
+    const idleMs = performance.now() - this.lastListingAt;
+    if (signIn.signal.aborted || fetches.count > 0 || idleMs <= times.preloadAfterMs) return false;
+    return !(await signIn.tables.files.hasRunningTransfer());
+  }
+
+  /** Answers whether there was anything left to list. */
+  private async listNext(): Promise<boolean> {
+    const { signIn, request, broadcast } = this.parts;
+    const spaceId = await signIn.tables.corps.getFocusSpace();
+    const onView = spaceId === "" ? null : await signIn.tables.rooms.getRoomByRoomId(spaceId);
+    const folder = onView?.pageRequest ? await request.findUnlistedDir(spaceId) : undefined;
+    const next = onView && folder ? { room: onView, folderId: folder.file_id } : await request.findUnlisted();
+    if (next) await this.list(next.room, next.folderId);
+    else {
+      this.wasDoneAt = performance.now();
+      broadcast({ type: SSE_TYPE.ALL_LISTED });
+    }
+    return next !== undefined;
+  }
+
+  private async list(room: RoomItem, folderId: string): Promise<void> {
     const { request, fetches } = this.parts;
-    const folder = await request.findUnlistedDir(spaceId);
-    if (!folder) return;
-    await fetches.join(dirKey(spaceId, folder.file_id), () => request.fetchDir(spaceId, folder.file_id, "preFetch"));
+    const { space_id: spaceId } = room;
+    if (!(await request.isListedByFolder(room))) return fetches.join(spaceId, () => request.fetchSpace(spaceId, spaceId));
+    try {
+      await fetches.join(dirKey(spaceId, folderId), () => request.fetchDir(spaceId, folderId, "preFetch"));
+    } catch (error) {
+      if (!isRefusal(error) || folderId === spaceId) throw error;
+      this.log.info("a folder is closed to the member", folderId);
+    }
   }
 }

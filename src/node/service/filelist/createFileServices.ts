@@ -6,7 +6,7 @@ import { FileItemTaskQueue } from "@/node/service/filelist/FileItemTaskQueue";
 import { FileListFetcher } from "@/node/service/filelist/FileListFetcher";
 import { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import { FileLocalManager } from "@/node/service/filelist/FileLocalManager";
-import { FolderPreload } from "@/node/service/filelist/FolderPreload";
+import { FolderPreload, type FolderPreloadParts } from "@/node/service/filelist/FolderPreload";
 import { SharedFetches } from "@/node/service/filelist/SharedFetches";
 import { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 import type { SentFiles } from "@/node/service/copies/SentFiles";
@@ -33,7 +33,8 @@ export function createFileLists(signIn: SignIn, parts: FileListParts) {
 }
 
 type FileServiceParts = FileListParts &
-  Omit<FileManagerParts, "signIn" | "request"> & { readonly lists: FileLists; readonly times?: WaitingTimes };
+  Omit<FileManagerParts, "signIn" | "request"> &
+  Pick<FolderPreloadParts, "broadcast"> & { readonly lists: FileLists; readonly times?: WaitingTimes };
 
 /** Lists of files, and what else pages ask of them. */
 export function createFileServices(signIn: SignIn, { lists, times = waitingTimes, ...parts }: FileServiceParts) {
@@ -46,7 +47,7 @@ export function createFileServices(signIn: SignIn, { lists, times = waitingTimes
     local,
     fetches,
     fileEvents: parts.fileEvents,
-    preload: new FolderPreload({ ...lists, signIn, fetches, times }),
+    preload: new FolderPreload({ ...lists, ...parts, signIn, fetches, times }),
     getAllParentSegments: (folderId) => manager.getAllParentSegments(folderId),
   });
   return {

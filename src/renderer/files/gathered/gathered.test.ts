@@ -92,3 +92,17 @@ test("the last used file stands first; a record that can't be deleted comes back
   refuse();
   await expect.poll(names).toEqual(["new 2: 20", "old 1: 10"]);
 });
+
+test("results say that they are not complete until all spaces are listed, and then have the rest", async () => {
+  let isComplete = false;
+  const { value: search, platform } = await openWith(
+    () => useFileSearch(() => ({ keyword: "a", contactVid: "", roomId: "", folderId: "" })),
+    (method) => (method === "FileListFetcher.hasListedAll" ? isComplete : found(storedRows(isComplete ? 2 : 1))),
+  );
+  await search.searchInDisk();
+  expect([search.isComplete.value, search.children.value.length]).toEqual([false, 1]);
+  isComplete = true;
+  platform.Sse.emit("all_listed", undefined);
+  await flushPromises();
+  expect([search.isComplete.value, search.children.value.length]).toEqual([true, 2]);
+});

@@ -1,4 +1,4 @@
-import { shallowRef } from "vue";
+import { onScopeDispose, shallowRef } from "vue";
 import type { FoundFiles } from "@/common/contract/searchFileListFetcher";
 import type { Directory } from "@/renderer/files/folder/FolderView";
 import { FOLDER_ID } from "@/renderer/items/folderIds";
@@ -16,7 +16,7 @@ const unknownFailure = -1;
 
 /** Finds files in all spaces or in the place where the search began, page by page. */
 export function useFileSearch(request: () => SearchRequest) {
-  const { Api } = usePlatform();
+  const { Api, invoke, Sse } = usePlatform();
   const { reportOperation } = useFileReports();
   const logger = new Logger("useFileSearch");
 
@@ -26,6 +26,8 @@ export function useFileSearch(request: () => SearchRequest) {
   const hasMore = shallowRef(false);
   /** 0, or why nothing could be looked for. */
   const failure = shallowRef(0);
+  /** Until all spaces were listed, there may be more than was found. */
+  const isComplete = shallowRef(true);
   /** Answers to an earlier search, or to one that was left, count for nothing. */
   let newest = 0;
   let isReadingOn = false;
@@ -68,7 +70,16 @@ export function useFileSearch(request: () => SearchRequest) {
     if (!showLoading.value) return;
     reportOperation(searchGlobal.value ? "global_search" : "native_search");
     await read(turn, 0, searchPageSize);
+    const hasAll = await invoke("FileListFetcher.hasListedAll").catch(() => false); // logged by the client
+    if (turn === newest) isComplete.value = hasAll === true;
   }
+  onScopeDispose(
+    Sse.on("all_listed", () => {
+      if (isComplete.value) return;
+      isComplete.value = true;
+      void readAgain();
+    }),
+  );
 
   /** As far as the member has read. */
   async function readAgain(): Promise<void> {
@@ -83,6 +94,7 @@ export function useFileSearch(request: () => SearchRequest) {
     showLoading,
     hasMore,
     failure,
+    isComplete,
     searchInDisk,
     async toggleSearchArea(isGlobal = !searchGlobal.value): Promise<void> {
       if (isGlobal === searchGlobal.value) return;

@@ -669,6 +669,10 @@ export class FileItemQueries extends TableController<FileItem> {
   }
 
   /** Folders whose children the server has not listed yet, shallowest first. */
+  async hasRunningTransfer(): Promise<boolean> {
+    return (await this.findFields(["local_id"], `${isInTransfer} limit 1`, [])).length > 0;
+  }
+
   getNeedPreLoadDirsByRoomId(spaceId: string, limit: number): Promise<FileItem[]> {
     return this.find(`+space_id=? and ${isNeverListed} and isSaveAs=0 ${shallowestFirst} limit ?`, [spaceId, limit]);
   }
