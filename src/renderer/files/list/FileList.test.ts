@@ -2,6 +2,7 @@ import { flushPromises } from "@vue/test-utils";
 import { expect, test } from "vitest";
 import { defineComponent, h, nextTick, shallowReactive, shallowRef } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { useBus } from "@/renderer/bus/bus";
 import { storedRow, storedRows } from "@/renderer/files/folder/folders.fixture";
 import { mergeRows } from "@/renderer/files/folder/mergeRows";
 import FileList from "@/renderer/files/list/FileList.vue";
@@ -169,3 +170,15 @@ const names = [
   { name: "手持终端需求说明书 v2.3.docx", want: "手持终端需求...v2.3.docx" },
 ];
 test.each(names)("a tile shows of $name beginning and end", ({ name, want }) => expect(shortenName(name)).toBe(want));
+
+test("the button of a shared file leads to its downloads, and neither chooses nor opens the row", async () => {
+  const { root, app, done } = await openList([storedRow("shared.txt", { share: true }), storedRow("own.txt")]);
+  const wanted: string[] = [];
+  app.runWithContext(useBus).on("fileOperation_createShareLink", (id) => wanted.push(id));
+  const buttons = [...root.querySelectorAll(".nb_share_mark")];
+  for (const type of ["mousedown", "click", "mousedown", "click", "dblclick"])
+    buttons[0]?.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail: type === "dblclick" ? 2 : 1 }));
+  await nextTick();
+  expect([buttons.length, wanted, done]).toEqual([1, Array(2).fill(storedRow("shared.txt").file_id), []]);
+  expect(root.querySelector("[aria-selected=true]")).toBeNull();
+});
