@@ -1,4 +1,4 @@
-import { Call, lasting } from "@/common/contract/call";
+import { Call, change, lasting } from "@/common/contract/call";
 import type { LinkAuth } from "@/common/contract/rights";
 
 /** What a link leads to. Old kinds of online documents have links of their own. */
@@ -34,9 +34,12 @@ export const ShareManager = {
     (shareCode: string) => Promise<{ readonly doc_url: string; readonly doc_id: string; readonly doc_title: string }>
   >({ secret: [0] }),
   /** Puts a shared document into a folder of the drive; fails as above. */
-  add2Drive: new Call<(shareCode: string, docId: string, spaceId: string, fatherId: string) => Promise<void>>({ secret: [0] }),
+  add2Drive: new Call<(shareCode: string, docId: string, spaceId: string, fatherId: string) => Promise<void>>({
+    ...change,
+    secret: [0],
+  }),
   /** Sets what colleagues may do who have the link. */
-  changeAuth: new Call<(fileId: string, auth: number) => Promise<LinkAuth>>(),
+  changeAuth: new Call<(fileId: string, auth: number) => Promise<LinkAuth>>(change),
   getDownloadRecordList: new Call<
     (fileId: string) => Promise<{ readonly down_list: { readonly items: readonly DownloadRecord[] } }>
   >(lasting),

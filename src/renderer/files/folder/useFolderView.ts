@@ -3,10 +3,10 @@ import type { FolderListing } from "@/common/contract/fileListFetcher";
 import type { PathSegment } from "@/common/contract/fileManager";
 import type { FileRow } from "@/common/contract/fileRow";
 import type { FolderTarget, UIFileItem } from "@/common/contract/uiFileItem";
-import { SpaceType } from "@/common/wire/spaces";
 import { useBus } from "@/renderer/bus/bus";
 import type { Directory, EnterOptions, FolderView } from "@/renderer/files/folder/FolderView";
 import { inTurn } from "@/renderer/files/folder/inTurn";
+import { useDocDefaultFolder } from "@/renderer/files/folder/useDocDefaultFolder";
 import { mergeRows } from "@/renderer/files/folder/mergeRows";
 import { useAliasNames } from "@/renderer/files/folder/useAliasNames";
 import { useHandOnRows } from "@/renderer/files/list/useHandOnRows";
@@ -56,6 +56,7 @@ export function useFolderView(host: FolderViewHost): FolderView {
   const store = useStore();
   const bus = useBus();
   const { getAliasNameMapData } = useAliasNames();
+  const putDocDefaultFolderFirst = useDocDefaultFolder();
   const SpaceFetchedSet = getSpaceFetchedSet(platform);
   const logger = new Logger("renderer/components/FileMixinBase");
 
@@ -88,16 +89,9 @@ export function useFolderView(host: FolderViewHost): FolderView {
   // ---- rows
 
   function show(items: readonly UIFileItem[]): void {
-    const rows = putDocDefaultFolderFirst(items);
+    const rows = putDocDefaultFolderFirst(items, wanted.topId);
     const isSame = rows.length === children.value.length && rows.every((row, index) => row === children.value[index]);
     if (!isSame) children.value = rows;
-  }
-
-  function putDocDefaultFolderFirst(items: readonly UIFileItem[]): readonly UIFileItem[] {
-    const { docDefaultPath, spaceList } = store.state.folder;
-    const isPersonal = spaceList.some(({ id, type }) => id === wanted.topId && type === SpaceType.spaceSelf);
-    const at = isPersonal && docDefaultPath ? items.findIndex(({ id }) => id === docDefaultPath) : -1;
-    return at > 0 ? [...items.slice(at, at + 1), ...items.slice(0, at), ...items.slice(at + 1)] : items;
   }
 
   const toItems = (rows: readonly FileRow[]): readonly UIFileItem[] =>

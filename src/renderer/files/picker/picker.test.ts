@@ -36,7 +36,7 @@ async function openPicker(component: Component, props: object, answer: FakeServi
   };
   const Page = () => h(component, { ...props, onClose: () => closed.push(true) });
   const routes = [{ path: "/", component: { render: () => null } }];
-  await openTestPage(Page, {
+  const { store, platform } = await openTestPage(Page, {
     service,
     prepare: ({ app }) => app.use(createRouter({ history: createMemoryHistory(), routes })),
   });
@@ -50,7 +50,7 @@ async function openPicker(component: Component, props: object, answer: FakeServi
     [...document.querySelectorAll("button")].find((one) => one.textContent?.trim() === text) as HTMLButtonElement;
   const names = () => [...document.querySelectorAll("[role=option]")].map((row) => row.textContent?.trim());
   await flushPromises();
-  return { closed, press, button, names, folders };
+  return { closed, press, button, names, folders, store, leavePlace: platform.invoke.cancel };
 }
 
 const moved = { id: "s_d1", topId: "s", parentId: "s", type: 1, name: "s_d1" } as UIFileItem;
@@ -151,4 +151,32 @@ test("a file is taken by the keyboard, and only a file", async () => {
   await picker.press("ArrowDown", "ArrowDown", "Enter"); // into the folder
   await picker.press("ArrowDown", "Enter");
   expect([taken, picker.closed]).toEqual([[["a9.txt"]], [true]]);
+});
+
+test("a picker begins among the spaces when the one that was asked for is not the member's", async () => {
+  const props = { docId: "d", getShareCode: async () => "", jumpToTopId: "gone", jumpToFolderId: "" };
+  expect((await openPicker(SaveFileToNimbraDialog, props)).names()).toEqual(["资料库"]);
+});
+
+test("in the member's own space the folder for new documents stands first", async () => {
+  const picker = await openMove();
+  const own = { ...picker.store.state.folder.spaceList[0]!, type: 2 };
+  picker.store.commit("folder_setSpaceList", { spaceList: [own] });
+  picker.store.commit("folder_updateDocDefaultPath", { path: "s_d2" });
+  await picker.press("Backspace", "Home", "Enter");
+  expect(picker.names()).toEqual(["s_d2", "s_d1", "s_d3"]);
+});
+
+test("who goes on to another space while a document is being added still hears that it failed", async () => {
+  const leave = { now: (): void => {} };
+  const props = { docId: "w2_1", getShareCode: async () => "code", jumpToTopId: "s", jumpToFolderId: "s_d2" };
+  const picker = await openPicker(SaveFileToNimbraDialog, props, (method) => {
+    if (!method.endsWith("add2Drive")) return undefined;
+    leave.now();
+    throw -9042;
+  });
+  leave.now = picker.leavePlace;
+  picker.button("添加").click();
+  await flushPromises();
+  expect([document.body.textContent?.includes("文档已被删除"), picker.closed]).toEqual([true, []]);
 });

@@ -39,5 +39,7 @@ export function usePickableSpaces() {
     );
   }
 
-  return { sections, state, load };
+  const has = (spaceId: string): boolean => store.state.folder.spaceList.some(({ id }) => id === spaceId);
+
+  return { sections, state, load, has };
 }
