@@ -62,6 +62,7 @@ export function createEventsCenter(bridge: PageBridge) {
     hotUpdate: channel("hotUpdate"),
     autoUpdateMessage: channel("autoUpdateMessage"),
     showSetting: channel("MSG_MENU_SETTING"),
+    updateTollan: channel("updateTollan"),
 
     // ---- commands that came by an address
     schemaCreateLettrio: channel("create_lettrio"),

@@ -1,9 +1,12 @@
 import { flushPromises } from "@vue/test-utils";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { defineComponent } from "vue";
+import { defineComponent, h } from "vue";
+import { DebugHost } from "@/common/DebugHost";
+import { useBus } from "@/renderer/bus/bus";
 import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import { mine, openMainWindow, serviceWith, space } from "@/renderer/pages/index/mainWindow.fixture";
 import { useCompany } from "@/renderer/pages/index/leftBar/useCompany";
+import { useRoutingName } from "@/renderer/pages/index/leftBar/useRoutingName";
 import { useSpaceChanges } from "@/renderer/pages/index/leftBar/useSpaceChanges";
 import type { FakeService } from "@/renderer/platform/fakeService";
 import { formatSpace } from "@/renderer/items/formatSpace";
@@ -159,6 +162,46 @@ test("a window that opens before the network is there asks for the company's set
   isOffline = false;
   await pass(60_000);
   expect([store.state.contact.admin, store.state.file.fileShareBan]).toEqual([true, true]);
+});
+
+test("another folder for new documents shows in its place at once", async () => {
+  let docDefaultPath = "first";
+  const reloaded: unknown[] = [];
+  const Host = defineComponent(() => {
+    useCompany();
+    const bus = useBus();
+    bus.on("file_reloadFilelist", (id) => reloaded.push(id));
+    return () => h("button", { onClick: () => bus.emit("leftbar_getCorpSetting") });
+  });
+  const { store, root } = await openTestPage(Host, {
+    service: (method) => (method === "CorpManager.getCorpSetting" ? { docDefaultPath } : undefined),
+  });
+  store.commit("folder_setSpaceList", { spaceList: [formatSpace(mine)] });
+  store.commit("folder_setCurSpaceId", { curSpaceId: "mine" });
+  store.commit("account_update", { corps: [{ corpid: "8" }] as never });
+  await pass(0);
+  expect(reloaded).toEqual([]);
+  docDefaultPath = "second";
+  root.querySelector("button")?.click();
+  await pass(0);
+  expect(reloaded).toEqual(["second"]);
+});
+
+test("developers see which test server they have chosen", async () => {
+  vi.spyOn(DebugHost, "getDebugConfigFlag").mockReturnValue(true);
+  let server = "one";
+  const shell = {
+    modules: { loginAccount: { getOldCookie: async ({ name }: { name: string }) => (name === "tol_lan_tag" ? "tag" : server) } },
+  };
+  let name: Readonly<ReturnType<typeof useRoutingName>> | undefined;
+  const Host = defineComponent(() => ((name = useRoutingName()), () => null));
+  const { bridge } = await openTestPage(Host, { shell });
+  expect(name?.value).toBe("one tag");
+  server = "two";
+  bridge.emit("updateTollan");
+  await pass(0);
+  expect(name?.value).toBe("two tag");
+  vi.restoreAllMocks();
 });
 
 test("a company that asks for logs gets them once a day", async () => {

@@ -60,15 +60,20 @@ export function useCompany() {
     store.commit("file_updateFileShareStatus", { fileShareBan, fileShareExt });
   }
 
-  let isHubKnown = false;
-  function takeSetting({ filehubPath, filehubExpireTime, docDefaultPath }: Partial<CorpSetting>): void {
+  const defaultFolders = ["filehubPath", "docDefaultPath"] as const;
+  /** What comes first is no change. */
+  const known = new Set<string>();
+  function takeSetting(setting: Partial<CorpSetting>): void {
     const { folder } = store.state;
-    const isNewHub = isHubKnown && filehubPath !== undefined && filehubPath !== folder.filehubPath;
-    isHubKnown ||= filehubPath !== undefined;
+    const told = defaultFolders.filter((name) => setting[name] !== undefined);
+    const changed = told.filter((name) => known.has(name) && setting[name] !== folder[name]);
+    for (const name of told) known.add(name);
+    const { filehubPath, filehubExpireTime, docDefaultPath } = setting;
     store.commit("folder_updateFileHubInfo", { path: filehubPath, time: filehubExpireTime });
     if (docDefaultPath !== undefined && docDefaultPath !== folder.docDefaultPath)
       store.commit("folder_updateDocDefaultPath", { path: docDefaultPath });
-    if (isNewHub && store.getters.folder_curSpace.type === SpaceType.spaceSelf) bus.emit("file_reloadFilelist", filehubPath);
+    if (store.getters.folder_curSpace.type !== SpaceType.spaceSelf) return;
+    for (const name of changed) bus.emit("file_reloadFilelist", setting[name]);
   }
   async function getCorpSetting(): Promise<void> {
     for (const isLocal of [true, false]) takeSetting((await ask("CorpManager.getCorpSetting", isLocal)) ?? {});
