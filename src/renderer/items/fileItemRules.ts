@@ -108,6 +108,15 @@ const operationVerbs = [
   "星标", "共享", "复制", "更新", "打开", "取消星标", "修改分享", "创建", "彻底删除", "找回",
 ];
 
+/** What makes a file, among the operations. */
+const isMaking = (operation: number): boolean => [0, 1, 3, 12, 17].includes(operation);
+
+/** How it came to be, to be translated. A file names the last thing that was done with it, which may be another colleague's doing. */
+export function getCreationDesc(file: Typed & Pick<UIFileItem, "operateType">): string {
+  if (isLettrio(file) || (isDir(file) && !isMaking(file.operateType))) return "创建";
+  return isMaking(file.operateType) ? getOperationDesc(file.operateType) : "上传";
+}
+
 /** By the server's number of the operation; to be translated. */
 export const getOperationDesc = (operation: number): string => operationVerbs[operation] ?? "";
 

@@ -305,6 +305,8 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
   企业管理员禁止了企业外分享: "Your organization's admin has forbidden sharing outside the organization",
   "将{x}权限修改为": "changed the permission of {x} to",
   生成了分享链接: "created link",
+  更新了权限: "updated permissions",
+  "将分享链接权限修改为：{x}": "changed the access of the share link to {x}",
   将分享链接权限修改为: "modify shared link permission to",
   "开启后，企业内其他同事可以通过分享链接下载该文件": "If enabled, colleagues can download this file with the link",
   允许企业外下载: "Allow download outside the organization",

@@ -1,6 +1,6 @@
 import type { FileHistoryRecord } from "@/common/contract/fileManager";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { nounOf } from "@/renderer/files/dialogs/describeRecord";
+import { nounOf, scopeOf } from "@/renderer/files/dialogs/describeRecord";
 import { isDir, isLettrio } from "@/renderer/items/fileItemRules";
 
 /** By the server's number of the operation; all others are updates. The detail in the next line ends the sentence. */
@@ -8,7 +8,7 @@ const texts: Readonly<Record<number, string>> = {
   3: "将 {x} 复制到",
   4: "将 {x} 移动到",
   5: "将 {x} 转发到了Halyx",
-  6: "将 {x} 权限修改为",
+  6: "更新了权限",
   7: "将 {x} 重命名为",
   8: "删除了 {x}",
   9: "下载了 {x}",
@@ -21,16 +21,12 @@ const texts: Readonly<Record<number, string>> = {
   17: "创建了 {x}",
   19: "从回收站恢复了 {x}",
 };
-/** Who may use a link, by the server's number. */
-const scopes = ["关闭", "企业内", "所有人"] as const;
 
 /** What was done, and with what or to where; all to be translated. `noun` takes the place of `{x}`. */
-export function describeOperation(
-  { oper_type: type, father_name: folder, file_name: name, share_auth: scope }: FileHistoryRecord,
-  file: Pick<UIFileItem, "type">,
-) {
+export function describeOperation(record: FileHistoryRecord, file: Pick<UIFileItem, "type">) {
+  const { oper_type: type, father_name: folder, file_name: name } = record;
   const made = isLettrio(file) ? "创建了 {x}" : "上传了 {x}";
-  const detail = type === 16 ? (scopes[Number(scope)] ?? "") : type === 4 || type === 12 ? folder : name;
+  const detail = type === 16 ? (scopeOf(record) ?? "") : type === 4 || type === 12 ? folder : name;
   const key = type <= 1 ? made : (texts[type] ?? "更新了 {x}");
   return { text: { key, noun: isDir(file) ? "目录" : nounOf(file) }, detail };
 }

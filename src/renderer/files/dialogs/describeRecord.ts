@@ -17,14 +17,13 @@ const texts: Readonly<Record<number, string>> = {
   3: "复制了{x}",
   4: "移动了{x}",
   5: "将{x}转发到Halyx",
-  6: "将{x}权限修改为",
+  6: "更新了权限",
   8: "删除了{x}",
   9: "下载了{x}",
   11: "生成了分享链接",
   12: "复制了{x}",
   13: "更新了{x}",
   14: "打开了{x}",
-  16: "将分享链接权限修改为",
   17: "创建了{x}",
   19: "从回收站恢复了{x}",
   21: "导出了本地文件",
@@ -34,13 +33,18 @@ const texts: Readonly<Record<number, string>> = {
   105: "通过分享链接访问了文件夹",
 };
 
+/** Who may use a link, by the server's number. */
+const scopes = ["关闭", "企业内", "所有人"] as const;
+export const scopeOf = ({ share_auth }: FileHistoryRecord): string | undefined => scopes[Number(share_auth ?? -1)];
+
 /** What somebody did with the file, in the member's language. */
-export function describeRecord(
-  { oper_type: type, file_name: name, content, param_json: params }: FileHistoryRecord,
-  file: Kind,
-  translate: Translator["translate"],
-): string {
+export function describeRecord(record: FileHistoryRecord, file: Kind, translate: Translator["translate"]): string {
+  const { oper_type: type, file_name: name, content, param_json: params } = record;
   if (type === 7) return translate("重命名为：{x}", { x: name });
+  if (type === 16) {
+    const scope = scopeOf(record);
+    return scope ? translate("将分享链接权限修改为：{x}", { x: translate(scope) }) : translate("更新了权限");
+  }
   const text = type <= 1 ? (isLettrio(file) ? "创建了{x}" : "上传了{x}") : texts[type];
   if (text) return translate(text, { x: translate(nounOf(file)) });
   return content ? translate(content, readValues(params)).replaceAll(/\{\w+\}/g, "") : translate("未知操作");

@@ -5,6 +5,7 @@ import { describeRecord } from "@/renderer/files/dialogs/describeRecord";
 import FileHubDialog from "@/renderer/files/dialogs/FileHubDialog.vue";
 import { fileVersions } from "@/renderer/files/dialogs/fileVersions";
 import { createI18n } from "@/renderer/i18n/i18n";
+import { getCreationDesc } from "@/renderer/items/fileItemRules";
 import type { FakeService } from "@/renderer/platform/fakeService";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
@@ -23,9 +24,20 @@ test.each([
   },
   { name: "unreadable values", fields: { oper_type: 23, content: "给{who}看", param_json: "{who" }, type: 2, want: "给看" },
   { name: "no values", fields: { oper_type: 31, content: "给{who}看", param_json: "null" }, type: 2, want: "给看" },
+  { name: "rights", fields: { oper_type: 6 }, type: 2, want: "更新了权限" },
+  { name: "a link's rights", fields: { oper_type: 16, share_auth: 2 }, type: 2, want: "将分享链接权限修改为：所有人" },
+  { name: "a link's rights, unsaid", fields: { oper_type: 16 }, type: 2, want: "更新了权限" },
   { name: "unheard of", fields: { oper_type: 999 }, type: 2, want: "未知操作" },
 ])("says what somebody did with a file: $name", ({ fields, type, want }) => {
   expect(describeRecord(record(fields), { type }, createI18n().translate)).toBe(want);
+});
+
+test.each([
+  { name: "renamed since", type: 2, operateType: 7, want: "上传" },
+  { name: "copied here", type: 2, operateType: 3, want: "复制" },
+  { name: "a folder with new rights", type: 1, operateType: 6, want: "创建" },
+])("details say how a file came to be, and blame nobody for what others did: $name", ({ want, ...file }) => {
+  expect(getCreationDesc(file)).toBe(want);
 });
 
 test("a version can be fetched when a record holds its content and the member may download files", () => {
