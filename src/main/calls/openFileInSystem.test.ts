@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { openMainWindow } from "@/main/scriptedShell.fixture";
@@ -25,4 +25,12 @@ test.each(cases)("$name", async ({ file, text = "", list = [], isShown }) => {
   const { openedPaths, shownPaths } = desktop.system;
   expect([openedPaths, shownPaths].map(({ length }) => length)).toEqual(isShown ? [0, 1] : [1, 0]);
   expect((await service.ask("openFileInSystem", join(folder, "gone"))).error).toMatchObject({ message: "FileNotExist" });
+});
+
+test("a file that can't be looked at is not said to be gone", async () => {
+  const { service, userData } = await openMainWindow();
+  const loop = join(userData, "loop");
+  symlinkSync(loop, loop);
+  const { error } = await service.ask("openFileInSystem", join(loop, "plan.txt"));
+  expect(error).toMatchObject({ message: expect.stringContaining("ELOOP") as string });
 });

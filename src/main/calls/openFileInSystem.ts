@@ -1,6 +1,6 @@
-import { existsSync } from "node:fs";
 import { open, stat } from "node:fs/promises";
 import { basename } from "node:path";
+import { orNothing } from "@/common/node/orNothing";
 import { platformBranch } from "@/common/platformBranch";
 import { broadcast } from "@/main/windows/broadcast";
 import type { Shell } from "@/main/shell/index";
@@ -27,7 +27,7 @@ const suffixOf = (path: string): string => /\.[^.]*$/.exec(basename(path))?.[0].
 
 /** Opens the file with the system's program for it; what may do harm is shown in its folder. Every window hears of it. */
 export async function openFileInSystem({ desktop, store, invoke }: Shell, path: string): Promise<void> {
-  if (!existsSync(path)) throw new Error("FileNotExist");
+  if (!(await stat(path).catch(orNothing))) throw new Error("FileNotExist");
   const { suffixNameList = [] } = store.state.config.serviceConfig;
   const isOnlyShown = isNamedBy(suffixNameList.length > 0 ? suffixNameList : usualSuffixes, path) || (await isRunnable(path));
   await (isOnlyShown ? desktop.system.showInFolder(path) : desktop.system.openPath(path));

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
-import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
+import { Vldiskfilecomm_EntryType, VirusFlag } from "@/common/wire/files";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 
@@ -184,4 +184,13 @@ test("pinned files come in the member's order, without those that are gone", asy
   await pins.getTopFileList();
   const asked = (await control.requests({ peer: "drive", name: "disk/newfilemgr" })).slice(infoRequests);
   expect(asked).toHaveLength(1); // the one that is gone
+});
+
+test("a server that can't be reached calls no file suspect, one that fails leaves it open", async () => {
+  const id = await put("here.txt");
+  const fault = { peer: "drive", name: "disk/download", times: 1 } as const;
+  await member.control.misbehave({ ...fault, misdeed: { kind: "cut" } });
+  expect(await member.FileManager.getFileCheckVirus([id])).toBe(VirusFlag.clean);
+  await member.control.misbehave({ ...fault, misdeed: { kind: "ret", ret: -1 } });
+  await expect(member.FileManager.getFileCheckVirus([id])).rejects.toMatchObject({ ret: -1 });
 });

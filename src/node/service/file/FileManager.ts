@@ -5,9 +5,10 @@ import type { FileHistoryRecord, PathSegment } from "@/common/contract/fileManag
 import type { RowStates } from "@/common/contract/fileRow";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { foldName } from "@/common/foldName";
+import { isUnreachable } from "@/common/node/exchange";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
-import { Vorlix_DownloadFunc, Vorlix_NewFileMgrFunc as Func, Vorlix_ReportAddrFunc } from "@/common/wire/files";
+import { VirusFlag, Vorlix_DownloadFunc, Vorlix_NewFileMgrFunc as Func, Vorlix_ReportAddrFunc } from "@/common/wire/files";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
@@ -61,6 +62,8 @@ const statesOf = ({ local_id, versionState, transformState, transformSubState }:
   transformState,
   transformSubState,
 });
+
+const virusCheckMs = 5_000;
 
 /** What pages ask of single files beyond lists. */
 export class FileManager implements ServiceOf<"FileManager"> {
@@ -281,11 +284,17 @@ export class FileManager implements ServiceOf<"FileManager"> {
   // Single files
 
   /** Fails when the server can't tell: the page then asks the member. */
+  /** A server that can't be reached has nothing against a file: members go on with what is here, and don't wait for it. */
   async getFileCheckVirus(fileIds: readonly string[]): Promise<number> {
     const { rest, vid, corpId: corpid } = this.parts.signIn;
     const request = new Vorlix_DownloadReq({ func: Vorlix_DownloadFunc.kFileCheckVirus, vid, corpid, file_ids: fileIds });
-    // The server reads them in either field.
-    return (await disk.download(rest, Object.assign(request, { file_id: fileIds }))).flag;
+    try {
+      // The server reads them in either field.
+      return (await disk.download(rest, Object.assign(request, { file_id: fileIds }), { timeoutMs: virusCheckMs })).flag;
+    } catch (error) {
+      if (isUnreachable(error)) return VirusFlag.clean;
+      throw error;
+    }
   }
 
   async getHistoryFiles(fileId: string): Promise<readonly FileHistoryRecord[]> {

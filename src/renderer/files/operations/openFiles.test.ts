@@ -153,3 +153,14 @@ test("a look at a file on its way up neither begins it again nor speaks of right
   await page.quickLook(fileOf("1.txt", { file_id: "", versionState: 2 }));
   expect([methods(), document.body.textContent?.includes("当前权限无法下载")]).toEqual([[], false]);
 });
+
+test.each([
+  { failure: "FileNotExist", says: "找不到文件 1.txt" },
+  { failure: "EACCES: permission denied", says: "无法打开“1.txt”" },
+])("a copy that can't be opened is said to be gone only when it is: $failure", async ({ failure, says }) => {
+  const { page, platform } = await openOperations([], { answer: pathOf });
+  vi.spyOn(platform.Logic, "open").mockRejectedValue(new Error(failure));
+  void page.open([fileOf("1.txt", withCopy)]);
+  await flushPromises();
+  expect(document.body.textContent).toContain(says);
+});

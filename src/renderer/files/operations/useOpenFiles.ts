@@ -119,7 +119,8 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
       await Logic.open(file);
     } catch (error) {
       logger.error("openMixinOperation1 error", error);
-      const desc = translate("找不到文件 {x}", { x: file.name });
+      const isGone = (error as Error).message === "FileNotExist";
+      const desc = isGone ? translate("找不到文件 {x}", { x: file.name }) : translate("无法打开“{x}”", { x: file.name });
       await messages.alert({ message: "操作失败", desc, confirmButtonText: "确认" });
     }
   }
