@@ -21,6 +21,8 @@ const logger = new Logger("src/renderer/components/auth/BaseAuthControlMixin");
 const idsOf = (files: readonly Identified[]): readonly string[] => files.flatMap(({ id }) => id || []);
 /** Of a longer selection so many are looked at: all of them would keep the member waiting for seconds. */
 const mostExamined = 500;
+/** A question that comes later than this would meet keys that the member means for something else. */
+const patienceMs = 1_500;
 const isFolderId = (id: string): boolean => /^.+_d.+$/i.test(id);
 const allows = (operations: readonly number[] | undefined, operation: number): boolean =>
   operations?.includes(operation) ?? false;
@@ -126,7 +128,7 @@ export function useFileAuth() {
     mxAuth_hasFileAuthToActionByFile: (operation: number, { id }: Identified, from: From = {}) =>
       mayAct(from, async (by) => allows(await mxAuth_getFileOperatorAllowOperation({ fileId: id, ...by }), operation)),
     mxAuth_getFileOperatorMapRoleInfoByFileList,
-    /** A file whose rights are not known does not stand in the way: the server decides. */
+    /** A file whose rights are not known, or not soon, does not stand in the way: the server decides. */
     mxAuth_hasFileAuthToActionByFileList: async (
       operation: number,
       files: readonly Identified[],
@@ -134,9 +136,10 @@ export function useFileAuth() {
     ): Promise<boolean> => {
       const ids = idsOf(files.slice(0, mostExamined));
       try {
-        return await mayAct(from, async ({ isLocal }) =>
+        const answer = mayAct(from, async ({ isLocal }) =>
           [...(await readRoles(ids, isLocal)).values()].every(({ allow_operations }) => allows(allow_operations, operation)),
         );
+        return await Promise.race([answer, new Promise<boolean>((resolve) => setTimeout(resolve, patienceMs, true))]);
       } catch (error) {
         logger.error("mxAuth_hasFileAuthToActionByFileList err:", error);
         return false;

@@ -125,6 +125,15 @@ test("keys that are pressed again before the question has come ask it once", asy
   expect(methods().filter((name) => name === "delete" || name === "copy")).toEqual(["delete"]);
 });
 
+test("the question before a deletion waits for no slow server: it would meet keys that are meant for something else", async () => {
+  const { page } = await openOperations([], {
+    stored: [],
+    answer: (method) => (method === "FileAuthManager.getFileRoleInfo" ? new Promise(() => {}) : undefined),
+  });
+  page.fileOperationClick("delete", [fileOf("1.txt")]);
+  await expect.poll(text, { timeout: 3_000 }).toContain("确认删除“1.txt”？");
+});
+
 test("a new file that never went up can be deleted without the server", async () => {
   const file = fileOf("1.txt", { file_id: "", transformSubState: UploadFail });
   const { page, press, methods } = await openOperations([file], {
