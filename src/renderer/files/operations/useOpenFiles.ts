@@ -129,7 +129,7 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
     logger.info("openDocWithExternal doc Url => ", url);
     // The address comes from the server, and the system would start any program for it.
     if (/^https?:\/\//i.test(url)) await Logic.openSchemaUrl(url);
-    else await messages.alert({ message: "操作失败", confirmButtonText: "确认" });
+    else await messages.alert({ message: "操作失败" });
   }
 
   async function openDocument(file: UIFileItem, fromRecent: boolean): Promise<void> {

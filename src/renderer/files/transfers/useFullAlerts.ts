@@ -3,11 +3,12 @@ import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode"
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 
-type Alert = { readonly title: string; readonly message: string };
+type Alert = { readonly title: string; readonly message: string; readonly confirmButtonText?: string };
 
 const fullDisk: Alert = {
   title: "磁盘空间不足",
   message: "电脑磁盘空间不足，可能引起程序运行错误，请尝试清理磁盘空间",
+  confirmButtonText: "确定",
 };
 
 /** By the code of the failed transfer. */
@@ -52,7 +53,7 @@ export function useFullAlerts(): void {
       return;
     }
     isTold = true;
-    await alert({ ...texts, confirmButtonText: "确认" });
+    await alert({ confirmButtonText: "确认", ...texts });
     keepQuiet();
   }
   function keepQuiet(): void {

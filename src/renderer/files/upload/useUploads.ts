@@ -45,7 +45,8 @@ export function useUploads(page: PageContext) {
     if (paths.length === 1 && tooLarge.has(paths[0]!)) return refuse(tooLargeText);
     if (tooLarge.size > 0) {
       const fileList = Array.from(tooLarge, (path) => ({ id: "", type: FileType.kEntryFile, name: getFileBaseName(path) }));
-      openDialog(ShowFileListDialog, { title: "操作提示", message: tooLargeText, cancelButtonText: "", fileList });
+      const texts = { title: "操作提示", message: tooLargeText, cancelButtonText: "", confirmButtonText: "确定" };
+      openDialog(ShowFileListDialog, { ...texts, fileList });
     }
     return paths.filter((path) => !tooLarge.has(path));
   }
