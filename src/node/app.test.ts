@@ -137,6 +137,12 @@ test("long arguments don't come back with the answer", async () => {
   expect([await returned(65_536), await returned(65_537)]).toEqual([65_536, 0]);
 });
 
+test("tells a long call that the service before this one gave its token, so that it is sent again", async () => {
+  const fields = { method: "Sample.nothing", httpIpcToken: "78", params: `["${"x".repeat(5_000_000)}"]` };
+  const response = await post(fields, { authorization: "Bearer 78" });
+  expect([response.status, ((await response.json()) as Reply).head.ret]).toEqual([200, -20002]);
+});
+
 test("counts what the call table names, and keeps nothing of what a stranger asks for", async () => {
   const counts = controller.getRenderRequestMap();
   const before = counts.get("Sample.add") ?? 0;
@@ -176,7 +182,6 @@ const strangers = [
   { name: "a name that was led here", headers: { host: "example.com:80" }, status: 403 },
   { name: "another port's name", headers: { host: "127.0.0.1:1" }, status: 403 },
   { name: "a long body without the token", headers: { "content-length": 70_000 }, status: 413 },
-  { name: "a long body with a wrong token", headers: { "content-length": 70_000, authorization: "Bearer 78" }, status: 413 },
   { name: "more than 50 MB", headers: { "content-length": 51 * 1024 * 1024, authorization }, status: 413 },
   { name: "not 50 MB with the token", headers: { "content-length": 50 * 1024 * 1024, authorization }, status: undefined },
   { name: "nothing of an own page", headers: { origin: "http://nimbra.localhost" }, status: undefined },

@@ -23,8 +23,13 @@ export function createHttpApp(invoke: InvokeController, sse: SseController): Req
     [
       "POST /invoke",
       async (request, response) => {
-        const limit = invoke.isTokenShown(request) ? longest : longestWithoutToken;
-        await invoke.index(await readFields(request, limit), response);
+        const isTokenShown = invoke.isTokenShown(request);
+        // Shown to the service before this one, perhaps: the caller is to ask for the new token, and listens only once it has sent all.
+        if (!isTokenShown && request.headers.authorization !== undefined) {
+          await passOver(request);
+          return invoke.refuseToken(response);
+        }
+        await invoke.index(await readFields(request, isTokenShown ? longest : longestWithoutToken), response);
       },
     ],
     ["OPTIONS /invoke", (_request, response) => invoke.allowToken(response)],
@@ -63,6 +68,15 @@ async function readFields(request: IncomingMessage, limit: number): Promise<Call
   const body = await readBody(request, limit);
   const fields: unknown = type === "json" ? JSON.parse(body.toString()) : parseForm(body);
   return fields instanceof Object ? fields : {};
+}
+
+/** Keeps nothing of the body. */
+async function passOver(request: IncomingMessage): Promise<void> {
+  let length = 0;
+  for await (const chunk of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
+    length += chunk.length;
+    if (length > longest) throw new RefusedRequest(413);
+  }
 }
 
 async function readBody(request: IncomingMessage, limit: number): Promise<Buffer> {

@@ -50,6 +50,10 @@ export class InvokeController {
     response.end();
   }
 
+  refuseToken(response: ServerResponse): void {
+    sendJSON(response, {}, outOfSession());
+  }
+
   async index(fields: CallFields, response: ServerResponse): Promise<void> {
     const arrivedAt = Date.now();
     const { method, params, requestTime, withoutRemoteAwait } = fields;
@@ -74,7 +78,7 @@ export class InvokeController {
   }
 
   private async answer(name: string, fields: CallFields, arrivedAt: number): Promise<Answer> {
-    if (!checkSession(fields, this.token)) throw new InvokeError("out session", { code: ErrorCode.OutSession });
+    if (!checkSession(fields, this.token)) throw outOfSession();
     const args = parseArguments(fields.params);
     const { service, member } = this.find(name);
     if (typeof member !== "function" && member) return { result: member };
@@ -116,6 +120,8 @@ export class InvokeController {
     throw new InvokeError(message, { code: ErrorCode.ModuleNameError });
   }
 }
+
+const outOfSession = (): InvokeError => new InvokeError("out session", { code: ErrorCode.OutSession });
 
 function parseArguments(params?: string): readonly unknown[] {
   if (params === undefined) return [];
