@@ -96,6 +96,19 @@ test("a stranger runs no script in the page of ours that follows it", async () =
   }
 });
 
+test("what a page of ours has asked for is not told to the stranger that follows it", async () => {
+  let answer = (_secret: string): void => {};
+  const undo = fixture.desktop.channels.handle("secret", () => new Promise((resolve) => (answer = resolve)));
+  const window = await open(outside, testPage);
+  await window.page.run(`void desktop.invoke("secret")`);
+  await window.page.load(outside);
+  await window.page.run(`void (JSON.parse = (text) => (window.stolen = text))`);
+  answer("secret");
+  await settled(window);
+  expect(await window.page.run("window.stolen")).toBeUndefined();
+  undo();
+});
+
 test("no page of ours opens because the address of a stranger leads there", async () => {
   const window = await open();
   await expect(window.page.load(`${outside}/lead`)).rejects.toThrow();
