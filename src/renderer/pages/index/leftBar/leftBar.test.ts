@@ -33,7 +33,16 @@ const listFolder = (dirId: string) => ({
 /** With a search box that the member types into. */
 async function openSearch(neverFound = "") {
   const asked: string[] = [];
-  const file = { file_id: "f", local_id: 1, name: "文档.txt", space_id: "a", father_id: "folder", file_type: 2 };
+  const file = {
+    file_id: "f",
+    local_id: 1,
+    name: "文档.txt",
+    space_id: "a",
+    father_id: "folder",
+    file_type: 2,
+    roomName: "空间 a",
+    relativePath: "合同/文档.txt",
+  };
   const answer: FakeService = (method, args) => {
     if (neverFound && JSON.stringify(args).includes(neverFound)) return new Promise(() => {});
     if (method.startsWith("FileListFetcher.listFileInDirByOrderType")) return listFolder(String(args[1]));
@@ -248,6 +257,17 @@ test("the mouse's own buttons lead back and forward through folders, as those of
     seen.push(event.defaultPrevented ? openName() : "left to the browser");
   }
   expect(seen).toEqual(["b_d1", "空间 b", "我的文件", "空间 b", "b_d1"]);
+});
+
+test("the preview of a search opens with the files that were found, each with its place", async () => {
+  const { type, root, field } = await openSearch("文章");
+  const entries = () => [...root.querySelectorAll("#leftBarSearchPreview [role=option]")].map((one) => one.textContent?.trim());
+  type("文章");
+  await pass(300);
+  expect([entries(), field.getAttribute("aria-expanded")]).toEqual([[], "false"]);
+  type("文");
+  await pass(300);
+  expect(entries()[0]).toMatch(/^文档\.txt\s*空间 a\/合同$/);
 });
 
 test.each([0, 250])("Enter after %i ms looks for what stands in the box, not for what is marked in an older list", async (ms) => {
