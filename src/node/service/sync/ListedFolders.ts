@@ -1,4 +1,6 @@
+import { basename } from "node:path";
 import { Logger } from "@/common/logsink";
+import { markerName } from "@/common/node/encodeFileName";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { DownStreamSynchronizer } from "@/node/service/sync/DownStreamSynchronizer";
@@ -7,13 +9,14 @@ import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { FileUtils } from "@/node/service/disk/FileUtils";
+import { listNames } from "@/node/service/disk/Stats";
 import type { PathBuilder } from "@/node/service/copies/PathBuilder";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import type { WaitingTimes } from "@/node/lib/waitingTimes";
 
 export type ListedFoldersParts = {
   readonly signIn: SignIn;
-  readonly disk: Pick<FileUtils, "copyPath" | "findMissing">;
+  readonly disk: Pick<FileUtils, "copyPath" | "findMissing" | "localPath">;
   readonly paths: Pick<PathBuilder, "mkdirAndUpdateInode">;
   readonly fileEvents: Pick<FileEvents, "emit">;
   readonly missions: Pick<MissionManager, "add" | "start" | "getMissions">;
@@ -58,25 +61,41 @@ export class ListedFolders {
     const listed = [...this.waiting];
     this.waiting.clear();
     try {
-      for (const [folderId] of listed) await this.updateFileItemState(folderId);
+      for (const [folderId, room] of listed) await this.updateFileItemState(folderId, room);
       for (const spaceId of new Set(listed.map(([, { space_id }]) => space_id))) await this.completeKeptFolders(spaceId);
     } catch (error) {
       this.log.error("the drive folder does not follow what was listed", error);
     }
   }
 
-  private async updateFileItemState(folderId: string): Promise<void> {
+  private async updateFileItemState(folderId: string, room: RoomItem): Promise<void> {
     const { disk, fileEvents, paths, signIn } = this.parts;
     const { files } = signIn.tables;
     const folders = await files.listFoldersByParentId(folderId);
     const fresh = folders.filter(({ diskPath }) => diskPath === "");
     if (fresh.length > 0) await paths.mkdirAndUpdateInode(fresh);
     const copies = [...folders.filter(({ diskPath }) => diskPath !== ""), ...(await files.listCopiesByParentId(folderId))];
+    await paths.mkdirAndUpdateInode(await this.findUnclaimed(folderId, room, [...fresh, ...copies]));
     const missing = await disk.findMissing(copies.map((row) => disk.copyPath(row)));
     if (missing.length === 0) return;
     // They may have been moved: a folder made anew in its old place would be another one beside it.
     this.log.info("found miss file count", missing.length);
     fileEvents.emit("PLACES_DOUBTED", missing);
+  }
+
+  /** With a new store the copies of the last one lie there, and nobody else would look before all is compared. */
+  private async findUnclaimed(folderId: string, room: RoomItem, copies: readonly FileItem[]): Promise<readonly FileItem[]> {
+    const { disk, signIn } = this.parts;
+    const { files } = signIn.tables;
+    const folder = folderId === room.space_id ? null : await files.getFileItemByRemoteFileId(folderId);
+    const path = folderId === room.space_id ? disk.localPath(room) : folder ? disk.copyPath(folder) : "";
+    // What can't be read now is found by the comparison once it can.
+    const names = new Set(path === "" ? [] : await listNames(path).catch(() => []));
+    for (const { diskPath } of copies) names.delete(basename(diskPath));
+    names.delete(markerName);
+    if (names.size === 0) return [];
+    const listed = await files.listFileByParentId(folderId);
+    return listed.filter((row) => row.isFile() && row.diskPath === "" && names.has(basename(row.relativePath)));
   }
 
   /** What is stored of a right that the member lacks may be old. One folder that can't be asked for keeps back no others. */

@@ -721,6 +721,15 @@ test("a folder that the member renames over a deleted file is there once though 
   expect(await servedIn(member, spaceId)).toEqual({ file: 4, "file (2)": -1, "file (2)/in": 2 });
 });
 
+test("the copies of an earlier store are known again as soon as their folder is listed", async () => {
+  const { control, colleague, corpId, tables } = member;
+  write("plan", "plan");
+  const id = await control.putFile(colleague, spaceId, "plan", Buffer.from("plan"));
+  await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  const known = { diskPath: "plan", versionState: VersionState.Synced_UpToDate };
+  await vi.waitFor(async () => expect(await tables.files.getFileItemByRemoteFileId(id)).toMatchObject(known), patience);
+});
+
 test("a program that writes in a space's folder all the time keeps back nothing that is saved beside", async () => {
   await member.drive.start();
   const writing = setInterval(() => write("draft.swp", String(Math.random())), shortTimes.whiteListMs / 5);
