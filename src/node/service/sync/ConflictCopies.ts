@@ -10,6 +10,7 @@ import { CopyBases } from "@/node/service/copies/CopyBases";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
 import type { DriveTree } from "@/node/service/copies/DriveTree";
 import { look } from "@/node/service/disk/Stats";
+import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
@@ -19,6 +20,7 @@ export type ConflictParts = {
   readonly tree: Pick<DriveTree, "isReserved">;
   readonly missions: Pick<MissionManager, "download" | "emitMessage" | "isSending" | "on">;
   readonly boxes: Pick<DriveBoxes, "showKeptAside">;
+  readonly rights: Pick<FileAuthManager, "isUploadableFolder">;
 };
 
 /** Gives members' own versions of files names of their own, so that the server's can come. */
@@ -48,8 +50,7 @@ export class ConflictCopies {
 
   /** No list shows a version that can't go up: whoever may only read hears where it lies. */
   async tell(row: FileItem, conflictPath: string): Promise<void> {
-    const room = await this.parts.signIn.tables.rooms.getRoomByRoomId(row.space_id);
-    if (room?.isReadOnly()) {
+    if (!(await this.goesUp(row))) {
       this.lastConflictFilepaths.push(conflictPath); // one box is enough
       return this.parts.boxes.showKeptAside(conflictPath);
     }
@@ -57,6 +58,14 @@ export class ConflictCopies {
     lumiq.onEvent("file_conflict_happen", { storeId, fileId, extName: extname(conflictPath) || "none", isClient: 1 });
     const own = Object.assign(new FileItem(), row, { name: basename(conflictPath) });
     this.parts.missions.emitMessage(MSG_MISSION.CONFLICT, row, own);
+  }
+
+  /** Whether a new file beside that one does. Of its folder the server knows more than the space tells. */
+  private async goesUp(row: FileItem): Promise<boolean> {
+    const { rights, signIn } = this.parts;
+    const room = await signIn.tables.rooms.getRoomByRoomId(row.space_id);
+    const mayWrite = !room?.isReadOnly();
+    return row.isRootItem() ? mayWrite : rights.isUploadableFolder(row.father_id).catch(() => mayWrite);
   }
 
   /** A free path beside the file, which stays as it is. */

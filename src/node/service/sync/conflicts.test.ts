@@ -38,8 +38,8 @@ const textsIn = (path: string): readonly (readonly [string, string])[] =>
     .filter((entry) => entry.isFile() && entry.name !== ".Nimbra")
     .map(({ name }) => [name.replace(/\s*\(.* 冲突版本 .+\)/, "(own)"), readFileSync(join(path, name), "utf8")] as const)
     .toSorted(([one], [other]) => (one < other ? -1 : 1));
-const hear = (id = spaceId): Promise<unknown> =>
-  member.FileListFetcher.listFilesInDir(member.corpId, id, id, false, true, 0, 0, false);
+const hear = (id = spaceId, of = id): Promise<unknown> =>
+  member.FileListFetcher.listFilesInDir(member.corpId, of, id, false, true, 0, 0, false);
 const idOf = async (name: string): Promise<string> =>
   (await member.control.filesOf(member.vid, spaceId)).find((entry) => entry.name === name)!.id;
 /** Somebody has to make room, or buy some. */
@@ -119,6 +119,30 @@ test("a member who saves while a colleague's version comes hears of the conflict
     ["busy(own).txt", "mine"],
     ["busy.txt", "theirs"],
   ]);
+});
+
+test("a member who saves where they may only read hears where their version lies", async () => {
+  const { control, colleague, drive, local, FileAuthManager: rights, MissionManager: missions } = member;
+  write("closed/rules.txt", "old");
+  await settle(member);
+  await drive.stop(); // it would have put the edit aside before
+  onTestFinished(() => drive.start());
+  const told = vi.fn();
+  onTestFinished(missions.on(MSG_MISSION.CONFLICT, told));
+  const mayUpload = vi.spyOn(rights, "isUploadableFolder").mockResolvedValue(false);
+  onTestFinished(() => mayUpload.mockRestore());
+  const place = local.copies.place.bind(local.copies);
+  vi.spyOn(local.copies, "place").mockImplementationOnce((...args) => {
+    write("closed/rules.txt", "mine");
+    return place(...args);
+  });
+  const { file_id: fileId, father_id: folderId } = await rowOf("rules.txt");
+  await control.putVersion(colleague, fileId, Buffer.from("theirs"));
+  await hear(folderId, spaceId);
+  await missions.download([await rowOf("rules.txt")], "Client");
+  await vi.waitFor(() => expect(told.mock.calls.length + member.boxes.length).toBeGreaterThan(0), patience);
+  expect(told).not.toHaveBeenCalled();
+  expect(JSON.stringify(member.boxes.at(-1))).toContain("冲突版本");
 });
 
 test("a program that saves eighty times a second while a colleague saves makes one conflict copy", async () => {

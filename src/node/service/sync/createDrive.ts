@@ -67,7 +67,7 @@ export function createDrive(signIn: SignIn, { services, times = waitingTimes, ..
   const comparison = compareBy((asked) => threads.match(asked));
   const firstComparison = compareBy((asked) => threads.matchAndWatch(asked));
 
-  const conflicts = new ConflictCopies({ ...local, ...parts, signIn });
+  const conflicts = new ConflictCopies({ ...local, ...parts, signIn, rights });
   const downStream = new DownStreamSynchronizer({ ...parts, signIn, conflicts, comparison });
   const listedFolders = new ListedFolders({ ...local, ...parts, signIn, downStream, rights, times });
   const lists = new DriveLists(tables, fetcher);
