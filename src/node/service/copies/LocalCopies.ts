@@ -61,11 +61,12 @@ export class LocalCopies {
   /**
    * The only way of a finished file into the drive folder. `row` tells of the version whose bytes it has, and is up to date
    * afterwards. A file from ".Temp" moves, one that lies in the space's folder stays and is only noted, any other is copied.
-   * `travelled` is what an uploaded file was before its first byte was read. Whatever the member has changed meanwhile stays.
+   * `travelled` is what an uploaded file was before its first byte was read. Whatever the member has changed meanwhile stays. `signal` ends
+   * the wait for a program that is saving there.
    */
-  async place(row: FileItem, file: string, travelled?: FileState): Promise<Placed> {
+  async place(row: FileItem, file: string, travelled?: FileState, signal?: AbortSignal): Promise<Placed> {
     try {
-      return await this.placeHere(row, file, travelled);
+      return await this.placeHere(row, file, travelled, signal);
     } catch (error) {
       if (!travelled || (await this.disk.root.isThere())) throw error;
       // The drive folder is away. What has gone up from it must be noted before another one takes its place.
@@ -73,7 +74,7 @@ export class LocalCopies {
     }
   }
 
-  private async placeHere(row: FileItem, file: string, travelled?: FileState): Promise<Placed> {
+  private async placeHere(row: FileItem, file: string, travelled?: FileState, signal?: AbortSignal): Promise<Placed> {
     const isAway = !(await this.disk.root.isThere());
     const mayLieAt = async (path: string): Promise<boolean> => isAway || (await look(path).catch(() => true)) !== undefined; // nobody knows while its folder is closed
     if (travelled && (await this.sent.isNoted(row, mayLieAt))) return this.mark(row);
@@ -83,7 +84,7 @@ export class LocalCopies {
     if (!copy) return { hasCopy: false, conflictPath: "" };
     const base = await this.bases.describe(row, copy.path, copy.state);
     for (let tries = 0; tries < mostConflicts; tries++) {
-      const served = await this.findSettled(row);
+      const served = await this.findSettled(row, signal);
       const { isPlaced, conflictPath } = await this.placements.add({ row, file: copy.path, base, served });
       if (isPlaced) return { hasCopy: true, conflictPath };
     }
@@ -94,7 +95,8 @@ export class LocalCopies {
    * The state in which the copy that is to be replaced was known to the server. The member's own version is replaced only when nobody
    * writes to it any more: what a program saves after that would seem to be an edit of the colleague's version, and go over it.
    */
-  private async findSettled(row: FileItem): Promise<FileState | undefined> {
+  private async findSettled(row: FileItem, stopped?: AbortSignal): Promise<FileState | undefined> {
+    const signal = AbortSignal.any([this.member.signal ?? [], stopped ?? []].flat());
     const served = await this.findServed(row);
     const path = this.disk.copyPath(row) || this.disk.localPath(row);
     if (served || path === "") return served;
@@ -102,7 +104,7 @@ export class LocalCopies {
     for (let last = await look(path); last?.isFile();) {
       if (this.isQuiet(last)) return undefined;
       if (performance.now() > endAt) throw new Error(`${row.name} does not stop changing`);
-      await delay(this.quietMs, undefined, { signal: this.member.signal });
+      await delay(this.quietMs, undefined, { signal });
       const now = await look(path);
       if (now && isSame(stateOf(last), stateOf(now))) return undefined;
       last = now;

@@ -145,6 +145,32 @@ test("a member who saves where they may only read hears where their version lies
   expect(JSON.stringify(member.boxes.at(-1))).toContain("冲突版本");
 });
 
+test("a download that waits for a program to stop saving ends as soon as it is cancelled", async () => {
+  const { control, colleague, local, MissionManager: missions } = member;
+  write("endless.txt", "old");
+  await settle(member);
+  const { local_id: id = 0, file_id: fileId } = await rowOf("endless.txt");
+  const place = local.copies.place.bind(local.copies);
+  const waits = new Promise<void>((resolve) => {
+    vi.spyOn(local.copies, "place").mockImplementationOnce((...args) => {
+      const save = (): void => write("endless.txt", String(Math.random()));
+      save();
+      const saving = setInterval(save, 20);
+      onTestFinished(() => clearInterval(saving));
+      resolve();
+      return place(...args);
+    });
+  });
+  await control.putVersion(colleague, fileId, Buffer.from("theirs"));
+  await hear();
+  await waits;
+  await delay(1_000);
+  const startedAt = performance.now();
+  await missions.cancel(id);
+  expect(performance.now() - startedAt).toBeLessThan(10_000);
+  expect(missions.isAtWork(id)).toBe(false);
+});
+
 test("a program that saves eighty times a second while a colleague saves makes one conflict copy", async () => {
   const { control, colleague } = member;
   write("quick.txt", "old");

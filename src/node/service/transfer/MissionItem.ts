@@ -100,6 +100,8 @@ export class MissionItem {
   /** While it is there nobody may touch the mission: the server has taken the upload, or the file is on the way to its place. */
   unStoppablePromise?: Promise<void>;
   unStoppablePromiseResolve: () => void = () => {};
+  /** Ends the wait of a complete download for a program that is saving in its place. */
+  stopWaiting: () => void = () => {};
 
   constructor(row: FileItem) {
     this.fileItemId = row.local_id!;
@@ -157,6 +159,13 @@ export class MissionItem {
   /** Whether the server knows this upload already, so that it can go on. */
   shouldResumeUpload(): boolean {
     return ![this.sha, this.md5, this.uploadDomain, this.uploadFileKey, this.uploadFileId].includes("");
+  }
+
+  /** Its file can't get to its place for now: it counts as under way. */
+  turnBack(): void {
+    this.isArriving = false;
+    this.transformSubState = Downloading;
+    this.unStoppablePromiseResolve();
   }
 
   /** Its file is in its place, and called as the server has it. What the upload needed goes: finished missions stay for long. */

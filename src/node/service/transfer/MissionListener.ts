@@ -128,6 +128,8 @@ export class MissionListener {
           mission.follow(row);
           void this.tellComplete(mission);
         } catch (error) {
+          // Whoever has stopped it sees to the rest.
+          if (mission.isDownload() && (error as Error).name === "AbortError") return mission.turnBack();
           const fault = mission.isSaveAsMission ? await SavePlaceError.find(dirname(mission.saveAsPath)) : undefined;
           this.takeFailure(mission, error as NodeJS.ErrnoException, fault?.ret);
           await this.dropLost(mission);
@@ -174,7 +176,9 @@ export class MissionListener {
     if (row.relativePath === "") Object.assign(row, (await this.parts.lists.findPlaces([row]))[0]);
     // The server may have another version by now: the copy is of the one that was asked for.
     Object.assign(row, { store_id: storeId, size: String(size), md5: fileInfoMD5 });
-    const { conflictPath } = await this.parts.copies.place(row, finishedPath);
+    const stopping = new AbortController();
+    mission.stopWaiting = () => stopping.abort();
+    const { conflictPath } = await this.parts.copies.place(row, finishedPath, undefined, stopping.signal);
     this.manager.emit(FILE_MOVED, mission, conflictPath);
     const { autoOpenAfterDownload, autoQuickLookAfterDownload } = mission;
     if (!autoOpenAfterDownload && !autoQuickLookAfterDownload) return;

@@ -453,6 +453,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       if (others.length + running.length === 0) return this.hold(missions, () => act(missions));
       for (const some of inChunks(running, missionsPerTurn))
         await this.hold(some, () => Promise.all(some.map((mission) => this.engines.takeBack(mission, ended!))));
+      if (ended) for (const mission of missions) mission.stopWaiting();
       await Promise.all(others);
     }
   }
