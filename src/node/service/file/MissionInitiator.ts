@@ -214,17 +214,33 @@ export class MissionInitiator {
     return record;
   }
 
-  /** An empty one of the member's own will do, whenever it was made. */
+  /** One of the member's own without any files will do, whenever it was made. */
   private async findMade(name: string, fatherId: string, spaceId: string): Promise<Vorlix_FileInfo | undefined> {
     const { signIn, request } = this.parts;
-    const { files } = signIn.tables;
     await request.fetch(spaceId, fatherId);
-    const folders = await files.listFoldersByParentId(fatherId);
+    const folders = await signIn.tables.files.listFoldersByParentId(fatherId);
     for (const { file_id } of folders.filter((row) => row.name === name && row.creater_vid === signIn.vid)) {
-      await request.fetch(spaceId, file_id);
-      if ((await files.listFileRemoteIdByParentId(file_id)).length === 0) return request.fetchFileInfo(file_id);
+      const inside = await this.listOwnFolders(file_id, spaceId);
+      if (!inside) continue;
+      for (const row of inside) this.unconfirmed.add(placeOf(row.father_id, row.name)); // it was made with them
+      return request.fetchFileInfo(file_id);
     }
     return undefined;
+  }
+
+  /** All that is below the folder; undefined when that is more than empty folders of the member's own. */
+  private async listOwnFolders(folderId: string, spaceId: string): Promise<readonly FileItem[] | undefined> {
+    const { signIn, request } = this.parts;
+    await request.fetch(spaceId, folderId);
+    const rows = await signIn.tables.files.listFileByParentId(folderId);
+    if (!rows.every((row) => row.isDirectory() && row.creater_vid === signIn.vid)) return undefined;
+    const found = [...rows];
+    for (const { file_id } of rows) {
+      const below = await this.listOwnFolders(file_id, spaceId);
+      if (!below) return undefined;
+      found.push(...below);
+    }
+    return found;
   }
 
   // Files

@@ -10,6 +10,7 @@ import type { OperationRecord } from "@/common/contract/fileOperationManager";
 import { Events } from "@/common/events";
 import { Vldiskfilecomm_EntryType, Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
+import { BegunUpload } from "@/node/model/db_model/user_domain_model/BegunUpload";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { FileDownloadOperationTask } from "@/node/service/operation/FileDownloadOperationTask";
@@ -223,6 +224,19 @@ test("a folder whose making the server did not confirm is there once after a ret
   await FileOperationManager.retry(id);
   await ended(SUCCESS);
   expect(await pathsOnServer()).toEqual(["慢", "慢/b.txt", "慢/里", "慢/里/a.txt"]);
+});
+
+test("folders within one another that the server has made before a sudden end are there once after a retry", async () => {
+  const { control, vid, FileOperationManager, tables } = member;
+  const path = localFolder("断", ["里/深/a.txt", "b.txt"]);
+  let folderId = spaceId;
+  for (const name of ["断", "里", "深"]) folderId = await control.addFile(vid, spaceId, name, { kind, folderId });
+  const unsent = JSON.stringify([{ filePath: path, roomId: spaceId, fatherId: spaceId }]);
+  await tables.begunUploads.save(Object.assign(new BegunUpload(), { unsent }));
+  await FileOperationManager.restore();
+  await FileOperationManager.retry((told(MSG_OPERATION.ADD) as OperationRecord[]).at(-1)!.id);
+  await ended(SUCCESS);
+  expect(await pathsOnServer()).toEqual(["断", "断/b.txt", "断/里", "断/里/深", "断/里/深/a.txt"]);
 });
 
 test("a cancelled upload leaves what is finished, and no rows of the rest", async () => {
