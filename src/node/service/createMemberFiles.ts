@@ -1,14 +1,14 @@
 import type { EventCenter } from "@/node/lib/serviceEvents";
 import { createDrive } from "@/node/service/sync/createDrive";
 import { DriveBoxes } from "@/node/service/sync/DriveBoxes";
-import { createFileOperator } from "@/node/service/file/createFileOperator";
-import { createFileLists, createFileServices } from "@/node/service/filelist/createFileServices";
+import { createFileServices } from "@/node/service/file/createFileServices";
+import { createFileLists } from "@/node/service/filelist/createFileLists";
 import { createLocalFiles } from "@/node/service/copies/createLocalFiles";
 import { FileEvents } from "@/node/service/copies/FileEvents";
 import { DriveWhiteListManager } from "@/node/service/disk/DriveWhiteListManager";
 import { FileUtils, pathBelow } from "@/node/service/disk/FileUtils";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { createInitiator, createOperations } from "@/node/service/operation/createOperations";
+import { createOperations } from "@/node/service/operation/createOperations";
 import { createSpaceServices } from "@/node/service/room/createSpaceServices";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
 import { ServerWatch } from "@/node/service/status/ServerWatch";
@@ -19,7 +19,7 @@ import { waitingTimes } from "@/node/lib/waitingTimes";
 
 const longestAnswerMs = 5_000;
 
-type Parts = Omit<TransferParts, "local" | "getLists" | "recent"> & {
+type Parts = Omit<TransferParts, "local" | "fileEvents" | "lists" | "recent"> & {
   readonly events: EventCenter;
   readonly shell: Pick<ShellManager, "hideFile" | "openFile">;
   /** The system's file browser shows the drive folder's state anew. */
@@ -46,41 +46,39 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
   });
   signIn.onEnd(() => server.stop());
   const spaces = createSpaceServices(signIn, disk, events, (folder) => boxes.showForLostSpace(folder));
+  const lists = createFileLists(signIn, { ...local, fileEvents, broadcast, times });
+  const { request } = lists;
   const transfers = createTransferServices(signIn, {
     ...parts,
     local,
-    getLists: () => lists.request,
+    fileEvents,
+    lists: request,
     recent: spaces.RecentFileManager,
   });
   const { MissionManager: missions } = transfers;
   const isInDrive = (path: string): boolean => pathBelow(disk.getDriveRoot(), path) !== undefined;
   signIn.onEnd(new ConnectionRetries({ missions, server, isInDrive }).listen());
-
   const restarter = new UploadRestarter(signIn.tables.files, disk, local.tree, missions);
-  const driveParts = { ...parts, local, fileEvents, missions, restarter, whiteList, times, boxes };
-  const listParts = { ...local, fileEvents, missions };
-  const lists = createFileLists(signIn, listParts);
-  const operationParts = { ...lists, paths: local.paths, missions, broadcast };
-  const initiator = createInitiator(signIn, operationParts);
-  const operator = createFileOperator(signIn, {
-    ...driveParts,
-    ...lists,
+
+  const fileParts = { ...parts, local, fileEvents, missions, restarter };
+  const { initiator, services: files } = createFileServices(signIn, {
+    ...fileParts,
+    lists,
     reloadLists: (fileId) => void invokeShell("mainService.broadcast", ["file_reloadFilelist", fileId]),
   });
-  const files = {
-    ...createFileServices(signIn, { ...driveParts, ...listParts, lists, initiator }),
-    FileOperator: operator,
-  };
-  const services = { ...spaces, ...transfers, ...files };
+  const services = { ...spaces, ...lists.services, ...transfers, ...files };
+  const { FileOperator: operator } = files;
   const FileOperationManager = createOperations(signIn, {
-    ...operationParts,
-    operator,
+    missions,
+    request,
     initiator,
+    operator,
     boxes,
     events,
     server,
+    broadcast,
   });
-  const driveManager = createDrive(signIn, { ...driveParts, request: lists.request, initiator, services });
+  const driveManager = createDrive(signIn, { ...fileParts, request, initiator, services, whiteList, boxes, times });
   signIn.onEnd(() => driveManager.stop());
 
   return {

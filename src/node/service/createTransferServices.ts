@@ -6,6 +6,7 @@ import type { Preference } from "@/common/node/Preference";
 import { Vorlix_ReportAddrFunc } from "@/common/wire/files";
 import type { InvokeShell } from "@/node/lib/invoke";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
+import type { FileEvents } from "@/node/service/copies/FileEvents";
 import { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 import { pathBelow } from "@/node/service/disk/FileUtils";
 import type { SignIn } from "@/node/service/login/SignIn";
@@ -30,8 +31,8 @@ import { UploadRequests } from "@/node/service/transfer/UploadRequests";
 
 export type TransferParts = {
   readonly local: LocalFiles;
-  /** Asked for late: lists tell transfers of new names, too. */
-  readonly getLists: () => FolderLists;
+  readonly lists: FolderLists;
+  readonly fileEvents: FileEvents;
   readonly recent: RecentFileManager;
   readonly reports: ServiceOf<"ReportManager">;
   readonly road: Pick<HttpRoad, "open" | "read">;
@@ -49,14 +50,8 @@ export type TransferParts = {
 /** Uploads and downloads of a sign-in. They end before its store closes. */
 export function createTransferServices(signIn: SignIn, parts: TransferParts) {
   const { tables, corpId } = signIn;
-  const { local, getLists, road, invokeShell, recent, broadcast: tellPages } = parts;
+  const { local, lists, fileEvents, road, invokeShell, recent, broadcast: tellPages } = parts;
   const { disk, copies, paths } = local;
-  const lists: FolderLists = {
-    fetch: (...place) => getLists().fetch(...place),
-    fetchDir: (...place) => getLists().fetchDir(...place),
-    fetchDirRecursively: (...folder) => getLists().fetchDirRecursively(...folder),
-    findPlaces: (rows) => getLists().findPlaces(rows),
-  };
   const isInDrive = (path: string): boolean => pathBelow(disk.getDriveRoot(), path) !== undefined;
   const cipher = new CompanyCipher(parts.halyx, parts.preference, signIn);
   const rows = new MissionRows(tables.files, corpId);
@@ -91,6 +86,11 @@ export function createTransferServices(signIn: SignIn, parts: TransferParts) {
     }),
     broadcast: (...message) => void invokeShell("mainService.broadcast", message),
   });
+  fileEvents.on("ROWS_FOLLOWED", ({ renamed, sent }) => {
+    for (const { local_id = 0, name } of renamed) manager.updateMissionName(local_id, name);
+    for (const { local_id = 0, file_id } of sent) manager.noteFile(local_id, file_id);
+  });
+  fileEvents.on("ROWS_DELETED", () => void manager.dropLostParts());
   new MissionListener({
     tables,
     rows,

@@ -18,11 +18,10 @@ import { checkUploadFilesIsOverlimit } from "@/node/service/file/checkUploadFile
 import { getFolderPaths } from "@/node/service/file/getFolderPaths";
 import { getTooLargePaths } from "@/node/service/file/getTooLargePaths";
 import { writeFileByContent } from "@/node/service/file/writeFileByContent";
-import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
+import type { FilePlaces } from "@/node/service/filelist/FilePlaces";
 import type { DriveTree } from "@/node/service/copies/DriveTree";
 import { pathBelow, type FileUtils } from "@/node/service/disk/FileUtils";
 import type { LocalCopies } from "@/node/service/copies/LocalCopies";
-import type { PathBuilder } from "@/node/service/copies/PathBuilder";
 import { look } from "@/node/service/disk/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { MissionInitiator } from "@/node/service/file/MissionInitiator";
@@ -34,11 +33,10 @@ import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 export type FileManagerParts = {
   readonly signIn: SignIn;
-  readonly request: Pick<FileListRequest, "fetchPath">;
+  readonly places: FilePlaces;
   readonly disk: FileUtils;
   readonly tree: Pick<DriveTree, "spaceFolder">;
   readonly copies: Pick<LocalCopies, "drop" | "forget">;
-  readonly paths: Pick<PathBuilder, "buildForFileItemFromRoot">;
   readonly shell: Pick<ShellManager, "openFile">;
   readonly missions: Pick<MissionManager, "del">;
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
@@ -194,37 +192,12 @@ export class FileManager implements ServiceOf<"FileManager"> {
 
   // Paths
 
-  async queryRelativePathByFileId(fileId: string): Promise<FileItem | null> {
-    const { files } = this.tables;
-    try {
-      const row = await files.getFileItemByRemoteFileId(fileId);
-      if (!row) {
-        this.log.warn("queryRelativePathByFileId, no row of file", fileId);
-        return null;
-      }
-      if (row.relativePath === "") await this.parts.paths.buildForFileItemFromRoot(row);
-      if (row.relativePath !== "") return row;
-      await this.parts.request.fetchPath(fileId);
-      return await files.getFileItemByRemoteFileId(fileId);
-    } catch (error) {
-      this.log.error("queryRelativePathByFileId", fileId, error);
-      return null;
-    }
+  queryRelativePathByFileId(fileId: string): Promise<FileItem | null> {
+    return this.parts.places.queryRelativePathByFileId(fileId);
   }
 
-  async getAllParentSegments(folderId: string): Promise<readonly PathSegment[]> {
-    if (!folderId) return [];
-    try {
-      const { files } = this.tables;
-      const known = await files.getAllParentSegments(folderId);
-      if (known?.length) return known;
-      // Links lead into folders that no list has brought yet.
-      if (!(await this.queryRelativePathByFileId(folderId))) await this.parts.request.fetchPath(folderId);
-      return (await files.getAllParentSegments(folderId)) ?? [];
-    } catch (error) {
-      this.log.error("getAllParentSegments", folderId, error);
-      return [];
-    }
+  getAllParentSegments(folderId: string): Promise<readonly PathSegment[]> {
+    return this.parts.places.getAllParentSegments(folderId);
   }
 
   async getDocPathInDrive(docId: string): Promise<Vorlix_NewFileMgrRsp | 0> {

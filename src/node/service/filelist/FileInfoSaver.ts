@@ -11,7 +11,6 @@ import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 import type { SentFiles } from "@/node/service/copies/SentFiles";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { PathBuilder } from "@/node/service/copies/PathBuilder";
-import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;
 
@@ -34,7 +33,6 @@ export type FileInfoSaverParts = {
   readonly builder: FileItemBuilder;
   readonly queues: FileItemTaskQueue;
   readonly paths: Pick<PathBuilder, "buildPathForFileItems">;
-  readonly missions: Pick<MissionManager, "updateMissionName" | "noteFile" | "dropLostParts">;
   readonly sentFiles: Pick<SentFiles, "noteListed">;
   readonly fileEvents: Pick<FileEvents, "emit">;
 };
@@ -83,6 +81,7 @@ export class FileInfoSaver {
     spaceId: string,
     isRolledUp = true,
   ): Promise<readonly FileItem[]> {
+    const { fileEvents } = this.parts;
     const store = await this.signIn.tables.files.getSqliteHelper();
     const deletedFolders: FileItem[] = [];
     const changedIds: string[] = [];
@@ -96,16 +95,15 @@ export class FileInfoSaver {
         return changes;
       });
       for (const { changed, renamed, deleted, uploads } of saved) {
-        for (const { local_id = 0, name } of renamed) this.parts.missions.updateMissionName(local_id, name);
-        for (const [id, { local_id = 0, file_id }] of uploads) if (id === file_id) this.parts.missions.noteFile(local_id, id);
+        const sent = Array.from(uploads).flatMap(([id, row]) => (id === row.file_id ? row : []));
+        fileEvents.emit("ROWS_FOLLOWED", { renamed: [...renamed], sent });
         for (const { file_id } of changed) changedIds.push(file_id);
         for (const row of deleted) if (row.isDirectory()) deletedFolders.push(row);
         hasDeleted ||= deleted.size > 0;
       }
     }
-    if (hasDeleted)
-      this.parts.missions.dropLostParts().catch((error: unknown) => this.log.warn("parts of deleted files are left", error));
-    if (changedIds.length > 0) this.parts.fileEvents.emit("SPACE_CHANGED", spaceId, changedIds);
+    if (hasDeleted) fileEvents.emit("ROWS_DELETED");
+    if (changedIds.length > 0) fileEvents.emit("SPACE_CHANGED", spaceId, changedIds);
     return deletedFolders;
   }
 

@@ -1,6 +1,5 @@
 import { FILELIST_SORTTYPE as SortType } from "@/common/constants/fileItem";
 import type { ServiceOf } from "@/common/contract/calls";
-import type { PathSegment } from "@/common/contract/fileManager";
 import type { FolderListing, FolderRows } from "@/common/contract/fileListFetcher";
 import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { Logger } from "@/common/logsink";
@@ -16,6 +15,7 @@ import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { FileLocalManager } from "@/node/service/filelist/FileLocalManager";
+import type { FilePlaces } from "@/node/service/filelist/FilePlaces";
 import type { FolderPreload } from "@/node/service/filelist/FolderPreload";
 import type { FileEvents } from "@/node/service/copies/FileEvents";
 import { dirKey, type SharedFetches } from "@/node/service/filelist/SharedFetches";
@@ -32,7 +32,7 @@ export type FileListFetcherParts = {
   readonly fetches: SharedFetches;
   readonly fileEvents: Pick<FileEvents, "emit">;
   readonly preload: FolderPreload;
-  readonly getAllParentSegments: (folderId: string) => Promise<readonly PathSegment[]>;
+  readonly places: Pick<FilePlaces, "getAllParentSegments">;
 };
 
 const sortTypes: readonly number[] = Object.values(SortType);
@@ -69,7 +69,7 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
     const part: ListPart = { offset, pageSize, ...(onlyFolders && { only: "folders" }) };
     const [fileList, parentSegments, room] = await Promise.all([
       this.listRows(folderId, sortType, isAscending, part),
-      this.parts.getAllParentSegments(folderId),
+      this.parts.places.getAllParentSegments(folderId),
       this.tables.rooms.getRoomByRoomId(spaceId),
     ]);
     lumiq.onEvent(isLocal ? "flielist_fetch_local" : "flielist_fetch_remote", {

@@ -305,12 +305,16 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     if (mission) mission.fileItemRemoteId = fileId;
   }
 
-  /** Files were deleted on the server: nobody goes on with what has come of them. A retry still tells why it can't. */
+  /** Files were deleted on the server: nobody goes on with what has come of them. A retry still tells why it can't. Never fails. */
   async dropLostParts(): Promise<void> {
-    const ended = [...this.missionItems.values()].filter((mission) => mission.isDownload() && mission.hasEndedEarly());
-    const rows = await this.files.getFileItemById(ended.map(({ fileItemId }) => fileItemId));
-    const there = new Set(rows.filter((row) => row.file_status !== kObjectDeleted).map(({ local_id }) => local_id));
-    await this.removeParts(ended.filter(({ fileItemId }) => !there.has(fileItemId)));
+    try {
+      const ended = [...this.missionItems.values()].filter((mission) => mission.isDownload() && mission.hasEndedEarly());
+      const rows = await this.files.getFileItemById(ended.map(({ fileItemId }) => fileItemId));
+      const there = new Set(rows.filter((row) => row.file_status !== kObjectDeleted).map(({ local_id }) => local_id));
+      await this.removeParts(ended.filter(({ fileItemId }) => !there.has(fileItemId)));
+    } catch (error) {
+      this.log.warn("parts of deleted files are left", error);
+    }
   }
 
   /** Once, until the next reset. After a failure the next call tries again. */

@@ -1,0 +1,37 @@
+import type { SseMessage } from "@/common/contract/sseMessages";
+import { waitingTimes, type WaitingTimes } from "@/node/lib/waitingTimes";
+import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
+import type { FileEvents } from "@/node/service/copies/FileEvents";
+import { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
+import { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
+import { FileItemTaskQueue } from "@/node/service/filelist/FileItemTaskQueue";
+import { FileListFetcher } from "@/node/service/filelist/FileListFetcher";
+import { FileListRequest } from "@/node/service/filelist/FileListRequest";
+import { FileLocalManager } from "@/node/service/filelist/FileLocalManager";
+import { FilePlaces } from "@/node/service/filelist/FilePlaces";
+import { FolderPreload } from "@/node/service/filelist/FolderPreload";
+import { SharedFetches } from "@/node/service/filelist/SharedFetches";
+import type { SignIn } from "@/node/service/login/SignIn";
+
+type Parts = Pick<LocalFiles, "paths" | "sentFiles"> & {
+  readonly fileEvents: FileEvents;
+  /** Tells the pages. */
+  readonly broadcast: (message: SseMessage) => void;
+  readonly times?: WaitingTimes;
+};
+
+export type FileLists = ReturnType<typeof createFileLists>;
+
+/** What keeps the rows of files as the server has them, and lists them for the pages. */
+export function createFileLists(signIn: SignIn, { times = waitingTimes, ...parts }: Parts) {
+  const { files } = signIn.tables;
+  const builder = new FileItemBuilder(signIn, signIn.tables);
+  const saver = new FileInfoSaver(signIn, { ...parts, builder, queues: new FileItemTaskQueue() });
+  const request = new FileListRequest(signIn, saver);
+  const places = new FilePlaces(files, parts.paths, request);
+  const local = new FileLocalManager(files);
+  const fetches = new SharedFetches();
+  const preload = new FolderPreload({ ...parts, signIn, request, fetches, times });
+  const fetcher = new FileListFetcher({ ...parts, signIn, builder, saver, request, places, local, fetches, preload });
+  return { builder, saver, request, places, services: { FileLocalManager: local, FileListFetcher: fetcher } };
+}
