@@ -82,6 +82,8 @@ export const UploadError = {
   FILE_CHANGE_SIGNING: -60033,
   /** Nothing that is called so goes up. */
   FILE_NAME_REFUSED: -60034,
+  /** The member of this machine may not read it. */
+  LOCAL_FILE_CLOSED: -60035,
   // Refusals of the drive server, after the last block and before the first one.
   NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED: -60201,
   NIMBRA_CGI_ERROR_BEFORE_CARGON: -60202,

@@ -2,6 +2,7 @@ import { DownloadError, UploadError, UploaderFileNotExistErrors } from "@/common
 
 const reasons: ReadonlyMap<number | undefined, string> = new Map([
   ...UploaderFileNotExistErrors.map((code) => [code, "文件不存在"] as const),
+  [UploadError.LOCAL_FILE_CLOSED, "没有权限读取"],
   [UploadError.FILE_CHANGE_SIGNING, "文件正在被修改"],
   [UploadError.FILE_NAME_REFUSED, "名称不受支持，重命名后才能上传"],
   [UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION, "当前权限无法上传"],

@@ -127,6 +127,7 @@ export const transfers: Record<keyof typeof sameKeys, string> = {
   上传异常: "not uploaded",
   "名称不受支持，重命名后才能上传": "Files with such a name can't be uploaded. Rename it first.",
   所选保存位置不存在: "The folder that you chose is no longer there",
+  没有权限读取: "You may not read it",
   没有权限写入所选保存位置: "You can't save to the folder that you chose",
   文件正在被修改: "The file is being changed",
   移动异常: "not moved",

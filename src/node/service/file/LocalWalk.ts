@@ -3,6 +3,7 @@ import { access, lstat, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { UploadError } from "@/common/constants/MissionErrorCode";
 import { Logger } from "@/common/logsink";
+import { isNothingThere } from "@/common/node/orNothing";
 import { inChunks } from "@/common/utils/inChunks";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { DriveFileFilter, type Candidate } from "@/node/service/disk/DriveFileFilter";
@@ -43,6 +44,12 @@ export function findUploads(entries: readonly Dirent[]): readonly Dirent[] {
   const isMissed = (name: string): boolean =>
     DriveFileFilter.isNamedOddly(name) || DriveFileFilter.filterAmong({ name, isFolder: false, siblings, mtimeMs: 0 });
   return entries.filter((entry) => entry.isDirectory() || (entry.isFile() && isMissed(entry.name)));
+}
+
+/** Why the disk does not give it, as far as the member can do something about it. */
+function codeOfDisk(error: unknown): number | undefined {
+  if (isNothingThere(error)) return UploadError.LOCAL_FILE_NOT_EXIST;
+  return (error as NodeJS.ErrnoException).code === "EACCES" ? UploadError.LOCAL_FILE_CLOSED : undefined;
 }
 
 /** Reads files and whole folders for an upload, in batches. What the caller does with a batch is done before the next one is read. */
@@ -176,7 +183,7 @@ export class LocalWalk {
 
   private lose(path: LostPath, error: unknown): void {
     this.log.warn("not read, and so not uploaded:", path.filePath, error);
-    this.lost.push(path);
+    this.lost.push({ errorCode: codeOfDisk(error), ...path });
   }
 
   private isFull(): boolean {

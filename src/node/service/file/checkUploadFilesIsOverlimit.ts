@@ -5,7 +5,7 @@ import { Logger } from "@/common/logsink";
 
 const log = new Logger("node/service/FileManager");
 
-/** Whether there are more entries than one upload may have; folders count with everything in them. */
+/** Whether there are more entries than one upload may have; folders count with everything in them. What can't be read is left to the upload, which says why. */
 export async function checkUploadFilesIsOverlimit(paths: readonly string[]): Promise<boolean> {
   let left = UPLOAD_MAX_FILE_COUNT;
   const folders: string[] = [];
@@ -17,16 +17,15 @@ export async function checkUploadFilesIsOverlimit(paths: readonly string[]): Pro
       log.warn("not counted", path, error);
     }
   }
-  try {
-    for (let folder = folders.pop(); folder !== undefined && left >= 0; folder = folders.pop()) {
+  for (let folder = folders.pop(); folder !== undefined && left >= 0; folder = folders.pop()) {
+    try {
       for await (const entry of await opendir(folder)) {
         if (--left < 0) break;
         if (entry.isDirectory()) folders.push(join(folder, entry.name));
       }
+    } catch (error) {
+      log.warn("not counted", folder, error);
     }
-  } catch (error) {
-    log.warn("a folder can't be read, so nobody knows how much is in it", error);
-    return true;
   }
   return left < 0;
 }

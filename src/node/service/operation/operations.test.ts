@@ -136,8 +136,8 @@ test("what could not go up is a failure, and a retry brings that alone", async (
   await control.misbehave({ ...create, nth: 2, times: 1, misdeed: { kind: "ret", ret: -9003 } });
   await upload([missing, path]);
   await ended(FAIL);
-  const { id, operateTitle, fileCount } = lastRecord()!;
-  expect([operateTitle, fileCount]).toEqual(["missing.txt等2个文件上传异常", 2]);
+  const { id, operateTitle, fileCount, errorCode } = lastRecord()!;
+  expect([operateTitle, fileCount, errorCode]).toEqual(["missing.txt等2个文件上传异常", 2, UploadError.LOCAL_FILE_NOT_EXIST]);
 
   writeFileSync(missing, "here");
   await FileOperationManager.retry(id);

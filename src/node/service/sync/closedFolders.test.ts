@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { UploadError } from "@/common/constants/MissionErrorCode";
 import { servedIn, settle, shortTimes } from "@/node/service/sync/drive.fixture";
 import { breakDisk, mendDisk } from "@/node/service/disk/brokenDisk.fixture";
 import { openTestMember } from "@/node/service/member.fixture";
@@ -70,3 +71,11 @@ test.each(closings)(
     expect(await servedIn(member, spaceId)).toEqual({ plans: -1, "plans/saved": 6, beside: -1, "beside/saved too": 6 });
   },
 );
+
+test("a folder that may not be read is no upload of too many files, and its card says why it stays here", async () => {
+  const closed = mkdtempSync(join(tmpdir(), "closed-"));
+  chmodSync(closed, 0);
+  expect(await member.FileManager.checkUploadFilesIsOverlimit([closed])).toBe(false);
+  await member.FileOperationManager.upload([closed], spaceId, spaceId, "Client");
+  expect(await member.FileOperationManager.getTasks()).toMatchObject([{ errorCode: UploadError.LOCAL_FILE_CLOSED }]);
+});

@@ -362,6 +362,7 @@ function digestError({ message, kind, code }: WorkerTaskError): BaseUploaderErro
   if (kind === "Inner") return new BaseUploaderError(message, UploadError.CARGON_SIGN_FORK_WORKER_ERROR);
   const codes: Readonly<Record<string, number>> = {
     ENOENT: UploadError.CARGON_SIGN_FILE_MISSED,
+    EACCES: UploadError.LOCAL_FILE_CLOSED,
     EOF: UploadError.FILE_CHANGE_SIGNING, // it has become shorter
   };
   return new BaseUploaderError(message, codes[code] ?? UploadError.CARGON_SIGN_WORKER_LOGIC_ERROR);
