@@ -5,6 +5,8 @@ export const waitingTimes = {
   /** One folder at a time is listed before anybody opens it, after so long without a listing. */
   preloadEveryMs: 5_000,
   preloadAfterMs: 10_000,
+  /** Spaces that are not on view wait until the start is over, with all that the sync drive has to compare. */
+  otherSpacesAfterMs: 180_000,
 
   // After the last notice of a path in the drive folder, until it is taken for what it is
   /** What is gone may turn up elsewhere. */

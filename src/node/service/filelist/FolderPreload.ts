@@ -12,7 +12,7 @@ export type FolderPreloadParts = {
   readonly signIn: SignIn;
   readonly request: Pick<FileListRequest, "findUnlistedDir" | "findUnlisted" | "isListedByFolder" | "fetchDir" | "fetchSpace">;
   readonly fetches: SharedFetches;
-  readonly times: Pick<WaitingTimes, "preloadEveryMs" | "preloadAfterMs">;
+  readonly times: Pick<WaitingTimes, "preloadEveryMs" | "preloadAfterMs" | "otherSpacesAfterMs">;
   readonly broadcast: (message: SseMessage) => void;
 };
 
@@ -29,11 +29,14 @@ export class FolderPreload {
   private readonly log = new Logger("node/service/FolderPreload");
   private readonly timer: NodeJS.Timeout;
   private lastListingAt = performance.now();
+  /** From then on other spaces have their turn. */
+  private othersAt: number;
   /** Nothing was left then, and nobody has listed anything since. */
   private wasDoneAt = 0;
   private isAtWork = false;
 
   constructor(private readonly parts: FolderPreloadParts) {
+    this.othersAt = performance.now() + parts.times.otherSpacesAfterMs;
     this.timer = setInterval(() => void this.checkAndPreLoadRoomDirs(), parts.times.preloadEveryMs).unref();
     parts.signIn.signal.addEventListener("abort", () => clearInterval(this.timer));
   }
@@ -43,9 +46,10 @@ export class FolderPreload {
     this.lastListingAt = performance.now();
   }
 
-  /** There is something new to list. */
+  /** A search lacks something: whoever searches waits for it. */
   goOn(): void {
     this.wasDoneAt = 0;
+    this.othersAt = 0;
   }
 
   private async checkAndPreLoadRoomDirs(): Promise<void> {
@@ -77,6 +81,7 @@ export class FolderPreload {
     const spaceId = await signIn.tables.corps.getFocusSpace();
     const onView = spaceId === "" ? null : await signIn.tables.rooms.getRoomByRoomId(spaceId);
     const folder = onView?.pageRequest ? await request.findUnlistedDir(spaceId) : undefined;
+    if (!folder && performance.now() < this.othersAt) return false;
     const next = onView && folder ? { room: onView, folderId: folder.file_id } : await request.findUnlisted();
     if (next) await this.list(next.room, next.folderId);
     else {
