@@ -18,7 +18,7 @@ export type FolderPreloadParts = {
 
 /** Without a network each try fails at once, and would fill the log. Whoever opens a folder ends the pause. */
 const pausesAfterFailure = 30;
-/** A big company has thousands of folders: so much of the time is given to them. */
+/** A big company has thousands of folders: once the start is over, so much of the time is given to them. */
 const shareOfTime = 0.1;
 
 /**
@@ -57,7 +57,8 @@ export class FolderPreload {
     this.isAtWork = true;
     const { signal } = this.parts.signIn;
     const { preloadEveryMs, preloadAfterMs } = this.parts.times;
-    const until = performance.now() + preloadEveryMs * shareOfTime;
+    const startedAt = performance.now();
+    const until = startedAt < this.othersAt ? startedAt : startedAt + preloadEveryMs * shareOfTime;
     try {
       while ((await this.isIdle()) && (await this.listNext())) if (performance.now() > until) break;
     } catch (error) {
