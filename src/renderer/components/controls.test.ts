@@ -1,8 +1,10 @@
 import { mount } from "@vue/test-utils";
 import { expect, test } from "vitest";
-import { nextTick } from "vue";
+import { h, nextTick } from "vue";
 import NBAvatar from "@/renderer/components/NBAvatar.vue";
+import NBButton from "@/renderer/components/NBButton.vue";
 import NBCheckBox from "@/renderer/components/NBCheckBox.vue";
+import NBField from "@/renderer/components/NBField.vue";
 import NBInput from "@/renderer/components/NBInput.vue";
 import NBRadio from "@/renderer/components/NBRadio.vue";
 
@@ -41,6 +43,26 @@ test("Enter and Esc of an input method are no answer; what else the owner listen
   expect(input.emitted("handleKeydownEsc")).toHaveLength(1);
   expect(input.emitted("input")).toEqual([["中文"]]);
   expect([pasted, field.attributes("maxlength")]).toEqual([1, "5"]);
+});
+
+test("a button at work keeps the keyboard and takes no click", async () => {
+  const button = mount(NBButton, { props: { busy: true } });
+  await button.trigger("click");
+  expect([button.emitted("click"), button.attributes("disabled")]).toEqual([undefined, undefined]);
+  await button.setProps({ busy: false });
+  await button.trigger("click");
+  expect(button.emitted("click")).toHaveLength(1);
+});
+
+test("the label of a field names its control, not the one beside it that has a name of its own, and a fault is told of both", async () => {
+  const controls = () => [h(NBInput, { "aria-label": "国家码" }), h(NBInput)];
+  const field = mount(NBField, { props: { label: "手机", error: "号码不对" }, slots: { default: controls } });
+  const [code, phone] = field.findAll("input");
+  expect([code?.attributes("id"), phone?.attributes("id")]).toEqual([undefined, field.find("label").attributes("for")]);
+  expect([code, phone].map((control) => control?.attributes("aria-invalid"))).toEqual(["true", "true"]);
+  expect(field.find(`#${phone?.attributes("aria-describedby")}`).text()).toBe("号码不对");
+  await field.setProps({ error: "" });
+  expect(phone?.attributes()).not.toHaveProperty("aria-describedby");
 });
 
 test("an avatar whose picture can't be had shows a letter, and tries the next picture", async () => {
