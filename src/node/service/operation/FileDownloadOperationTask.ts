@@ -1,11 +1,19 @@
+import { VersionState } from "@/common/constants/fileItem";
 import { OPERATE_TYPE, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
 import { Logger } from "@/common/logsink";
+import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { BegunDownload } from "@/node/model/db_model/user_domain_model/BegunDownload";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { HttpError } from "@/node/service/rest/HttpError";
 import { TransferTask, type Failure, type TransferMissions } from "@/node/service/operation/TransferTask";
 
 const { ACTION, FAIL, SUCCESS } = OPERATION_STATUS;
+
+export type DownloadTaskParts = {
+  readonly files: Pick<UserTables["files"], "getFileItemById">;
+  readonly begunDownloads: Pick<UserTables["begunDownloads"], "save" | "remove">;
+};
 
 /** Puts copies of files and folders into a folder of the member's choice. */
 export class FileDownloadOperationTask extends TransferTask {
@@ -16,8 +24,13 @@ export class FileDownloadOperationTask extends TransferTask {
   private totalSaveAsFileCount = 0;
   /** What could not even begin. */
   protected readonly otherFailures: Failure[] = [];
+  /** As it stands in the store. */
+  private begun = new BegunDownload();
 
-  constructor(missions: TransferMissions) {
+  constructor(
+    missions: TransferMissions,
+    private readonly parts: DownloadTaskParts,
+  ) {
     super(OPERATE_TYPE.DOWNLOAD, missions);
   }
 
@@ -32,8 +45,9 @@ export class FileDownloadOperationTask extends TransferTask {
     this.fileCount = rows.length;
     this.isPreparing = true;
     this.status = ACTION;
-    for (const { file_id, name } of rows) {
+    for (const [at, { file_id, name }] of rows.entries()) {
       if (this.stopping.signal.aborted) return;
+      await this.keep(rows.slice(at));
       try {
         await this.missions.saveAs(file_id, folderPath, this.follower);
       } catch (error) {
@@ -43,12 +57,50 @@ export class FileDownloadOperationTask extends TransferTask {
       }
     }
     this.isPreparing = false;
+    await this.keep();
     this.handleOperationTaskFinish();
   }
 
-  override async cancel(): Promise<void> {
+  /** Shows what the last run of the program has left undone. False when that is nothing. */
+  async restore(begun: BegunDownload): Promise<boolean> {
+    this.begun = begun;
+    for (const row of await this.parts.files.getFileItemById(JSON.parse(begun.fileItemIds) as number[])) {
+      if (row.isSaveAs !== 1 || row.versionState === VersionState.Synced_UpToDate) continue;
+      this.fileItemIds.add(row.local_id!);
+      this.failFileItemInfo.set(row.local_id!, { name: row.name, errorCode: row.transmitErrorCode });
+    }
+    for (const name of JSON.parse(begun.others) as string[]) this.otherFailures.push({ name });
+    this.handleOperationTaskFinish();
+    return this.failures.length > 0;
+  }
+
+  /** The member wants to see no more of it. */
+  async forget(): Promise<void> {
     this.stopping.abort();
-    await super.cancel();
+    await this.parts.begunDownloads.remove(this.begun);
+  }
+
+  override async cancel(): Promise<void> {
+    await Promise.all([this.forget(), super.cancel()]);
+  }
+
+  /** So that the next start tells of it. Never fails: it goes on all the same. */
+  private async keep(rest: readonly FileItem[] = []): Promise<void> {
+    if (this.stopping.signal.aborted) return;
+    const fileItemIds = JSON.stringify([...this.fileItemIds]);
+    const others = JSON.stringify([...this.otherFailures, ...rest].map(({ name }) => name));
+    await this.parts.begunDownloads
+      .save(Object.assign(this.begun, { fileItemIds, others }))
+      .catch((error: unknown) => this.log.warn("the next start does not tell of a download", error));
+  }
+
+  protected override handleOperationTaskFinish(isEmptied = false): void {
+    super.handleOperationTaskFinish(isEmptied);
+    if (this.status === FAIL) void this.keep();
+    if (this.status !== SUCCESS) return;
+    this.parts.begunDownloads
+      .remove(this.begun)
+      .catch((error: unknown) => this.log.warn("the next start looks at a download again", error));
   }
 
   override toJSON(): OperationRecord {

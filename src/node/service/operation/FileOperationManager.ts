@@ -36,6 +36,10 @@ export type OperationParts = {
   readonly broadcast: (message: SseMessage) => void;
 };
 
+type BegunTable<Begun> = {
+  readonly save: (begun: Begun) => Promise<void>;
+  readonly remove: (begun: Begun) => Promise<void>;
+};
 type Onto = readonly [corpId: string, folderId: string, spaceId: string];
 type Replacing = readonly [...onto: Onto, replaceable: Replaceable];
 /** What comes, and what has to go for it. */
@@ -57,7 +61,7 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
     });
   }
 
-  /** The cards of uploads that the last run of the program has left undone. Once, when it is known how their files stand. */
+  /** The cards of transfers that the last run of the program has left undone. Once, when it is known how their files stand. */
   async restore(): Promise<void> {
     const { signIn, replacements } = this.parts;
     const { begunUploads } = signIn.tables;
@@ -75,6 +79,15 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
       }
     }
     await replacements.settle([...left.values()]);
+    const { begunDownloads } = signIn.tables;
+    for (const begun of await begunDownloads.list()) {
+      const task = this.createDownload();
+      if (await task.restore(begun)) this.show(task);
+      else {
+        task.distroy();
+        await begunDownloads.remove(begun);
+      }
+    }
   }
 
   // Transfers
@@ -107,9 +120,24 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
   async download(fileIds: readonly string[], folderPath: string): Promise<void> {
     const rows = await this.files.getFilesInOrder(fileIds);
     if (rows.length === 0) throw new Error("the files to download are not known");
-    await this.show(new FileDownloadOperationTask(this.parts.missions)).save(rows, folderPath);
+    await this.show(this.createDownload()).save(rows, folderPath);
     if (rows.length < fileIds.length)
       throw new HttpError("some of the files are gone", { ret: DriveResult.noSuchFile, url: "disk/download" });
+  }
+
+  private createDownload(): FileDownloadOperationTask {
+    const { missions, signIn } = this.parts;
+    const { files, begunDownloads } = signIn.tables;
+    return new FileDownloadOperationTask(missions, { files, begunDownloads: this.whileSignedIn(begunDownloads) });
+  }
+
+  /** What breaks off with the sign-in is neither done nor given up. */
+  private whileSignedIn<Begun>(table: BegunTable<Begun>): BegunTable<Begun> {
+    const { signal } = this.parts.signIn;
+    return {
+      save: async (begun) => (signal.throwIfAborted(), table.save(begun)),
+      remove: async (begun) => (signal.throwIfAborted(), table.remove(begun)),
+    };
   }
 
   private createUpload(): FileUploadOperationTask {
@@ -119,11 +147,7 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
       initiator,
       files,
       noteLoss: () => server.noteLoss(),
-      begunUploads: {
-        // What breaks off with the sign-in is neither done nor given up.
-        save: async (begun) => (signIn.signal.throwIfAborted(), begunUploads.save(begun)),
-        remove: async (begun) => (signIn.signal.throwIfAborted(), begunUploads.remove(begun)),
-      },
+      begunUploads: this.whileSignedIn(begunUploads),
     });
   }
 
@@ -240,7 +264,7 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
   async remove(id: number): Promise<void> {
     await this.giveUpReplacing(id);
     const task = this.take(id);
-    if (task instanceof FileUploadOperationTask) await task.forget();
+    if (task instanceof FileUploadOperationTask || task instanceof FileDownloadOperationTask) await task.forget();
   }
 
   private show<Task extends FileOperationTask>(task: Task): Task {

@@ -1,8 +1,8 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { dirname, join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { TransformSubState } from "@/common/constants/fileItem";
 import { MSG_MISSION, MSG_OPERATION, OPERATE_TYPE, OPERATION_STATUS, UPLOAD_MAX_FILE_SIZE } from "@/common/constants/transfers";
@@ -18,7 +18,7 @@ import { FileOperatorTask, operatorKinds } from "@/node/service/operation/FileOp
 import { FileUploadOperationTask } from "@/node/service/operation/FileUploadOperationTask";
 import type { MissionEvents } from "@/node/service/transfer/missionEvents";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
-import { openTestMember, type TestMember } from "@/node/service/member.fixture";
+import { openMemberAt, openTestMember, type TestMember } from "@/node/service/member.fixture";
 
 const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
 const { SUCCESS, FAIL } = OPERATION_STATUS;
@@ -297,7 +297,10 @@ test("a card that is cancelled while its transfers are prepared begins none of t
   expect(begun).not.toHaveBeenCalled();
   expect(deleted).toHaveBeenLastCalledWith([1, 2]);
 
-  const download = new FileDownloadOperationTask(missions as never);
+  const download = new FileDownloadOperationTask(missions as never, {
+    files: { getFileItemById: async () => [] } as never,
+    begunDownloads: { save: async () => {}, remove: async () => {} },
+  });
   await download.save([fileItem("a/"), fileItem("b/")], folder);
   expect(saveAs).toHaveBeenCalledTimes(1);
 });
@@ -319,6 +322,35 @@ test("copies for the member count those that were here, and name the one that fa
   expect(lastRecord()).toMatchObject({ operateTitle: "正在下载 [2/3]", percent: "0.50", fileCount: 1 });
   expect(lastRecord()!.fileTitle).toMatch(/^[23].txt 等 1 个文件下载异常$/);
   expect(readdirSync(target)).toHaveLength(2);
+});
+
+test("of copies that the end of the program has cut off the next start tells, once", async () => {
+  const own = await openTestMember();
+  onTestFinished(() => own.close());
+  const { control, vid, lists, RoomManager: rooms, standins } = own;
+  const space = await control.addSpace(vid, "共享");
+  await rooms.getRoomListExceptTrashRoom({}, false);
+  const ids: string[] = [];
+  for (const name of ["here.txt", "lost.txt"]) ids.push(await control.putFile(vid, space, name, Buffer.from(name)));
+  await lists.request.fetch(space, space);
+  const target = mkdtempSync(join(folder, "cut-"));
+  await own.FileOperationManager.download([ids[0]!], target);
+  await vi.waitFor(() => expect(readdirSync(target)).toEqual(["here.txt"]), 20_000);
+  await control.misbehave({ peer: "drive", name: "disk/download", misdeed: { kind: "silence" } });
+  await own.FileOperationManager.download([ids[1]!], target);
+  await own.end();
+  await control.behave();
+
+  const profile = dirname(dirname(own.folder));
+  for (const cards of [[expect.objectContaining({ fileStatus: FAIL, fileName: "lost.txt" })], []]) {
+    const next = await openMemberAt(profile, standins);
+    await next.MissionManager.setupMissions();
+    await next.FileOperationManager.restore();
+    const tasks = await next.FileOperationManager.getTasks();
+    expect(tasks).toEqual(cards);
+    for (const { id } of tasks) await next.FileOperationManager.remove(id);
+    await next.end();
+  }
 });
 
 test("who saves to a folder that is gone learns why, and nothing is fetched for it", async () => {

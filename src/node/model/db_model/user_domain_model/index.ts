@@ -1,6 +1,7 @@
 import type { SQLiteHelper } from "@quorvane/nm-db";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Events } from "@/common/events";
+import { BegunDownloadController } from "@/node/model/db_model/user_domain_model/BegunDownloadController";
 import { BegunUploadController } from "@/node/model/db_model/user_domain_model/BegunUploadController";
 import type { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { CorpItemController } from "@/node/model/db_model/user_domain_model/CorpItemController";
@@ -35,6 +36,7 @@ export type UserTables = {
   readonly recentFiles: RecentFileItemController;
   readonly folderReplacements: FolderReplacementController;
   readonly begunUploads: BegunUploadController;
+  readonly begunDownloads: BegunDownloadController;
   readonly searches: FileSearches;
   readonly states: Events<StateEvents>;
   /** Completes when the marks of folders, spaces and companies fit the files that were written before. */
@@ -65,6 +67,7 @@ export function createUserTables({ store, member, broadcast }: UserTablesHost): 
     recentFiles: new RecentFileItemController(store),
     folderReplacements: new FolderReplacementController(store),
     begunUploads: new BegunUploadController(store, member, files),
+    begunDownloads: new BegunDownloadController(store, member),
     searches: new FileSearches(store),
     states,
     settle: () => rollUp.start([]),

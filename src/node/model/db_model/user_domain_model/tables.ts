@@ -1,4 +1,5 @@
 import { AwayCopy } from "@/node/model/db_model/user_domain_model/AwayCopy";
+import { BegunDownload } from "@/node/model/db_model/user_domain_model/BegunDownload";
 import { BegunUpload } from "@/node/model/db_model/user_domain_model/BegunUpload";
 import { CorpItem, CorpItemLocalFields } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { FileItem, FileItemLocalFields } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -15,6 +16,7 @@ export const recentFileTable = new RowTable("RecentFileItem", RecentFileItem, Re
 export const awayCopyTable = new RowTable("AwayCopy", AwayCopy, AwayCopy);
 export const folderReplacementTable = new RowTable("FolderReplacement", FolderReplacement, FolderReplacement);
 export const begunUploadTable = new RowTable("BegunUpload", BegunUpload, BegunUpload);
+export const begunDownloadTable = new RowTable("BegunDownload", BegunDownload, BegunDownload);
 
 /**
  * Conditions on rows of `File`. The partial indexes below hold only the rows that meet one; SQLite uses such an index when a
@@ -105,6 +107,7 @@ export const userTables = [
   awayCopyTable,
   folderReplacementTable,
   begunUploadTable,
+  begunDownloadTable,
 ] as const;
 export const userIndexTexts: readonly string[] = [
   "DROP INDEX IF EXISTS File_copies;", // of an earlier build: each write took twice as long with it
