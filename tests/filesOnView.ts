@@ -18,9 +18,9 @@ export async function catchOpenedFiles(folder: string): Promise<() => Promise<st
 }
 
 /** As a file manager does it. */
-export async function dropFiles(page: Page, files: readonly string[]): Promise<void> {
+export async function dropFiles(page: Page, files: readonly string[], over = ".files_content"): Promise<void> {
   const client = await page.context().newCDPSession(page);
-  const { x = 0, y = 0, width = 0, height = 0 } = (await page.locator(".files_content").boundingBox()) ?? {};
+  const { x = 0, y = 0, width = 0, height = 0 } = (await page.locator(over).boundingBox()) ?? {};
   const data = { items: [], files: [...files], dragOperationsMask: 1 };
   for (const type of ["dragEnter", "dragOver", "drop"] as const)
     await client.send("Input.dispatchDragEvent", { type, x: x + width / 2, y: y + height / 2, data });

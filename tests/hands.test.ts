@@ -125,3 +125,17 @@ test("the menu beside the files pastes what another program has copied", async (
   await page.getByRole("menuitem", { name: "粘贴" }).click();
   await rowOf(page, "外来.txt").waitFor();
 });
+
+test("the latest failure stands on top, and files that are let go over its card go up", async (context) => {
+  const { mainWindow: page, profile } = await startForTest(context);
+  await rowOf(page, "合同").waitFor();
+  const cards = page.locator(".nb_operationCard_task");
+  for (const name of ["一", "二"]) {
+    await dropFiles(page, [join(profile, name)]); // there is no such file
+    await cards.first().getByText(name, { exact: true }).waitFor();
+  }
+  const path = join(profile, "新.txt");
+  await writeFile(path, "新");
+  await dropFiles(page, [path], ".nb_operationCard");
+  await rowOf(page, "新.txt").waitFor();
+});
