@@ -74,11 +74,14 @@ export class DriveTree {
     });
   }
 
-  /** A folder that the member has made is the row's, and gets the name that the server has given it. */
-  claimFolder(row: FileItem, path: string): Promise<void> {
+  /**
+   * A folder that the member has made is the row's, and gets the name that the server has given it. `made` is what lay there before the
+   * server was asked: by that the comparison finds one that has another name by now.
+   */
+  claimFolder(row: FileItem, path: string, made: Stats | undefined): Promise<void> {
     return this.disk.inTurn(async () => {
       const known = await this.files.getFileItemById(row.local_id!);
-      const found = await look(path);
+      const found = (await look(path)) ?? made;
       if (!known || !found?.isDirectory()) return;
       const owner = await this.files.getFileItemByDiskPath(known.space_id, relative(this.spaceFolder(known), path));
       if (owner && owner.local_id !== known.local_id) return;

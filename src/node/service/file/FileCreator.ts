@@ -4,6 +4,7 @@ import { Vorlix_FileCreateFunc as Func } from "@/common/wire/files";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Vorlix_FileCreateRsp } from "@/node/model/logic_model/disk";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import { look } from "@/node/service/disk/Stats";
 import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
 import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 
@@ -24,13 +25,14 @@ export class FileCreator {
     const { server, saveRecords, local, news, signIn } = this.parts;
     const { files } = signIn.tables;
     const parent = { corp_id: corpId, space_id: spaceId, father_id: fatherId };
+    const made = path === "" ? undefined : await look(path);
     const record = madeBy(await server.create({ ...parent, func: Func.kNewCreateDir, name }));
     await saveRecords([record], spaceId);
     const folder = await files.getFileItemByRemoteFileId(record.file_id);
     if (!folder) throw new Error(`folder ${record.file_id} is not stored`);
     folder.versionState = VersionState.Synced_UpToDate; // there is nothing in it
     await files.forceUpdateFileItemState(folder);
-    const place = path === "" ? local.paths.mkdirForFileItem(folder) : local.tree.claimFolder(folder, path);
+    const place = path === "" ? local.paths.mkdirForFileItem(folder) : local.tree.claimFolder(folder, path, made);
     await place.catch((error: unknown) => this.log.error("a new folder is not here yet", error));
     news.folderAdded(folder);
     return folder;
