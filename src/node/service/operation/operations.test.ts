@@ -209,19 +209,11 @@ test("a retry learns of the folders that the server has made while the store had
   expect(await pathsOnServer()).toEqual(["满", ...names].sort());
 });
 
-test("a folder whose making the server did not confirm is there once after a retry", async () => {
-  const { control, FileOperationManager } = member;
+test("a folder whose making the server did not confirm is there once when its upload goes on", async () => {
   const path = localFolder("慢", ["里/a.txt", "b.txt"]);
   const create = { peer: "drive", name: "disk/filecreate", func: Vorlix_FileCreateFunc.kNewCreateDir } as const;
-  let id = 0;
-  for (const begin of [() => upload([path]), () => FileOperationManager.retry(id)]) {
-    await control.misbehave({ ...create, times: 1, misdeed: { kind: "lost" } });
-    member.signIn.told.splice(0);
-    await begin();
-    await ended(FAIL);
-    ({ id } = lastRecord()!);
-  }
-  await FileOperationManager.retry(id);
+  await member.control.misbehave({ ...create, times: 2, misdeed: { kind: "lost" } });
+  await upload([path]);
   await ended(SUCCESS);
   expect(await pathsOnServer()).toEqual(["慢", "慢/b.txt", "慢/里", "慢/里/a.txt"]);
 });
