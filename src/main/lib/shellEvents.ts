@@ -17,6 +17,9 @@ export type ShellEvents = {
   /** A window has come to the screen or left it. */
   windows_changed: () => void;
 
+  /** A link or Halyx leads the member to a place. What was asked for before, and isn't on view yet, no longer counts. */
+  place_wanted: () => void;
+
   /** A member is signed in and about to see the main window. */
   loginIn: () => void;
   loginOut: () => void;

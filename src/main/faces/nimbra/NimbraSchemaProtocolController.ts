@@ -1,4 +1,3 @@
-import type { Undo } from "@/common/cleanup";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { platformBranch } from "@/common/platformBranch";
@@ -15,8 +14,6 @@ type Query = SchemeUrl["query"];
  */
 export class NimbraSchemaProtocolController {
   private readonly log = new Logger("NimbraSchemaProtocolController");
-  /** Forgets the one command that waits for the main window. */
-  private stopWaiting: Undo = () => {};
 
   constructor(private readonly shell: Shell) {}
 
@@ -75,8 +72,10 @@ export class NimbraSchemaProtocolController {
 
   /** Whoever clicks twice wants the second thing. */
   private waitForMainWindow(command: () => unknown): void {
-    this.stopWaiting();
-    this.stopWaiting = this.shell.events.once("main_window_open", () => this.run(command));
+    const { events } = this.shell;
+    events.emit("place_wanted");
+    const stopWaiting = events.once("main_window_open", () => this.run(command));
+    events.once("place_wanted", stopWaiting);
   }
 
   private openSpaceWhenSignedIn({ corpid: corpId, spaceid: spaceId, folderid: folderId = "", fileid: fileId = "" }: Query): void {
@@ -114,8 +113,9 @@ export class NimbraSchemaProtocolController {
   }
 
   private openLettrioListPage(): void {
-    const { driveWindows } = this.shell;
+    const { driveWindows, events } = this.shell;
     const show = (): void => {
+      events.emit("place_wanted");
       driveWindows.openMainWindow();
       driveWindows.getInstanceMainWindow()?.page.send("open_lettrio_list_page");
     };

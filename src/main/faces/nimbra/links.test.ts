@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { openMainWindow, startScriptedShell, storedSession, type ShellOptions } from "@/main/scriptedShell.fixture";
 
@@ -41,23 +42,42 @@ test("a link for another member is not obeyed", async () => {
   expect(shell.calls).not.toContain("RoomManager.checkCorpIdAndRoomIdIsValid");
 });
 
-test("of links that come before anybody is signed in, the last one is obeyed, once", async () => {
+test.each([
+  ["before anybody is signed in", "CorpManager.updateCorpLoginTime"],
+  ["while the main window is still to come", "CorpManager.getCorpList"],
+] as const)("of links that come %s, the last one is obeyed, once", async (_when, step) => {
   const spaces: string[] = [];
   let signIn = (): void => {};
   const shell = await startScriptedShell({
     args: [space],
     service: {
-      "CorpManager.updateCorpLoginTime": () => new Promise<void>((resolve) => void (signIn = resolve)),
+      [step]: () => new Promise<void>((resolve) => void (signIn = resolve)),
       "RoomManager.checkCorpIdAndRoomIdIsValid": (_corpId, spaceId) => (spaces.push(spaceId), isValid),
     },
   });
-  await vi.waitFor(() => expect(shell.calls).toContain("CorpManager.updateCorpLoginTime"));
+  await vi.waitFor(() => expect(shell.calls).toContain(step));
   shell.desktop.lock.startAgain(space.replace("spaceid=5", "spaceid=8"));
   await shell.desktop.settled();
   signIn();
   await shell.started;
-  await vi.waitFor(() => expect(spaces).toEqual(["8"]));
+  await vi.waitFor(() => expect(shell.pages()).toEqual(["index.html"]));
+  await sleep(100); // nothing tells that a link is not obeyed
+  expect(spaces).toEqual(["8"]);
   await shell.stop();
+});
+
+test("a link whose space is checked longer than that of a later one does not lead the member away from it", async () => {
+  let answerFirst = (_validity: object): void => {};
+  const first = new Promise<object>((resolve) => void (answerFirst = resolve));
+  const shell = await open({
+    args: [space],
+    service: { "RoomManager.checkCorpIdAndRoomIdIsValid": (_corpId, spaceId) => (spaceId === "5" ? first : isValid) },
+  });
+  shell.click(space.replace("spaceid=5", "spaceid=8"));
+  await vi.waitFor(() => expect(shell.told()).toHaveLength(1));
+  answerFirst(isValid);
+  await sleep(100);
+  expect(shell.told()).toMatchObject([{ args: [{ topId: "8" }] }]);
 });
 
 test("a start for a single file shows that file alone", async () => {

@@ -7,21 +7,27 @@ export type SpacePlace = Readonly<Record<"corpId" | "spaceId" | "folderId" | "fi
 
 const log = new Logger("openSpace");
 
-/** Leads the member to a place that somebody else has named, or says why that can't be. */
+/** Leads the member to a place that somebody else has named, or says why that can't be. Of several, the last one counts. */
 export async function openSpace(shell: Shell, { corpId, spaceId, folderId, fileId }: SpacePlace): Promise<void> {
-  const { desktop, driveWindows, invoke } = shell;
+  const { desktop, driveWindows, events, invoke } = shell;
+  events.emit("place_wanted");
+  let isWanted = true;
+  const stopListening = events.once("place_wanted", () => void (isWanted = false));
   const fail = (message: string): void => {
     if (driveWindows.getInstanceMainWindow()) driveWindows.openMainWindow();
     broadcast(desktop, "showErrorMessageFromMainProcess", "打开空间失败", message);
   };
   try {
     const answer = await invoke("RoomManager.checkCorpIdAndRoomIdIsValid", corpId, spaceId);
+    if (!isWanted) return;
     if (answer?.isValid) {
       await driveWindows.getOrOpenMainWindow();
-      broadcast(desktop, "jumpToSpaceOrFileFromHalyx", { corpid: corpId, topId: spaceId, id: fileId, folderid: folderId });
+      if (isWanted) broadcast(desktop, "jumpToSpaceOrFileFromHalyx", { corpid: corpId, topId: spaceId, id: fileId, folderid: folderId });
     } else if (answer?.showMessage) fail(answer.message);
   } catch (error) {
     log.error("openSpace fail", error);
-    fail("业务异常，请稍后重试");
+    if (isWanted) fail("业务异常，请稍后重试");
+  } finally {
+    stopListening();
   }
 }

@@ -60,6 +60,18 @@ test("a place that the member left again before it was there gets no surprise la
   expect(wishes).toEqual([]);
 });
 
+test("of two places asked for at once the later one is shown, whichever the server answers for first", async () => {
+  const validity = later<object>();
+  const { bridge, openName } = await open((method, args) =>
+    method === "RoomManager.checkRoomIdIsValid" && args[0] === "a" ? validity.promise : service(method, args),
+  );
+  for (const topId of ["a", "b"]) bridge.emit("jumpToSpaceOrFileFromHalyx", { corpid: "8", topId, id: "", folderid: "" });
+  await flushPromises();
+  validity.resolve({ isValid: true, message: "", showMessage: false });
+  await flushPromises();
+  expect(openName()).toBe("空间 b");
+});
+
 test("a space that can't be opened is said, once, and the window stays where it is", async () => {
   const { bridge, openName, dialogs } = await open((method, args) =>
     method === "RoomManager.checkRoomIdIsValid"

@@ -64,18 +64,21 @@ export function useFileJump(fetchSpaceListByLocal: () => Promise<void>) {
     wish();
   });
 
+  let latest = "";
   async function jumpToFilePos(target: JumpTarget, action?: string, source?: string): Promise<void> {
     const { topId, id } = target;
     logger.info("jumpToFilePos", { topId, id }, action, source);
     waiting = undefined;
+    const rand = `${Date.now()}${Math.random().toString().slice(1)}`;
+    latest = rand;
     await fetchSpaceListByLocal();
     const validity = await Api.checkRoomIdIsValid(topId);
+    if (latest !== rand) return; // the server may answer for a later place first
     if (validity && !validity.isValid) {
       if (validity.showMessage) void alert({ title: "打开空间失败", message: validity.message });
       return;
     }
     const folderid = folderToOpen(target);
-    const rand = `${Date.now()}${Math.random().toString().slice(1)}`;
     waiting = { rand, wish: wishOf(action, target) };
     const query = {
       rand,
