@@ -33,6 +33,16 @@ test("a second start hands over its arguments; one during the quit waits and tak
   expect(readdirSync(profile)).toEqual(["instance.lock"]);
 });
 
+test("further starts are told in their order, also those from before somebody listens", async () => {
+  const { app, lock } = createMemoryDesktop();
+  await app.takeSingleInstanceLock();
+  const told: string[] = [];
+  lock.startAgain("1");
+  app.on("secondStart", ([arg = ""]) => told.push(arg));
+  lock.startAgain("2");
+  await expect.poll(() => told).toEqual(["1", "2"]);
+});
+
 test("a second start that is gone before it is answered does no harm", async () => {
   const lock = new ProfileLock(profile, fail);
   const onSecondStart = vi.fn();

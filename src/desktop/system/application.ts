@@ -115,7 +115,7 @@ export class Application implements App {
 
   takeSingleInstanceLock(): Promise<boolean> {
     return this.lock.take(this.options.args, (args) => {
-      if (this.hasStartListener) this.events.emit("secondStart", args);
+      if (this.hasStartListener && this.waitingStarts.length === 0) this.events.emit("secondStart", args);
       else this.waitingStarts.push(args);
     });
   }

@@ -22,7 +22,8 @@ export async function openSpace(shell: Shell, { corpId, spaceId, folderId, fileI
     if (!isWanted) return;
     if (answer?.isValid) {
       await driveWindows.getOrOpenMainWindow();
-      if (isWanted) broadcast(desktop, "jumpToSpaceOrFileFromHalyx", { corpid: corpId, topId: spaceId, id: fileId, folderid: folderId });
+      if (isWanted)
+        broadcast(desktop, "jumpToSpaceOrFileFromHalyx", { corpid: corpId, topId: spaceId, id: fileId, folderid: folderId });
     } else if (answer?.showMessage) fail(answer.message);
   } catch (error) {
     log.error("openSpace fail", error);
