@@ -138,4 +138,12 @@ test("the latest failure stands on top, and files that are let go over its card 
   await writeFile(path, "新");
   await dropFiles(page, [path], ".nb_operationCard");
   await rowOf(page, "新.txt").waitFor();
+
+  // A picture of a web page comes without a path.
+  await page.evaluate(`(() => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(["x"], "图.png"));
+    document.querySelector(".files_content").dispatchEvent(new DragEvent("drop", { bubbles: true, cancelable: true, dataTransfer }));
+  })()`);
+  await page.getByText("有文件不在本机磁盘上").waitFor();
 });

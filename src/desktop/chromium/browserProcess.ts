@@ -7,6 +7,7 @@ import type { Protocol } from "devtools-protocol";
 import type { Undo } from "@/common/cleanup";
 import { ownOrigin } from "@/common/ownOrigin";
 import { DevTools, type Target } from "@/desktop/chromium/devTools";
+import { nameEncoding } from "@/desktop/chromium/nameEncoding";
 import { anchorAddress } from "@/desktop/chromium/ownPages";
 
 export type BrowserOptions = {
@@ -71,11 +72,12 @@ export class BrowserProcess {
     prepareBrowser: (browser: Target) => Promise<unknown>,
     reportFault: (error: unknown) => void,
   ): Promise<BrowserProcess> {
-    await writeFirstPreferences(options.profile);
+    const [encoding] = await Promise.all([nameEncoding(process.env), writeFirstPreferences(options.profile)]);
     const child = spawn(options.program, browserArguments(options), {
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       env: {
         ...process.env,
+        ...encoding,
         ...(options.display === undefined ? {} : { DISPLAY: options.display }),
         BREAKPAD_DUMP_LOCATION: options.dumpsFolder, // the switch of that purpose has no effect
       },

@@ -23,6 +23,7 @@ let outsideAddress: string;
 let count = 0;
 
 beforeAll(async () => {
+  vi.stubEnv("LC_ALL", "zh_XX.UTF-8"); // not installed on any machine
   fixture = await TestDesktop.start(html);
   await writeFile(join(fixture.folder, "pages", "test", "test.js"), script);
   const { published, channels } = fixture.desktop;

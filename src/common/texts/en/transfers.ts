@@ -4,6 +4,8 @@ export const transfers: Record<keyof typeof sameKeys, string> = {
   "确认停止下载？已下载的文件将不会被删除。": "Stop downloading? Downloaded files will not be deleted.",
   打开文档失败: "Failed to open the document",
   上传失败: "Upload failed",
+  "有文件不在本机磁盘上，无法上传，请先保存到本机":
+    "Some of the files are not on this computer's disk and can't be uploaded. Save them here first.",
   下载并打开: "Download and open",
   "暂无「{x}」上传的文件": 'No files uploaded by "{x}"',
   "文件不支持多人同时编辑。由于你与{x}同时编辑，且他先行保存，你修改的版本已上传为冲突版本":

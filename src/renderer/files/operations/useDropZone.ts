@@ -45,10 +45,12 @@ export function useDropZone(page: PageContext) {
     event.preventDefault();
     event.stopPropagation();
     const files = [...(event.dataTransfer?.files ?? [])];
-    if (files.length === 0) return;
     if (!mayUpload()) return void messages.toast({ type: "error", message: "空间管理员已限制你不可上传文件" });
     const place = page.getCommonParams(); // the folder on view may be another one by the time the paths are known
     const paths = (await window.desktop.filePaths(files)).filter((path) => path !== "");
+    // A picture of a web page has none, and files that the browser can't read are not even listed.
+    if (paths.length === 0 || paths.length < files.length)
+      messages.toast({ type: "error", message: "有文件不在本机磁盘上，无法上传，请先保存到本机" });
     if (paths.length === 0) return;
     await page.handleFileUpload(paths, place);
     reportOperation("upload/drag");
