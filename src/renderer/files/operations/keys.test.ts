@@ -1,5 +1,5 @@
 import { flushPromises } from "@vue/test-utils";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
 import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import { fileOf, openOperations, withCopy } from "@/renderer/files/operations/operations.fixture";
@@ -125,13 +125,15 @@ test("keys that are pressed again before the question has come ask it once", asy
   expect(methods().filter((name) => name === "delete" || name === "copy")).toEqual(["delete"]);
 });
 
-test("the question before a deletion waits for no slow server: it would meet keys that are meant for something else", async () => {
+test("neither the box for a new name nor the question before a deletion waits for a slow server", async () => {
   const { page } = await openOperations([], {
     stored: [],
     answer: (method) => (method === "FileAuthManager.getFileRoleInfo" ? new Promise(() => {}) : undefined),
   });
-  page.fileOperationClick("delete", [fileOf("1.txt")]);
+  const showRenameInput = vi.spyOn(page, "showRenameInput");
+  for (const key of ["rename", "delete"]) page.fileOperationClick(key, [fileOf("1.txt")]);
   await expect.poll(text, { timeout: 3_000 }).toContain("确认删除“1.txt”？");
+  expect(showRenameInput).toHaveBeenCalledOnce();
 });
 
 test("a new file that never went up can be deleted without the server", async () => {

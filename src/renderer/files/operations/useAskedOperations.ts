@@ -23,7 +23,7 @@ export function useAskedOperations(page: PageContext) {
   const store = useStore();
   const messages = useMessages();
   const { translate, translatePlural } = useI18n();
-  const { mxAuth_hasFileAuthToActionByFile, mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
+  const { mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
   const { isFileHub, mayRenameFileHub } = useFileHub();
   const { reportOperation } = useFileReports();
   const tellFailure = useFailureNote();
@@ -31,7 +31,9 @@ export function useAskedOperations(page: PageContext) {
 
   async function rename([file, ...others]: Files): Promise<void> {
     if (!file || others.length > 0 || isSyncing(file)) return;
-    if (!(await mxAuth_hasFileAuthToActionByFile(OperationCodes.kOperation_SpaceObjRename, file))) return refuse(file.id);
+    const mayRename =
+      file.id !== "" && (await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjRename, [file]));
+    if (!mayRename) return refuse(file.id);
     if (!isFileHub(file.id) || (await mayRenameFileHub())) page.showRenameInput(file);
   }
 
