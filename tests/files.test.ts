@@ -1,5 +1,6 @@
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { catchOpenedFiles, dropFiles, rowOf } from "./filesOnView";
 import { newProfile, startForTest } from "./nimbra";
@@ -95,4 +96,29 @@ test("the menu offers what a member's right allows; dropped on its namesake a fi
   await page.getByRole("button", { name: "替换" }).click();
   await expect.poll(names, { timeout: 10_000 }).toEqual(["合同.txt", "新.txt", "资料"].toSorted());
   await expect.poll(() => page.locator("[role=row][data-index]").count()).toBe(2);
+});
+
+test("a colleague renames a file and half a second later the folder on view, and the window shows both", async (context) => {
+  const { control, mainWindow: page } = await startForTest(context);
+  const [member, colleague] = (await control.members()).map(({ vid }) => vid) as [string, string];
+  const spaceId = await control.addSpace(colleague, "共同的空间");
+  await control.shareSpace(colleague, spaceId, member, 1);
+  const folderId = await control.addFile(colleague, spaceId, "资料", { kind: 1 });
+  const fileId = await control.addFile(colleague, spaceId, "合同.txt");
+  const inside = await control.addFile(colleague, spaceId, "报价.txt", { folderId });
+  await page.reload();
+  await page.getByText("共同的空间", { exact: true }).click();
+  await rowOf(page, "合同.txt").waitFor();
+  await rowOf(page, "资料").dblclick();
+  await rowOf(page, "报价.txt").waitFor();
+
+  await delay(2_500); // the notices of what was made above are told by now
+  await control.renameFile(colleague, fileId, "合同二.txt");
+  await delay(500);
+  await control.renameFile(colleague, folderId, "旧资料");
+  await page.getByRole("heading", { name: "旧资料" }).waitFor({ timeout: 10_000 });
+  await control.renameFile(colleague, inside, "报价二.txt");
+  await rowOf(page, "报价二.txt").waitFor({ timeout: 10_000 });
+  await page.getByText("共同的空间", { exact: true }).first().click();
+  await rowOf(page, "合同二.txt").waitFor();
 });

@@ -13,6 +13,8 @@ export const SSE_TYPE = {
   FILE_MOVE_ERROR: "file_move_error",
   /** From now on searches find the files of all spaces. */
   ALL_LISTED: "all_listed",
+  /** The store has what colleagues have done there, or the member elsewhere. */
+  FOLDERS_CHANGED: "folders_changed",
 
   /** What has happened to an item, inside the data of `DRIVE_UPDATE`. A move is an add, then a delete. */
   DRIVE_UPDATE_REANME: "DRIVE_UPDATE_REANME",

@@ -4,6 +4,14 @@ import type { FileRow, RowStates } from "@/common/contract/fileRow";
 
 type Names = typeof SSE_TYPE;
 
+/** By the server's ids. */
+export type ChangedFolders = {
+  /** Their lists are other ones. */
+  readonly folderIds: readonly string[];
+  /** They have another name or place themselves, or are gone. */
+  readonly movedIds: readonly string[];
+};
+
 /** What the local service tells every page, by type. */
 export type SseEvents = {
   [Type in Names["DRIVE_UPDATE"]]: {
@@ -16,6 +24,8 @@ export type SseEvents = {
   };
 } & { [Type in Names["MIGRATE_START" | "REQUEST_WITH_NO_NETWORK" | "ALL_LISTED"]]: undefined } & {
   [Type in Names["MIGRATE_COMPLETE"]]: { readonly ret: 0 | -1 };
+} & {
+  [Type in Names["FOLDERS_CHANGED"]]: ChangedFolders;
 } & {
   [Type in Names["FILE_DELETE_ERROR"]]: { readonly err: object; readonly fileItems: readonly object[] };
 } & {

@@ -58,6 +58,16 @@ test("three quick attempts after a failure, then one every half minute, until on
   expect(all.map(({ isClosed }) => isClosed)).toEqual([true, true, true, true, true, false]);
 });
 
+test("who listens hears that messages were lost, and nothing of the first connection", async () => {
+  let breaks = 0;
+  sse.on("reopened", () => breaks++);
+  all[0]?.onopen();
+  expect(breaks).toBe(0);
+  await failTimes(1);
+  all.at(-1)?.onopen();
+  expect(breaks).toBe(1);
+});
+
 test("a new local service is asked at once, however often the old one has failed", async () => {
   await failTimes(4);
   restart();

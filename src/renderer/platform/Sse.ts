@@ -3,7 +3,10 @@ import type { SseEvents, SseMessage } from "@/common/contract/sseMessages";
 import { Events } from "@/common/events";
 import { Logger } from "@/renderer/platform/Logger";
 
-type Handlers = { [Type in keyof SseEvents]: (data: SseEvents[Type]) => void };
+type Handlers = { [Type in keyof SseEvents]: (data: SseEvents[Type]) => void } & {
+  /** After a break, in which messages were lost. */
+  readonly reopened: () => void;
+};
 
 const quickRetries = 3;
 const retryDelayMs = 30_000;
@@ -15,6 +18,7 @@ export class Sse extends Events<Handlers> {
   private retryNum = 0;
   private retryTimer?: ReturnType<typeof setTimeout>;
   private attempt = 0;
+  private wasOpen = false;
 
   constructor(
     /** Waits until the local service is ready. */
@@ -51,6 +55,8 @@ export class Sse extends Events<Handlers> {
     source.onopen = () => {
       this.logger.info("init sse success");
       this.retryNum = 0;
+      if (this.wasOpen) this.emit("reopened");
+      this.wasOpen = true;
     };
     source.onerror = () => {
       this.logger.error("reveive msg error");

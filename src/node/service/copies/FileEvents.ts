@@ -1,12 +1,13 @@
 import { AsyncResource } from "node:async_hooks";
 import type { Undo } from "@/common/cleanup";
+import type { ChangedFolders } from "@/common/contract/sseMessages";
 import { Events } from "@/common/events";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 
 type FileEventTable = {
   /** Rows are as the server's list has them: `renamed` under other names, and of the uploads `sent` it has made files. */
-  ROWS_FOLLOWED: (rows: { readonly renamed: readonly FileItem[]; readonly sent: readonly FileItem[] }) => void;
+  ROWS_FOLLOWED: (rows: ChangedFolders & { readonly renamed: readonly FileItem[]; readonly sent: readonly FileItem[] }) => void;
   /** The server has deleted some. */
   ROWS_DELETED: () => void;
   /** A folder has been listed, or could not be. `room` is as it was before that; its id stands for its own folder. */

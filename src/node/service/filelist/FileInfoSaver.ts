@@ -47,6 +47,10 @@ class Changes {
   readonly deleted = new Set<FileItem>();
   /** By the ids of the files that have come of them. */
   readonly uploads = new Map<string, FileItem>();
+  /** Whose lists are other ones. */
+  readonly folderIds = new Set<string>();
+  /** Folders that are called otherwise, lie elsewhere or are gone. */
+  readonly movedIds = new Set<string>();
 }
 
 /**
@@ -94,9 +98,9 @@ export class FileInfoSaver {
         while (parts.length > 0 && !store.isWriteAwaited);
         return changes;
       });
-      for (const { changed, renamed, deleted, uploads } of saved) {
+      for (const { changed, renamed, deleted, uploads, folderIds, movedIds } of saved) {
         const sent = Array.from(uploads).flatMap(([id, row]) => (id === row.file_id ? row : []));
-        fileEvents.emit("ROWS_FOLLOWED", { renamed: [...renamed], sent });
+        fileEvents.emit("ROWS_FOLLOWED", { renamed: [...renamed], sent, folderIds: [...folderIds], movedIds: [...movedIds] });
         for (const { file_id } of changed) changedIds.push(file_id);
         for (const row of deleted) if (row.isDirectory()) deletedFolders.push(row);
         hasDeleted ||= deleted.size > 0;
@@ -152,6 +156,7 @@ export class FileInfoSaver {
         this.log.error("a record can't be used and is left out", record.file_id, error);
       }
     }
+    for (const { father_id } of changes.added.values()) changes.folderIds.add(father_id);
     return changes;
   }
 
@@ -175,6 +180,7 @@ export class FileInfoSaver {
 
   private async update(row: FileItem, record: Vorlix_FileInfo, room: RoomItem | null, changes: Changes): Promise<void> {
     const before = listedColumns.map((column) => row[column]);
+    const { name, father_id, file_status } = row;
     const isRenamed = row.hasRemoteRename(record);
     const isMoved = isRenamed || row.hasRemoteMove(record) || row.file_status === kObjectDeleted || row.relativePath === "";
     const hasNewContent = row.diskPath !== "" && row.isFile() && row.hasRemoteContentChange(record);
@@ -186,7 +192,11 @@ export class FileInfoSaver {
     // An edit that still has to go up stays one. That both sides have changed shows in the row.
     if (hasNewContent && row.versionState === VersionState.Synced_UpToDate)
       row.performVersionAction(VersionAction.UpToDate_trigger_OutOfDate);
-    if (hasNewContent || listedColumns.some((column, n) => row[column] !== before[n])) changes.changed.add(row);
+    if (!hasNewContent && listedColumns.every((column, n) => row[column] === before[n])) return;
+    changes.changed.add(row);
+    for (const id of [father_id, row.father_id]) changes.folderIds.add(id);
+    const isAsBefore = name === row.name && father_id === row.father_id && file_status === row.file_status;
+    if (row.isDirectory() && !isAsBefore) changes.movedIds.add(row.file_id);
   }
 
   private async fill(row: FileItem, record: Vorlix_FileInfo, room: RoomItem | null): Promise<void> {

@@ -55,6 +55,30 @@ test("a folder is listed at once as it was, and then as the server has it", asyn
   expect(await list(folder)).toMatchObject({ ret: DriveResult.noSuchFile, fileList: [] });
 });
 
+test("pages hear which folders have changed and which have moved, once the store has it", async () => {
+  const { control, colleague, signIn } = member;
+  const [from, to, moving] = [
+    await control.addFile(colleague, spaceId, "from", { kind }),
+    await control.addFile(colleague, spaceId, "to", { kind }),
+    await control.addFile(colleague, spaceId, "moving", { kind }),
+  ];
+  const inside = await control.addFile(colleague, spaceId, "old name", { folderId: from });
+  await control.moveFile(colleague, moving, spaceId, from);
+  await list();
+  const changes = (name: "folderIds" | "movedIds") =>
+    signIn.told.flatMap((one) => (one.type === "folders_changed" ? one.data[name] : [])).toSorted();
+  await expect.poll(() => changes("folderIds"), { timeout: 5_000 }).toContain(from);
+
+  signIn.told.splice(0);
+  await control.renameFile(colleague, inside, "new name");
+  await list();
+  await control.moveFile(colleague, moving, spaceId, to);
+  await list();
+  await list();
+  await expect.poll(() => [...new Set(changes("folderIds"))], { timeout: 5_000 }).toEqual([from, to].toSorted());
+  expect(changes("movedIds")).toEqual([moving]);
+});
+
 test("a folder whose list was cut off is not taken for whole, though other lists have named a file of it", async () => {
   const { control, colleague, tables } = member;
   const fresh = await control.addSpace(colleague, "新");

@@ -11,6 +11,7 @@ import { FileLocalManager } from "@/node/service/filelist/FileLocalManager";
 import { FilePlaces } from "@/node/service/filelist/FilePlaces";
 import { FolderPreload } from "@/node/service/filelist/FolderPreload";
 import { SharedFetches } from "@/node/service/filelist/SharedFetches";
+import { tellChangedFolders } from "@/node/service/filelist/tellChangedFolders";
 import type { SignIn } from "@/node/service/login/SignIn";
 
 type Parts = Pick<LocalFiles, "paths" | "sentFiles"> & {
@@ -28,6 +29,7 @@ export function createFileLists(signIn: SignIn, { times = waitingTimes, ...parts
   const builder = new FileItemBuilder(signIn, signIn.tables);
   const saver = new FileInfoSaver(signIn, { ...parts, builder, queues: new FileItemTaskQueue() });
   const request = new FileListRequest(signIn, saver);
+  tellChangedFolders(signIn, parts);
   const places = new FilePlaces(files, parts.paths, request);
   const local = new FileLocalManager(files);
   const fetches = new SharedFetches();

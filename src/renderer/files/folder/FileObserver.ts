@@ -3,9 +3,7 @@ import type { Notice } from "@/common/constants/windowMessages";
 import type { SseEvents } from "@/common/contract/sseMessages";
 import { Events } from "@/common/events";
 import { NoticeType } from "@/common/wire/notices";
-import { FileType } from "@/renderer/items/DriveConstants";
-import { isDocType } from "@/renderer/items/entryTypes";
-import { FILE_CHANGE, FILE_CHANGE_CHANNEL, FILE_CHANGE_TYPE, OWN_FILE_CHANGE } from "@/renderer/files/fileChange";
+import { FILE_CHANGE, FILE_CHANGE_CHANNEL, FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, type Platform } from "@/renderer/platform/platform";
 
@@ -21,19 +19,7 @@ export type FileChange = {
   readonly change?: { readonly oldName?: string; readonly newName?: string };
 };
 
-type ChangeType = FileChange["type"];
-
-const noticeTypes: ReadonlyMap<unknown, ChangeType> = new Map([
-  [NoticeType.fileUpdated, FILE_CHANGE_TYPE.UPDATE],
-  [NoticeType.fileRenamed, FILE_CHANGE_TYPE.RENAME],
-  [NoticeType.fileMoved, FILE_CHANGE_TYPE.MOVE],
-  [NoticeType.fileDeleted, FILE_CHANGE_TYPE.DELETE],
-  [NoticeType.fileRestored, FILE_CHANGE_TYPE.RECOVERY],
-  [NoticeType.fileUploaded, FILE_CHANGE_TYPE.UPLOAD],
-  [NoticeType.fileCopied, FILE_CHANGE_TYPE.COPY],
-]);
-
-const driveTypes: Readonly<Record<SseEvents["DRIVE_UPDATE"]["type"], ChangeType>> = {
+const driveTypes: Readonly<Record<SseEvents["DRIVE_UPDATE"]["type"], FileChange["type"]>> = {
   [SSE_TYPE.DRIVE_UPDATE_REANME]: FILE_CHANGE_TYPE.RENAME,
   [SSE_TYPE.DRIVE_UPDATE_DELETE]: FILE_CHANGE_TYPE.DELETE,
   [SSE_TYPE.DRIVE_UPDATE_ADD]: FILE_CHANGE_TYPE.UPLOAD,
@@ -43,10 +29,7 @@ const driveTypes: Readonly<Record<SseEvents["DRIVE_UPDATE"]["type"], ChangeType>
 type NoticeDetail = {
   readonly type?: number;
   readonly room_id?: string;
-  readonly msg_detail?: {
-    readonly msg_file?: Readonly<Record<"id" | "father_id", string>> &
-      Readonly<Partial<Record<"ori_father_id" | "file_name" | "new_name", string>>> & { readonly file_type?: number };
-  };
+  readonly msg_detail?: { readonly msg_file?: Readonly<Record<"id" | "father_id", string>> };
 };
 
 function readDetail({ msg_detail }: Notice): NoticeDetail {
@@ -57,11 +40,8 @@ function readDetail({ msg_detail }: Notice): NoticeDetail {
   }
 }
 
-/** Documents change in windows that do not tell this one. */
-const isChangedElsewhere = (type = 0): boolean => isDocType(type) || type === FileType.kEntryCollectTable;
-
 /** Tells the lists of a page what has changed, whoever did it: colleagues, the drive folder on this machine, the page itself. */
-export class FileObserver extends Events<Record<typeof FILE_CHANGE | typeof OWN_FILE_CHANGE, (change: FileChange) => void>> {
+export class FileObserver extends Events<Record<typeof FILE_CHANGE, (change: FileChange) => void>> {
   private readonly logger = new Logger("FileObserver");
 
   constructor({ EventsCenter, Sse }: Pick<Platform, "EventsCenter" | "Sse">) {
@@ -70,24 +50,13 @@ export class FileObserver extends Events<Record<typeof FILE_CHANGE | typeof OWN_
     Sse.on("DRIVE_UPDATE", (change) => this.handleDriveUpdate(change));
   }
 
+  /** Of several notices only the first may come: all but removals, which come each and at once, show when the store has them. */
   private handleNotice(notice: Notice): void {
-    const { type: noticeType, room_id: spaceId = "", msg_detail } = readDetail(notice);
-    const type = noticeTypes.get(noticeType);
+    const { type, room_id: spaceId = "", msg_detail } = readDetail(notice);
     const file = msg_detail?.msg_file;
-    if (!type || !file) return;
-    const isOwn = notice.self_op === "1" && type !== FILE_CHANGE_TYPE.RECOVERY && !isChangedElsewhere(file.file_type);
-
-    const isMove = type === FILE_CHANGE_TYPE.MOVE;
-    const change = type === FILE_CHANGE_TYPE.RENAME ? { oldName: file.file_name, newName: file.new_name } : undefined;
-    // A move is news in both folders: in one the file is gone, in the other it is new.
-    const folders = new Set([(isMove && file.ori_father_id) || file.father_id, file.father_id]);
-    for (const dirId of folders)
-      this.emit(isOwn ? OWN_FILE_CHANGE : FILE_CHANGE, {
-        type,
-        from: FILE_CHANGE_CHANNEL.NOTICE,
-        file: { spaceId, fileId: file.id, dirId },
-        ...(change && { change }),
-      });
+    if (type !== NoticeType.fileDeleted || !file) return;
+    const { id: fileId, father_id: dirId } = file;
+    this.emit(FILE_CHANGE, { type: FILE_CHANGE_TYPE.DELETE, from: FILE_CHANGE_CHANNEL.NOTICE, file: { spaceId, fileId, dirId } });
   }
 
   private handleDriveUpdate(update: SseEvents["DRIVE_UPDATE"] | undefined): void {

@@ -8,12 +8,9 @@ async function openLiveFolder() {
   const fake = createFakeFolders({ a: storedRows(3) });
   const page = await openFolderView(fake, (view) => useFolderChanges(view, () => {}));
   await page.view.viewDirectory({ topId: "space", id: "a" });
-  const tell = (type: number, father_id: string, id = "id-00000.txt", self_op = "0") =>
-    page.bridge.emit("receiveNoticeInfo", "space", 0, {
-      self_op,
-      msg_detail: JSON.stringify({ type, room_id: "space", msg_detail: { msg_file: { id, father_id } } }),
-    });
-  return { ...page, fake, tell };
+  const tellStored = (folderIds: readonly string[], movedIds: readonly string[] = []) =>
+    page.platform.Sse.emit("folders_changed", { folderIds, movedIds });
+  return { ...page, fake, tellStored };
 }
 
 test("the service's own changes: new rows stand on top and only once, changed ones in their place, and what is gone goes", async () => {
@@ -37,31 +34,25 @@ test("a file that is no longer kept here stays what the member has just made of 
   expect(view.children.value[1]).toMatchObject({ name: "00001.txt", star: true, ...states });
 });
 
-test("a colleague's change: the server is asked, then the rows are read; a removal shows at once", async () => {
-  const { fake, tell, names } = await openLiveFolder();
-  fake.folders["a"] = storedRows(4);
-  tell(222, "a");
-  await expect.poll(names).toHaveLength(4);
-  expect(fake.asked.slice(-2)).toEqual(["listFilesInDir a", "listFileInDirByOrderTypeInLocalDB a"]);
-
+test("a colleague's change shows once the store has it, and no page asks the server; a removal shows at once", async () => {
+  const { bridge, fake, tellStored, names } = await openLiveFolder();
   const asked = fake.asked.length;
-  for (const { file_id } of storedRows(3)) tell(204, "a", file_id);
+  fake.folders["a"] = storedRows(4);
+  tellStored(["b", "a"]);
+  await expect.poll(names).toHaveLength(4);
+
+  for (const { file_id: id } of storedRows(3)) {
+    const msg_detail = JSON.stringify({ type: 204, room_id: "space", msg_detail: { msg_file: { id, father_id: "a" } } });
+    bridge.emit("receiveNoticeInfo", "space", 0, { msg_detail });
+  }
   expect(names()).toEqual(["00003.txt"]);
-  tell(222, "b");
-  await expect.poll(() => fake.asked.length).toBeGreaterThan(asked + 1);
-  expect(fake.asked.slice(asked)).toEqual(["listFilesInDir a", "listFileInDirByOrderTypeInLocalDB a"]);
+  tellStored(["b"], ["c"]);
+  expect(fake.asked.slice(asked)).toEqual(["listFileInDirByOrderTypeInLocalDB a"]);
 });
 
-test("what the member does at another machine shows as well", async () => {
-  const { fake, tell, names } = await openLiveFolder();
-  fake.folders["a"] = storedRows(4);
-  tell(222, "a", "id-00003.txt", "1");
-  await expect.poll(names).toHaveLength(4);
-});
-
-test("a folder that a colleague removes, or one above it, is entered anew: nothing leads there any more", async () => {
-  const { fake, tell } = await openLiveFolder();
+test("a folder that has another name or place, or is gone, is entered anew", async () => {
+  const { fake, tellStored } = await openLiveFolder();
   const asked = fake.asked.length;
-  tell(204, "space", "a");
+  tellStored(["space"], ["other", "a"]);
   await expect.poll(() => fake.asked.slice(asked)).toContain("listFileInDirByOrderType a");
 });

@@ -1,5 +1,7 @@
 import { onScopeDispose } from "vue";
-import { FILE_CHANGE, FILE_CHANGE_CHANNEL, FILE_CHANGE_TYPE, OWN_FILE_CHANGE } from "@/renderer/files/fileChange";
+import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
+import type { ChangedFolders } from "@/common/contract/sseMessages";
+import { FILE_CHANGE, FILE_CHANGE_CHANNEL, FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
 import { useFileObserver, type FileChange } from "@/renderer/files/folder/FileObserver";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { useLiveRows } from "@/renderer/files/folder/useLiveRows";
@@ -15,7 +17,7 @@ type Follow = (fileId: string) => void;
 
 /** Keeps the folder on view in step with what colleagues, the drive folder and the page itself do to files. */
 export function useFolderChanges(folder: FolderView, scrollToChanged: Follow): void {
-  const { EventsCenter } = usePlatform();
+  const { EventsCenter, Sse } = usePlatform();
   const store = useStore();
   const observer = useFileObserver();
   const logger = new Logger("renderer/components/file");
@@ -31,41 +33,43 @@ export function useFolderChanges(folder: FolderView, scrollToChanged: Follow): v
   }
 
   const askServerAgain = (): void => void folder.askServerAgain().catch(logFailure);
-  const whenQuiet = (act: () => void) => {
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    onScopeDispose(() => clearTimeout(timer));
-    return (): void => {
-      clearTimeout(timer);
-      timer = setTimeout(act, quietMs);
-    };
-  };
-  /** Removals are told one by one, and each is on view already. */
-  const askServerWhenQuiet = whenQuiet(askServerAgain);
-  const enterWhenQuiet = whenQuiet(() => void folder.viewAgain().catch(logFailure));
+  const enterAgain = (): void => void folder.viewAgain().catch(logFailure);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  onScopeDispose(() => clearTimeout(timer));
+  function enterWhenQuiet(): void {
+    clearTimeout(timer);
+    timer = setTimeout(enterAgain, quietMs);
+  }
 
   const isOnTheWay = (folderId: string): boolean =>
     folder.directory.value.id === folderId || folder.breadCrumbResult.value.some(({ folderid }) => folderid === folderId);
 
   async function handleFileChange({ type, from, file }: FileChange): Promise<void> {
+    const isHere = file.dirId === folder.directory.value.id;
+    if (from === FILE_CHANGE_CHANNEL.NOTICE) {
+      if (isHere) removeRow(file.fileId); // all else shows once the store has it
+      return;
+    }
     // Its name or place is another one, or nothing leads here any more: entering it anew tells.
     if (file.fileId && isOnTheWay(file.fileId)) return enterWhenQuiet();
-    // The shell has all other folders brought up to date, also those that no window shows.
-    if (file.dirId !== folder.directory.value.id) return;
+    if (!isHere) return;
     const isOwn = from === undefined;
-    const isNotice = from === FILE_CHANGE_CHANNEL.NOTICE;
     const { CREATE, UPLOAD, DELETE, RENAME, RECOVERY } = FILE_CHANGE_TYPE;
     if (isOwn && (type === UPLOAD || type === CREATE || type === DELETE)) return; // the rows show it already
     logger.info("curdirectory filechange receive observer filechange", type, from);
     if (type === DELETE) removeRow(file.fileId);
-    if (type === DELETE && isNotice) return askServerWhenQuiet();
-    // Of several notices for a folder only one gets here: it says that something has changed, and not what.
-    await (isNotice ? folder.askServerAgain() : folder.readAgain());
+    await folder.readAgain();
     if (isOwn && (type === RENAME || type === RECOVERY)) scrollToChanged(file.fileId);
+  }
+
+  function followStore({ folderIds, movedIds }: ChangedFolders): void {
+    if (movedIds.some(isOnTheWay)) enterAgain();
+    else if (folderIds.includes(folder.directory.value.id)) void folder.readAgain().catch(logFailure);
   }
 
   useShellEvent(EventsCenter.noticesConnected, askServerAgain); // what has happened meanwhile comes in no notice
   useShellEvent(EventsCenter.reloadFilelist, askServerAgain);
-
-  for (const news of [FILE_CHANGE, OWN_FILE_CHANGE] as const)
-    onScopeDispose(observer.on(news, (change) => void handleFileChange(change).catch(logFailure)));
+  onScopeDispose(Sse.on(SSE_TYPE.FOLDERS_CHANGED, followStore));
+  onScopeDispose(Sse.on("reopened", enterAgain)); // the folder may have moved meanwhile
+  onScopeDispose(observer.on(FILE_CHANGE, (change) => void handleFileChange(change).catch(logFailure)));
 }
