@@ -181,6 +181,7 @@ export const files: Record<keyof typeof sameKeys, string> = {
   搜索所有文件: "Search all folders",
   "搜索「指定文件夹」": "Search this folder",
   移动成功: "Moved",
+  "正在打开“{x}”": 'Opening "{x}"',
   正在删除: "Deleting",
   正在复制: "Copying",
   正在移动: "Moving",

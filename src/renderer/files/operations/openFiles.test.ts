@@ -103,6 +103,20 @@ test.each([
   expect(notes).toEqual(sent);
 });
 
+test("while the server says nothing, a note tells that the file is on its way, and takes the wish back", async () => {
+  const silence = new Promise(() => {});
+  const { page, methods, press } = await openOperations([], {
+    answer: (method) => (method.endsWith("getFileCheckVirus") ? silence : undefined),
+  });
+  const file = fileOf("1.txt");
+  const isDone = Promise.all([page.open([file]), page.open([file])]);
+  const notes = () => [...document.querySelectorAll(".nb_note")].map((note) => note.textContent);
+  await expect.poll(notes, { timeout: 3_000 }).toEqual(["正在打开“1.txt”取消"]);
+  press("取消");
+  await isDone;
+  expect([notes(), methods()]).toEqual([[], ["getFileCheckVirus"]]);
+});
+
 test("who goes on to another space gets what they have asked for, checked as ever", async () => {
   const infected = fileOf("2.txt", withCopy);
   const leave = { now: (): void => {} };

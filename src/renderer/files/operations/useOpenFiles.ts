@@ -23,6 +23,8 @@ import { useI18n } from "@/renderer/i18n/i18n";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
+import { useWaitingNote } from "@/renderer/platform/useWaitingNote";
+import { nameInSentence } from "@/renderer/utils/nameInSentence";
 
 type Files = readonly UIFileItem[];
 
@@ -42,12 +44,27 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
   const keepDownloadable = useDownloadRight();
   const reports = useFileReports();
   const tellFailure = useFailureNote();
+  const waitFor = useWaitingNote();
 
   // ---- first what speaks against it
 
+  /** What the server is being asked about: whoever clicks again, since nothing happens, wants it once. */
+  const asked = new Set<string>();
+
   async function openMixinOperation(target: UIFileItem | Files, fromRecent = false, previewCallback?: () => void): Promise<void> {
-    const files = await withoutForbidden(isList(target) ? target : [target]);
-    if (files.length > 0 && (await askAboutViruses(files))) await openMixinCheckOperation(files, fromRecent, previewCallback);
+    const chosen = isList(target) ? target : [target];
+    const key = chosen.map(({ id, fileItemId }) => `${id}/${fileItemId}`).join();
+    if (asked.has(key)) return;
+    asked.add(key);
+    const message = translate("正在打开“{x}”", { x: nameInSentence(chosen[0]?.name ?? "") });
+    const checked = await waitFor(check(chosen), message).finally(() => asked.delete(key));
+    if (checked && (await mayOpen(checked.virusFlag))) await openMixinCheckOperation(checked.files, fromRecent, previewCallback);
+  }
+
+  async function check(chosen: Files): Promise<{ readonly files: Files; readonly virusFlag: number } | undefined> {
+    const files = await withoutForbidden(chosen);
+    const virusFlag = files.length > 0 ? await readVirusFlag(files) : undefined;
+    return virusFlag === undefined ? undefined : { files, virusFlag };
   }
 
   /** What a member may only look at never comes to this machine. */
@@ -59,11 +76,12 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
     return files.filter((file) => !forbidden.has(file));
   }
 
-  async function askAboutViruses(files: Files): Promise<boolean> {
+  /** Nothing when the member knows already why the files can't be opened. */
+  async function readVirusFlag(files: Files): Promise<number | undefined> {
     const ids = files.flatMap((file) => (isDir(file) || isOnline(file) ? [] : file.id || []));
-    if (ids.length === 0) return true;
+    if (ids.length === 0) return VirusFlag.clean;
     logger.info("getFileCheckVirus fileIdList:", ids);
-    const flag = await Api.getFileCheckVirus(ids).catch((error: unknown) => {
+    return Api.getFileCheckVirus(ids).catch((error: unknown) => {
       logger.error("getFileCheckVirus error", error);
       if ((error as { readonly code?: number }).code === DriveResult.noSuchFile) {
         tellFailure(error, "文件不存在");
@@ -71,7 +89,9 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
       }
       return store.state.status.onLine ? VirusFlag.suspect : VirusFlag.clean;
     });
-    if (flag === undefined) return false;
+  }
+
+  async function mayOpen(flag: number): Promise<boolean> {
     if (flag === VirusFlag.infected) {
       await messages.alert({ message: "无法打开该文件，因为该文件包含病毒或恶意程序。", confirmButtonText: "确认" });
       return false;
