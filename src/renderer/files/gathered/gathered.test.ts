@@ -93,6 +93,22 @@ test("the last used file stands first; a record that can't be deleted comes back
   await expect.poll(names).toEqual(["new 2: 20", "old 1: 10"]);
 });
 
+test("files that were used last follow a colleague's change in their folder, and no server is asked", async () => {
+  let rows = [storedRow("old 1", { father_id: "a", recentOperateTime: 10 })];
+  const asked: unknown[] = [];
+  const { value: recent, platform } = await openWith(useRecentFiles, (method, [, isLocal]) => {
+    if (method !== "RecentFileManager.getRecentFiles") return undefined;
+    asked.push(isLocal);
+    return rows;
+  });
+  await recent.read();
+  asked.length = 0;
+  rows = [{ ...rows[0]!, name: "new 1" }];
+  for (const folderId of ["b", "a"]) platform.Sse.emit("folders_changed", { folderIds: [folderId], movedIds: [] });
+  await expect.poll(() => recent.children.value.map(({ name }) => name)).toEqual(["new 1"]);
+  expect(asked).toEqual([true]);
+});
+
 test("results say that they are not complete until all spaces are listed, and then have the rest", async () => {
   let isComplete = false;
   const { value: search, platform } = await openWith(

@@ -1,4 +1,5 @@
 import { onScopeDispose, shallowRef, watch } from "vue";
+import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import type { FileRow } from "@/common/contract/fileRow";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { FILE_CHANGE, FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
@@ -15,20 +16,22 @@ import { useStore } from "@/renderer/platform/useStore";
 const { COPY, DELETE, UPLOAD, CREATE } = FILE_CHANGE_TYPE;
 const logger = new Logger("useGatheredRows");
 
-/** Rows from many folders: what was found, or used last. They follow what happens to their files; `readAgain` renews the list. */
-export function useGatheredRows(readAgain: () => Promise<void>) {
-  const { Api, Logic } = usePlatform();
+/**
+ * Rows from many folders: what was found, or used last. They follow what happens to their files; `readAgain` renews the list, and
+ * `readStored` does so when the store is known to be up to date.
+ */
+export function useGatheredRows(readAgain: () => Promise<void>, readStored = readAgain) {
+  const { Api, Logic, Sse } = usePlatform();
   const { folder } = useStore().state;
   const { getAliasNameMapData } = useAliasNames();
   const children = shallowRef<readonly UIFileItem[]>([]);
 
   const hand = useHandOnRows();
   const isFrozen = (): boolean => folder.fileListStatus !== "normal" || hand.isOn();
-  const renew = (): void => void readAgain().catch((error: unknown) => logger.warn("the list could not be renewed", error));
   let isOld = false;
-  function renewSoon(): void {
+  function renewSoon(read = readAgain): void {
     isOld = isFrozen();
-    if (!isOld) renew();
+    if (!isOld) read().catch((error: unknown) => logger.warn("the list could not be renewed", error));
   }
   watch(isFrozen, (isStill) => {
     if (!isStill && isOld) renewSoon();
@@ -78,6 +81,13 @@ export function useGatheredRows(readAgain: () => Promise<void>) {
   onScopeDispose(
     useFileObserver().on(FILE_CHANGE, (change) => {
       handleFileChange(change).catch((error: unknown) => logger.error("a change of a listed file was missed", error));
+    }),
+  );
+
+  onScopeDispose(
+    Sse.on(SSE_TYPE.FOLDERS_CHANGED, ({ folderIds }) => {
+      const changed = new Set(folderIds);
+      if (children.value.some(({ parentId }) => changed.has(parentId))) renewSoon(readStored);
     }),
   );
 

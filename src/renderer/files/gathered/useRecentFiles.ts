@@ -26,7 +26,7 @@ export function useRecentFiles() {
   const loading = shallowRef(true);
   const failure = shallowRef(0);
   let newest = 0;
-  const { children, show, changeRows: changeAll } = useGatheredRows(read);
+  const { children, show, changeRows: changeAll } = useGatheredRows(read, readStored);
 
   async function read(): Promise<void> {
     const turn = ++newest;
@@ -42,6 +42,14 @@ export function useRecentFiles() {
       if (turn === newest) failure.value = (error as { readonly code?: number }).code ?? unknownFailure;
     }
     if (turn === newest) loading.value = false;
+  }
+
+  async function readStored(): Promise<void> {
+    const [turn, before] = [newest, children.value];
+    const rows = await Api.getRecentFilesByLocal({ corpId: Logic.getCorpInfo().corpid });
+    if (!rows || turn !== newest) return;
+    if (before === children.value) show(inOrder(rows));
+    else await readStored(); // what has come meanwhile may be newer
   }
 
   const changeRows: FolderView["changeRows"] = (change) =>
