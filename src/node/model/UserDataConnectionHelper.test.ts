@@ -5,6 +5,7 @@ import type { SQLiteHelper } from "@quorvane/nm-db";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { MapperLogger } from "@/node/model/db_model/logger/MapperLogger";
 import { FileItemLocalFields } from "@/node/model/db_model/user_domain_model/FileItem";
+import { userTables } from "@/node/model/db_model/user_domain_model/tables";
 import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
 import { UserDataConnectionHelper } from "@/node/model/UserDataConnectionHelper";
 
@@ -30,6 +31,6 @@ test("stores of files, and nothing else in the folder, get the columns that they
   onTestFinished(() => stores.close());
   const connection = await stores.getUserDataConnection({ uin: "7", corpId: "12" });
   expect(await connection.getRepository(FileItemLocalFields).find()).toMatchObject([{ local_id: 1, file_id: "a", corpName: "" }]);
-  expect(logMigration).toHaveBeenCalledTimes(7);
+  expect(logMigration).toHaveBeenCalledTimes(userTables.length);
   expect(logQueryError).toHaveBeenCalledOnce();
 });
