@@ -133,6 +133,7 @@ test("whoever opens a folder at the same time shares one request; a notice durin
   const countRequests = async () => (await control.requests({ peer: "drive", name: "disk/newfilemgr" })).length;
   await list();
   const before = await countRequests();
+  member.beforeAnswer = () => delay(500); // on a busy machine the first would be over before the second has begun
   await Promise.all([list(), list()]);
   expect((await countRequests()) - before).toBe(1);
 
