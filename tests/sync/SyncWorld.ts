@@ -46,6 +46,8 @@ type Client = {
   readonly log: string[];
   isOpen: boolean;
   isDiskFull: boolean;
+  /** The whole drive folder could not be read for a while. */
+  wasBroken: boolean;
   /** How far the machine's clock is off. */
   clockMs: number;
   /** Whether its disk tells them. */
@@ -109,6 +111,7 @@ export class SyncWorld {
         process: new MemberProcess(entry, log, { hasBirthTimes }),
         isOpen: false,
         isDiskFull: false,
+        wasBroken: false,
         clockMs: 0,
         hasBirthTimes,
         timeKept: new Set(),
@@ -209,8 +212,9 @@ export class SyncWorld {
     client.held = undefined;
     await this.orDead(client.process.ask("dieAfter", Number.MAX_SAFE_INTEGER));
     if (!client.process.hasDied) limitFileSize("unlimited", client.process.pid);
-    if (client.isDiskFull) this.touchKept(client); // it could not be noted
+    if (client.isDiskFull || client.wasBroken) this.touchKept(client); // it could not be noted, or nobody was watching
     client.isDiskFull = false;
+    client.wasBroken = false;
   }
 
   /** What went wrong is not to go on. */
@@ -292,6 +296,7 @@ export class SyncWorld {
     if (step.do === "breakDisk") {
       const folder = step.at === "" ? join(client.profile, "drive") : this.pathOf(client, step.at);
       if (client.isOpen) await this.orDead(process.ask("breakDisk", folder, step.forMs));
+      client.wasBroken ||= step.at === "";
       return;
     }
     const path = this.pathOf(client, step.at);

@@ -85,7 +85,7 @@ export class DriveWhiteListManager {
   }
 
   clear(): void {
-    this.entries.clear();
+    this.release([...this.entries.keys()]);
   }
 
   /** Those that are quiet go together: each look compares whole folders, in which files go on coming. */
@@ -122,8 +122,9 @@ export class DriveWhiteListManager {
   private async compare(dropped: readonly Dropped[]): Promise<void> {
     const [saved, others]: [string[], string[]] = [[], []];
     for (const { path, isChange, markedMs } of dropped) {
-      const found = isChange ? await look(path).catch(() => undefined) : undefined; // what can't be read is compared all the same
-      (found?.isFile() && found.ctimeMs !== markedMs ? saved : others).push(path);
+      const found = isChange ? await look(path).catch(() => null) : undefined;
+      const isSaved = found === null || (found?.isFile() && found.ctimeMs !== markedMs); // perhaps, while nobody can tell
+      (isSaved ? saved : others).push(path);
     }
     this.doubt(others, saved);
   }

@@ -74,9 +74,9 @@ test("thousands of new files make way for what the member saves meanwhile, and g
 });
 
 test("a change that comes while the drive folder is away for a moment is looked for again", async () => {
-  const compareAll = vi.fn();
+  const [compareAll, compareSaved] = [vi.fn(), vi.fn()];
   const changes = new MemberChanges({
-    comparison: { compareSoon() {}, compareSaved() {}, compareAll },
+    comparison: { compareSoon() {}, compareSaved, compareAll },
     local: { disk: { root: { isThere: async () => false } } },
     boxes: {},
     times: { mostHandOverMs: 1000 },
@@ -85,4 +85,5 @@ test("a change that comes while the drive folder is away for a moment is looked 
   const saved: FsEvent = { kind: "Change", path: "/a", oldPath: "", level: FsWatchEventLevel.Item, spaceType: 0 };
   await changes.carryOut({ events: [saved], orphans: [], again: [] });
   expect(compareAll).toHaveBeenCalled();
+  expect(compareSaved).toHaveBeenCalledWith([saved.path]); // or nobody would see it where size and time are as before
 });

@@ -64,7 +64,8 @@ export class MemberChanges {
     if (orphans.length > 0) {
       await this.dropUploads(orphans);
       // One may have arrived meanwhile: then its file was renamed, and is not a new one.
-      comparison.compareSoon([...orphans.map((row) => row.uploadFilePath), ...events.flatMap(pathsOf)]);
+      comparison.compareSoon(orphans.map((row) => row.uploadFilePath));
+      comparison.compareSaved(events.flatMap(pathsOf));
       return [];
     }
     const refused = new Set<string>();
@@ -117,10 +118,10 @@ export class MemberChanges {
     if (this.failures === 1) this.retry();
   }
 
-  /** Nothing has to be remembered: the next start looks everywhere. */
   stop(): void {
     clearTimeout(this.retryTimer);
     this.retryTimer = undefined;
+    this.parts.comparison.compareSaved([...this.postponed]);
     this.postponed.clear();
     this.failures = 0;
   }
@@ -137,6 +138,7 @@ export class MemberChanges {
     if (!this.parts.isWanted()) return "done";
     // What is done while another drive folder is there would be done to its files. The member's may be back in a moment.
     if (!(await this.parts.local.disk.root.isThere())) {
+      this.parts.comparison.compareSaved(group.flatMap(pathsOf));
       this.parts.comparison.compareAll();
       return "done";
     }

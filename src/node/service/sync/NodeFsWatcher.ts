@@ -7,6 +7,7 @@ import type { DriveThreads } from "@/node/service/sync/DriveThreads";
 import type { DriveWhiteListManager } from "@/node/service/disk/DriveWhiteListManager";
 import type { Notice as RawNotice } from "@/node/service/sync/FolderWatches";
 import type { FsEvent } from "@/node/service/sync/fsEvents";
+import { isInside } from "@/node/service/sync/matchFolders";
 import { FsRetrySet } from "@/node/service/disk/FsRetrySet";
 import type { WaitingTimes } from "@/node/lib/waitingTimes";
 
@@ -47,6 +48,8 @@ export class NodeFsWatcher {
   private readonly notices = new Map<string, Notice>();
   /** Nobody hears of what happens there, or could tell what has happened. */
   private readonly unwatched = new Set<string>();
+  /** What the member has done there could not be seen to. Other comparisons would miss a save that has kept size and time. */
+  private readonly unjudged = new Set<string>();
   /** When something was heard last that the program has not done itself. */
   private heardAt = -Infinity;
   /** Since when there are files that are older than they were. */
@@ -79,7 +82,7 @@ export class NodeFsWatcher {
       lost: () => this.compareAll(),
     });
     const found = await this.parts.firstComparison.run({ suspects: new Set() });
-    this.compareLater(found?.unclear ?? []);
+    for (const path of found?.unclear ?? []) this.unwatched.add(path);
     // Also folders of spaces that nobody knows yet. Those that are watched by now are passed over.
     this.parts.threads.watchBelow([
       watchPath,
@@ -87,7 +90,7 @@ export class NodeFsWatcher {
     ]);
     const isAsNoted = found !== undefined && found.events.length + found.orphans.length + found.resting.size === 0;
     if (isAsNoted) this.isFirst = false;
-    return isAsNoted;
+    return isAsNoted && this.notices.size === 0; // some may be of saves before the last stop
   }
 
   /** Without waiting until they are quiet. While nothing is watched nobody has to remember them: the next start looks everywhere. */
@@ -99,16 +102,18 @@ export class NodeFsWatcher {
     if (paths.length > 0) this.wake(0);
   }
 
-  /** The same where the member has done something that is still to be seen to: it counts like a save of this moment. */
+  /**
+   * The same where the member has done something that is still to be seen to: it counts like a save of this moment. That is remembered over a
+   * stop, for the next start sees only size and time.
+   */
   compareSaved(paths: readonly string[]): void {
-    if (this.isStopped) return;
     for (const path of paths) this.notices.set(path, { ...longAgo, ...this.notices.get(path), isChange: true, isMembers: true });
     if (paths.length > 0) this.wake(0);
   }
 
-  /** Folders may be open again by then, and disks answer. */
-  compareLater(paths: readonly string[]): void {
-    for (const path of paths) this.unwatched.add(path);
+  /** As saved ones: folders may be open again by then, and disks answer. */
+  compareLater(paths: Iterable<string>): void {
+    for (const path of paths) this.unjudged.add(path);
   }
 
   compareAll(): void {
@@ -124,10 +129,13 @@ export class NodeFsWatcher {
     this.parts.threads.watchBelow(folders.filter((folder) => !this.unwatched.has(dirname(folder))));
     this.unwatched.clear();
     this.compareSoon(folders);
+    const saved = [...this.unjudged];
+    this.unjudged.clear();
+    this.compareSaved(saved);
   }
 
   get isIdle(): boolean {
-    return !this.running && !this.wantsAll && !this.retryTimer && this.notices.size === 0;
+    return !this.running && !this.wantsAll && !this.retryTimer && (this.isStopped || this.notices.size === 0);
   }
 
   /** Whether the member has saved something since the last comparison. What the program itself wants compared can wait. */
@@ -142,7 +150,7 @@ export class NodeFsWatcher {
     this.timer = undefined;
     await this.running;
     this.dropRetry();
-    this.notices.clear();
+    for (const [path, { isChange }] of this.notices) if (!isChange) this.notices.delete(path);
     this.wantsAll = false;
   }
 
@@ -200,13 +208,18 @@ export class NodeFsWatcher {
     if (!wantsAll && quiet.length === 0) return;
     this.wantsAll = false;
     try {
-      const suspects = new Set([...asked].filter(([, { isChange }]) => isChange).map(([path]) => path));
+      const suspects = new Set(findSaved(asked));
       // Folders that were away for a moment have no watches yet.
       const comparison = wantsAll && isFirst ? this.parts.firstComparison : this.parts.comparison;
       const found = await comparison.run({ ...(!wantsAll && { paths: [...asked.keys()] }), suspects });
       for (const [path, notice] of quiet) if (this.notices.get(path) === notice) this.notices.delete(path);
-      if (!found) return this.parts.lost();
-      this.compareLater(found.unclear);
+      if (!found) {
+        this.compareLater(suspects);
+        return this.parts.lost();
+      }
+      const unclear = new Set(found.unclear);
+      for (const path of unclear) this.unwatched.add(path);
+      this.compareLater([...suspects].filter((path) => unclear.has(path) || isInside(path, unclear)));
       const events = this.choose(found, asked, isFirst);
       if (wantsAll) this.isFirst &&= found.orphans.length > 0; // these are seen to alone
       const isInStep = wantsAll && found.events.length === 0;
@@ -273,3 +286,6 @@ export class NodeFsWatcher {
     return now - lastAt >= quietMs || now - firstAt >= this.parts.times.longestNoiseMs;
   }
 }
+
+const findSaved = (notices: ReadonlyMap<string, Notice>): readonly string[] =>
+  [...notices].filter(([, { isChange }]) => isChange).map(([path]) => path);

@@ -1,4 +1,5 @@
-import { chmodSync, chownSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { chmodSync, chownSync, existsSync, mkdirSync, mkdtempSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -69,6 +70,29 @@ test.each(closings)(
     await settle(member);
     expect(existsSync(join(folder, "plans/deleted"))).toBe(false);
     expect(await servedIn(member, spaceId)).toEqual({ plans: -1, "plans/saved": 6, beside: -1, "beside/saved too": 6 });
+  },
+);
+
+test.each(["the drive folder", "a folder in it"])(
+  "a save that keeps size and time goes up though the disk fails to read %s just then",
+  async (what) => {
+    const save = (text: string): void => {
+      write("plan", text);
+      utimesSync(join(folder, "plan"), 1_000, 1_000);
+    };
+    save("old");
+    await member.drive.start();
+    await settle(member);
+    breakDisk(what === "the drive folder" ? dirname(member.folder) : folder);
+    save("new");
+    await delay(3 * shortTimes.retryMs);
+    mendDisk();
+    const { control, vid } = member;
+    const served = async (): Promise<string> => {
+      const [plan] = await control.filesOf(vid, spaceId);
+      return (await control.contentOf(plan!.id)).md5;
+    };
+    await expect.poll(served, { timeout: 10_000 }).toBe(createHash("md5").update("new").digest("hex"));
   },
 );
 
