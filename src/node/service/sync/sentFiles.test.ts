@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSy
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { DriveFileFilter } from "@/node/service/disk/DriveFileFilter";
 import { NewEntries } from "@/node/service/sync/NewEntries";
@@ -20,6 +20,9 @@ let member: TestMember;
 beforeAll(async () => {
   standins = await startStandins({ profile });
   member = await openMemberAt(profile, standins, shortTimes);
+});
+afterEach(() => {
+  vi.restoreAllMocks(); // a store that fails for good would hold up all tests that follow
 });
 afterAll(async () => {
   await member.close();
@@ -184,8 +187,9 @@ test("a colleague's version of a member's new file comes when the upload's end c
   const { spaceId, folder } = await keepFolder("version at once");
   const noting = vi.spyOn(tables.files, "fastUpdateFileInfo").mockRejectedValue(new Error("no room"));
   writeFileSync(join(folder, "plan.txt"), "mine");
+  const findSent = async () => (await control.filesOf(colleague, spaceId)).find((entry) => entry.name === "plan.txt");
+  const { id } = await vi.waitUntil(findSent, patience);
   await vi.waitFor(() => expect(noting).toHaveBeenCalled(), patience);
-  const { id } = (await control.filesOf(colleague, spaceId)).find((entry) => entry.name === "plan.txt")!;
   await control.putVersion(colleague, id, Buffer.from("theirs"));
   await hear(spaceId);
   noting.mockRestore();
