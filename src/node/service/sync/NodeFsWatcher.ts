@@ -221,6 +221,7 @@ export class NodeFsWatcher {
       for (const path of unclear) this.unwatched.add(path);
       this.compareLater([...suspects].filter((path) => unclear.has(path) || isInside(path, unclear)));
       const events = this.choose(found, asked, isFirst);
+      this.compareLater([...suspects].flatMap((path) => findMoved(path, events)));
       if (wantsAll) this.isFirst &&= found.orphans.length > 0; // these are seen to alone
       const isInStep = wantsAll && found.events.length === 0;
       const hasWork = isInStep || events.length + found.orphans.length > 0;
@@ -289,3 +290,11 @@ export class NodeFsWatcher {
 
 const findSaved = (notices: ReadonlyMap<string, Notice>): readonly string[] =>
   [...notices].filter(([, { isChange }]) => isChange).map(([path]) => path);
+
+/** Where a saved file may be after these events, if it or a folder above it changes its place. What the server refuses goes back. */
+const findMoved = (file: string, events: readonly FsEvent[]): readonly string[] =>
+  events.flatMap(({ path, oldPath }) => {
+    if (oldPath === "") return [];
+    if (file === oldPath || file.startsWith(oldPath + sep)) return [file, path + file.slice(oldPath.length)];
+    return file === path || file.startsWith(path + sep) ? [file] : [];
+  });

@@ -65,6 +65,16 @@ test("an edit just after an upload goes up by itself though it keeps size and ti
   await expect.poll(() => served("plan"), patience).toBe(digestOf("new"));
 });
 
+test("an edit that keeps size and time goes up though the file is renamed at once", async () => {
+  const [path, renamed] = [join(folder, "plan"), join(folder, "other")];
+  writeFileSync(path, "old");
+  utimesSync(path, 1_000, 1_000);
+  await settle(member);
+  writeWithOldTime(path, "new");
+  renameSync(path, renamed);
+  await expect.poll(() => served("other"), patience).toBe(digestOf("new"));
+});
+
 test("a document keeps its name, id and history on the server though an office program takes its time to save it", async () => {
   const { control, vid } = member;
   const [path, draft] = [join(folder, "plan.docx"), join(folder, "1234ABCD.tmp")];
