@@ -164,6 +164,11 @@ export class BrowserProcess {
   }
 }
 
+/** What has gone on or away by itself waits no more. The browser may say so before it tells of the end. */
+function ignoreLeft(error: Error): void {
+  if (!error.message.includes("navigated or closed")) throw error;
+}
+
 async function prepare(target: Target, isWaiting: boolean, preparers: readonly Preparer[]): Promise<void> {
   // A service worker also arrives through each of its pages, but what is set there ends with that page.
   const isRepeated = target.info.type === "service_worker" && target.parent?.info.type !== "browser";
@@ -171,7 +176,7 @@ async function prepare(target: Target, isWaiting: boolean, preparers: readonly P
   const steps = isOurs ? preparers.flatMap((preparer) => preparer(target)) : [];
   if (target.info.type === "page" || target.info.type === "iframe")
     steps.push(target.send("Page.enable"), target.send("Target.setAutoAttach", holdNewTargets));
-  if (isWaiting) steps.push(target.send("Runtime.runIfWaitingForDebugger"));
+  if (isWaiting) steps.push(target.send("Runtime.runIfWaitingForDebugger").catch(ignoreLeft));
   const results = await Promise.allSettled(steps);
   const failed = results.find((result) => result.status === "rejected");
   if (failed && !target.isDetached()) throw failed.reason;
