@@ -35,4 +35,6 @@ export const settings: Record<keyof typeof sameKeys, string> = {
   关于: "About",
   "首次启动，加载中": "Starting for the first time...",
   帮助与反馈: "Send feedback",
+  版本更新: "Update",
+  通讯录: "Address book",
 };
