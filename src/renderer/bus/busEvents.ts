@@ -1,3 +1,4 @@
+import type { DirectoryRow } from "@/common/contract/directoryRow";
 import type { FolderTarget, UIFileItem } from "@/common/contract/uiFileItem";
 
 type None = () => void;
@@ -44,6 +45,24 @@ export type BusEvents = {
   file_updateAnnouncement: (announcement: unknown) => void;
   /** The page shows the folder of its route; `rand` is that of the route. */
   file_entered: (rand: string) => void;
+
+  // ---- address book: the tree tells what was chosen, card and forms tell what they have changed, by ids alone
+  /** The card shows this entry. */
+  contact_updateCurTreeNodeInfo: (row: DirectoryRow, companyName: string, corpId: string) => void;
+  /** Whoever has a form open says within the same turn whether it was changed (`contact_getEditIsChanged`). */
+  contact_isChange: None;
+  /** The form is left for the details of before. */
+  contact_gobackContactInfo: None;
+  /** The form is left for a fresh panel that adds members; nobody is asked about changes. */
+  contact_gobackAddMember: None;
+  contact_addGroup: (departmentId: string, parentId: string) => void;
+  contact_editGroup: (departmentId: string) => void;
+  contact_deleteGroup: (departmentId: string) => void;
+  /** `partyIds`: where the member is now; the first one is shown. */
+  contact_addUser: (userId: string, partyIds: readonly string[], mode: "save" | "saveAndThenAdd") => void;
+  contact_editUser: (userId: string, partyIds: readonly string[]) => void;
+  /** From all departments. */
+  contact_deleteUser: (userId: string) => void;
 
   // ---- window
   jumpToFilePos: (place: FolderTarget) => void;

@@ -1,55 +1,31 @@
 import { onScopeDispose, watch } from "vue";
 import { useBus } from "@/renderer/bus/bus";
-import { useMembers } from "@/renderer/members/useMembers";
+import { useOpenDirectory } from "@/renderer/members/useOpenDirectory";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
 const dayMs = 86_400_000;
 
-/** Keeps the company's directory on this machine in step. Halyx has one of its own: only who signs in without it needs ours. */
+/**
+ * Keeps the company's directory on this machine in step, and tells all windows how far it is. Halyx has one of its own: for who
+ * follows it ours is opened only once something needs it, like the address book.
+ */
 export function useDirectory() {
-  const { EventsCenter, Api, invoke, standAlone } = usePlatform();
-  const ask = invoke.invokeForbidCancelWhenRouteChange;
+  const { EventsCenter, standAlone } = usePlatform();
   const store = useStore();
   const bus = useBus();
-  const { mx_partnerForQuorvane } = useMembers();
+  const { openDirectory, syncDirectory, showStoredDirectory, endWithFailure } = useOpenDirectory();
   const logger = new Logger("useDirectory");
 
-  const setReady = (contactDataReady: boolean, contactDataSyncing: boolean): void =>
-    store.commit("contact_updateContactDataReady", { contactDataReady, contactDataSyncing });
-
-  /** While it runs, the directory of before goes on serving. */
   function refeshContactData(): void {
-    const { contactDataReady, contactDataSyncing } = store.state.contact;
-    if (store.state.config.isSupportContactByHalyx || contactDataSyncing) return;
-    setReady(contactDataReady, true);
-    ask("PartyManager.syncAddressBook").catch(fetchContactDataFail);
-  }
-
-  function fetchContactDataFail(): void {
-    setReady(store.state.contact.contactDataReady, false);
-    store.commit("contact_updateContactDataFailFlag", { contactDataFailFlag: true });
-  }
-
-  async function fetchContactDataSuccess(): Promise<void> {
-    const partyIdParentIdObject = await ask("PartyManager.getPartyIdParentIdList");
-    if (partyIdParentIdObject) store.commit("contact_updatePartyIdToParentId", { partyIdParentIdObject });
-    if (store.state.contact.isPartner) await mx_partnerForQuorvane();
-    setReady(true, false);
-    store.commit("contact_updateContactDataFailFlag", { contactDataFailFlag: false });
+    if (store.state.contact.contactDataReady) void syncDirectory().catch(endWithFailure); // logged by the client
   }
 
   async function initContactData(): Promise<void> {
     const isOurs = await standAlone.checkIsStandalongLogin();
     store.commit("updateIsSupportContactByHalyx", !isOurs);
-    if (!isOurs) return;
-    const hasTicket = (await ask("LoginManager.checkContactTicket")) === true;
-    void Api.moniter({ sublogid: hasTicket ? 2 : 3 }, { biz: "contact_IDKey" });
-    store.commit("contact_updateContactTicketFailFlag", { contactTicketFailFlag: !hasTicket });
-    if (!hasTicket) return;
-    if (await ask("PartyManager.getCliVersion")) await fetchContactDataSuccess();
-    refeshContactData();
+    if (isOurs) await openDirectory();
   }
 
   const inBackground = (work: () => Promise<void>): void =>
@@ -60,8 +36,14 @@ export function useDirectory() {
     (isKnown) => isKnown && inBackground(initContactData),
     { immediate: true },
   );
-  useShellEvent(EventsCenter.getPartySuccess, () => inBackground(fetchContactDataSuccess));
-  useShellEvent(EventsCenter.getPartyError, fetchContactDataFail);
+  // The key went with the local service.
+  useShellEvent(EventsCenter.nodeSvrRestart, () => store.state.contact.contactDataReady && void openDirectory());
+  watch(
+    () => store.state.status.onLine,
+    (isOnline) => isOnline && store.state.contact.contactDataFailFlag && void openDirectory(),
+  );
+  useShellEvent(EventsCenter.getPartySuccess, () => inBackground(() => showStoredDirectory(false)));
+  useShellEvent(EventsCenter.getPartyError, endWithFailure);
   bus.on("leftbar_syncAddressBook", refeshContactData);
   const timer = setInterval(refeshContactData, dayMs);
   onScopeDispose(() => clearInterval(timer));
