@@ -18,7 +18,7 @@ export function useDirectory() {
   const { openDirectory, syncDirectory, showStoredDirectory, endWithFailure } = useOpenDirectory();
   const logger = new Logger("useDirectory");
 
-  function refeshContactData(): void {
+  function followChanges(): void {
     if (store.state.contact.contactDataReady) void syncDirectory().catch(endWithFailure); // logged by the client
   }
 
@@ -44,9 +44,9 @@ export function useDirectory() {
   );
   useShellEvent(EventsCenter.getPartySuccess, () => inBackground(() => showStoredDirectory(false)));
   useShellEvent(EventsCenter.getPartyError, endWithFailure);
-  bus.on("leftbar_syncAddressBook", refeshContactData);
-  const timer = setInterval(refeshContactData, dayMs);
+  bus.on("leftbar_syncAddressBook", followChanges);
+  const timer = setInterval(followChanges, dayMs);
   onScopeDispose(() => clearInterval(timer));
 
-  return { refeshContactData };
+  return { refeshContactData: openDirectory };
 }
