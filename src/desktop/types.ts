@@ -361,10 +361,10 @@ export interface Sessions {
   /** The one server whose certificate may come from the company's own authority. `null`: none. */
   trustCompany(server: { readonly base: string; readonly caFile: string } | null): void;
   /**
-   * Hosts that own pages reach at "/~/<host>/…" with the default session's cookies. Those of `readSignIn` go along, by name; they stay in
-   * the shell.
+   * Own pages reach these origins at "/~/<host>/…" with the default session's cookies. Those of `readSignIn` go along, by name; they stay
+   * in the shell.
    */
-  forwardTo(hosts: readonly string[], readSignIn?: () => Readonly<Record<string, string>>): void;
+  forwardTo(origins: readonly string[], readSignIn?: () => Readonly<Record<string, string>>): void;
 }
 
 // ---- dialogs, system, clipboard

@@ -112,5 +112,7 @@ async function trustCompanyServer({ desktop, invoke, halyx, account }: Shell): P
   const base = await invoke("RestManager.getAdminServerConfigBashUrl");
   const config = await halyx.halyx_getHalyxAdminServerConfig(true);
   desktop.sessions.trustCompany(base && config && config.cacert_path ? { base, caFile: config.cacert_path } : null);
-  desktop.sessions.forwardTo(base ? [new URL(base).host] : [], () => signInCookies(account));
+  const server = base ? new URL(base) : undefined;
+  desktop.sessions.forwardTo(server ? [server.origin] : [], () => signInCookies(account));
+  desktop.published.set("serverBase", server ? `/~/${server.host}` : "");
 }

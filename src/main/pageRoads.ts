@@ -52,6 +52,7 @@ export function publishToPages({ base, desktop: { published } }: Shell, modules:
   published.set("launchAfterLoginPage", false);
   published.set("mainWindowShownTime", 0);
   published.set("halyxLanguage", "");
+  published.set("serverBase", "");
 }
 
 /** A page can name what is missing; its call is then refused. */

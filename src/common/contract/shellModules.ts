@@ -336,6 +336,8 @@ export type ShellGlobals = {
   readonly mainWindowShownTime: number;
   /** As Halyx has told it; "" while unknown. */
   readonly halyxLanguage: Language | "";
+  /** Where pages reach the drive server: "/~/" and its host. "" before a member is signed in. */
+  readonly serverBase: string;
   /** What the window of that page file was opened with. */
   readonly [option: `${string}option`]: PageWindowOptions | undefined;
 };

@@ -36,7 +36,10 @@ beforeAll(async () => {
     },
     reportFault: (error) => expect.unreachable(String(error)),
   });
-  pages.forwardedHosts = new Set(["drive.test"]);
+  pages.forwardedOrigins = new Map([
+    ["drive.test", "https://drive.test"],
+    ["plain.test:8080", "http://plain.test:8080"],
+  ]);
   pages.blockingCall = async (body) => `answer to ${body}`;
   port = await pages.listen();
 });
@@ -97,6 +100,8 @@ test("forwards to a listed host without the page's own headers, and leads redire
   expect(asked).toEqual([{ url: "https://drive.test/a%20b?c=d", method: "POST", headers, body: "body" }]);
   expect(answer.headers).toMatchObject({ location: "/~/drive.test/b?c", "content-security-policy": "sandbox" });
   expect(answer.headers["set-cookie"]).toBeUndefined();
+  await ask("/~/plain.test:8080/a");
+  expect(asked.at(-1)).toMatchObject({ url: "http://plain.test:8080/a" });
 });
 
 test("hands blocking calls on", async () => {

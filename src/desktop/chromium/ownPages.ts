@@ -84,7 +84,8 @@ export class OwnPages {
   /** Set in every browser process before its first page loads. */
   readonly guard = { name: "guard", value: randomBytes(24).toString("base64url") } as const;
   blockingCall: BlockingCall | undefined;
-  forwardedHosts: ReadonlySet<string> = new Set();
+  /** By their hosts. */
+  forwardedOrigins: ReadonlyMap<string, string> = new Map();
   private readonly server = createServer((request, response) => {
     this.answer(request, response).catch((error: unknown) => {
       if (response.destroyed) return; // the page no longer waits
@@ -157,8 +158,9 @@ export class OwnPages {
   /** "/<host>/…": own pages reach the company's servers as if they were of one origin. */
   private async forward(rest: string, search: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const [, host = "", path = "/"] = /^\/([^/]+)(\/.*)?$/.exec(rest) ?? [];
-    if (!this.forwardedHosts.has(host)) return refuse(response, 403);
-    const url = `https://${host}${path}${search}`;
+    const origin = this.forwardedOrigins.get(host);
+    if (origin === undefined) return refuse(response, 403);
+    const url = `${origin}${path}${search}`;
     const aborting = new AbortController();
     response.once("close", () => aborting.abort());
     const hasBody = request.headers["content-length"] !== undefined || request.headers["transfer-encoding"] !== undefined;
@@ -179,9 +181,9 @@ export class OwnPages {
     return pipeline(answer.body, response);
   }
 
-  /** Where a page finds what a forwarded host has moved. */
+  /** Where a page finds what a forwarded server has moved. */
   private ownAddress(url: URL): string {
-    const isForwarded = url.protocol === "https:" && this.forwardedHosts.has(url.host);
+    const isForwarded = this.forwardedOrigins.get(url.host) === url.origin;
     return isForwarded ? `/~/${url.host}${url.pathname}${url.search}` : url.href;
   }
 }

@@ -79,7 +79,7 @@ function start(): ChromiumSessions {
     reportFault: (error) => faults.push(error),
   });
   made.trustCompany({ base: "https://drive.test", caFile: join(folder, "ca.pem") });
-  made.forwardTo(["drive.test"]);
+  made.forwardTo(["https://drive.test"]);
   return made;
 }
 

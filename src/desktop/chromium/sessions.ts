@@ -78,9 +78,9 @@ export class ChromiumSessions implements Sessions {
     this.trust.setCompany(server);
   }
 
-  forwardTo(hosts: readonly string[], readSignIn = this.readSignIn): void {
+  forwardTo(origins: readonly string[], readSignIn = this.readSignIn): void {
     this.readSignIn = readSignIn;
-    this.ownPages.forwardedHosts = new Set(hosts);
+    this.ownPages.forwardedOrigins = new Map(origins.map((origin) => [new URL(origin).host, origin]));
   }
 
   /** Holds for every page, frame and worker that starts later, whatever its partition. */

@@ -176,7 +176,7 @@ export class MemorySession implements Session {
 export class MemorySessions implements Sessions {
   readonly default = new MemorySession();
   trusted: Parameters<Sessions["trustCompany"]>[0] = null;
-  forwardedHosts: readonly string[] = [];
+  forwardedOrigins: readonly string[] = [];
   readSignIn: () => Readonly<Record<string, string>> = () => ({});
   private readonly partitions = new Map<string, MemorySession>();
 
@@ -190,8 +190,8 @@ export class MemorySessions implements Sessions {
     this.trusted = server;
   }
 
-  forwardTo(hosts: readonly string[], readSignIn = this.readSignIn): void {
-    this.forwardedHosts = hosts;
+  forwardTo(origins: readonly string[], readSignIn = this.readSignIn): void {
+    this.forwardedOrigins = origins;
     this.readSignIn = readSignIn;
   }
 }

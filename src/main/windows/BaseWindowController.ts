@@ -15,6 +15,13 @@ export const faceId = { drive: "com.quorvane.nimbra" } as const;
 /** The session of outside pages. They share nothing with ours. */
 const outsidePartition = "persist:webviewsession";
 
+/** Our pages that hold web views, and the session of those. Pages never choose it. */
+const webViewPartitions: Readonly<Record<string, string>> = {
+  "preview.html": "default",
+  "standaloneLogin.html": outsidePartition,
+  "webview.html": outsidePartition,
+};
+
 export type WindowRequest = WindowOptions & {
   /** The business id: one live window each. */
   readonly id: string;
@@ -84,7 +91,7 @@ export class BaseWindowController {
       this.log.error(`the inner browser does not show ${address}`);
       return undefined;
     }
-    const page = { ...readPageWindowOptions(options), address: "webview.html", webViewPartition: outsidePartition };
+    const page = { ...readPageWindowOptions(options), address: "webview.html" };
     const urlOptions = hooks.getLoadUrlOptions?.() ?? {};
     const handleLoadBefore = (window: AppWindow): void => {
       hooks.handleLoadBefore?.(window);
@@ -120,9 +127,12 @@ export class BaseWindowController {
   /** Answers the window at once, hidden; its page loads after the caller's turn has begun to listen. */
   protected createWindow(address: string, request: WindowRequest, hooks: WindowHooks = {}): AppWindow {
     const { id, query, ...options } = request;
+    const { origin, pathname } = new URL(address, ownOrigin);
+    const webViewPartition = origin === ownOrigin ? webViewPartitions[pathname.slice(1)] : undefined;
     const window = this.desktop.windows.create({
       frame: false,
       background: "#F2F3F5",
+      ...(webViewPartition === undefined ? {} : { webViewPartition }),
       ...options,
       show: false,
       appId: this.appId,

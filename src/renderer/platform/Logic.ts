@@ -14,6 +14,10 @@ export const createLogic = (bridge: PageBridge, getGlobal: GetGlobal, invoke: In
   ...createWindowLogic(bridge, getGlobal),
   ...createFileLogic(bridge, getGlobal, invoke),
   ...createSystemLogic(getGlobal, invoke),
+  /** Goes before an address of the drive server. */
+  get serverBase(): string {
+    return getGlobal("serverBase");
+  },
   /** Boxes of the system's own look. */
   get Dialog() {
     return getGlobal("mainProcessModule").nativeDialog;
