@@ -13,6 +13,7 @@
 import type { CompanySettings, PopUp } from "./company/company";
 import type { Fault } from "./faults";
 import type { HalyxSettings } from "./halyx/settings";
+import type { Phone } from "./qrCode/phone";
 import type { RequestFilter, SeenRequest } from "./journal";
 import type { StandinsFile } from "./profile";
 import type { Digests } from "./storage/checker";
@@ -44,7 +45,16 @@ export interface Control {
   removeDepartment(id: string): Promise<void>;
   /** Answers the member id. `departmentIds`: the main one first. */
   addMember(name: string, departmentIds: readonly string[]): Promise<string>;
-  changeMember(vid: string, change: { readonly name?: string; readonly departmentIds?: readonly string[] }): Promise<void>;
+  changeMember(
+    vid: string,
+    change: {
+      readonly name?: string;
+      readonly departmentIds?: readonly string[];
+      /** "": the account has none yet. */
+      readonly mobile?: string;
+      readonly isInvited?: boolean;
+    },
+  ): Promise<void>;
   removeMember(vid: string): Promise<void>;
   /** So many more departments below the company, with so many more members each. */
   growDirectory(departmentCount: number, membersEach: number): Promise<void>;
@@ -100,6 +110,11 @@ export interface Control {
   offerUpdate(offer: Omit<Offer, "content">, content: FileContent): Promise<void>;
   /** The maker finds out that the running version is broken. */
   callBackVersion(): Promise<void>;
+  /** How the sign-in codes of this profile are scanned from now on; at first by the member of its Halyx, with that one's app. */
+  changePhone(change: Partial<Phone>): Promise<void>;
+  expireCodes(): Promise<void>;
+  /** The last one that the drive server has sent to this number; "" before. */
+  phoneCode(phone: string): Promise<string>;
   /** The Halyx of this profile. */
   halyx(): Promise<HalyxSettings>;
   /** Halyx says nothing of a change by itself: after another `vid`, send "halyx_didLogin". */
@@ -153,6 +168,9 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   breakNotices: true,
   offerUpdate: true,
   callBackVersion: true,
+  changePhone: true,
+  expireCodes: true,
+  phoneCode: true,
   halyx: true,
   changeHalyx: true,
   sendFromHalyx: true,

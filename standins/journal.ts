@@ -3,7 +3,7 @@ export type SeenRequest = {
   /** Counts up from 1 over all peers. */
   readonly number: number;
   readonly atMs: number;
-  readonly peer: "drive" | "storage" | "halyx" | "reports";
+  readonly peer: "drive" | "storage" | "halyx" | "reports" | "qrCode";
   /** "disk/home", "halyx_getVid"; of reports "usage", "fault" or "crash". */
   readonly name: string;
   /** The signed-in member; empty when the request named none. */

@@ -10,12 +10,13 @@ import { Random } from "./company/random";
 import { treeOf, type Entry } from "./company/space";
 import type { Control, FileContent } from "./control";
 import type { Halyx } from "./halyx/halyx";
+import type { QrCodeServer } from "./qrCode/QrCodeServer";
 import type { Cipher, Content } from "./storage/content";
 import type { UpdateServer } from "./updates/UpdateServer";
 import { worldOf, type World } from "./world";
 
 /** The control of one profile: the company and its servers are everybody's, Halyx is the profile's own. */
-export function makeControl(world: World, halyx: Halyx, updates: UpdateServer): Control {
+export function makeControl(world: World, halyx: Halyx, qrCodes: QrCodeServer, updates: UpdateServer): Control {
   const { company, directory, spaces, files, access, sessions, journal, faults, storage, notices } = world;
   const memberOf = (vid: string): Member => {
     const member = /^\d+$/.test(vid) ? worldOf(world, BigInt(vid))?.company.member(BigInt(vid)) : undefined;
@@ -41,8 +42,9 @@ export function makeControl(world: World, halyx: Halyx, updates: UpdateServer): 
       directory.changeDepartment(BigInt(id), { ...(name && { name }), ...(parentId && { parentId: BigInt(parentId) }) }),
     removeDepartment: async (id) => directory.removeDepartment(BigInt(id)),
     addMember: async (name, departmentIds) => String(directory.addMember(memberFacts(name, departmentIds.map(BigInt))).vid),
-    changeMember: async (vid, { name, departmentIds }) =>
+    changeMember: async (vid, { name, departmentIds, ...others }) =>
       void directory.changeMember(BigInt(vid), {
+        ...others,
         ...(name && { name }),
         ...(departmentIds && { departmentIds: departmentIds.map(BigInt) }),
       }),
@@ -129,6 +131,12 @@ export function makeControl(world: World, halyx: Halyx, updates: UpdateServer): 
     offerUpdate: async (offer, content) =>
       updates.offer({ ...offer, content: "path" in content ? await readFile(content.path) : content }),
     callBackVersion: async () => updates.callBack(),
+    changePhone: async (change) => {
+      if (change.vid) memberOf(change.vid);
+      qrCodes.phone = { ...qrCodes.phone, ...change };
+    },
+    expireCodes: async () => qrCodes.expireCodes(),
+    phoneCode: async (phone) => world.phoneCodes.get(phone) ?? "",
     halyx: async () => halyx.settings,
     changeHalyx: async (change) => {
       if (change.vid) memberOf(change.vid);

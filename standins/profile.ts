@@ -3,6 +3,7 @@ import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join, resolve } from "node:path";
 import type { ReportServices } from "@/common/reportServices";
+import type { SignInService } from "@/common/signInService";
 import type { UpdateService } from "@/common/updateService";
 import type { LinkKeys } from "@/common/wire/halyxLink";
 
@@ -13,6 +14,8 @@ export type StandinsFile = {
   readonly keys: LinkKeys;
   /** For `openControl`. */
   readonly control: { readonly address: string; readonly secret: string };
+  /** For a program that does without Halyx. */
+  readonly signIn: SignInService;
   /** In place of the maker's services. */
   readonly reports: ReportServices;
   readonly updates: UpdateService;

@@ -8,10 +8,11 @@ import { Halyx } from "./halyx/halyx";
 import { firstSettings } from "./halyx/settings";
 import { makeControl } from "./makeControl";
 import { makeSocketFolder, type StandinsFile } from "./profile";
+import { QrCodeServer } from "./qrCode/QrCodeServer";
 import type { UpdateServer } from "./updates/UpdateServer";
 import { newKey, type World } from "./world";
 
-/** One member with a Halyx of their own, and how to steer it. */
+/** One member with a Halyx and a phone of their own, and how to steer it. */
 export type Seat = { readonly file: StandinsFile; readonly control: Control; readonly close: () => Promise<void> };
 
 export class Seats {
@@ -44,11 +45,12 @@ export class Seats {
     const own = { settings: { ...settings, adminServer } };
     halyxes.set(resolve(profile), own);
     const halyx = new Halyx(this.world, keys, own);
-    const control = makeControl(this.world, halyx, this.updates);
+    const qrCodes = new QrCodeServer(this.world, { vid: settings.vid, app: "halyx" });
+    const control = makeControl(this.world, halyx, qrCodes, this.updates);
     const access = this.controlServer.admit(control);
     const leave = async (): Promise<void> => {
       this.controlServer.dismiss(access.secret);
-      await halyx.close();
+      await Promise.all([halyx.close(), qrCodes.close()]);
       await rm(folder, { recursive: true, force: true });
       this.taken.delete(resolve(profile));
     };
@@ -59,7 +61,8 @@ export class Seats {
     await writeFile(join(folder, linkKeysFile), JSON.stringify(keys), { mode: 0o600 });
     await halyx.listen(halyxSocket);
     const peerAddress = `127.0.0.${2 + ([...halyxes.keys()].indexOf(resolve(profile)) % 250)}`;
-    const file = { pid: process.pid, halyxSocket, keys, control: access, peerAddress, ...this.maker };
+    const signIn = { drive: adminServer, qrCode: await qrCodes.listen() };
+    const file = { pid: process.pid, halyxSocket, keys, control: access, signIn, peerAddress, ...this.maker };
     return { file, control, close };
   }
 

@@ -73,9 +73,10 @@ if (!values.headless && !process.env["DISPLAY"]) {
   console.error("There is no display. Start with --headless to run without one.");
   process.exitCode = 1;
 } else {
-  const { halyxSocket, reports, updates, peerAddress } = await findStandins();
+  const { halyxSocket, reports, signIn, updates, peerAddress } = await findStandins();
   process.env["NB_PEER_ADDRESS"] = peerAddress;
   process.env["NB_REPORTS"] = JSON.stringify(reports);
+  process.env["NB_SIGN_IN"] = JSON.stringify(signIn);
   process.env["NB_UPDATES"] = JSON.stringify(updates);
   // Whatever starts the program again starts its outside world, too.
   const lasting = process.argv

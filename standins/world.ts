@@ -53,6 +53,10 @@ export type World = CompanyParts &
   Omit<Memory, "companies" | "storage"> & {
     readonly storage: Storage;
     readonly codes: SignInCodes;
+    /** Who has scanned a sign-in page's code and is on the way to the drive server, by what the page brings along. */
+    readonly scans: Map<string, Member>;
+    /** The last code sent to each phone. */
+    readonly phoneCodes: Map<string, string>;
     readonly journal: Journal;
     readonly faults: Faults;
     readonly notices: NoticeSockets;
@@ -102,6 +106,8 @@ export function openWorld({ companies, storage, ...shared }: Memory, storageFold
     ...shared,
     storage: new Storage(storageFolder, storage, journal, faults),
     codes: new SignInCodes(),
+    scans: new Map(),
+    phoneCodes: new Map(),
     journal,
     faults,
     notices,

@@ -14,6 +14,7 @@ export type { Department, Member } from "./directory";
 export { Refusal } from "./refusal";
 
 export const firstSettings = {
+  isDriveOpen: true,
   canCreateSpace: true,
   /** Asks every client for its log. */
   wantsLogs: false,

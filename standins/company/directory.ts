@@ -16,6 +16,8 @@ export type Member = {
   readonly departmentIds: readonly bigint[];
   /** What administrators enter besides. */
   readonly more?: Readonly<Partial<Record<"account" | "alias" | "phone" | "address" | "countryCode", string>>>;
+  /** Has yet to confirm how colleagues see them. */
+  readonly isInvited?: boolean;
   /** The person's account, when that is known by the member id in another company. */
   readonly uin?: bigint;
 };

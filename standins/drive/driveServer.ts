@@ -2,7 +2,6 @@ import { createServer, type Server } from "node:https";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
-import { randomUUID } from "node:crypto";
 import { outOfSession } from "@/common/wire/session";
 import type { ServerCertificate } from "../certificates";
 import { Refusal } from "../company/company";
@@ -10,6 +9,7 @@ import type { Misdeed } from "../faults";
 import { listenOnLoopback } from "../listenOnLoopback";
 import { readBytes } from "../readBytes";
 import { worldOf, type World } from "../world";
+import { withBareIds } from "./bareIds";
 import { collectionFormEndpoints } from "./collectionForms";
 import { configEndpoints } from "./config";
 import { createEndpoints } from "./create";
@@ -210,26 +210,17 @@ function send(response: ServerResponse, outcome: Exclude<Outcome, string>): void
     response.writeHead(outcome.status, { "content-type": "text/plain" }).end(outcome.refusal);
     return;
   }
+  const cookies = "content" in outcome ? outcome.cookies : outcome.reply?.cookies;
+  for (const [cookie, value] of Object.entries(cookies ?? {}))
+    response.appendHeader("set-cookie", `${cookie}=${value}; Path=/; Secure; HttpOnly`);
   if ("content" in outcome) {
     response.writeHead(200, { "content-type": outcome.contentType }).end(outcome.content);
     return;
   }
   const { ret, refusal, reply } = outcome;
-  for (const [cookie, value] of Object.entries(reply?.cookies ?? {}))
-    response.appendHeader("set-cookie", `${cookie}=${value}; Path=/; Secure; HttpOnly`);
   const text = withBareIds({ head: { ret, msg: refusal }, body: reply?.body ?? {} });
   response.writeHead(200, { "content-type": "application/json; charset=utf-8" }).end(text);
 }
-
-const idMark = randomUUID();
-const markedIds = new RegExp(`"${idMark}(-?\\d+)"`, "g");
-
-/** JSON with ids as bare digits. Long lists are written several times faster than by a writer that knows such numbers. */
-const withBareIds = (value: object): string =>
-  JSON.stringify(value, (_name, part: unknown) => (typeof part === "bigint" ? `${idMark}${part}` : part)).replace(
-    markedIds,
-    "$1",
-  );
 
 /** For the record: the pairs by name, those that come more than once as lists; a body that is no form as it came. */
 function formOrText(body: string): SentForm {

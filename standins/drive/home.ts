@@ -1,4 +1,4 @@
-import { Vorlix_GetInfoFunc as InfoFunc, Vorlix_HomeFunc as Func } from "@/common/wire/account";
+import { invitedAccount, Vorlix_GetInfoFunc as InfoFunc, Vorlix_HomeFunc as Func } from "@/common/wire/account";
 import { SpaceType } from "@/common/wire/spaces";
 import { isShared, type Member } from "../company/company";
 import { uinOf } from "../company/directory";
@@ -10,7 +10,6 @@ import { avatarUrl, sizeOf } from "./records";
 const homeFields = { func: "number", corpid: "id", vid: "id", seq: "number", wakeup: "flag" } as const;
 const infoFields = { func: "number", vid: "id", corpid: "id", vids: "list" } as const;
 
-/** 2 would be a member who is invited and has not joined yet. */
 const hasJoined = 1;
 
 const ownCapacityBytes = 100 * 1024 ** 3;
@@ -43,7 +42,14 @@ export function homeEndpoints(world: World): Endpoints {
           corp_list: worlds.flatMap(({ company: { id: corpid, name, members, settings } }) =>
             members
               .filter((one) => uinOf(one) === uinOf(member))
-              .map(({ vid }) => ({ name, corpid, vid, logo: "", acct_type: hasJoined, is_personal_corp: settings.isPersonal })),
+              .map(({ vid, isInvited }) => ({
+                name,
+                corpid,
+                vid,
+                logo: "",
+                acct_type: isInvited ? invitedAccount : hasJoined,
+                is_personal_corp: settings.isPersonal,
+              })),
           ),
         }),
         [Func.kGetDetailInfo]: () => ({ account: account(member) }),

@@ -2,6 +2,7 @@ import { Vorlix_ActiveFunc as ActiveFunc, Vorlix_ContactUsFunc as ContactFunc } 
 import { DriveResult } from "@/common/wire/results";
 import { randomBytes, randomInt } from "node:crypto";
 import { Refusal } from "../company/company";
+import { uinOf } from "../company/directory";
 import type { World } from "../world";
 import { byFunc, memberEndpoint, openEndpoint, type Endpoints } from "./endpoint";
 import { notUnderstood } from "./form";
@@ -10,12 +11,10 @@ const member = { corp_id: "id", vid: "id" } as const;
 
 /** What members ask of the company's administration. */
 export function managementEndpoints(world: World): Endpoints {
-  const { company } = world;
-  /** The last code sent to each phone. */
-  const phoneCodes = new Map<string, string>();
+  const { company, directory, phoneCodes } = world;
   return {
     "disk/getsetting": memberEndpoint({ corpid: "id", vid: "id" }, () => ({
-      disk_open: true,
+      disk_open: company.settings.isDriveOpen,
       staff_space: true,
       personal_space: true,
       max_personal_capacity: 100,
@@ -27,8 +26,14 @@ export function managementEndpoints(world: World): Endpoints {
       cur_corp_capacity: 0,
     })),
 
-    "disk/active": memberEndpoint({ func: "number", corpid: "id", vid: "id", name: "text" }, ({ func }, { name }) =>
-      byFunc(func, { [ActiveFunc.kGetProfileInfo]: () => ({ name }), [ActiveFunc.kActiveHalyx]: () => ({ name }) }),
+    "disk/active": memberEndpoint({ func: "number", corpid: "id", vid: "id", name: "text" }, ({ func, name }, by) =>
+      byFunc(func, {
+        [ActiveFunc.kGetProfileInfo]: () => ({ name: by.name }),
+        [ActiveFunc.kActiveHalyx]: () => {
+          directory.changeMember(by.vid, { isInvited: false, ...(name && { name }) });
+          return { name: by.name };
+        },
+      }),
     ),
 
     "disk/gettoken": memberEndpoint({ ...member, from: "number" }, (_fields, by) => {
@@ -48,16 +53,24 @@ export function managementEndpoints(world: World): Endpoints {
 
     // Asked for while nobody is signed in yet.
     "disk/smscode": openEndpoint({ phone: "text", country_code: "text", type: "number" }, ({ phone = "" }) => {
-      if (!/^\d{5,15}$/.test(phone)) throw new Refusal(notUnderstood, "no mobile number");
+      if (!/^\d{5,15}$/.test(phone)) throw new Refusal(DriveResult.wrongPhone, "no mobile number");
       const code = String(randomInt(100_000, 1_000_000));
       phoneCodes.set(phone, code);
       return { body: { code } };
     }),
 
-    "disk/bindmobile": memberEndpoint({ phone: "text", country_code: "text", code: "text" }, ({ phone = "", code }) => {
+    "disk/bindmobile": memberEndpoint({ phone: "text", country_code: "text", code: "text" }, ({ phone = "", code }, by) => {
       if (code === undefined || phoneCodes.get(phone) !== code)
         throw new Refusal(DriveResult.wrongPhoneCode, "not the code sent");
+      const people = world.worlds.flatMap((one) => one.company.members);
+      if (people.some((one) => one.mobile === phone && uinOf(one) !== uinOf(by)))
+        throw new Refusal(DriveResult.phoneTaken, "the number belongs to another account");
       phoneCodes.delete(phone);
+      for (const {
+        directory: own,
+        company: { members },
+      } of world.worlds)
+        for (const one of members.filter((member) => uinOf(member) === uinOf(by))) own.changeMember(one.vid, { mobile: phone });
       return {};
     }),
 

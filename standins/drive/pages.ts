@@ -2,9 +2,14 @@ import { defaultAvatarPath } from "@/common/wire/account";
 import type { World } from "../world";
 import { spaceIconCount } from "./config";
 import { drawPortrait } from "./portraits";
+import { cookiesOf } from "./sessions";
 import { colours, drawThumbnail } from "./thumbnails";
 
-export type Page = { readonly contentType: string; readonly content: string | Buffer };
+export type Page = {
+  readonly contentType: string;
+  readonly content: string | Buffer;
+  readonly cookies?: Readonly<Record<string, string>>;
+};
 
 export const escapeMarkup = (text: string): string => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
@@ -21,8 +26,11 @@ const page = (title: string): Page => ({
 });
 
 /** What browsers and windows get from the server: pages to look at, avatars and icons. Nothing at any other address. */
-export async function findPage({ company }: World, { pathname, searchParams }: URL): Promise<Page | undefined> {
+export async function findPage(world: World, { pathname, searchParams }: URL): Promise<Page | undefined> {
+  const { company } = world;
   const [, folder, name = "", file = ""] = pathname.split("/");
+  if (pathname === "/webdisk/index")
+    return { ...page(company.name), cookies: signInByScan(world, searchParams.get("scan") ?? "") };
   if (pathname === "/tollan/config/json") return { contentType: "application/json", content: "[]" };
   if (pathname === "/cgi-bin/disk/s" || pathname === "/cgi-bin/doc/s") {
     const entry = company.entryOfCode(searchParams.get("k") ?? "");
@@ -43,4 +51,11 @@ export async function findPage({ company }: World, { pathname, searchParams }: U
   if (name === "invitation") return picture(1, company.name.slice(0, 1));
   if (name === "spaceicon" && Number(id) >= 1 && Number(id) <= spaceIconCount) return picture(Number(id), "#");
   return ["downloadapp", "mngpage", "feedback"].includes(name) ? page(`${company.name} ${name}`) : undefined;
+}
+
+/** Who has scanned the code. The token lets them in again without another one. */
+function signInByScan({ scans, sessions }: World, scan: string): Page["cookies"] {
+  const member = scans.get(scan);
+  scans.delete(scan);
+  return member && { ...cookiesOf(sessions.start(member)), nimbra_pwd: sessions.giveToken(member) };
 }

@@ -18,6 +18,14 @@ export type Session = {
   untilMs: number;
 };
 
+export const cookiesOf = (session: Session) => ({
+  nimbra_sid: session.sid,
+  nimbra_uin: String(session.member.vid),
+  nimbra_skey: session.skey,
+  vl_hxticket: session.hostTicket,
+  nimbra_ticket: session.dataTicket,
+});
+
 const secret = (): string => randomBytes(24).toString("base64url");
 
 export class Sessions {

@@ -4,7 +4,7 @@ import { uinOf } from "../company/directory";
 import { worldOf, type World } from "../world";
 import { openEndpoint, type Endpoint } from "./endpoint";
 import { notUnderstood, type Fields } from "./form";
-import type { Session } from "./sessions";
+import { cookiesOf, type Session } from "./sessions";
 
 const loginFields = {
   product: "number",
@@ -68,14 +68,7 @@ export function signInEndpoints(world: World): Record<string, Endpoint> {
         ...(fields.need_pwd ? { pwd: sessions.giveToken(member) } : {}),
         is_personal_corp: worldOf(world, member.vid)?.company.settings.isPersonal ?? false,
       };
-      const cookies = {
-        nimbra_sid: session.sid,
-        nimbra_uin: String(member.vid),
-        nimbra_skey: session.skey,
-        vl_hxticket: session.hostTicket,
-        nimbra_ticket: session.dataTicket,
-      };
-      return { body, cookies };
+      return { body, cookies: cookiesOf(session) };
     }),
 
     // Open to a session that has run out: nobody should have to sign in to sign out.

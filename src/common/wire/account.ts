@@ -3,6 +3,9 @@
 /** On the drive server: the picture of accounts without an avatar of their own. */
 export const defaultAvatarPath = "/disk/avatar/default.svg";
 
+/** `acct_type` of a company that the account is invited to: its member has yet to confirm the card for colleagues. */
+export const invitedAccount = 2;
+
 export const Vorlix_HomeFunc = { kGetBriefInfo: 1, kGetDetailInfo: 2, kGetUinClientDBKey: 3 } as const;
 
 /** The last two read and write the list of pinned files. */

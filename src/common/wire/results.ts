@@ -3,6 +3,8 @@
  * of it in `MissionErrorCode.ts`; that of a session which has run out stands beside the session.
  */
 export const DriveResult = {
+  /** A code can't be sent there. */
+  wrongPhone: -5002,
   noSuchSpace: -9006,
   noSuchFile: -9007,
   /** The same of a transfer: its file or folder is gone. */
@@ -19,5 +21,9 @@ export const DriveResult = {
   accountTaken: -28022,
   wrongMobile: -28023,
   wrongPhoneCode: -28029,
+  /** It belongs to another account. */
+  phoneTaken: -28032,
   departmentNameTaken: -28035,
+  phoneCodeExpired: -28036,
+  phoneCodeTooOften: -28037,
 } as const;
