@@ -28,6 +28,10 @@ export const firstSettings = {
   keepsDocumentsIn: false,
   /** A team of members, and not an enterprise. */
   isPersonal: false,
+  /** Members and departments are entered here, and not in Halyx. */
+  keepsDirectory: true,
+  /** 0 lets in any number. */
+  mostMembers: 0,
   /** Clients fetch large files from one another. */
   p2p: true,
   /** The most entries that a page of a list has; 0 leaves it to the client. */

@@ -15,7 +15,7 @@ export type Member = {
   /** The main one first. */
   readonly departmentIds: readonly bigint[];
   /** What administrators enter besides. */
-  readonly more?: Readonly<Partial<Record<"account" | "alias" | "phone" | "address" | "countryCode", string>>>;
+  readonly more?: Readonly<Partial<Record<"account" | "phone" | "address" | "position" | "gender" | "countryCode", string>>>;
   /** Has yet to confirm how colleagues see them. */
   readonly isInvited?: boolean;
   /** The person's account, when that is known by the member id in another company. */

@@ -1,7 +1,9 @@
 import { Hxcorplogic_ArchNodeType as NodeType } from "@/common/wire/directory";
+import { NoticeType } from "@/common/wire/notices";
 import { DriveResult } from "@/common/wire/results";
 import type { Company } from "./company";
 import type { Department, Member } from "./directory";
+import { tellSoon } from "./news";
 import { Refusal } from "./refusal";
 
 /** A department, or a member in one department. */
@@ -91,6 +93,9 @@ export class DirectoryChanges {
   }
 
   addMember(facts: MemberFacts): Member {
+    const { mostMembers } = this.company.settings;
+    if (mostMembers > 0 && this.company.members.length >= mostMembers)
+      throw new Refusal(DriveResult.tooManyMembers, `the company may have ${mostMembers} members`);
     const vid = BigInt(this.company.newId());
     this.demandSound(vid, facts);
     const member = this.company.putMember({ ...facts, vid });
@@ -122,7 +127,7 @@ export class DirectoryChanges {
 
   private department(id: bigint): Department {
     const department = this.company.department(id);
-    if (!department) throw new Refusal(DriveResult.notAllowed, `no department ${id}`);
+    if (!department) throw new Refusal(DriveResult.departmentNotKept, `no department ${id}`);
     return department;
   }
 
@@ -132,7 +137,7 @@ export class DirectoryChanges {
       throw new Refusal(DriveResult.departmentNameTaken, `there is a department ${name}`);
   }
 
-  private demandSound(vid: bigint, { mobile = "", more, departmentIds }: Partial<MemberFacts>): void {
+  private demandSound(vid: bigint, { mobile = "", email = "", more, departmentIds }: Partial<MemberFacts>): void {
     for (const id of departmentIds ?? []) this.department(id);
     if (departmentIds?.length === 0) throw new Refusal(DriveResult.notAllowed, "every member is in a department");
     if (!/^\d*$/.test(mobile)) throw new Refusal(DriveResult.wrongMobile, "no mobile number");
@@ -140,6 +145,8 @@ export class DirectoryChanges {
       this.company.members.some((member) => member.vid !== vid && isSame(member));
     if (mobile && hasAnother((member) => member.mobile === mobile))
       throw new Refusal(DriveResult.mobileTaken, "another member has the mobile number");
+    if (email && hasAnother((member) => member.email === email))
+      throw new Refusal(DriveResult.emailTaken, "another member has the e-mail address");
     if (more?.account && hasAnother((member) => member.more?.account === more.account))
       throw new Refusal(DriveResult.accountTaken, "another member has the account name");
   }
@@ -153,5 +160,6 @@ export class DirectoryChanges {
     const type = vid === 0n ? NodeType.E_ARCH_NODE_DEPARTMENT : NodeType.E_ARCH_NODE_USER;
     this.nodes.delete(nameOf(vid, partyid));
     this.nodes.set(nameOf(vid, partyid), { type, vid, partyid, seq: ++this.lastSeq, isRemoved });
+    tellSoon(this.company, { type: NoticeType.addressBookChanged, by: 0n, reaches: () => true });
   }
 }

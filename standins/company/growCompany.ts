@@ -15,6 +15,7 @@ import {
   jobTitles,
   lastDayS,
   latinNames,
+  officeAddress,
   secondCompanyName,
   secondDepartmentTree,
   sharedSpaceNames,
@@ -94,6 +95,13 @@ function growMembers(random: Random, departments: readonly Department[], count: 
       departmentIds: random
         .pickSome(departments.slice(1), random.chance(0.12) ? random.between(2, 3) : 1)
         .map((department) => department.id),
+      more: {
+        account: `${mailName}.${vid % 1000n}`,
+        phone: `0571-8800-${String(vid % 10_000n).padStart(4, "0")}`,
+        position: `P${5n + (vid % 4n)}`,
+        gender: String(vid % 2n),
+        address: officeAddress,
+      },
     };
   });
 }

@@ -7,7 +7,8 @@ export type News = {
   /** A `NoticeType`. */
   readonly type: number;
   readonly by: bigint;
-  readonly place: Place;
+  /** Nothing when it is about the company. */
+  readonly place?: Place;
   readonly reaches: (member: Member) => boolean;
   /** What notices say of the file. */
   readonly file?: object;
@@ -19,4 +20,16 @@ type Listener = (news: News) => void;
 const listeners = new WeakMap<Company, Listener>();
 
 export const followNews = (company: Company, listener: Listener): void => void listeners.set(company, listener);
+/** Whose directory has changed since this turn began. */
+const waiting = new Set<Company>();
+
+/** Thousands of changes in one go are one piece of news. */
+export function tellSoon(company: Company, news: News): void {
+  if (waiting.has(company)) return;
+  waiting.add(company);
+  setImmediate(() => {
+    waiting.delete(company);
+    tell(company, news);
+  });
+}
 export const tell = (company: Company, news: News): void => listeners.get(company)?.(news);

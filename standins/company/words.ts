@@ -37,6 +37,8 @@ export const latinNames: readonly string[] = [
   "Aylin Yıldız",
 ];
 
+export const officeAddress = "杭州市滨江区江陵路 88 号 3 幢 12 层";
+
 export const jobTitles: readonly string[] = [
   "工程师",
   "高级工程师",

@@ -111,7 +111,7 @@ const friends = ["周舟", "Mia Fontaine", "老陈"].map((name, place) => ({ uni
  * Base64 `ArchNodeList` with `ArchNodeData`. Patches come in the order of the nodes.
  */
 export function directoryEndpoints(world: World): Endpoints {
-  const { company, directory } = world;
+  const { company, directory, sessions } = world;
 
   const describeNode = ({ type, vid, partyid, seq, isRemoved }: DirectoryNode) => ({
     type,
@@ -133,7 +133,8 @@ export function directoryEndpoints(world: World): Endpoints {
     // Administrators stand above the others.
     partymember_order: company.isAdministrator(member) ? 10 : 0,
     disp_order: member.vid % 100n,
-    alias: member.more?.alias,
+    position: member.more?.position,
+    gender: Number(member.more?.gender ?? 0),
     acctid: member.more?.account,
     phone: member.more?.phone,
     address: member.more?.address,
@@ -270,12 +271,15 @@ export function directoryEndpoints(world: World): Endpoints {
       });
       return byFunc(fields.func, {
         [MemberFunc.kAddMember]: () => {
-          const member = directory.addMember({ ...readAccount(fields.account), departmentIds });
+          const member = directory.addMember({ ...readAccount(fields.account), jobTitle: "", departmentIds });
           return places(member.vid, member.departmentIds);
         },
         [MemberFunc.kUpdateMember]: () => {
           const vid = fields.account?.vid ?? 0n;
-          const { email: _, ...facts } = readAccount(fields.account);
+          const facts = readAccount(fields.account);
+          const before = company.member(vid);
+          if (before && before.mobile !== facts.mobile && sessions.isSignedIn(before))
+            throw new Refusal(DriveResult.mobileInUse, "the member signs in with the mobile number");
           return places(vid, directory.changeMember(vid, { ...facts, departmentIds }).departmentIds);
         },
         [MemberFunc.kDelMember]: () => {
@@ -292,15 +296,15 @@ export function directoryEndpoints(world: World): Endpoints {
   };
 }
 
-const readAccount = (form: Fields<typeof account> | undefined): Omit<MemberFacts, "departmentIds"> => ({
+const readAccount = (form: Fields<typeof account> | undefined): Omit<MemberFacts, "departmentIds" | "jobTitle"> => ({
   name: form?.name ?? "",
   englishName: form?.english_name ?? "",
-  email: "",
+  email: form?.alias ?? "",
   mobile: form?.mobile ?? "",
-  jobTitle: form?.position ?? "",
   more: {
     account: form?.userid,
-    alias: form?.alias,
+    position: form?.position,
+    gender: String(form?.gender ?? 0),
     phone: form?.tel,
     address: form?.addr,
     countryCode: form?.country_code,

@@ -76,7 +76,7 @@ export function managementEndpoints(world: World): Endpoints {
 
     "disk/checkauth": memberEndpoint(member, (_fields, by) => ({
       is_manager: Number(company.isAdministrator(by)),
-      is_diskcorp: true,
+      is_diskcorp: company.settings.keepsDirectory,
       is_partner: false,
       is_sub_admin: 0,
     })),

@@ -47,16 +47,16 @@ export class NoticeSockets {
 
   /** To everybody whom it reaches, the one who did it among them. */
   tell(company: Company, { type, by, place, reaches, file }: News): void {
-    const space = place instanceof Space ? place : place.space;
+    const space = place instanceof Space ? place : place?.space;
     for (const [client, member] of this.listeners) {
       if (company.member(member.vid) !== member || !reaches(member)) continue;
-      const detail = { type, room_id: space.id, msg_detail: { oper_vid: by, ...(file && { msg_file: file }) } };
+      const detail = { type, room_id: space?.id, msg_detail: { oper_vid: by, ...(file && { msg_file: file }) } };
       this.push(client, {
         notify_type: NotifyType.drive,
         corp_id: company.id,
-        room_id: space.id,
-        new_num: countUnread(space, member),
-        silent: space.mutedBy.has(member.vid),
+        room_id: space?.id,
+        new_num: space ? countUnread(space, member) : 0,
+        silent: space?.mutedBy.has(member.vid),
         self_op: by === member.vid ? "1" : "0",
         msg_detail: stringify(detail),
       });

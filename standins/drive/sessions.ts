@@ -60,6 +60,10 @@ export class Sessions {
     return isSound ? session : undefined;
   }
 
+  isSignedIn(member: Member): boolean {
+    return [...this.open.values()].some((session) => session.member === member && session.untilMs > Date.now());
+  }
+
   /** For a later sign-in without the host app. */
   giveToken(member: Member): string {
     const token = secret();

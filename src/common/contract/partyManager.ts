@@ -57,6 +57,7 @@ export type MemberDetail = Partial<MemberRow> & {
   readonly partyid?: string;
   readonly job?: string;
   readonly position?: string;
+  readonly secretary?: string;
 };
 
 /** Pages walk up the tree by `partyid`, which is the parent's id, until it is "0". */
@@ -199,8 +200,10 @@ export const PartyManager = {
       form: MemberForm & { readonly updateUserId: string; readonly delPartyIdList?: readonly string[] },
     ) => Promise<ReadonlyArray<NewMemberPlace & { readonly english_name?: string }>>
   >(),
-  /** Takes the members out of that department. */
-  deleteUser: new Call<(members: { readonly vids: readonly string[]; readonly partyid: string }) => Promise<MemberPlace>>(),
+  /** Takes the members out of those departments; who is in no other one is no member any more. */
+  deleteUser: new Call<
+    (members: { readonly vids: readonly string[]; readonly partyids: readonly string[] }) => Promise<readonly MemberPlace[]>
+  >(),
   /** As `updateUserInfo`, with what only administrators see. `party_ids` is one department. */
   updateUserInfoAsAdminMember: new Call<
     (member: { readonly userId: string; readonly party_ids: string }) => Promise<readonly MemberNodePatch[]>

@@ -17,12 +17,17 @@ export const DriveResult = {
   /** Something below the folder is out of the member's reach. */
   holdsForbidden: -9073,
   notAllowed: -28010,
+  /** Its owner signs in with the mobile number. */
+  mobileInUse: -8010,
   mobileTaken: -28020,
+  emailTaken: -28021,
   accountTaken: -28022,
   wrongMobile: -28023,
   wrongPhoneCode: -28029,
+  tooManyMembers: -28031,
   /** It belongs to another account. */
   phoneTaken: -28032,
+  departmentNotKept: -28033,
   departmentNameTaken: -28035,
   phoneCodeExpired: -28036,
   phoneCodeTooOften: -28037,

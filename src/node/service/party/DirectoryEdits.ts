@@ -85,11 +85,12 @@ export class DirectoryEdits {
     });
   }
 
-  deleteUser({ vids, partyid }: Parameters<Service["deleteUser"]>[0]): Promise<MemberPlace> {
+  deleteUser({ vids, partyids: party_ids }: Parameters<Service["deleteUser"]>[0]): Promise<MemberPlace[]> {
     return this.edit("deleteUser", async () => {
-      const { directory } = await this.changeMembers({ func: MemberFunc.kDelMember, vids, party_ids: [partyid] });
-      await directory.realDeleteNodeListFromDb(vids.map((vid) => memberNode(vid, partyid)));
-      return placeOf(vids[0] ?? "", partyid);
+      const { directory } = await this.changeMembers({ func: MemberFunc.kDelMember, vids, party_ids });
+      const left = vids.flatMap((vid) => party_ids.map((partyid) => placeOf(vid, partyid)));
+      await directory.realDeleteNodeListFromDb(left.map(({ userId, partyid }) => memberNode(userId, partyid)));
+      return left;
     });
   }
 

@@ -113,7 +113,7 @@ test("what pages and others change while everything is downloaded is stored once
   onList(1, async () => {
     await manager.updateUserInfo([member]);
     await manager.insertUser({ name: "新人", partyids: [String(idOf(2)), String(idOf(3))] });
-    await manager.deleteUser({ vids: [String(idOf(11))], partyid: String(idOf(2)) });
+    await manager.deleteUser({ vids: [String(idOf(11))], partyids: [String(idOf(2))] });
     server.changeMember(idOf(12), { name: "韩梅梅", departmentIds: [idOf(3), idOf(1)] });
     rig.onRequest = () => {};
   });

@@ -88,7 +88,7 @@ test("what a manager edits shows at once, and is the server's after a sync", asy
   expect(added.map((row) => row.id)).toEqual([`${id}_${vid}`, `${testing}_${vid}`]);
   await manager.updateUser({ updateUserId: vid, name: "旧人", mobile, partyids: [root, id], delPartyIdList: [testing] });
   expect(await manager.getPartyListByUin(vid)).toMatchObject([{ name: "创意" }, { name: "Acme" }]);
-  await manager.deleteUser({ vids: [lei, mei], partyid: testing });
+  await manager.deleteUser({ vids: [lei, mei], partyids: [testing] });
   expect((await rig.storedRows()).members).toEqual(rig.serverRows().members);
   expect(names(await manager.getMemberInfoList({ type: 1, memberList: [lei, mei, vid] }))).toEqual(["李雷", "旧人"]);
 
@@ -97,6 +97,34 @@ test("what a manager edits shows at once, and is the server's after a sync", asy
   });
   await manager.deleteGroup({ partyids: [id] });
   expect(await manager.getPartyIdListByUin(vid)).toEqual([root]);
+  await rig.sync();
+  expect(await rig.storedRows()).toEqual(rig.serverRows());
+});
+
+test("what a form says of a member comes back, and who is taken out of all departments is gone", async () => {
+  await rig.sync();
+  const form = { name: "新人", english_name: "New", userid: "new", gender: 1, mobile: "61234567", internation_code: "852" };
+  const more = { tel: "0571-1", addr: "江陵路", position: "P7", alias: "new@acme.example", partyids: [research, testing] };
+  const [added] = await manager.insertUser({ ...form, ...more });
+  const vid = added!.userId;
+  await rig.sync();
+  expect(await manager.getUserDetail(vid, testing)).toMatchObject({
+    name: "新人",
+    english_name: "New",
+    acctid: "new",
+    gender: "1",
+    mobile: "61234567",
+    internation_code: "852",
+    phone: "0571-1",
+    address: "江陵路",
+    position: "P7",
+    emailaddr: "new@acme.example",
+    partyid: testing,
+  });
+  const taken = manager.insertUser({ name: "另一", alias: more.alias, partyids: [research] });
+  await expect(taken).rejects.toMatchObject({ ret: DriveResult.emailTaken });
+  await manager.deleteUser({ vids: [vid], partyids: [research, testing] });
+  expect(await manager.getUserProfile(vid)).toBeUndefined();
   await rig.sync();
   expect(await rig.storedRows()).toEqual(rig.serverRows());
 });

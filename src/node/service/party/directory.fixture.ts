@@ -14,7 +14,7 @@ import { DirectoryChanges, memberFacts } from "../../../../standins/company/dire
 import { directoryEndpoints } from "../../../../standins/drive/directory";
 import { readFields, readPairs } from "../../../../standins/drive/form";
 import { managementEndpoints } from "../../../../standins/drive/management";
-import type { Session } from "../../../../standins/drive/sessions";
+import { Sessions, type Session } from "../../../../standins/drive/sessions";
 import type { World } from "../../../../standins/world";
 
 type Form = Readonly<Record<string, unknown>>;
@@ -45,7 +45,7 @@ export type DirectoryRig = Awaited<ReturnType<typeof openDirectoryRig>>;
 /** A small company's directory on the server and, in that folder, with its administrator. There is no network between. */
 export async function openDirectoryRig(folder: string, company = foundCompany()) {
   const server = new DirectoryChanges(company);
-  const world = { company, directory: server, origin: "" } as World;
+  const world = { company, directory: server, sessions: new Sessions(), origin: "" } as World;
   const endpoints = { ...managementEndpoints(world), ...directoryEndpoints(world) };
   const corpId = String(company.id);
   const session = { vlUin: "7", corpId, vid: String(company.members[0]!.vid) };
