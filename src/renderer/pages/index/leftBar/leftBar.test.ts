@@ -61,8 +61,10 @@ async function openSearch(neverFound = "") {
       field.dispatchEvent(new Event("input"));
     },
     press: async (...keys: readonly string[]): Promise<void> => {
-      for (const key of keys) field.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
-      await flushPromises();
+      for (const key of keys) {
+        field.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+        await flushPromises();
+      }
     },
     place: () => page.router.currentRoute.value,
   };
@@ -260,8 +262,8 @@ test("the mouse's own buttons lead back and forward through folders, as those of
 });
 
 test("the preview of a search opens with the files that were found, each with its place", async () => {
-  const { type, root, field } = await openSearch("文章");
-  const entries = () => [...root.querySelectorAll("#leftBarSearchPreview [role=option]")].map((one) => one.textContent?.trim());
+  const { type, field } = await openSearch("文章");
+  const entries = () => [...document.querySelectorAll(".nb_search_preview [role=option]")].map((one) => one.textContent?.trim());
   type("文章");
   await pass(300);
   expect([entries(), field.getAttribute("aria-expanded")]).toEqual([[], "false"]);
@@ -271,11 +273,11 @@ test("the preview of a search opens with the files that were found, each with it
 });
 
 test.each([0, 250])("Enter after %i ms looks for what stands in the box, not for what is marked in an older list", async (ms) => {
-  const { type, press, place, root, store } = await openSearch("文章");
+  const { type, press, place, store } = await openSearch("文章");
   store.commit("updateIsSupportContactByHalyx", false); // the service knows the colleagues
   type("文");
   await pass(300);
-  root.querySelector("#leftBarSearchPreview [role=option]")?.dispatchEvent(new Event("pointermove"));
+  document.querySelector(".nb_search_preview [role=option]")?.dispatchEvent(new Event("pointermove"));
   type("文章");
   await pass(ms);
   await press("Enter");
