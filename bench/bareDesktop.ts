@@ -22,7 +22,6 @@ export async function startBareDesktop(profile: string): Promise<ChromiumDesktop
     debugPages: false,
     icon: fileURLToPath(new URL("../pages/nimbra.svg", entryFile("_"))),
     pagesFolder: fileURLToPath(new URL("../pages", entryFile("_"))),
-    localFolders: () => [],
     outsideSchemes: new Set(),
     heldChannels: [],
     mayChangeDesktop: false,

@@ -355,11 +355,16 @@ export interface Session {
   onDownload(handler: (download: Download) => void): Undo;
 }
 
+/** Where own pages find pictures, sound and films on the disk, and where pages of documents, which they hold like any stranger's. */
+export type ShownFolders = { readonly media: readonly string[]; readonly documents: readonly string[] };
+
 export interface Sessions {
   readonly default: Session;
   named(partition: string): Session;
   /** The one server whose certificate may come from the company's own authority. `null`: none. */
   trustCompany(server: { readonly base: string; readonly caFile: string } | null): void;
+  /** Own pages find the files below these folders at "/_local" and their path. Asked at each request: they change with the account. */
+  showFiles(folders: () => ShownFolders): void;
   /**
    * Own pages reach these origins at "/~/<host>/…" with the default session's cookies. Those of `readSignIn` go along, by name; they stay
    * in the shell.

@@ -1,6 +1,7 @@
 import { Logger } from "@/common/logsink";
 import { MemoryUsage } from "@/common/process/memoryUsage";
 import { readOwnUse } from "@/common/process/ownUse";
+import { previewPageFolders } from "@/common/node/previewPageFolders";
 import { signInCookies } from "@/common/wire/session";
 import { platformBranch } from "@/common/platformBranch";
 import { followLinks } from "@/main/start/followLinks";
@@ -46,6 +47,10 @@ export async function startApplication(host: ShellHost): Promise<void> {
   const drive = addDriveFace(shell);
   publishToPages(shell, { ...createShellModules(shell, mainService), ...drive });
   listenToPages(shell);
+  desktop.sessions.showFiles(() => ({
+    media: shell.account.rootDirectory ? [shell.account.rootDirectory] : [],
+    documents: previewPageFolders(),
+  }));
   listenToHalyx(shell);
   listenToApp(shell, service);
   startNotices(shell);

@@ -48,7 +48,6 @@ function openDesktop(): Promise<ChromiumDesktop> {
     debugPages: launch.debugPages,
     icon: fileURLToPath(new URL("../pages/nimbra.svg", import.meta.url)),
     pagesFolder: fileURLToPath(new URL("../pages", import.meta.url)),
-    localFolders: () => [],
     outsideSchemes: new Set(["http:", "https:", "mailto:", "halyx:"]),
     heldChannels,
     mayChangeDesktop: launch.mayRegisterLinks,

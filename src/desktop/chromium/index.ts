@@ -51,8 +51,6 @@ export type DesktopOptions = {
   readonly icon: string;
   /** The built pages. */
   readonly pagesFolder: string;
-  /** Own pages may show the pictures below these folders. */
-  readonly localFolders: () => readonly string[];
   /** With their colon: what may be opened outside the program. */
   readonly outsideSchemes: ReadonlySet<string>;
   /** The last message of these channels waits for a page's first listener. */

@@ -19,6 +19,9 @@ beforeAll(async () => {
     "pages/assets/main-x1.js",
     "pictures/a #1%.png",
     "pictures/notes.txt",
+    "pictures/film.mp4",
+    "pictures/page.html",
+    "documents/preview_1.html",
     "secret/b.png",
   ];
   for (const file of files) {
@@ -28,7 +31,6 @@ beforeAll(async () => {
   await symlink(join(folder, "secret/b.png"), join(folder, "pictures/link.png"));
   pages = new OwnPages({
     pagesFolder: join(folder, "pages"),
-    localFolders: () => [join(folder, "pictures"), join(folder, "gone")],
     request: async ({ url, method, headers, body }) => {
       asked.push({ url, method, headers, body: body && (await text(Readable.from(body))) });
       const moved = { location: "https://drive.test/b?c", "set-cookie": ["sid=1"], "content-type": "text/html" };
@@ -40,6 +42,10 @@ beforeAll(async () => {
     ["drive.test", "https://drive.test"],
     ["plain.test:8080", "http://plain.test:8080"],
   ]);
+  pages.shownFolders = () => ({
+    media: [join(folder, "pictures"), join(folder, "gone")],
+    documents: [join(folder, "documents")],
+  });
   pages.blockingCall = async (body) => `answer to ${body}`;
   port = await pages.listen();
 });
@@ -70,6 +76,7 @@ const cases: Case[] = [
   { name: "a picture elsewhere", path: "/_local/FOLDER/secret/b.png", status: 404 },
   { name: "a path out of the listed folder", path: "/_local/FOLDER/pictures/..%2fsecret/b.png", status: 404 },
   { name: "a link out of the listed folder", path: "/_local/FOLDER/pictures/link.png", status: 404 },
+  { name: "a page among the pictures", path: "/_local/FOLDER/pictures/page.html", status: 404 },
   { name: "a file that is no picture", path: "/_local/FOLDER/pictures/notes.txt", status: 404 },
   { name: "a host that is not listed", path: "/~/evil.test/", status: 403 },
   { name: "a script of a listed host", path: "/~/drive.test/a.js", headers: { "sec-fetch-dest": "script" }, status: 403 },
@@ -84,6 +91,25 @@ test.each(cases)("answers $status to $name", async ({ path, headers, status }) =
   const answer = await ask(path.replace("FOLDER", folder.slice(1)), headers);
   answer.resume();
   expect(answer.statusCode).toBe(status);
+});
+
+const ranges = [
+  { name: "the beginning", range: "bytes=0-", status: 206, body: "pictures/film.mp4" },
+  { name: "a part", range: "bytes=9-12", status: 206, body: "film" },
+  { name: "the end", range: "bytes=-3", status: 206, body: "mp4" },
+  { name: "more than there is", range: "bytes=14-99", status: 206, body: "mp4" },
+  { name: "what lies behind the end", range: "bytes=17-", status: 416, body: "" },
+  { name: "a part of another version", range: "bytes=9-12", version: '"1"', status: 200, body: "pictures/film.mp4" },
+];
+test.each(ranges)("a film is read from any place: $name", async ({ range, version, status, body }) => {
+  const headers = { range, ...(version && { "if-range": version }) };
+  const answer = await ask(`/_local${folder}/pictures/film.mp4`, headers);
+  expect([answer.statusCode, await text(answer)]).toEqual([status, body]);
+});
+
+test("a document's page runs its scripts as a stranger", async () => {
+  const answer = await ask(`/_local${folder}/documents/preview_1.html`);
+  expect(answer.headers["content-security-policy"]).toBe("sandbox allow-scripts");
 });
 
 test("keeps files with a hash in their name for good, and asks about the others each time", async () => {

@@ -8,7 +8,7 @@ import { text } from "node:stream/consumers";
 import { liesBelow } from "@/common/node/liesBelow";
 import { closeAtOnce, listenOnLoopback } from "@/desktop/chromium/loopbackServer";
 import { ownOrigin } from "@/common/ownOrigin";
-import type { SessionRequest, SessionResponse } from "@/desktop/types";
+import type { SessionRequest, SessionResponse, ShownFolders } from "@/desktop/types";
 
 const ownHost = new URL(ownOrigin).host;
 
@@ -34,6 +34,19 @@ const pictureTypes: Readonly<Record<string, string>> = {
   ".svg": "image/svg+xml",
 };
 
+/** Of what the browser can play. It looks into the file itself, and goes by the kind alone. */
+const mediaTypes: Readonly<Record<string, string>> = {
+  ...pictureTypes,
+  ...Object.fromEntries([".mp4", ".m4v", ".mov", ".3gp"].map((suffix) => [suffix, "video/mp4"])),
+  ...Object.fromEntries([".webm", ".mkv"].map((suffix) => [suffix, "video/webm"])),
+  ".mp3": "audio/mpeg",
+  ".m4a": "audio/mp4",
+  ".aac": "audio/aac",
+  ".wav": "audio/wav",
+  ".flac": "audio/flac",
+  ".ogg": "audio/ogg",
+};
+
 const pageFileTypes: Readonly<Record<string, string>> = {
   ...pictureTypes,
   ".html": "text/html; charset=utf-8",
@@ -55,6 +68,9 @@ const foreign = { "content-security-policy": "sandbox", "x-content-type-options"
 /** Only scripts of the build run in our pages: a handler or an address in markup that slips in stays dead. They may compile WebAssembly. */
 const ownPolicy = { "content-security-policy": "script-src 'self' 'wasm-unsafe-eval'; object-src 'none'; base-uri 'none'" };
 
+/** A document's page needs its scripts. It runs without an origin, so it reaches neither our pages nor what they may ask for. */
+const foreignPage = { ...foreign, "content-security-policy": "sandbox allow-scripts" };
+
 const forwardedRequestHeaders = ["content-type", "content-length", "accept", "range", "data-md5"];
 const droppedAnswerHeaders = new Set(["set-cookie", "connection", "keep-alive", "transfer-encoding", ...Object.keys(foreign)]);
 
@@ -72,8 +88,6 @@ export type BlockingCall = (body: string) => Promise<string>;
 export type OwnPagesOptions = {
   /** The built pages. */
   readonly pagesFolder: string;
-  /** Pages may show the pictures below these folders. */
-  readonly localFolders: () => readonly string[];
   /** Asks a server in the name of the default session. */
   readonly request: (request: SessionRequest) => Promise<SessionResponse>;
   readonly reportFault: (error: unknown) => void;
@@ -84,6 +98,7 @@ export class OwnPages {
   /** Set in every browser process before its first page loads. */
   readonly guard = { name: "guard", value: randomBytes(24).toString("base64url") } as const;
   blockingCall: BlockingCall | undefined;
+  shownFolders: () => ShownFolders = () => ({ media: [], documents: [] });
   /** By their hosts. */
   forwardedOrigins: ReadonlyMap<string, string> = new Map();
   private readonly server = createServer((request, response) => {
@@ -116,7 +131,7 @@ export class OwnPages {
     if (area === "_sync") return this.answerBlocked(request, response);
     const path = decoded(area ? rest : pathname);
     if (path === undefined) return refuse(response, 400);
-    return area ? this.sendPicture(path, request, response) : this.sendPageFile(path, request, response);
+    return area ? this.sendLocalFile(path, request, response) : this.sendPageFile(path, request, response);
   }
 
   private isFromOwnPage(request: IncomingMessage): boolean {
@@ -142,17 +157,19 @@ export class OwnPages {
     await sendFile(file, { "content-type": type, "cache-control": caching, ...ownPolicy }, request, response);
   }
 
-  private async sendPicture(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  private async sendLocalFile(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const file = await realpath(path).catch(() => undefined);
-    const type = file && pictureTypes[extname(file).toLowerCase()];
-    if (!type || !(await this.isListed(file))) return refuse(response, 404);
-    return sendFile(file, { "content-type": type, "cache-control": "no-cache", ...foreign }, request, response);
-  }
-
-  private async isListed(file: string): Promise<boolean> {
-    return (await Promise.all(this.options.localFolders().map((folder) => liesBelow(folder, file).catch(() => false)))).includes(
-      true,
-    );
+    if (!file) return refuse(response, 404);
+    const { media, documents } = this.shownFolders();
+    const suffix = extname(file).toLowerCase();
+    const type = mediaTypes[suffix];
+    // The browser need not keep a second copy of a whole film.
+    const caching = { "cache-control": type?.startsWith("image/") ? "no-cache" : "no-store" };
+    if (type && (await liesInOne(media, file)))
+      return sendFile(file, { "content-type": type, ...caching, ...foreign }, request, response);
+    if (suffix === ".html" && (await liesInOne(documents, file)))
+      return sendFile(file, { "content-type": "text/html; charset=utf-8", ...caching, ...foreignPage }, request, response);
+    return refuse(response, 404);
   }
 
   /** "/<host>/…": own pages reach the company's servers as if they were of one origin. */
@@ -177,7 +194,8 @@ export class OwnPages {
     const kept = Object.entries(answer.headers).filter(([name]) => !droppedAnswerHeaders.has(name));
     const location = answer.headers["location"];
     const moved = typeof location === "string" ? { location: this.ownAddress(new URL(location, url)) } : {};
-    response.writeHead(answer.statusCode, { ...Object.fromEntries(kept), ...moved, ...foreign });
+    // The browser would keep what a server says nothing about on the disk, also what a member may only look at.
+    response.writeHead(answer.statusCode, { "cache-control": "no-store", ...Object.fromEntries(kept), ...moved, ...foreign });
     return pipeline(answer.body, response);
   }
 
@@ -212,13 +230,40 @@ async function sendFile(
   const found = await stat(file).catch(() => undefined);
   if (!found?.isFile()) return refuse(response, 404);
   const etag = `"${found.mtimeMs}-${found.size}"`;
+  const known = { ...headers, etag, "accept-ranges": "bytes" };
   if (request.headers["if-none-match"] === etag) {
-    response.writeHead(304, { ...headers, etag }).end();
+    response.writeHead(304, known).end();
     return;
   }
-  response.writeHead(200, { ...headers, etag, "content-length": found.size });
-  await pipeline(createReadStream(file), response);
+  const { range, "if-range": rangeOf = etag } = request.headers;
+  const part = rangeOf === etag ? readRange(range, found.size) : undefined;
+  if (!part) {
+    response.writeHead(200, { ...known, "content-length": found.size });
+    return pipeline(createReadStream(file), response);
+  }
+  const { start, end } = part;
+  if (start > end) {
+    response.writeHead(416, { ...known, "content-range": `bytes */${found.size}` }).end();
+    return;
+  }
+  response.writeHead(206, {
+    ...known,
+    "content-length": end - start + 1,
+    "content-range": `bytes ${start}-${end}/${found.size}`,
+  });
+  return pipeline(createReadStream(file, part), response);
 }
+
+/** From the first byte to the last one. Several parts at once are more than a browser asks for: it gets the whole. */
+function readRange(range: string | undefined, size: number): { readonly start: number; readonly end: number } | undefined {
+  const [, from = "", to = ""] = /^bytes=(\d*)-(\d*)$/.exec(range ?? "") ?? [];
+  if (from === "" && to === "") return undefined;
+  if (from === "") return { start: Math.max(0, size - Number(to)), end: size - 1 };
+  return { start: Number(from), end: Math.min(size - 1, to === "" ? Infinity : Number(to)) };
+}
+
+const liesInOne = async (folders: readonly string[], file: string): Promise<boolean> =>
+  (await Promise.all(folders.map((folder) => liesBelow(folder, file).catch(() => false)))).includes(true);
 
 function refuse(response: ServerResponse, status: number): void {
   response.writeHead(status).end();

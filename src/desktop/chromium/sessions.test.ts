@@ -67,7 +67,6 @@ function start(): ChromiumSessions {
   const made = new ChromiumSessions({
     profilesFolder: join(folder, "profiles"),
     pagesFolder: join(folder, "pages"),
-    localFolders: () => [join(folder, "pictures")],
     headless: true,
     display: undefined,
     program: "chromium",
@@ -79,6 +78,7 @@ function start(): ChromiumSessions {
     reportFault: (error) => faults.push(error),
   });
   made.trustCompany({ base: "https://drive.test", caFile: join(folder, "ca.pem") });
+  made.showFiles(() => ({ media: [join(folder, "pictures")], documents: [] }));
   made.forwardTo(["https://drive.test"]);
   return made;
 }

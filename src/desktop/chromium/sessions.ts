@@ -9,7 +9,7 @@ import { loginAddress, Relay } from "@/desktop/chromium/relay";
 import { type HostResolver, Route } from "@/desktop/chromium/route";
 import { ServerTrust } from "@/desktop/chromium/serverTrust";
 import { ChromiumSession } from "@/desktop/chromium/session";
-import type { Sessions } from "@/desktop/types";
+import type { Sessions, ShownFolders } from "@/desktop/types";
 
 /** `onSpawned` is called before the process can open a window. */
 export type StartProcess = (onSpawned: (pid: number) => void) => Promise<BrowserProcess>;
@@ -26,8 +26,6 @@ export type SessionsOptions = {
   readonly windowClass: string;
   /** The built pages. */
   readonly pagesFolder: string;
-  /** Own pages may show the pictures below these folders. Asked at each request: they change with the account. */
-  readonly localFolders: () => readonly string[];
   /** Leads a host to another address; for tests. */
   readonly resolveHost?: HostResolver;
   readonly askSavePath: AskSavePath;
@@ -81,6 +79,10 @@ export class ChromiumSessions implements Sessions {
   forwardTo(origins: readonly string[], readSignIn = this.readSignIn): void {
     this.readSignIn = readSignIn;
     this.ownPages.forwardedOrigins = new Map(origins.map((origin) => [new URL(origin).host, origin]));
+  }
+
+  showFiles(folders: () => ShownFolders): void {
+    this.ownPages.shownFolders = folders;
   }
 
   /** Holds for every page, frame and worker that starts later, whatever its partition. */

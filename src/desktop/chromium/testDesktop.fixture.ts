@@ -52,7 +52,6 @@ export class TestDesktop {
       debugPages: false,
       icon: join(folder, "icon.svg"),
       pagesFolder: folder,
-      localFolders: () => [],
       outsideSchemes: new Set(),
       heldChannels: ["held"],
       mayChangeDesktop: false,

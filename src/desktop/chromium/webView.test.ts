@@ -43,7 +43,6 @@ beforeAll(async () => {
   sessions = new ChromiumSessions({
     profilesFolder: join(folder, "profiles"),
     pagesFolder: folder,
-    localFolders: () => [],
     headless: true,
     display: undefined,
     program: "chromium",
@@ -116,6 +115,18 @@ test("gives the shown page one way to speak, and leaves its new windows to the s
 test("shows several pages side by side", async () => {
   await Promise.all([view.load("https://sign.test/left"), beside.load("https://sign.test/right")]);
   expect(await Promise.all([view, beside].map((one) => one.run("location.pathname")))).toEqual(["/left", "/right"]);
+});
+
+test("shows a document's page from the disk, whose scripts reach nobody but the view", async () => {
+  await mkdir(join(folder, "documents"));
+  const script = `Promise.all(["/holder.html", "https://sign.test/"].map((url) => fetch(url).then(() => "read", () => "refused")))
+    .then((answers) => sendToHost([self.origin, ...answers]))`;
+  await writeFile(join(folder, "documents/预览 1.html"), `<p>第一章</p><script>${script}</script>`);
+  sessions.showFiles(() => ({ media: [], documents: [join(folder, "documents")] }));
+  const message = next("hostMessage");
+  await view.load(`${ownOrigin}/_local${encodeURI(join(folder, "documents/预览 1.html"))}`);
+  expect(await message).toBe("null,refused,refused");
+  expect(await view.run("document.body.innerText")).toContain("第一章");
 });
 
 test("tells when nothing can be shown", async () => {

@@ -13,6 +13,7 @@ import type {
   SessionRequest,
   SessionResponse,
   Sessions,
+  ShownFolders,
 } from "@/desktop/types";
 
 type Held = Cookie & { readonly domain: string; readonly path: string };
@@ -178,6 +179,7 @@ export class MemorySessions implements Sessions {
   trusted: Parameters<Sessions["trustCompany"]>[0] = null;
   forwardedOrigins: readonly string[] = [];
   readSignIn: () => Readonly<Record<string, string>> = () => ({});
+  shownFolders: () => ShownFolders = () => ({ media: [], documents: [] });
   private readonly partitions = new Map<string, MemorySession>();
 
   named(partition: string): MemorySession {
@@ -188,6 +190,10 @@ export class MemorySessions implements Sessions {
 
   trustCompany(server: Parameters<Sessions["trustCompany"]>[0]): void {
     this.trusted = server;
+  }
+
+  showFiles(folders: () => ShownFolders): void {
+    this.shownFolders = folders;
   }
 
   forwardTo(origins: readonly string[], readSignIn = this.readSignIn): void {

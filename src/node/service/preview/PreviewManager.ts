@@ -1,11 +1,12 @@
 import { createHash, randomUUID } from "node:crypto";
 import { lstat, mkdir, readdir, rename, rm, writeFile } from "node:fs/promises";
-import { tmpdir, userInfo } from "node:os";
+import { userInfo } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { ServiceOf } from "@/common/contract/calls";
 import { Logger } from "@/common/logsink";
 import { previewImageFile } from "@/common/node/previewImageFile";
+import { previewPageFolders } from "@/common/node/previewPageFolders";
 import { Vorlix_FromType } from "@/common/wire/documents";
 import { diskpreview, Vorlix_ConvertReq, Vorlix_PreviewReq, type Vorlix_PreviewRsp } from "@/node/model/logic_model/diskpreview";
 import type { FileUtils } from "@/node/service/disk/FileUtils";
@@ -43,13 +44,12 @@ export class PreviewManager implements Service {
 
   /** Ours alone: where another user of this machine has taken the usual one, a folder beside it. */
   async getLocalHtmlPath(): Promise<string> {
-    const usual = join(tmpdir(), ".previewTmp");
-    const { uid } = userInfo();
-    for (const folder of [usual, `${usual}-${uid}`]) {
+    const folders = previewPageFolders();
+    for (const folder of folders) {
       await this.ensureFolder(folder).catch(this.noted("getCorpTmpDirectory ensureDir corpLocalPath=", folder));
-      if ((await lstat(folder)).uid === uid) return folder;
+      if ((await lstat(folder)).uid === userInfo().uid) return folder;
     }
-    throw new Error(`${usual} belongs to somebody else`);
+    throw new Error(`${folders.at(-1)} belongs to somebody else`);
   }
 
   /** Not while the drive folder is away: what is made in its place would be in its way. */
