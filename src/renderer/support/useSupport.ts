@@ -32,7 +32,7 @@ export function useSupport() {
   async function showConfirm(): Promise<void> {
     if (store.state.config.serviceConfig.first_time_create_room) {
       const message = "将通过Halyx，为你创建专属客服群";
-      const answer = await confirm({ title: "意见反馈", message, size: "big", confirmButtonText: "确认" });
+      const answer = await confirm({ title: "意见反馈", message, icon: "comment", size: "big", confirmButtonText: "确认" });
       if (answer !== "confirm") return;
     }
     await createChatRoomAndOpenHalyx();

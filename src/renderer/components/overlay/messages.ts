@@ -1,4 +1,5 @@
 import type { HTMLAttributes } from "vue";
+import type { IconName } from "@/renderer/components/icons";
 
 /** How a question was left. "close" is the cross, Esc, or the page that takes the question back. */
 export type BoxAnswer = "confirm" | "cancel" | "close";
@@ -21,6 +22,8 @@ export type BoxProps = {
   /** Something will be lost for good: the button is red. */
   isDangerous?: boolean;
   showIcon?: boolean;
+  /** In place of the warning sign. */
+  icon?: IconName;
   /** Classes of another icon. */
   iconClass?: string;
   className?: HTMLAttributes["class"];
