@@ -96,6 +96,8 @@ export interface Control {
   shareFile(by: string, fileId: string, vid: string, right: number): Promise<void>;
   /** Asks for access to a file; answers the task that somebody with the right to decides. */
   askForFile(by: string, fileId: string): Promise<string>;
+  /** Puts a message into the member's notification centre, whatever it holds; answers its id. Its fields are those of `NotifyMessage`. */
+  addMessage(vid: string, message: object): Promise<string>;
   /** What a virus check of the file answers from now on. */
   setVirusFlag(fileId: string, flag: number): Promise<void>;
   /** So many more files and folders in the space: a tenth of them in one folder, the rest in a tree. */
@@ -160,6 +162,7 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   removeFile: true,
   shareFile: true,
   askForFile: true,
+  addMessage: true,
   setVirusFlag: true,
   growFiles: true,
   changeSettings: true,

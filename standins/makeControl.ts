@@ -4,6 +4,7 @@ import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import type { Member } from "./company/company";
 import { uinOf } from "./company/directory";
 import { memberFacts } from "./company/directoryChanges";
+import { writeMessage, type NewMessage } from "./company/messages";
 import { growMany } from "./company/growEntries";
 import { storeIdOf } from "./company/entryFacts";
 import { Random } from "./company/random";
@@ -112,6 +113,7 @@ export function makeControl(world: World, halyx: Halyx, qrCodes: QrCodeServer, u
     removeFile: async (by, fileId) => files.remove(memberOf(by), [fileId]),
     shareFile: async (by, fileId, vid, right) => access.share(memberOf(by), fileId, BigInt(vid), right),
     askForFile: async (by, fileId) => access.apply(memberOf(by), fileId),
+    addMessage: async (vid, message) => String(writeMessage(company, memberOf(vid), message as NewMessage)),
     setVirusFlag: async (fileId, flag) => {
       const entry = company.entry(fileId);
       if (!entry) throw new Error(`no file ${fileId}`);

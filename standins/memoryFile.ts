@@ -7,6 +7,7 @@ import { Company, firstSettings } from "./company/company";
 import { DirectoryChanges } from "./company/directoryChanges";
 import { factsOf } from "./company/entryFacts";
 import { FileChanges } from "./company/fileChanges";
+import { Messages } from "./company/messages";
 import { Random } from "./company/random";
 import { Entry, Space } from "./company/space";
 import { SpaceChanges } from "./company/spaceChanges";
@@ -27,6 +28,7 @@ const classes: Readonly<Record<string, () => object>> = {
   Space: newSpace,
   Entry: () => new Entry("", place, place, factsOf("", 0, 0n, 0)),
   Random: () => new Random(""),
+  Messages: () => new Messages(),
   Uploads: () => new Uploads(),
   DirectoryChanges: () => new DirectoryChanges(newCompany()),
   SpaceChanges: () => new SpaceChanges(newCompany()),

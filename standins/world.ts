@@ -118,7 +118,10 @@ export function openWorld({ companies, storage, ...shared }: Memory, storageFold
   const worlds: World[] = [];
   for (const parts of companies) {
     worlds.push({ ...parts, ...common, worlds });
-    followNews(parts.company, (news) => notices.tell(parts.company, news));
+    followNews(parts.company, {
+      tell: (news) => notices.tell(parts.company, news),
+      send: (to, notice) => notices.send(to, notice),
+    });
   }
   return worlds[0] as World;
 }

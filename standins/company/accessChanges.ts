@@ -2,6 +2,7 @@ import { Vldiskfilecomm_OpType as OpType } from "@/common/wire/files";
 import { NoticeType } from "@/common/wire/notices";
 import { DriveResult } from "@/common/wire/results";
 import { OperationCodes as codes, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
+import { writeApplication, writeDecision } from "./accessMessages";
 import type { Company } from "./company";
 import type { Member } from "./directory";
 import { tell } from "./news";
@@ -87,6 +88,7 @@ export class AccessChanges {
     if (!entry || entry.deletion) throw new Refusal(DriveResult.noSuchFile, `no file ${id}`);
     const taskId = this.company.newId();
     this.applications.set(taskId, { entry, by });
+    writeApplication(this.company, by, entry, taskId);
     return taskId;
   }
 
@@ -96,6 +98,7 @@ export class AccessChanges {
     if (right !== AuthType.kNoAuth) this.share(by, application.entry.id, application.by.vid, right);
     else this.company.entryFor(by, application.entry.id, codes.kOperation_SpaceObjShare);
     this.applications.delete(taskId);
+    writeDecision(this.company, by, application.by, application.entry, taskId, right);
   }
 
   private hasAccess({ place, space }: Entry, grant: Grant): boolean {

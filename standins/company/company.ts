@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { DriveResult } from "@/common/wire/results";
 import { SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import { Directory, type Department, type Member } from "./directory";
+import { Messages } from "./messages";
 import { growOwnSpaces } from "./growOwnSpaces";
 import { Random } from "./random";
 import { Refusal } from "./refusal";
@@ -53,6 +54,7 @@ export class Company extends Directory {
   settings = firstSettings;
   /** Notices that the company's drive shows its members. */
   readonly popUps: PopUp[] = [];
+  readonly messages = new Messages();
   readonly uploads = new Uploads();
   private readonly spaces: Map<string, Space>;
   private readonly laterIds: Random;

@@ -14,12 +14,19 @@ export type News = {
   readonly file?: object;
 };
 
-type Listener = (news: News) => void;
+type Listener = {
+  readonly tell: (news: News) => void;
+  /** Any notice, for one member alone. */
+  readonly send: (to: Member, notice: object) => void;
+};
 
 /** Who listens is no part of what a company remembers. */
 const listeners = new WeakMap<Company, Listener>();
 
 export const followNews = (company: Company, listener: Listener): void => void listeners.set(company, listener);
+export const tell = (company: Company, news: News): void => listeners.get(company)?.tell(news);
+export const send = (company: Company, to: Member, notice: object): void => listeners.get(company)?.send(to, notice);
+
 /** Whose directory has changed since this turn began. */
 const waiting = new Set<Company>();
 
@@ -32,4 +39,3 @@ export function tellSoon(company: Company, news: News): void {
     tell(company, news);
   });
 }
-export const tell = (company: Company, news: News): void => listeners.get(company)?.(news);

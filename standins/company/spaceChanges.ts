@@ -2,6 +2,7 @@ import type { SecureSetting } from "@/common/contract/rights";
 import { NoticeType } from "@/common/wire/notices";
 import { DriveResult } from "@/common/wire/results";
 import { OperationCodes as codes, SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
+import { writeInvitation } from "./accessMessages";
 import type { Company } from "./company";
 import type { Member } from "./directory";
 import { tell } from "./news";
@@ -39,6 +40,7 @@ export class SpaceChanges {
     space.firstRank = Date.now();
     this.company.addSpace(space);
     this.tell(NoticeType.spaceAdded, by, space);
+    this.invite(by, space, grants, new Set());
     return space;
   }
 
@@ -175,7 +177,15 @@ export class SpaceChanges {
     this.setGrants(space, [...changed, ...given.filter((grant) => !changed.includes(grant))]);
     space.quitVids = space.quitVids.filter((vid) => !given.some(isSame({ to: "member", id: vid })));
     this.tellOfRights(noticeType, by, space, couldSee);
+    this.invite(by, space, given, couldSee);
     return space;
+  }
+
+  /** Whoever has become a member through it gets a message. */
+  private invite(by: Member, space: Space, grants: readonly Who[], couldSee: ReadonlySet<Member>): void {
+    if (!this.tells(grants)) return;
+    for (const member of this.watchersOf(space))
+      if (member !== by && !couldSee.has(member)) writeInvitation(this.company, by, member, space);
   }
 
   /** Guests come from companies of the same circle, are asked in through it, and only read. */

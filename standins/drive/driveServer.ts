@@ -24,6 +24,7 @@ import { managementEndpoints } from "./management";
 import { messageEndpoints } from "./messages";
 import { myFilesEndpoints } from "./myFiles";
 import { findPage, type Page } from "./pages";
+import { notifyCenterEndpoints } from "./notifyCenter";
 import { previewEndpoints } from "./previews";
 import { readCookies, type Cookies } from "./readCookies";
 import { reportEndpoints } from "./reports";
@@ -184,6 +185,7 @@ function endpointsOf(world: World): Endpoints {
     ...configEndpoints(world),
     ...spaceEndpoints(world),
     ...messageEndpoints(world),
+    ...notifyCenterEndpoints(world),
     ...fileEndpoints(world, tasks),
     ...taskEndpoints(world, tasks),
     ...createEndpoints(world),

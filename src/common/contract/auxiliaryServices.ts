@@ -31,11 +31,6 @@ export const autoUpdateManager = {
   getAutoUpdateInfo: new Call<(product: string) => Promise<UpdateInfo>>(),
 };
 
-export const NotifyManager = {
-  getList: new Call<(query: object) => Promise<unknown>>(),
-  getRedPoint: new Call<(query: object) => Promise<unknown>>(),
-};
-
 export const FeedbackManager = {
   getList: new Call<(query: object) => Promise<unknown>>(),
   getUnreadCount: new Call<(query: object) => Promise<unknown>>(),

@@ -8,7 +8,7 @@ export {
   MessageManager,
   ProxySettingManager,
 } from "@/common/contract/accountServices";
-export { autoUpdateManager, FeedbackManager, NotifyManager } from "@/common/contract/auxiliaryServices";
+export { autoUpdateManager, FeedbackManager } from "@/common/contract/auxiliaryServices";
 export { BlackboardManager, WhiteBoardManager } from "@/common/contract/boardServices";
 export { ConfigManager } from "@/common/contract/configManager";
 export { CorpManager } from "@/common/contract/corpManager";
@@ -23,6 +23,7 @@ export { LoginManager } from "@/common/contract/loginManager";
 export { MissionManager } from "@/common/contract/missionManager";
 export { NimbraPipeIpc } from "@/common/contract/nimbraPipeIpc";
 export { RecentFileManager, StarFileListFetcher } from "@/common/contract/ownLists";
+export { NotifyManager } from "@/common/contract/notifyManager";
 export { PartyManager } from "@/common/contract/partyManager";
 export { PerformanceDumper } from "@/common/contract/performanceDumper";
 export { PreviewManager } from "@/common/contract/previewManager";

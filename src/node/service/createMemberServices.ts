@@ -6,6 +6,7 @@ import type { Stores } from "@/node/service/createStores";
 import { PathRepair } from "@/node/service/copies/PathRepair";
 import type { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import type { SignIn } from "@/node/service/login/SignIn";
+import { NotifyManager } from "@/node/service/notify/NotifyManager";
 import { createPartyManager } from "@/node/service/party/createPartyManager";
 import { servePlugin } from "@/node/service/plugin/servePlugin";
 import type { PluginService } from "@/node/service/plugin/PluginService";
@@ -62,6 +63,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
   const services = {
     ...createAccountServices(signIn, host, { ...parts, disk, missions, driveManager, report: reports.report }),
     ...files,
+    NotifyManager: new NotifyManager(signIn),
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),
     PreviewManager: new PreviewManager(signIn, disk),
     ReportAdminLogManager: new ReportAdminLogManager(signIn),

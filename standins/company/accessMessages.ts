@@ -1,0 +1,94 @@
+import { MessageType, SpaceEvent } from "@/common/wire/messages";
+import { OperationCodes as codes, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
+import type { Company } from "./company";
+import type { Member } from "./directory";
+import { pushMessage, writeMessage } from "./messages";
+import { Space, type Entry } from "./space";
+
+const rightTexts: Readonly<Record<number, string>> = {
+  [AuthType.kPreviewOnly]: "仅预览",
+  [AuthType.kDownload]: "可下载",
+  [AuthType.kEdit]: "可编辑",
+};
+
+/** Folders down to the entry, as people read them. */
+const pathOf = ({ place, space }: Entry): string =>
+  place instanceof Space ? space.name : `${pathOf(place)}/${place.facts.name}`;
+
+const linkTo = ({ id }: Company, { space, place, id: fileId }: Entry): string =>
+  `nimbra://public.action/openspace?corpid=${id}&spaceid=${space.id}&folderid=${place.id}&fileid=${encodeURIComponent(fileId)}`;
+
+/** Everybody who may decide reads that somebody asks for access. */
+export function writeApplication(company: Company, by: Member, entry: Entry, taskId: string): void {
+  const isOwn = company.members.includes(by);
+  const share_apply_card = {
+    title: `${by.name} 申请访问「${entry.facts.name}」`,
+    description: pathOf(entry),
+    reason: "",
+    image_url: "",
+    apply_corp_name: isOwn ? "" : (company.homeOf({ to: "member", id: by.vid })?.name ?? ""),
+    task_id: taskId,
+    approve_text: "授予权限",
+    menu: [AuthType.kPreviewOnly, AuthType.kDownload, AuthType.kEdit].map((key) => ({ key, text: rightTexts[key] ?? "" })),
+    finish: false,
+    finish_info: "",
+  };
+  for (const member of company.members)
+    if (member !== by && company.may(member, entry, codes.kOperation_SpaceObjShare))
+      writeMessage(company, member, { type: 0, share_apply_card });
+}
+
+/** The others who could have decided see who did, and how; so does who has asked. */
+export function writeDecision(
+  company: Company,
+  by: Member,
+  applicant: Member,
+  entry: Entry,
+  taskId: string,
+  right: number,
+): void {
+  const isGiven = right !== AuthType.kNoAuth;
+  const finish_info = isGiven ? `${by.name} 已同意，${rightTexts[right]}` : `${by.name} 已拒绝`;
+  const changed = company.messages.change(
+    ({ share_apply_card: card }) => card?.task_id === taskId,
+    (message) => ({
+      ...message,
+      share_apply_card: message.share_apply_card && { ...message.share_apply_card, finish: true, finish_info },
+    }),
+  );
+  for (const [vid, { msg_id }] of changed) pushMessage(company, vid, msg_id);
+  writeMessage(company, applicant, {
+    type: MessageType.fileForwarded,
+    share_approve_card: {
+      row1: isGiven ? "你的访问申请已通过" : "你的访问申请未通过",
+      row2: entry.facts.name,
+      row3: finish_info,
+      icon_url: "",
+      msgtype: 0,
+      ...(isGiven && {
+        file_forward_info: {
+          store_info: { file_id: entry.id, name: entry.facts.name },
+          link_info: { url: linkTo(company, entry) },
+        },
+      }),
+    },
+  });
+}
+
+/** To who is a member of the space from now on. */
+export function writeInvitation(company: Company, by: Member, to: Member, space: Space): void {
+  const right = rightTexts[company.rightIn(space, to)] ?? "";
+  writeMessage(company, to, {
+    type: MessageType.spaceEvent,
+    card_message: {
+      row1: "你已加入共享空间",
+      row2: space.name,
+      row3: `${by.name} 将你添加为${right}成员`,
+      icon_url: "",
+      msgtype: SpaceEvent.MT_BeAddMember,
+      file_id: "",
+      space_id: space.id,
+      dest_id: "",
+    },
+  });
+}
