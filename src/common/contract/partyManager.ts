@@ -49,6 +49,14 @@ export type MemberRow = {
   readonly mobile: string;
   readonly iconurl: string;
   readonly main_partyid: string;
+  readonly phone: string;
+  readonly address: string;
+  /** The account's name in the company. */
+  readonly acctid: string;
+  /** Empty for 0. */
+  readonly gender: string;
+  /** Country calling code. */
+  readonly internation_code: string;
 };
 
 /** With the member's place in one department written over it, when there is one. */

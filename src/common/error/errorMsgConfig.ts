@@ -1,3 +1,5 @@
+import { DriveResult } from "@/common/wire/results";
+
 /** Codes of failed calls, the same in every process. The negative thousands from -5000 on are ours, the others the server's. */
 export const ErrorCode = {
   OutSession: -20002,
@@ -32,6 +34,14 @@ export const cn: ReadonlyMap<number, string> = new Map<number, string>([
   [ErrorCode.eVLErrDiskOverCapacity, "操作失败，企业容量已满"],
   [ErrorCode.eVLErrDiskBanByMng, "系统限制，暂无权限"],
   [ErrorCode.eVLErrDiskCargonSvrFail, tryLater],
+  [DriveResult.mobileInUse, "手机已激活，不能修改"],
+  [DriveResult.mobileTaken, "手机号已被企业其他成员占用"],
+  [DriveResult.emailTaken, "邮箱地址已被企业其他成员占用"],
+  [DriveResult.accountTaken, "账号已被企业其他成员占用"],
+  [DriveResult.wrongMobile, "请填写正确的手机号"],
+  [DriveResult.tooManyMembers, "超过企业限制人数"],
+  [DriveResult.departmentNotKept, "内部错误，请稍候重试"],
+  [DriveResult.departmentNameTaken, "组织名已存在"],
   [-1, systemFailure],
   [-202, systemFailure],
 ]);

@@ -1,4 +1,5 @@
 import { announcements } from "@/common/texts/en/announcements";
+import { contacts } from "@/common/texts/en/contacts";
 import { documents } from "@/common/texts/en/documents";
 import { files } from "@/common/texts/en/files";
 import { general } from "@/common/texts/en/general";
@@ -17,6 +18,7 @@ import type { Texts } from "@/common/texts/translator";
 
 export const en: Texts = {
   ...announcements,
+  ...contacts,
   ...documents,
   ...files,
   ...general,

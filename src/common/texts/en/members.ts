@@ -127,5 +127,4 @@ export const members: Record<keyof typeof sameKeys, string> = {
   已复制: "Copied",
   请稍后再试: "Try again later.",
   debug复制空间信息: "debug: copy the space's record",
-  国家或地区码: "Country or region code",
 };

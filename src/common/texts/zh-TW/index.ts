@@ -1,4 +1,5 @@
 import { announcements } from "@/common/texts/zh-TW/announcements";
+import { contacts } from "@/common/texts/zh-TW/contacts";
 import { documents } from "@/common/texts/zh-TW/documents";
 import { files } from "@/common/texts/zh-TW/files";
 import { general } from "@/common/texts/zh-TW/general";
@@ -17,6 +18,7 @@ import type { Texts } from "@/common/texts/translator";
 
 export const zhTW: Texts = {
   ...announcements,
+  ...contacts,
   ...documents,
   ...files,
   ...general,
