@@ -7,7 +7,7 @@ import FileArea from "@/renderer/files/FileArea.vue";
 import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { mergeRows } from "@/renderer/files/folder/mergeRows";
-import { providePageContext, type PageContext } from "@/renderer/files/pageContext";
+import type { FilesPage } from "@/renderer/files/filesPage";
 import { useFilesOnView } from "@/renderer/files/useFilesOnView";
 import type { FakeService } from "@/renderer/platform/fakeService";
 import { openTestPage } from "@/renderer/testPage.fixture";
@@ -36,13 +36,10 @@ export async function openFilesOnView(
   const show = (shown: readonly FileRow[]): void => void (items.value = mergeRows(items.value, shown, {}));
   const changeRows: FolderView["changeRows"] = (change) => void (items.value = items.value.flatMap((row) => change(row) ?? []));
   const asked: Array<readonly [method: string, ...args: unknown[]]> = [];
-  let page = {} as PageContext;
+  let page = {} as FilesPage;
 
   const Page = defineComponent(() => {
-    const context = providePageContext();
-    ({ page } = context);
     const view = useFilesOnView({
-      ...context,
       files: {
         directory,
         changeRows,
@@ -51,19 +48,29 @@ export async function openFilesOnView(
         },
         readAgain: async () => {},
       },
-      getDataSource: () => ({
-        roomId: "s",
-        folderId: directory.value.id,
-        allowOperationsInCurDirectory: everything,
-        fileList: items.value,
-      }),
+      view: {
+        getDataSource: () => ({
+          roomId: "s",
+          folderId: directory.value.id,
+          allowOperationsInCurDirectory: everything,
+          fileList: items.value,
+        }),
+        viewDirectoryAndPushHistory: async ({ id }) => void asked.push(["viewDirectoryAndPushHistory", id]),
+        reloadFilelist: async () => {},
+      },
+      folder: {
+        getCommonParams: () => ({ vid: "5", corpid: "8", father_id: directory.value.id, space_id: "s" }),
+        viewDirectory: async () => {},
+        expectDirectory: ({ id }) => void asked.push(["expectDirectory", id]),
+        sort: async () => {},
+      },
       viewType: () => "list",
       changeViewType: () => {},
       refresh: () => {},
       isTop: () => false,
       back: () => {},
-      isContextMenuShowed: () => false,
     });
+    ({ page } = view);
     return () => h(FileArea, { ...view.handling.value, list: view.rows.value, listId: "s_d1", ref: "area" });
   });
   const service: FakeService = (method, args) => {

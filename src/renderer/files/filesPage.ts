@@ -112,7 +112,8 @@ export type FilesActions = {
   readonly cancelUploadOrDownload: (files: UIFileItem | Files) => Later;
   /** The member chooses files, or a folder, of this machine. */
   readonly handleShowOpenDialog: (kind?: OpenDialogKind) => Promise<readonly string[]>;
-  readonly handleFileUpload: (paths: readonly string[], params?: Partial<CommonParams>) => Later;
+  /** Without a place into the folder on view. */
+  readonly handleFileUpload: (paths: readonly string[], place?: CommonParams) => Later;
 };
 
 /** What the member's hand reaches: menus, keys, boxes for names and drags. */
@@ -153,9 +154,12 @@ export function provideFilesPage(parts: Partial<FilesPage>): void {
 }
 
 /** For a component of such a page. It fails where the page has no such part: a click without effect would tell nobody. */
-export function useFilesPage<Part extends keyof FilesPage>(part: Part): FilesPage[Part] {
+export function useFilesPage<Part extends keyof FilesPage>(...parts: readonly Part[]): Pick<FilesPage, Part> {
   const missing = Symbol();
-  const offered = inject<unknown>(keys[part], missing);
-  if (offered === missing) throw new Error(`the page offers no "${part}"`);
-  return offered as FilesPage[Part];
+  const offered = parts.map((part) => {
+    const value = inject<unknown>(keys[part], missing);
+    if (value === missing) throw new Error(`the page offers no "${part}"`);
+    return [part, value];
+  });
+  return Object.fromEntries(offered) as Pick<FilesPage, Part>;
 }

@@ -2,8 +2,11 @@ import { computed, useTemplateRef, watch } from "vue";
 import { useBus } from "@/renderer/bus/bus";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import type { FileListHandle, FileListViewType } from "@/renderer/files/list/FileListProps";
-import { useFileOperations, type OperationsHost } from "@/renderer/files/operations/useFileOperations";
-import type { DataSource, PageContext } from "@/renderer/files/pageContext";
+import { useContextMenu } from "@/renderer/files/operations/useContextMenu";
+import { useFileCommands } from "@/renderer/files/operations/useFileCommands";
+import { useFileOperations } from "@/renderer/files/operations/useFileOperations";
+import { useJump } from "@/renderer/files/operations/useJump";
+import { provideFilesPage, type FilesCommands, type FilesPage, type FilesView } from "@/renderer/files/filesPage";
 import { useRename } from "@/renderer/files/rename/useRename";
 import { useSelection } from "@/renderer/files/selection/useSelection";
 import { useSelectionKeys } from "@/renderer/files/selection/useSelectionKeys";
@@ -14,112 +17,150 @@ import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
-type MenuPlace = Parameters<PageContext["showRightContextMenu"]>[0];
-
-type FilesOnView = Pick<OperationsHost, "page" | "offer" | "isGlobalSearch"> & {
+type FilesOnView = {
   readonly files: Pick<FolderView, "directory" | "changeRows"> & Partial<Pick<FolderView, "readAll" | "readAgain">>;
-  readonly getDataSource: () => DataSource;
+  readonly view: Omit<FilesView, "getFileListContentEl" | "getFileListContentBoundingRect" | "jumpToFilePos">;
+  readonly folder: FilesPage["folder"];
   readonly viewType: () => FileListViewType;
   readonly changeViewType: (viewType: FileListViewType) => void;
   readonly refresh: () => unknown;
   /** Above what is on view there is nothing but the left bar. */
   readonly isTop: () => boolean;
   readonly back: () => void;
-  readonly isContextMenuShowed: () => boolean;
-  /** The menu of the folder itself, where there is one. */
-  readonly showFolderMenu?: (at: MenuPlace) => void;
   readonly toggleSearchArea?: () => unknown;
-};
+} & Pick<FilesCommands, "deleteRecentRecord">;
 
-/** All that members do with the files of a page by mouse and keyboard. The page shows them in a `FileArea` with the ref "area". */
-export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSource, ...view }: FilesOnView) {
+/**
+ * All that members do with the files of a page by mouse and keyboard. The page shows them in a `FileArea` with the ref "area", and
+ * their menu with the ref "contextMenu".
+ */
+export function useFilesOnView({ files, view: given, folder, deleteRecentRecord, ...host }: FilesOnView) {
   const { Logic } = usePlatform();
   const store = useStore();
   const logger = new Logger("renderer/components/file");
   const area = useTemplateRef<{ readonly list: FileListHandle | null }>("area");
   const list = (): FileListHandle | null => area.value?.list ?? null;
+  const menu = useContextMenu();
 
-  offer({
-    getDataSource,
+  const { getDataSource } = given;
+  const view: FilesView = {
+    ...given,
+    ...useJump(given, folder),
     getFileListContentEl: () => list()?.element ?? null,
     getFileListContentBoundingRect: () => list()?.element?.getBoundingClientRect(),
-  });
+  };
   const readAll = files.readAll ?? (async () => {});
-  const selection = useSelection(() => getDataSource().fileList, readAll);
-  offer(selection.members);
+  const chosen = useSelection(() => getDataSource().fileList, readAll);
+  const { members: selection } = chosen;
   const folderId = (): string => getDataSource().folderId;
   // Before the next folder's files are there: "select all" would take them as well.
-  watch(folderId, () => page.resetSelectdFileList(), { flush: "sync" });
-  const operations = useFileOperations({ page, offer, changeRows: files.changeRows, isGlobalSearch });
+  watch(folderId, () => selection.resetSelectdFileList(), { flush: "sync" });
+  const { changeRows } = files;
+  const { actions, keyboard } = useFileOperations({
+    view,
+    folder,
+    selection,
+    changeRows,
+    onDeleted: () => moves.standOnSuccessor(),
+  });
   useTransferRows(files);
-  useConflictAlerts(page);
-  const rename = useRename({ page, list, changeRows: files.changeRows, readAgain: files.readAgain ?? (async () => {}) });
-  offer(rename.members);
+  useConflictAlerts(view);
+  const { readAgain = async () => {} } = files;
+  const rename = useRename({ view, selection, actions, list, changeRows, readAgain });
+
+  let dragFromInside = false;
+  const commands = useFileCommands({
+    view,
+    folder,
+    selection,
+    actions,
+    hand: {
+      showRenameInput: rename.showRenameInput,
+      showCreateFolderInput: rename.showCreateFolderInput,
+      showRightContextMenu(at, file) {
+        if (!selection.checkFileIsSelected(file)) selection.selectSingleFile(file);
+        menu.showForChosen(at);
+      },
+      hideRightContextMenu: menu.hide,
+      setDragFromInside: (isFromInside) => void (dragFromInside = isFromInside),
+      isDragFromInside: () => dragFromInside,
+      deleteRecentRecord,
+    },
+  });
+  const page: FilesPage = { view, folder, selection, actions, commands };
+  provideFilesPage(page);
 
   /** After "select all" what follows is meant for all files, also for those that are still being read. */
   const withAll = (act: () => unknown) => async (): Promise<void> => {
     const meant = folderId();
-    await selection.whenComplete();
+    await chosen.whenComplete();
     if (folderId() === meant) await act();
   };
   function changeViewType(viewType: FileListViewType): void {
-    if (viewType === view.viewType()) return;
-    page.resetSelectdFileList();
-    view.changeViewType(viewType);
+    if (viewType === host.viewType()) return;
+    selection.resetSelectdFileList();
+    host.changeViewType(viewType);
   }
   function refreshQuickLook(): void {
     if (store.state.config.hasExistQuitLookFlag) keys.handleQuickLook(true);
   }
   /** Below the name of the last chosen file, as far as that is on view. Without one the menu is that of the folder. */
   function showMenuByKey(): void {
-    const file = page.getSelectedFileList().at(-1);
+    const file = selection.getSelectedFileList().at(-1);
     const row = file && document.getElementById(`fileList_item_${file.fileItemId}`);
     const box = (row ?? list()?.element ?? document.getElementById("spaceToolbar"))?.getBoundingClientRect();
     if (!box) return;
     const place = { clientX: box.left + 44, clientY: Math.min(box.bottom, box.top + 40) };
-    if (file) page.showRightContextMenu(place, file);
-    else view.showFolderMenu?.(place);
+    if (file) commands.showRightContextMenu(place, file);
+    else if (folder) menu.showForFolder(place);
   }
-  const moves = useSelectionKeys({ page, selection, list, readAll, ...view, refreshQuickLook });
-  offer({ standOnSuccessor: moves.standOnSuccessor });
+  const moves = useSelectionKeys({
+    view,
+    selection: chosen,
+    openFolder: (entered) => actions.open([entered]),
+    list,
+    readAll,
+    ...host,
+    refreshQuickLook,
+  });
   /** After a new name, a paste or a deletion nothing is chosen, but the member sees where the keyboard stands. */
   function chooseMarked(): void {
-    if (page.checkHasFileSelected() || !list()?.isCursorSeen()) return;
-    const file = getDataSource().fileList.find(({ fileItemId }) => fileItemId === selection.cursor.value);
-    if (file) page.selectSingleFile(file);
+    if (selection.checkHasFileSelected() || !list()?.isCursorSeen()) return;
+    const file = getDataSource().fileList.find(({ fileItemId }) => fileItemId === chosen.cursor.value);
+    if (file) selection.selectSingleFile(file);
   }
   const keys = useFileListKeys(
     {
       ...moves,
       chooseMarked,
-      toggleSelectAll: page.toggleSelectAll,
-      duplicate: withAll(operations.duplicate),
-      copyByKeyBoard: withAll(operations.copyByKeyBoard),
-      cutByKeyBoard: withAll(operations.cutByKeyBoard),
-      pasteByKeyBoard: operations.pasteByKeyBoard,
-      back: view.back,
-      fileOperationClick: (key) => void withAll(() => page.fileOperationClick(key, page.getSelectedFileList()))(),
-      getSelectedFileList: page.getSelectedFileList,
-      showCreateFolderInput: () => page.showCreateFolderInput(),
-      viewDirectory: view.refresh,
+      toggleSelectAll: selection.toggleSelectAll,
+      duplicate: withAll(keyboard.duplicate),
+      copyByKeyBoard: withAll(keyboard.copyByKeyBoard),
+      cutByKeyBoard: withAll(keyboard.cutByKeyBoard),
+      pasteByKeyBoard: keyboard.pasteByKeyBoard,
+      back: host.back,
+      fileOperationClick: (key) => void withAll(() => commands.fileOperationClick(key, selection.getSelectedFileList()))(),
+      getSelectedFileList: selection.getSelectedFileList,
+      showCreateFolderInput: () => commands.showCreateFolderInput(),
+      viewDirectory: host.refresh,
       handleFilelistViewChange: changeViewType,
       closePreviewFile: () =>
         void Logic.closePreviewFile().catch((error: unknown) => logger.warn("the preview could not be closed", error)),
-      toggleSearchArea: view.toggleSearchArea,
-      isContextMenuShowed: view.isContextMenuShowed,
+      toggleSearchArea: host.toggleSearchArea,
+      isContextMenuShowed: menu.isShown,
       showContextMenu: showMenuByKey,
     },
-    { directory: files.directory, currentFileListViewType: view.viewType, list: () => list()?.element },
+    { directory: files.directory, currentFileListViewType: host.viewType, list: () => list()?.element },
   );
 
   const bus = useBus();
   bus.on("leftbar_focusFirstItemWhenLeftKeyClick", () => {
     const [first] = getDataSource().fileList;
-    if (first && !page.checkHasFileSelected()) page.selectSingleFile(first);
+    if (first && !selection.checkHasFileSelected()) selection.selectSingleFile(first);
     list()?.element?.focus();
   });
-  bus.on("file_fileOperationClick", (key, chosen) => page.fileOperationClick(key, chosen));
-  bus.on("file_saveAsOperation", (files) => page.fileOperationClick("saveas", files));
+  bus.on("file_fileOperationClick", (key, chosen) => commands.fileOperationClick(key, chosen));
+  bus.on("file_saveAsOperation", (files) => commands.fileOperationClick("saveas", files));
 
   /** By the server's id. */
   function scrollToRemoteFile(fileId: string): void {
@@ -132,7 +173,7 @@ export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSour
     rows: rename.rows,
     /** For the `FileArea`. */
     handling: computed(() => ({
-      cursorId: selection.cursor.value,
+      cursorId: chosen.cursor.value,
       renamingId: rename.renamingId.value,
       save: rename.save,
       onHideRenameInput: rename.hideRenameInput,
@@ -140,12 +181,14 @@ export function useFilesOnView({ page, offer, isGlobalSearch, files, getDataSour
     changeViewType,
     /** To a file that has got another place, unless the member has gone on to another one. */
     followFile(fileId: string): void {
-      if (page.getSelectedFileList().every(({ id }) => id === fileId)) scrollToRemoteFile(fileId);
+      if (selection.getSelectedFileList().every(({ id }) => id === fileId)) scrollToRemoteFile(fileId);
     },
+    page,
+    showFolderMenu: menu.showForFolder,
     selectAndScolltoFilePos(fileId: string): void {
       const file = getDataSource().fileList.find(({ id }) => id === fileId);
       if (!file) return;
-      page.selectSingleFile(file);
+      selection.selectSingleFile(file);
       scrollToRemoteFile(fileId);
     },
   };

@@ -4,12 +4,12 @@ import FileCreateDialog from "@/renderer/files/dialogs/FileCreateDialog.vue";
 import { isDir, isNormalFile, isOnline } from "@/renderer/items/fileItemRules";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { FilesPage } from "@/renderer/files/filesPage";
 import { takenNameText } from "@/renderer/files/rename/takenNameText";
 import { useI18n } from "@/renderer/i18n/i18n";
 
 /** Names files in a dialog, where a list has no room for it in its rows. */
-export function useNameDialogs(page: PageContext) {
+export function useNameDialogs({ view, actions }: Pick<FilesPage, "view" | "actions">) {
   const { openDialog } = useDialogs();
   const messages = useMessages();
   const { translate } = useI18n();
@@ -20,17 +20,17 @@ export function useNameDialogs(page: PageContext) {
     messages.alert({ message, desc: translate(takenNameText(other), { x }), confirmButtonText: "确认" });
 
   async function create(name: string): Promise<unknown> {
-    const { roomId: spaceId, folderId: directoryId, fileList } = page.getDataSource();
+    const { roomId: spaceId, folderId: directoryId, fileList } = view.getDataSource();
     const other = fileList.find((file) => file.name === name);
-    return other ? tellTaken("新建失败", other, name) : page.createDirectory({ name, spaceId, directoryId });
+    return other ? tellTaken("新建失败", other, name) : actions.createDirectory({ name, spaceId, directoryId });
   }
 
   async function rename(file: UIFileItem, name: string): Promise<unknown> {
     const isSame = (one: UIFileItem): boolean => !isOnline(one) && one.name.toLowerCase() === name.toLowerCase();
-    const other = isOnline(file) ? undefined : page.getDataSource().fileList.find(isSame);
+    const other = isOnline(file) ? undefined : view.getDataSource().fileList.find(isSame);
     if (other) return tellTaken("重命名失败", other, name);
-    if (!file.id || (await page.checkFileLockedMixinOperation(file.id))) return undefined;
-    await page.modifyMixinOperation({ new_name: name, id: file.id });
+    if (!file.id || (await actions.checkFileLockedMixinOperation(file.id))) return undefined;
+    await actions.modifyMixinOperation({ new_name: name, id: file.id });
     return reportOperation("rename/btn");
   }
 

@@ -31,7 +31,7 @@ async function openDrag(fields: Parameters<typeof openFilesOnView>[1] = {}) {
 
 test("the chosen files go into the folder on which they are dropped, which itself stays", async () => {
   const { page, file, fire, moved, row, store } = await openDrag();
-  page.selectFilesSimple([file("a3.txt"), file("target 2"), file("b4.txt")]);
+  page.selection.selectFilesSimple([file("a3.txt"), file("target 2"), file("b4.txt")]);
   await fire("mousedown", "a3.txt");
   await fire("dragstart", "a3.txt");
   expect(store.state.folder.fileListStatus).toBe("drag");

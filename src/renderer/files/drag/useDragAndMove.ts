@@ -7,7 +7,7 @@ import { isDir, isOnline, isUpToDate } from "@/renderer/items/fileItemRules";
 import type { FileListHandle } from "@/renderer/files/list/FileListProps";
 import { ownDragType } from "@/renderer/files/operations/useDropZone";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { FilesPage } from "@/renderer/files/filesPage";
 import { muteNextClick } from "@/renderer/files/selection/muteNextClick";
 import { useFileHub } from "@/renderer/files/useFileHub";
 import { Logger } from "@/renderer/platform/Logger";
@@ -18,7 +18,11 @@ import { useStore } from "@/renderer/platform/useStore";
 const storageKey = "Feat_Announce-moveFileIds";
 
 /** Drags the chosen files: onto a folder, which takes them in, or out of the window. */
-export function useDragAndMove(page: PageContext, list: () => FileListHandle | null, pictureElement: () => HTMLElement | null) {
+export function useDragAndMove(
+  { view, selection, actions, commands }: FilesPage,
+  list: () => FileListHandle | null,
+  pictureElement: () => HTMLElement | null,
+) {
   const { Logic } = usePlatform();
   const store = useStore();
   const { reportOperation } = useFileReports();
@@ -36,7 +40,7 @@ export function useDragAndMove(page: PageContext, list: () => FileListHandle | n
 
   const setStatus = (status: "normal" | "drag"): void => store.commit("folder_updateFileListStatus", { status });
   const mayMove = (): boolean =>
-    page.getDataSource().allowOperationsInCurDirectory.includes(OperationCodes.kOperation_SpaceObjMove);
+    view.getDataSource().allowOperationsInCurDirectory.includes(OperationCodes.kOperation_SpaceObjMove);
   const carriesOwnFiles = ({ dataTransfer }: DragEvent): boolean =>
     [...(dataTransfer?.types ?? [])].some((type) => type.toLowerCase() === ownDragType);
 
@@ -44,32 +48,33 @@ export function useDragAndMove(page: PageContext, list: () => FileListHandle | n
   function end(): void {
     drag.abort();
     dropTargetId.value = undefined;
-    page.setDragFromInside(false);
+    commands.setDragFromInside(false);
     if (store.state.folder.fileListStatus === "drag") setStatus("normal");
   }
   onScopeDispose(end);
 
   function mousedown(event: MouseEvent): void {
     const file = list()?.fileAt(event);
+    commands.setDragFromInside(false); // the end of the last one may have been out of hearing
     if (!file || event.button !== 0) return;
     isOnText = (event.target as Element).closest(".is-emit-drag") !== null || list()?.getSrcollAreaData().isGrid === true;
-    picture.value = { file, count: page.checkFileIsSelected(file) ? page.getSelectedFileIds().length : 1 };
+    picture.value = { file, count: selection.checkFileIsSelected(file) ? selection.getSelectedFileIds().length : 1 };
   }
 
   function dragstart(event: DragEvent): void {
     const file = list()?.fileAt(event);
     if (!file || !event.dataTransfer) return;
     // Beside the texts of a row a frame begins.
-    const isMeant = store.state.folder.fileListStatus === "normal" && (isOnText || page.checkFileIsSelected(file));
+    const isMeant = store.state.folder.fileListStatus === "normal" && (isOnText || selection.checkFileIsSelected(file));
     if (!isMeant) return event.preventDefault();
-    if (!page.checkFileIsSelected(file)) page.selectSingleFile(file);
-    const files = page.getSelectedFileList().filter(({ id }) => id !== "");
+    if (!selection.checkFileIsSelected(file)) selection.selectSingleFile(file);
+    const files = selection.getSelectedFileList().filter(({ id }) => id !== "");
     if (files.length === 0) return event.preventDefault(); // the server has not got them yet
 
     const ids = files.map(({ id }) => id);
     const payload = JSON.stringify(ids);
     setStatus("drag");
-    page.setDragFromInside(true);
+    commands.setDragFromInside(true);
     localStorage.setItem(storageKey, payload);
     event.dataTransfer.setData(ownDragType, payload);
     event.dataTransfer.effectAllowed = "move";
@@ -108,7 +113,7 @@ export function useDragAndMove(page: PageContext, list: () => FileListHandle | n
   /** Also one that is chosen with the files: the others go into it. Back where it was taken, a drag means nothing. */
   function folderUnder(event: DragEvent): UIFileItem | undefined {
     const file = list()?.fileAt(event);
-    const isTaken = page.isDragFromInside() && file?.fileItemId === picture.value?.file.fileItemId;
+    const isTaken = commands.isDragFromInside() && file?.fileItemId === picture.value?.file.fileItemId;
     return file && isDir(file) && !isTaken ? file : undefined;
   }
 
@@ -151,7 +156,7 @@ export function useDragAndMove(page: PageContext, list: () => FileListHandle | n
     if (isDir(target) && !(await fileHub.mayMove(files))) return;
     reportOperation("move/drag");
     if (!isDir(target) || files.length === 0) return;
-    await page.pasteOrMoveFile({ id: files.map(({ id }) => id), file: files, dest_id: target.id, spaceId: target.topId });
+    await actions.pasteOrMoveFile({ id: files.map(({ id }) => id), file: files, dest_id: target.id, spaceId: target.topId });
   }
 
   return { dropTargetId, picture, mayMove, mousedown, events: { dragstart, dragenter: dragover, dragover, dragleave, drop } };

@@ -3,12 +3,13 @@ import { expect, test } from "vitest";
 import { defineComponent, h, nextTick, shallowReactive, shallowRef } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useBus } from "@/renderer/bus/bus";
+import { openFilesOnView } from "@/renderer/files/filesOnView.fixture";
 import { storedRow, storedRows } from "@/renderer/files/folder/folders.fixture";
 import { mergeRows } from "@/renderer/files/folder/mergeRows";
 import FileList from "@/renderer/files/list/FileList.vue";
 import { shortenName } from "@/renderer/files/list/shortenName";
 import { ThumbnailLoader } from "@/renderer/files/list/ThumbnailLoader";
-import { providePageContext } from "@/renderer/files/pageContext";
+import { provideFilesPage, type FilesActions } from "@/renderer/files/filesPage";
 import { useSelection } from "@/renderer/files/selection/useSelection";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
@@ -16,15 +17,13 @@ async function openList(rows = storedRows(10_000), props = {}) {
   const list = shallowRef<readonly UIFileItem[]>([]);
   const done: unknown[] = [];
   const Page = defineComponent(() => {
-    const { offer } = providePageContext();
-    offer(useSelection(() => list.value).members);
-    offer({
-      fileOperationClick: (key, files) => done.push([key, ...files.map(({ name }) => name)]),
-      expectDirectory: ({ id }) => done.push(["expect", id]),
-      open: async ([folder]) => void done.push(["enter", folder?.id]),
-      showRightContextMenu: (_event, file) => done.push(["menu", file.name]),
-    });
-    return () => h(FileList, { list: list.value, listId: "a", ...props });
+    provideFilesPage({ selection: useSelection(() => list.value).members, actions: {} as FilesActions });
+    const on = {
+      onRename: ({ name }: UIFileItem) => done.push(["rename", name]),
+      onOpen: ({ name }: UIFileItem) => done.push(["open", name]),
+      onMenu: (_event: MouseEvent, { name }: UIFileItem) => done.push(["menu", name]),
+    };
+    return () => h(FileList, { list: list.value, listId: "a", ...on, ...props });
   });
   const page = await openTestPage(Page, {});
   list.value = mergeRows([], rows, {});
@@ -125,7 +124,7 @@ test("a click chooses, the next one on the name renames, two together open", asy
   press("00001.txt", "click", 2);
   press("00001.txt", "dblclick", 2);
   await longerThanDoubleClick();
-  expect(done).toEqual([["downloadAndOpen", "00001.txt"]]);
+  expect(done).toEqual([["open", "00001.txt"]]);
 
   press("00001.txt", "click");
   await expect.poll(() => done.at(-1)).toEqual(["rename", "00001.txt"]);
@@ -135,12 +134,19 @@ test("folders are entered; a file on its way up can't be opened; the right butto
   const rows = [storedRow("folder 1", { file_type: 1 }), storedRow("upload 2", { versionState: 2, file_id: "" })];
   const { press, done } = await openList(rows);
   press("upload 2", "dblclick", 2);
-  press("folder 1", "mousedown", 1);
-  press("folder 1", "mousedown", 2);
-  press("folder 1", "dblclick", 2);
   press("folder 1", "mouseup", 1, { button: 2 });
+  expect(done).toEqual([["menu", "folder 1"]]);
+
+  const { row, methods } = await openFilesOnView(rows);
+  for (const [type, detail] of [
+    ["mousedown", 1],
+    ["mousedown", 2],
+    ["dblclick", 2],
+  ] as const)
+    // prettier-ignore
+    row("folder 1").dispatchEvent(new MouseEvent(type, { bubbles: true, detail }));
   await flushPromises();
-  expect(done).toEqual([["expect", "id-folder 1"], ["enter", "id-folder 1"], ["menu", "folder 1"]]); // prettier-ignore
+  expect(methods()).toEqual(["expectDirectory", "viewDirectoryAndPushHistory"]);
 });
 
 test("pictures load three at a time, and a broken one or another list holds nothing up", async () => {

@@ -33,6 +33,13 @@ export type FileListProps = {
 export type FileListEvents = {
   /** Less than a page is left below the screen. */
   nearEnd: [];
+  sort: [sortKey: string];
+  /** By a double click. */
+  open: [file: UIFileItem];
+  /** By a second click on the name. */
+  rename: [file: UIFileItem];
+  /** By the right button. */
+  menu: [event: MouseEvent, file: UIFileItem];
 };
 
 /** Lengths in pixels, from the upper left corner of all rows. */

@@ -1,8 +1,9 @@
 import { onMounted, onScopeDispose, type ShallowRef } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { isDir, isLocalUpload } from "@/renderer/items/fileItemRules";
+import type { FileListEvents } from "@/renderer/files/list/FileListProps";
 import { doubleClickMs } from "@/renderer/files/list/useHandOnRows";
-import { usePageContext } from "@/renderer/files/pageContext";
+import { useFilesPage } from "@/renderer/files/filesPage";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
@@ -11,13 +12,14 @@ type RowMouse = {
   readonly fileAt: (event: Event) => UIFileItem | undefined;
   readonly showOpening: (file: UIFileItem) => void;
   readonly wrapper: Readonly<ShallowRef<HTMLElement | null>>;
+  readonly emit: <Name extends "open" | "rename" | "menu">(name: Name, ...args: FileListEvents[Name]) => void;
 };
 
 /** Choosing, renaming and opening with the mouse, as file managers have it. */
-export function useRowMouse({ fileAt, showOpening, wrapper }: RowMouse) {
-  const page = usePageContext();
+export function useRowMouse({ fileAt, showOpening, wrapper, emit }: RowMouse) {
+  const { selection } = useFilesPage("selection");
   const store = useStore();
-  const { Api, Logic } = usePlatform();
+  const { Logic } = usePlatform();
   const logger = new Logger("useRowMouse");
 
   /** The file that the last plain click has chosen: the next one, on its name, renames it. */
@@ -31,7 +33,7 @@ export function useRowMouse({ fileAt, showOpening, wrapper }: RowMouse) {
   /** A click beside the files, or anywhere else on their page; dialogs and menus are no part of it. */
   function clickBeside(event: MouseEvent): void {
     if (store.state.folder.fileListStatus !== "normal" || event.shiftKey || event.ctrlKey || event.metaKey) return;
-    page.resetSelectdFileList();
+    selection.resetSelectdFileList();
   }
   function clickOnPage(event: MouseEvent): void {
     if (event.target instanceof Node && !wrapper.value?.contains(event.target)) clickBeside(event);
@@ -54,49 +56,42 @@ export function useRowMouse({ fileAt, showOpening, wrapper }: RowMouse) {
     if (isRenaming()) return;
     forgetRename();
     closeQuickLook();
-    page.setDragFromInside(false);
     if (event.shiftKey || event.ctrlKey || event.metaKey) {
       clicked = undefined;
-      page.toggleSelect(file, { shift: event.shiftKey });
+      selection.toggleSelect(file, { shift: event.shiftKey });
       return;
     }
     if (event.altKey) return;
-    const isAgain = clicked === file.fileItemId && page.getSelectedFileList().length === 1 && page.checkFileIsSelected(file);
+    const isAgain =
+      clicked === file.fileItemId && selection.getSelectedFileList().length === 1 && selection.checkFileIsSelected(file);
     clicked = file.fileItemId;
-    page.selectSingleFile(file);
+    selection.selectSingleFile(file);
     const isOnName = event.target instanceof Element && event.target.closest("[data-name]") !== null;
     // Who is slow to open a file must not find its name box instead.
     if (isAgain && isOnName && event.detail < 2 && !isLocalUpload(file))
-      renaming = setTimeout(() => page.fileOperationClick("rename", [file]), doubleClickMs);
+      renaming = setTimeout(() => emit("rename", file), doubleClickMs);
   }
 
   function doubleClick(event: MouseEvent): void {
     const file = fileAt(event);
     forgetRename();
     if (!file || isRenaming() || isLocalUpload(file)) return;
-    if (isDir(file)) return void page.open([file]);
-    showOpening(file);
-    page.selectSingleFile(file);
-    page.fileOperationClick("downloadAndOpen", [file]);
-    void Api.oss({ itemname: "file_operate_open/file_list", CropID: Logic.getCorpInfo().corpid }, { biz: "file" });
-  }
-
-  function press(event: MouseEvent): void {
-    page.hideRightContextMenu();
-    const file = event.detail === 2 ? fileAt(event) : undefined;
-    if (file && isDir(file)) page.expectDirectory(file); // it opens when the button goes up
+    if (!isDir(file)) {
+      showOpening(file);
+      selection.selectSingleFile(file);
+    }
+    emit("open", file);
   }
 
   return {
     click,
     dblclick: doubleClick,
-    mousedown: press,
     contextmenu: (event: MouseEvent) => event.preventDefault(),
     mouseup(event: MouseEvent): void {
       const file = event.button === 2 ? fileAt(event) : undefined;
       if (!file) return;
       event.stopPropagation();
-      page.showRightContextMenu(event, file);
+      emit("menu", event, file);
     },
   };
 }

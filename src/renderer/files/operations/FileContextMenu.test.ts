@@ -6,8 +6,8 @@ import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { OperationCodes } from "@/renderer/items/DriveConstants";
 import FileContextMenu from "@/renderer/files/operations/FileContextMenu.vue";
 import { fileOf } from "@/renderer/files/operations/operations.fixture";
-import { providePageContext } from "@/renderer/files/pageContext";
-import type { FileContextMenuHandle } from "@/renderer/pages/index/files/useContextMenu";
+import { provideFilesPage, type FilesPage } from "@/renderer/files/filesPage";
+import type { FileContextMenuHandle } from "@/renderer/files/operations/useContextMenu";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
 type Rights = readonly number[] | undefined;
@@ -24,11 +24,13 @@ async function openMenu(stored: Rights) {
   const asked: Array<{ readonly ids: readonly string[]; readonly answer: (rights: Rights) => Promise<void> }> = [];
   const clicked: unknown[] = [];
   const Page = defineComponent(() => {
-    providePageContext().offer({
-      getSelectedFileList: () => selected.value,
-      getDataSource: () => ({ roomId: "s", folderId: "s_d1", allowOperationsInCurDirectory: [], fileList: [a, b] }),
-      fileOperationClick: (key, files) => void clicked.push([key, files]),
-    });
+    const page = {
+      view: { getDataSource: () => ({ roomId: "s", folderId: "s_d1", allowOperationsInCurDirectory: [], fileList: [a, b] }) },
+      selection: { getSelectedFileList: () => selected.value },
+      actions: { hasCopiedFiles: async () => false },
+      commands: { fileOperationClick: (key: string, files: unknown) => void clicked.push([key, files]) },
+    };
+    provideFilesPage(page as unknown as FilesPage);
     return () => h(FileContextMenu, { ref: menu as never });
   });
   const rolesOf = (ids: readonly string[], rights: Rights) =>

@@ -1,5 +1,5 @@
 import { flushPromises } from "@vue/test-utils";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
 import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import { fileOf, openOperations, withCopy } from "@/renderer/files/operations/operations.fixture";
@@ -16,7 +16,7 @@ test("a retry sends up and fetches what has failed, each in its direction", asyn
   const { page, asked } = await openOperations(files, {
     answer: (method) => (method === "MissionManager.add" ? [2] : undefined),
   });
-  page.fileOperationClick("restart", files);
+  page.commands.fileOperationClick("restart", files);
   await flushPromises();
   expect(asked.map(([method, ids]) => [method, ids])).toEqual([
     ["FileOperationManager.uploadByFileItemIds", [1]],
@@ -31,16 +31,16 @@ test("copies leave this machine unless another program holds one", async () => {
   const { page, methods } = await openOperations(files, {
     answer: (method) => (method === "MoveCompat.checkFileItemListLocked" ? isLocked : undefined),
   });
-  page.selectFilesSimple(files);
-  page.fileOperationClick("stopSync", files);
+  page.selection.selectFilesSimple(files);
+  page.commands.fileOperationClick("stopSync", files);
   await flushPromises();
   expect(methods()).not.toContain("stopSyncFileItem");
 
   isLocked = false;
-  page.fileOperationClick("stopSync", files);
+  page.commands.fileOperationClick("stopSync", files);
   await flushPromises();
   expect(methods()).toContain("stopSyncFileItem");
-  expect(page.checkHasFileSelected()).toBe(false);
+  expect(page.selection.checkHasFileSelected()).toBe(false);
 });
 
 test("a paste that comes right after a copy takes that, and not what was copied before", async () => {
@@ -52,9 +52,9 @@ test("a paste that comes right after a copy takes that, and not what was copied 
     },
   });
   const copies = () => asked.flatMap(([method, ids]) => (method === "FileOperationManager.copy" ? [ids] : []));
-  page.selectSingleFile(files[0]!);
+  page.selection.selectSingleFile(files[0]!);
   await keyboard.copyByKeyBoard();
-  page.selectSingleFile(files[1]!);
+  page.selection.selectSingleFile(files[1]!);
   onView.folderId = "s_d2";
   void keyboard.copyByKeyBoard();
   await keyboard.pasteByKeyBoard();
@@ -79,7 +79,7 @@ test.each([
 
 test.each(["rename", "delete", "move"])("what is not allowed is said, not only left undone: %s", async (key) => {
   const { page, asked } = await openOperations([], { allowed: [] });
-  page.fileOperationClick(key, [fileOf("1.txt")]);
+  page.commands.fileOperationClick(key, [fileOf("1.txt")]);
   await flushPromises();
   expect(text()).toContain("当前权限不可执行此操作");
   expect(asked).toEqual([]);
@@ -90,7 +90,7 @@ test.each([
   { names: ["1.txt", "2.txt"], says: "确认删除 2 个项目？" },
 ])("the question before a deletion tells what is meant: $names", async ({ names, says }) => {
   const { page } = await openOperations([]);
-  page.fileOperationClick(
+  page.commands.fileOperationClick(
     "delete",
     names.map((name) => fileOf(name)),
   );
@@ -101,7 +101,7 @@ test.each([
 
 test("the question before a deletion tells that the recycle bin won't have the latest changes", async () => {
   const { page } = await openOperations([], { answer: (method) => (method === "FileManager.sendEdits" ? false : undefined) });
-  page.fileOperationClick("delete", [fileOf("1.txt")]);
+  page.commands.fileOperationClick("delete", [fileOf("1.txt")]);
   await flushPromises();
   expect(text()).toContain("最新的修改尚未上传，删除后无法从回收站找回");
 });
@@ -113,11 +113,11 @@ test("keys that are pressed again before the question has come ask it once", asy
   });
   const files = [fileOf("1.txt", { relativeIds: "s_d1" })];
   for (let times = 0; times < 3; times++)
-    void page.pasteOrMoveFile({ id: ["id-1.txt"], file: files, dest_id: "s_d2", spaceId: "s" }, true);
+    void page.actions.pasteOrMoveFile({ id: ["id-1.txt"], file: files, dest_id: "s_d2", spaceId: "s" }, true);
   await expect.poll(() => document.querySelectorAll("[role=dialog]")).toHaveLength(1);
   press("取消");
   await flushPromises();
-  for (let times = 0; times < 3; times++) page.fileOperationClick("delete", files);
+  for (let times = 0; times < 3; times++) page.commands.fileOperationClick("delete", files);
   await flushPromises();
   expect(document.querySelectorAll(".nb_messageBox")).toHaveLength(1);
   press("删除");
@@ -126,12 +126,11 @@ test("keys that are pressed again before the question has come ask it once", asy
 });
 
 test("neither the box for a new name nor the question before a deletion waits for a slow server", async () => {
-  const { page } = await openOperations([], {
+  const { page, showRenameInput } = await openOperations([], {
     stored: [],
     answer: (method) => (method === "FileAuthManager.getFileRoleInfo" ? new Promise(() => {}) : undefined),
   });
-  const showRenameInput = vi.spyOn(page, "showRenameInput");
-  for (const key of ["rename", "delete"]) page.fileOperationClick(key, [fileOf("1.txt")]);
+  for (const key of ["rename", "delete"]) page.commands.fileOperationClick(key, [fileOf("1.txt")]);
   await expect.poll(text, { timeout: 3_000 }).toContain("确认删除“1.txt”？");
   expect(showRenameInput).toHaveBeenCalledOnce();
 });
@@ -143,7 +142,7 @@ test("a new file that never went up can be deleted without the server", async ()
       if (method === "FileAuthManager.getFileRoleInfo") throw -5004;
     },
   });
-  page.fileOperationClick("delete", [file]);
+  page.commands.fileOperationClick("delete", [file]);
   await flushPromises();
   press("删除");
   await flushPromises();
@@ -160,11 +159,11 @@ test("the file hub is given up when it has moved, not before", async () => {
   });
   store.commit("folder_updateFileHubInfo", { path: "s_hub" });
   const request = { id: ["s_hub"], file: [hub], dest_id: "s_d2", spaceId: "s" };
-  await page.pasteOrMoveFile(request);
+  await page.actions.pasteOrMoveFile(request);
   expect(text()).toContain("移动失败，所选文件夹下包含无权限操作的内容");
   expect(store.state.folder.filehubPath).toBe("s_hub");
   isRefused = false;
-  await page.pasteOrMoveFile(request);
+  await page.actions.pasteOrMoveFile(request);
   expect(store.state.folder.filehubPath).toBe("");
 });
 
@@ -179,8 +178,8 @@ test.each([
     },
   });
   const asked: unknown[] = [];
-  Object.assign(page, { reloadFilelist: async (id: string) => void asked.push(id) });
-  page.fileOperationClick("delete", [file]);
+  Object.assign(page.view, { reloadFilelist: async (id: string) => void asked.push(id) });
+  page.commands.fileOperationClick("delete", [file]);
   await flushPromises();
   press("删除");
   await flushPromises();

@@ -22,16 +22,16 @@ test("what was copied here is copied by the server, and can be pasted again unti
     answer: drive,
     pasted: ["/drive/id-1.txt", "/drive/id-2.txt", "tknimbra://x"],
   });
-  await page.copyMixinOperation([a, b]);
+  await page.actions.copyMixinOperation([a, b]);
   const put = bridge.sent.find(([channel]) => channel.endsWith("copyFileListToClipBoardMultiType"));
   expect([put?.[1], put?.[3]]).toEqual([["/drive/id-1.txt", "/drive/id-2.txt"], "nimbraCardUrl"]);
   onView.folderId = "s_d2";
-  await page.pasteMixinOperation();
-  await page.pasteMixinOperation();
+  await page.actions.pasteMixinOperation();
+  await page.actions.pasteMixinOperation();
   const copy = [["id-1.txt", "id-2.txt"], "8", "s_d2", "s"];
   expect(sentTo(asked, "copy")).toEqual([copy, copy]);
 
-  await page.deleteMixinOperation([a]);
+  await page.actions.deleteMixinOperation([a]);
   expect(store.state.folder).toMatchObject({ copyFileIdList: ["id-2.txt"], copyFileList: [{ name: "2.txt" }] });
   expect(bridge.sent).toContainEqual(["windowsPlatformApi.copyFileListToClipBoard", ["Nimbra:Empty"]]);
 });
@@ -46,11 +46,11 @@ test("a deletion leaves alone what another program has copied, and one that fail
     },
     pasted: ["/home/a.txt"],
   });
-  await page.copyMixinOperation([file]);
-  await expect(page.deleteMixinOperation([file])).rejects.toThrow();
+  await page.actions.copyMixinOperation([file]);
+  await expect(page.actions.deleteMixinOperation([file])).rejects.toThrow();
   expect(store.state.folder.copyFileIdList).toEqual([file.id]);
   isRefused = false;
-  await page.deleteMixinOperation([file]);
+  await page.actions.deleteMixinOperation([file]);
   expect(store.state.folder.copyFileIdList).toEqual([]);
   expect(bridge.sent.filter(([channel]) => channel.endsWith(".copyFileListToClipBoard"))).toEqual([]);
 });
@@ -58,16 +58,16 @@ test("a deletion leaves alone what another program has copied, and one that fail
 test("a text that another program has copied since counts: nothing is pasted, and nothing is offered", async () => {
   const file = fileOf("1.txt");
   const { page, platform, methods } = await openOperations([file], { answer: drive });
-  await page.copyMixinOperation([file]);
-  expect(await page.hasCopiedFiles()).toBe(true);
+  await page.actions.copyMixinOperation([file]);
+  expect(await page.actions.hasCopiedFiles()).toBe(true);
   vi.spyOn(platform.Logic, "readClipboard").mockReturnValue("text");
-  await page.pasteMixinOperation();
-  expect([await page.hasCopiedFiles(), methods().includes("copy")]).toEqual([false, false]);
+  await page.actions.pasteMixinOperation();
+  expect([await page.actions.hasCopiedFiles(), methods().includes("copy")]).toEqual([false, false]);
 });
 
 test("files that another program has copied go up", async () => {
   const { page, asked } = await openOperations([], { answer: drive, pasted: ["/home/a.txt"] });
-  await page.pasteMixinOperation();
+  await page.actions.pasteMixinOperation();
   expect(sentTo(asked, "upload")).toEqual([[["/home/a.txt"], "s", "s_d1", "Client"]]);
 });
 
@@ -78,7 +78,7 @@ test.each([
   const { page, platform, store, methods } = await openOperations([], allowed && { allowed });
   store.commit("updateopenRiver", true);
   vi.spyOn(platform.Logic, "readClipboard").mockReturnValue("https://drive.test");
-  await page.pasteMixinOperation();
+  await page.actions.pasteMixinOperation();
   expect(methods().filter((method) => method === "writeFileByContent")).toEqual(asked);
 });
 
@@ -87,10 +87,10 @@ test("cut files arrive in the folder that is open when they are pasted, and both
   const { page, asked, app, list, onView, store } = await openOperations([file], { answer: drive });
   const changed: string[] = [];
   app.runWithContext(useFileObserver).on(FILE_CHANGE, ({ type, file: { dirId } }) => changed.push(`${type} ${dirId}`));
-  await page.cutMixinOperation([file]);
+  await page.actions.cutMixinOperation([file]);
   list.value = [];
   onView.folderId = "s_d3";
-  await page.pasteMixinOperation();
+  await page.actions.pasteMixinOperation();
   expect(sentTo(asked, "move")).toEqual([[["id-1.txt"], "8", "s_d3", "s"]]);
   expect(changed).toEqual(["move s_d3", "move s_d1"]);
   expect(store.state.folder.cutFileIdList).toEqual([]);
@@ -108,9 +108,9 @@ test("a folder is never moved into itself or one below it, nor a file to where i
   });
   leave.now = platform.invoke.cancel;
   const into = { dest_id: "s_d3", spaceId: "s" };
-  await page.pasteOrMoveFile({ id: ["s_d2", "id-3.txt"], file: [folder, there], ...into });
+  await page.actions.pasteOrMoveFile({ id: ["s_d2", "id-3.txt"], file: [folder, there], ...into });
   expect(sentTo(asked, "move")).toEqual([]);
-  await page.pasteOrMoveFile({ id: ["s_d2", "id-3.txt", "id-4.txt"], file: [folder, there, other], ...into });
+  await page.actions.pasteOrMoveFile({ id: ["s_d2", "id-3.txt", "id-4.txt"], file: [folder, there, other], ...into });
   expect(sentTo(asked, "move")).toEqual([[["id-4.txt"], "8", "s_d3", "s"]]);
 });
 
@@ -124,11 +124,11 @@ test("success is said only of what has succeeded, and a failed move leaves the f
       throw -9010;
     },
   });
-  page.selectSingleFile(file);
+  page.selection.selectSingleFile(file);
   await keyboard.duplicate();
   expect(document.body.textContent).toContain("操作失败，请稍候重试");
-  await page.cutMixinOperation([file]);
-  await page.pasteOrMoveFile({ id: ["id-1.txt"], dest_id: "s_d2", spaceId: "s" });
+  await page.actions.cutMixinOperation([file]);
+  await page.actions.pasteOrMoveFile({ id: ["id-1.txt"], dest_id: "s_d2", spaceId: "s" });
   expect(store.state.folder.cutFileIdList).toEqual(["id-1.txt"]);
 
   refused = [{ file_id: "id-1.txt", name: "1.txt" }];
@@ -148,8 +148,8 @@ test("what the server has moved of a paste before it refuses the rest is no long
       return drive(method, args);
     },
   });
-  await page.cutMixinOperation(files);
-  await page.pasteOrMoveFile({ id: ["id-1.txt", "id-2.txt"], file: files, dest_id: "s_d2", spaceId: "s" });
+  await page.actions.cutMixinOperation(files);
+  await page.actions.pasteOrMoveFile({ id: ["id-1.txt", "id-2.txt"], file: files, dest_id: "s_d2", spaceId: "s" });
   expect(store.state.folder).toMatchObject({ cutFileIdList: ["id-2.txt"], cutFileList: [{ name: "2.txt" }] });
 });
 
@@ -161,7 +161,7 @@ test("nothing moves while nobody knows which names are taken, and the member hea
       return drive(method, args);
     },
   });
-  expect(await page.pasteOrMoveFile({ id: [file.id], dest_id: "s_d2", spaceId: "s" })).toBe(false);
+  expect(await page.actions.pasteOrMoveFile({ id: [file.id], dest_id: "s_d2", spaceId: "s" })).toBe(false);
   expect([methods().includes("move"), document.body.textContent]).toEqual([false, expect.stringContaining("操作失败")]);
 });
 
@@ -170,8 +170,8 @@ test("a file that another program holds is neither moved nor deleted", async () 
   const { page, methods } = await openOperations([file], {
     answer: (method, args) => (method === "MoveCompat.checkFileItemListLocked" ? true : drive(method, args)),
   });
-  void page.deleteMixinOperation([file]);
-  void page.pasteOrMoveFile({ id: ["id-1.txt"], dest_id: "s_d2", spaceId: "s" });
+  void page.actions.deleteMixinOperation([file]);
+  void page.actions.pasteOrMoveFile({ id: ["id-1.txt"], dest_id: "s_d2", spaceId: "s" });
   await flushPromises();
   expect(document.body.textContent).toContain("文件正在使用");
   expect(methods().filter((name) => name === "delete" || name === "move")).toEqual([]);
@@ -185,19 +185,19 @@ test("a file that gets another name between copy and paste is copied by the serv
       method === "FileManager.getLocalPaths" ? (ids as string[]).map((id) => `/${folder}/${id}`) : undefined,
     pasted: ["/drive/id-1.txt"],
   });
-  await page.copyMixinOperation([file]);
+  await page.actions.copyMixinOperation([file]);
   folder = "renamed";
-  await page.pasteMixinOperation();
+  await page.actions.pasteMixinOperation();
   expect([sentTo(asked, "upload"), sentTo(asked, "copy")]).toEqual([[], [[["id-1.txt"], "8", "s_d1", "s"]]]);
-  await page.deleteMixinOperation([file]); // else the next paste would send up what is no longer there
+  await page.actions.deleteMixinOperation([file]); // else the next paste would send up what is no longer there
   expect(bridge.sent).toContainEqual(["windowsPlatformApi.copyFileListToClipBoard", ["Nimbra:Empty"]]);
 });
 
 test("who copies a file that still goes up learns that it was not copied: a paste would bring what was copied before", async () => {
   const [before, early] = [fileOf("1.txt"), fileOf("2.txt", { transformSubState: 10 })];
   const { page, store } = await openOperations([before, early]);
-  await page.copyMixinOperation([before]);
-  await page.copyMixinOperation([early]);
+  await page.actions.copyMixinOperation([before]);
+  await page.actions.copyMixinOperation([early]);
   expect([store.state.folder.copyFileIdList, document.body.textContent]).toEqual([
     ["id-1.txt"],
     expect.stringContaining("操作失败，请稍候重试"),

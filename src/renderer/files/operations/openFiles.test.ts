@@ -11,7 +11,7 @@ const pathOf = (method: string, [id]: readonly unknown[]) =>
 test("a file that is not here is checked, fetched and then opened; of files that are here the first one opens", async () => {
   const [far, near, next] = [fileOf("1.png"), fileOf("2.txt", withCopy), fileOf("3.txt", withCopy)];
   const { page, asked, bridge } = await openOperations([], { answer: pathOf });
-  await page.open([far]);
+  await page.actions.open([far]);
   expect(asked.map(([method, ...args]) => [method, args[0]])).toEqual([
     ["FileManager.getFileCheckVirus", ["id-1.png"]],
     ["MissionManager.add", 1],
@@ -20,16 +20,16 @@ test("a file that is not here is checked, fetched and then opened; of files that
   expect(asked[1]?.[2]).toMatchObject({ openAfterDownload: true });
   expect(opened(bridge.sent)).toEqual([]);
 
-  await page.open([near, next]);
+  await page.actions.open([near, next]);
   expect(opened(bridge.sent)).toEqual(["/drive/id-2.txt"]);
 });
 
 test("what the member may only look at never comes here, whichever way it is asked for", async () => {
   const file = fileOf("1.txt");
   const { page, methods } = await openOperations([], { allowed: [OperationCodes.kOperation_SpaceFilePreview] });
-  await page.open([file]);
-  await page.preview(file);
-  await page.startDownload(file);
+  await page.actions.open([file]);
+  await page.actions.preview(file);
+  await page.actions.startDownload(file);
   expect(methods()).toEqual([]);
   expect(document.body.textContent).toContain("当前权限无法下载");
 });
@@ -39,9 +39,9 @@ const previewOnly = [OperationCodes.kOperation_SpaceFilePreview];
 test("rights that a manager has just given count at once, whatever was stored before", async () => {
   const file = fileOf("1.txt");
   const { page, methods } = await openOperations([file], { stored: previewOnly, answer: pathOf });
-  await page.startDownload(file);
+  await page.actions.startDownload(file);
   expect(methods()).toEqual(["add", "start"]);
-  page.fileOperationClick("rename", [file]);
+  page.commands.fileOperationClick("rename", [file]);
   await flushPromises();
   expect(document.body.textContent).not.toContain("权限");
 });
@@ -54,9 +54,9 @@ test("while the server can't be reached, nobody is told that they lack a right, 
     },
     stored: previewOnly,
   });
-  await page.startDownload(fileOf("1.txt"));
+  await page.actions.startDownload(fileOf("1.txt"));
   expect(document.body.textContent).toContain("当前网络不可用");
-  await page.quickLook(fileOf("2.txt", withCopy));
+  await page.actions.quickLook(fileOf("2.txt", withCopy));
   expect(opened(bridge.sent)).toEqual(["/drive/id-2.txt"]);
   expect(document.body.textContent).not.toContain("当前权限");
 });
@@ -71,7 +71,7 @@ test.each(checks)("$name", async ({ answer, says, opens }) => {
   const { page, bridge, press } = await openOperations([], {
     answer: (method, args) => (method.endsWith("getFileCheckVirus") ? answer() : pathOf(method, args)),
   });
-  void page.open([fileOf("1.txt", withCopy)]);
+  void page.actions.open([fileOf("1.txt", withCopy)]);
   await flushPromises();
   expect([opened(bridge.sent).length > 0, document.body.textContent?.includes(says)]).toEqual([opens, true]);
   press("仍要打开");
@@ -82,8 +82,8 @@ test.each(checks)("$name", async ({ answer, says, opens }) => {
 test("documents open in the browser, and an address of another kind starts nothing", async () => {
   const { page, bridge } = await openOperations([]);
   const document = (doc_url: string) => fileOf("1", { file_type: 20, doc_url });
-  await page.open([document("https://drive.test/scrivo/word?docid=1")]);
-  void page.open([document("file:///bin/sh")]);
+  await page.actions.open([document("https://drive.test/scrivo/word?docid=1")]);
+  void page.actions.open([document("file:///bin/sh")]);
   await flushPromises();
   expect(opened(bridge.sent)).toEqual(["https://drive.test/scrivo/word?docid=1"]);
 });
@@ -97,7 +97,7 @@ test.each([
     answer: (method) => (method === "FileManager.getHxStoreId" ? { hxStoreId: [], fileForwardInfos: infos } : undefined),
   });
   const request = vi.spyOn(platform.AppIPC, "request").mockResolvedValue({});
-  await page.forwardHalyxMixinOperation(files);
+  await page.actions.forwardHalyxMixinOperation(files);
   const [, told] = request.mock.calls.find(([name]) => name === "halyx/forwardDocumentsToHalyx")!;
   const notes = (told as { files: ReadonlyArray<{ file_forward_infos: object }> }).files.map((file) => file.file_forward_infos);
   expect(notes).toEqual(sent);
@@ -109,7 +109,7 @@ test("while the server says nothing, a note tells that the file is on its way, a
     answer: (method) => (method.endsWith("getFileCheckVirus") ? silence : undefined),
   });
   const file = fileOf("1.txt");
-  const isDone = Promise.all([page.open([file]), page.open([file])]);
+  const isDone = Promise.all([page.actions.open([file]), page.actions.open([file])]);
   const notes = () => [...document.querySelectorAll(".nb_note")].map((note) => note.textContent);
   await expect.poll(notes, { timeout: 3_000 }).toEqual(["正在打开“1.txt”取消"]);
   press("取消");
@@ -127,9 +127,9 @@ test("who goes on to another space gets what they have asked for, checked as eve
     },
   });
   leave.now = platform.invoke.cancel;
-  await page.open([fileOf("1.txt")]);
+  await page.actions.open([fileOf("1.txt")]);
   expect(methods()).toEqual(["getFileCheckVirus", "add", "start"]);
-  void page.open([infected]);
+  void page.actions.open([infected]);
   await flushPromises();
   expect([opened(bridge.sent), document.body.textContent]).toEqual([[], expect.stringContaining("包含病毒或恶意程序")]);
 });
@@ -144,7 +144,7 @@ test("a link that is copied on the way to another space has the member's name an
     },
   });
   leave.now = platform.invoke.cancel;
-  await page.copyLinkMixinOperation(fileOf("1.txt"), "normalFile");
+  await page.actions.copyLinkMixinOperation(fileOf("1.txt"), "normalFile");
   const [, text] = bridge.sent.find(([channel]) => channel === "clipboard.writeText") ?? [];
   expect(text).toMatch(/李文博.*\n.*drive\.example:443/);
 });
@@ -156,7 +156,7 @@ test("a file that a colleague has deleted is said to be gone, and not to be dang
       return pathOf(method, args);
     },
   });
-  void page.open([fileOf("1.txt")]);
+  void page.actions.open([fileOf("1.txt")]);
   await flushPromises();
   expect(document.body.textContent).toContain("文件不存在");
   expect(document.body.textContent).not.toContain("病毒");
@@ -164,7 +164,7 @@ test("a file that a colleague has deleted is said to be gone, and not to be dang
 
 test("a look at a file on its way up neither begins it again nor speaks of rights", async () => {
   const { page, methods } = await openOperations([]);
-  await page.quickLook(fileOf("1.txt", { file_id: "", versionState: 2 }));
+  await page.actions.quickLook(fileOf("1.txt", { file_id: "", versionState: 2 }));
   expect([methods(), document.body.textContent?.includes("当前权限无法下载")]).toEqual([[], false]);
 });
 
@@ -174,7 +174,7 @@ test.each([
 ])("a copy that can't be opened is said to be gone only when it is: $failure", async ({ failure, says }) => {
   const { page, platform } = await openOperations([], { answer: pathOf });
   vi.spyOn(platform.Logic, "open").mockRejectedValue(new Error(failure));
-  void page.open([fileOf("1.txt", withCopy)]);
+  void page.actions.open([fileOf("1.txt", withCopy)]);
   await flushPromises();
   expect(document.body.textContent).toContain(says);
 });

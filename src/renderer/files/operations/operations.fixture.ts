@@ -1,12 +1,15 @@
+import { vi } from "vitest";
 import { defineComponent, shallowRef } from "vue";
 import { createMemoryHistory, createRouter } from "vue-router";
 import type { FileRow } from "@/common/contract/fileRow";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { storedRow } from "@/renderer/files/folder/folders.fixture";
+import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { mergeRows } from "@/renderer/files/folder/mergeRows";
+import { useFileCommands } from "@/renderer/files/operations/useFileCommands";
 import { useFileOperations } from "@/renderer/files/operations/useFileOperations";
-import { providePageContext, type PageContext } from "@/renderer/files/pageContext";
+import type { FilesFolder, FilesPage, FilesView } from "@/renderer/files/filesPage";
 import { useSelection } from "@/renderer/files/selection/useSelection";
 import type { FakeService } from "@/renderer/platform/fakeService";
 import { openTestPage } from "@/renderer/testPage.fixture";
@@ -15,6 +18,8 @@ export const fileOf = (name: string, fields?: Partial<FileRow>): UIFileItem =>
   mergeRows([], [storedRow(name, { space_id: "s", father_id: "s_d1", ...fields })], {})[0] as UIFileItem;
 
 export const withCopy = { versionState: 3 };
+const nothing = (): void => {};
+const later = async (): Promise<void> => {};
 const everything = Object.values(OperationCodes);
 
 /** A page with the folder "s_d1" of the space "s" on view, and all operations. `asked` has the calls that are no reports. */
@@ -28,22 +33,40 @@ export async function openOperations(
   }: { answer?: FakeService; allowed?: readonly number[]; stored?: readonly number[]; pasted?: readonly string[] } = {},
 ) {
   const list = shallowRef(files);
+  const showRenameInput = vi.fn();
   const onView = { folderId: "s_d1" };
   const asked: Array<readonly [method: string, ...args: unknown[]]> = [];
-  let page = {} as PageContext;
-  let keyboard = {} as ReturnType<typeof useFileOperations>;
+  let page = {} as FilesPage;
+  let keyboard = {} as ReturnType<typeof useFileOperations>["keyboard"];
   const Page = defineComponent(() => {
-    const context = providePageContext();
-    ({ page } = context);
-    context.offer(useSelection(() => list.value).members);
-    keyboard = useFileOperations({
-      ...context,
-      changeRows: (change) => void (list.value = list.value.flatMap((row) => change(row) ?? [])),
-    });
-    context.offer({
-      getCommonParams: () => ({ vid: "5", corpid: "8", father_id: "s_d1", space_id: "s" }),
+    const view: FilesView = {
       getDataSource: () => ({ roomId: "s", ...onView, allowOperationsInCurDirectory: allowed, fileList: list.value }),
-    });
+      getFileListContentEl: () => null,
+      getFileListContentBoundingRect: () => undefined,
+      viewDirectoryAndPushHistory: later,
+      reloadFilelist: later,
+      jumpToFilePos: nothing,
+    };
+    const folder: FilesFolder = {
+      getCommonParams: () => ({ vid: "5", corpid: "8", father_id: "s_d1", space_id: "s" }),
+      viewDirectory: later,
+      expectDirectory: nothing,
+      sort: later,
+    };
+    const { members: selection } = useSelection(() => list.value);
+    const changeRows: FolderView["changeRows"] = (change) => void (list.value = list.value.flatMap((row) => change(row) ?? []));
+    const operations = useFileOperations({ view, folder, selection, changeRows });
+    const { actions } = operations;
+    ({ keyboard } = operations);
+    const hand = {
+      showRightContextMenu: nothing,
+      hideRightContextMenu: nothing,
+      showRenameInput,
+      showCreateFolderInput: nothing,
+      setDragFromInside: nothing,
+      isDragFromInside: () => false,
+    };
+    page = { view, folder, selection, actions, commands: useFileCommands({ view, folder, selection, actions, hand }) };
     return () => null;
   });
   const service: FakeService = async (method, args) => {
@@ -69,5 +92,15 @@ export async function openOperations(
   });
   const press = (text: string): void =>
     [...document.querySelectorAll("button")].find((button) => button.textContent?.trim() === text)?.click();
-  return { ...opened, page, keyboard, list, onView, asked, press, methods: () => asked.map(([method]) => method.split(".")[1]) };
+  return {
+    ...opened,
+    page,
+    showRenameInput,
+    keyboard,
+    list,
+    onView,
+    asked,
+    press,
+    methods: () => asked.map(([method]) => method.split(".")[1]),
+  };
 }

@@ -7,7 +7,7 @@ import { isLettrioLink, isSyncing } from "@/renderer/items/fileItemRules";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import { useRefusal } from "@/renderer/files/operations/useRefusal";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { FilesActions, FilesCommands } from "@/renderer/files/filesPage";
 import { useFileHub } from "@/renderer/files/useFileHub";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
@@ -18,7 +18,7 @@ import { nameInSentence } from "@/renderer/utils/nameInSentence";
 type Files = readonly UIFileItem[];
 
 /** Renames and deletes, after the question that some files need. */
-export function useAskedOperations(page: PageContext) {
+export function useAskedOperations(actions: FilesActions, { showRenameInput }: Pick<FilesCommands, "showRenameInput">) {
   const { Api, Logic } = usePlatform();
   const store = useStore();
   const messages = useMessages();
@@ -34,7 +34,7 @@ export function useAskedOperations(page: PageContext) {
     const mayRename =
       file.id !== "" && (await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjRename, [file]));
     if (!mayRename) return refuse(file.id);
-    if (!isFileHub(file.id) || (await mayRenameFileHub())) page.showRenameInput(file);
+    if (!isFileHub(file.id) || (await mayRenameFileHub())) showRenameInput(file);
   }
 
   async function mayRemove(files: Files): Promise<boolean> {
@@ -54,7 +54,7 @@ export function useAskedOperations(page: PageContext) {
     const may = await mayRemove(files).finally(() => (isAsking = false));
     if (!may) return;
     try {
-      await page.deleteMixinOperation(files);
+      await actions.deleteMixinOperation(files);
       reportOperation("delete/btn");
     } catch (error) {
       tellFailure(error, "删除失败，请重试");

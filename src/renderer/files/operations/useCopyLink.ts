@@ -6,7 +6,7 @@ import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { isDir, isLettrio } from "@/renderer/items/fileItemRules";
 import { addressesOf, describeLinkAuth } from "@/renderer/permissions/shareTexts";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { FilesActions } from "@/renderer/files/filesPage";
 import RowTip from "@/renderer/files/rowTip/RowTip.vue";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
@@ -14,7 +14,7 @@ import { isTold } from "@/renderer/platform/api/frame";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 
-type Kind = Parameters<PageContext["copyLinkMixinOperation"]>[1];
+type Kind = Parameters<FilesActions["copyLinkMixinOperation"]>[1];
 type Shared = { readonly share_url?: string; readonly share_auth?: LinkAuth };
 
 /** Copies the link of a file with a sentence for those who get it, and tells what they may do with it. */
@@ -102,5 +102,5 @@ export function useCopyLink() {
       }
       void Api.moniter({ sublogid: Logic.isWindows() ? 16 : 17 }, { biz: "nimbra_IDKey" });
     },
-  } satisfies Partial<PageContext>;
+  } satisfies Partial<FilesActions>;
 }

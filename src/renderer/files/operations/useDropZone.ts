@@ -2,28 +2,34 @@ import { onScopeDispose, shallowRef } from "vue";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { FilesFolder, FilesPage } from "@/renderer/files/filesPage";
 import { useStore } from "@/renderer/platform/useStore";
 
 /** Marks drags of the drive's own files, also those that come from another window. */
 export const ownDragType = "nb_movefileids";
 
+type DropHost = Pick<FilesPage, "view" | "actions" | "commands"> & { readonly folder: FilesFolder };
+
 /** Files of this machine that are let go over the list go up into the folder on view. */
-export function useDropZone(page: PageContext) {
+export function useDropZone({ view, folder, actions, commands }: DropHost) {
   const store = useStore();
   const messages = useMessages();
   const { reportOperation } = useFileReports();
   const isDragOver = shallowRef(false);
-  let dragFromInside = false;
 
   const hide = (): void => void (isDragOver.value = false);
   const mayUpload = (): boolean =>
-    page.getDataSource().allowOperationsInCurDirectory.includes(OperationCodes.kOperation_SpaceUploadObj);
+    view.getDataSource().allowOperationsInCurDirectory.includes(OperationCodes.kOperation_SpaceUploadObj);
 
   /** While a drag is under way, a page learns only the types. */
   function bringsFiles({ dataTransfer }: DragEvent): boolean {
     const types = [...(dataTransfer?.types ?? [])].map((type) => type.toLowerCase());
-    return types.includes("files") && !types.includes(ownDragType) && !dragFromInside && !store.state.folder.spaceListDragStatus;
+    return (
+      types.includes("files") &&
+      !types.includes(ownDragType) &&
+      !commands.isDragFromInside() &&
+      !store.state.folder.spaceListDragStatus
+    );
   }
 
   function dragover(event: DragEvent): void {
@@ -46,20 +52,20 @@ export function useDropZone(page: PageContext) {
     event.stopPropagation();
     const files = [...(event.dataTransfer?.files ?? [])];
     if (!mayUpload()) return void messages.toast({ type: "error", message: "空间管理员已限制你不可上传文件" });
-    const place = page.getCommonParams(); // the folder on view may be another one by the time the paths are known
+    const place = folder.getCommonParams(); // the folder on view may be another one by the time the paths are known
     const paths = (await window.desktop.filePaths(files)).filter((path) => path !== "");
     // A picture of a web page has none, and files that the browser can't read are not even listed.
     if (paths.length === 0 || paths.length < files.length)
       messages.toast({ type: "error", message: "有文件不在本机磁盘上，无法上传，请先保存到本机" });
     if (paths.length === 0) return;
-    await page.handleFileUpload(paths, place);
+    await actions.handleFileUpload(paths, place);
     reportOperation("upload/drag");
   }
 
   const leaveWindow = ({ clientX, clientY, relatedTarget }: DragEvent): void => {
     if (relatedTarget !== null || clientX > 0 || clientY > 0) return;
     hide();
-    dragFromInside = false;
+    commands.setDragFromInside(false);
   };
   document.body.addEventListener("dragleave", leaveWindow);
   onScopeDispose(() => document.body.removeEventListener("dragleave", leaveWindow));
@@ -67,9 +73,5 @@ export function useDropZone(page: PageContext) {
   return {
     isDragOver,
     events: { dragenter: dragover, dragover, dragleave, drop },
-    members: {
-      setDragFromInside: (isFromInside) => void (dragFromInside = isFromInside),
-      isDragFromInside: () => dragFromInside,
-    } satisfies Partial<PageContext>,
   };
 }

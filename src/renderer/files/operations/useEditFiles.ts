@@ -7,13 +7,20 @@ import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { changeItem } from "@/renderer/files/folder/mergeRows";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import { useSystemClipboard } from "@/renderer/files/operations/useSystemClipboard";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { FilesActions, FilesPage } from "@/renderer/files/filesPage";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
+export type EditHost = Pick<FilesPage, "view" | "selection"> & {
+  /** Of the list on view. */
+  readonly changeRows: FolderView["changeRows"];
+  /** The member has deleted files, which have gone from the rows. */
+  readonly onDeleted?: () => void;
+};
+
 /** Names, deletes and marks files, on the server and then in the rows on view. */
-export function useEditFiles(page: PageContext, changeRows: FolderView["changeRows"]) {
+export function useEditFiles({ view, selection, changeRows, onDeleted }: EditHost) {
   const { Api, Logic, Transmitter } = usePlatform();
   const store = useStore();
   const messages = useMessages();
@@ -22,7 +29,7 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
   const { reportOperation } = useFileReports();
   const logger = new Logger("renderer/BaseMixinOperation");
 
-  const findRow = (id: string): UIFileItem | undefined => page.getDataSource().fileList.find((file) => file.id === id);
+  const findRow = (id: string): UIFileItem | undefined => view.getDataSource().fileList.find((file) => file.id === id);
   const changeRow = (id: string, change: Partial<UIFileItem>): void =>
     changeRows((row) => (row.id === id ? changeItem(row, change) : row));
 
@@ -56,7 +63,7 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
     if (!row) return;
     changeRow(id, { name: new_name, updateName: store.state.account.nickname });
     broadcastFileChange(FILE_CHANGE_TYPE.RENAME, row, { new_name });
-    page.deselect([row]);
+    selection.deselect([row]);
   }
 
   async function deleteMixinOperation(files: readonly UIFileItem[], sync = false): Promise<boolean> {
@@ -72,13 +79,13 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
     } catch (error) {
       logger.error("deleteMixinOperation err:", error);
       if ((error as { readonly code?: number }).code !== DriveResult.holdsForbidden) throw error;
-      await page.reloadFilelist(files[0]?.id); // what else lay in the folder may be gone
+      await view.reloadFilelist(files[0]?.id); // what else lay in the folder may be gone
       await messages.alert({ message: "删除失败", desc: "所选文件夹下包含无权限操作的内容", confirmButtonText: "确认" });
       return false;
     }
     reportOperation("delete");
     deleteViewData(new Set(fileItemIds));
-    page.standOnSuccessor();
+    onDeleted?.();
     if (copied.length > 0) await forgetCopied(new Set(copied), paths);
     return true;
   }
@@ -96,7 +103,7 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
   }
 
   function deleteViewData(gone: ReadonlySet<UIFileItem["fileItemId"]>): void {
-    const rows = page.getDataSource().fileList.filter(({ fileItemId }) => gone.has(fileItemId));
+    const rows = view.getDataSource().fileList.filter(({ fileItemId }) => gone.has(fileItemId));
     changeRows((row) => (gone.has(row.fileItemId) ? undefined : row));
     for (const row of rows) broadcastFileChange(FILE_CHANGE_TYPE.DELETE, row);
   }
@@ -128,6 +135,6 @@ export function useEditFiles(page: PageContext, changeRows: FolderView["changeRo
         }
         reportOperation("subscribe");
       },
-    } satisfies Partial<PageContext>,
+    } satisfies Partial<FilesActions>,
   };
 }

@@ -5,7 +5,7 @@ import { isOldLettrio, isOnline, isSyncing, isUpToDate } from "@/renderer/items/
 import { FOLDER_ID } from "@/renderer/items/folderIds";
 import { useHalyxCards } from "@/renderer/files/operations/useHalyxCards";
 import { useSystemClipboard } from "@/renderer/files/operations/useSystemClipboard";
-import type { CommonParams, PageContext } from "@/renderer/files/pageContext";
+import type { CommonParams, FilesActions, FilesPage } from "@/renderer/files/filesPage";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -17,7 +17,10 @@ const noFolders: readonly string[] = Object.values(FOLDER_ID);
 const idsOf = (files: Files): readonly string[] => files.map(({ id }) => id);
 
 /** Copies, cuts and pastes between folders, windows, other programs and Halyx. */
-export function useFileClipboard(page: PageContext) {
+export function useFileClipboard(
+  { view, folder }: Pick<FilesPage, "view" | "folder">,
+  actions: Pick<FilesActions, "handleFileUpload" | "pasteOrMoveFile">,
+) {
   const { Api, Logic } = usePlatform();
   const store = useStore();
   const messages = useMessages();
@@ -77,9 +80,9 @@ export function useFileClipboard(page: PageContext) {
   }
 
   async function pasteMixinOperation(skipConflictDialog?: boolean): Promise<void> {
-    const { folderId, roomId: spaceId } = page.getDataSource();
-    const place = page.getCommonParams();
-    if (noFolders.includes(folderId)) return;
+    const { folderId, roomId: spaceId } = view.getDataSource();
+    const place = folder?.getCommonParams();
+    if (!place || noFolders.includes(folderId)) return;
     const right = OperationCodes.kOperation_SpaceObjPaste;
     if (!(await mxAuth_hasDirectoryAuthToAction(right, { directoryId: folderId, isLocal: true }))) return;
     await pasteWebAddress(place);
@@ -87,16 +90,16 @@ export function useFileClipboard(page: PageContext) {
     const { copyFileIdList, copyFileList, cutFileIdList, cutFileList } = store.state.folder;
     const { outside, isOwnLast } = await findCopied();
     if (outside.length > 0) {
-      await page.handleFileUpload(outside, place);
+      await actions.handleFileUpload(outside, place);
       setCopied([]);
       return;
     }
     if (!isOwnLast) return;
     const target = { dest_id: folderId, spaceId };
     if (copyFileIdList.length > 0)
-      await page.pasteOrMoveFile({ id: copyFileIdList, file: copyFileList, ...target }, true, skipConflictDialog);
+      await actions.pasteOrMoveFile({ id: copyFileIdList, file: copyFileList, ...target }, true, skipConflictDialog);
     else if (cutFileIdList.length > 0)
-      await page.pasteOrMoveFile({ id: cutFileIdList, file: cutFileList, ...target }, false, skipConflictDialog);
+      await actions.pasteOrMoveFile({ id: cutFileIdList, file: cutFileList, ...target }, false, skipConflictDialog);
   }
 
   async function pasteWebAddress(place: CommonParams): Promise<void> {
@@ -105,7 +108,7 @@ export function useFileClipboard(page: PageContext) {
     if (!/^https?:/.test(text)) return;
     try {
       const path = await Api.writeFileByContent(text);
-      if (path) await page.handleFileUpload([path], place);
+      if (path) await actions.handleFileUpload([path], place);
     } catch (error) {
       logger.error("filePathList= error", error);
     }
@@ -135,5 +138,5 @@ export function useFileClipboard(page: PageContext) {
       const { outside, isOwnLast } = await findCopied();
       return isOwnLast || outside.length > 0;
     },
-  } satisfies Partial<PageContext>;
+  } satisfies Partial<FilesActions>;
 }

@@ -1,44 +1,32 @@
-import type { FolderView } from "@/renderer/files/folder/FolderView";
+import type { FilesActions, FilesPage } from "@/renderer/files/filesPage";
 import { useCopyLink } from "@/renderer/files/operations/useCopyLink";
-import { useEditFiles } from "@/renderer/files/operations/useEditFiles";
+import { useEditFiles, type EditHost } from "@/renderer/files/operations/useEditFiles";
 import { useFileClipboard } from "@/renderer/files/operations/useFileClipboard";
 import { useForwardFiles } from "@/renderer/files/operations/useForwardFiles";
 import { useHalyxTrials } from "@/renderer/files/operations/useHalyxTrials";
-import { useJump } from "@/renderer/files/operations/useJump";
 import { useKeyboardOperations } from "@/renderer/files/operations/useKeyboardOperations";
-import { usePasteOrMove } from "@/renderer/files/operations/usePasteOrMove";
-import { useFileOperation } from "@/renderer/files/operations/useFileOperation";
 import { useOpenFiles } from "@/renderer/files/operations/useOpenFiles";
+import { usePasteOrMove } from "@/renderer/files/operations/usePasteOrMove";
 import { useUploads } from "@/renderer/files/upload/useUploads";
-import type { PageContext } from "@/renderer/files/pageContext";
 
-export type OperationsHost = {
-  readonly page: PageContext;
-  readonly offer: (members: Partial<PageContext>) => void;
-  /** Of the list on view. */
-  readonly changeRows: FolderView["changeRows"];
-  /** The results of a search in all spaces: a folder is opened at its place. */
-  readonly isGlobalSearch?: () => boolean;
-};
-
-/** Offers to a page of files all that can be done with them, and answers what the keyboard does with the selection. */
-export function useFileOperations({ page, offer, changeRows, isGlobalSearch = () => false }: OperationsHost) {
-  const { members, broadcastFileChange } = useEditFiles(page, changeRows);
-  const pasting = usePasteOrMove(page, broadcastFileChange);
-  const keyboard = useKeyboardOperations(page, pasting.copy);
-  offer({
-    ...members,
+/** All that can be done with files, and what the keyboard does with the selection. */
+export function useFileOperations(page: EditHost & Pick<FilesPage, "folder">) {
+  const edits = useEditFiles(page);
+  const pasting = usePasteOrMove(page, edits);
+  const uploads = useUploads(page);
+  const clipboard = useFileClipboard(page, { ...uploads, ...pasting.members });
+  const keyboard = useKeyboardOperations(page, clipboard, pasting.copy);
+  const actions: FilesActions = {
+    ...edits.members,
     ...pasting.members,
-    ...useOpenFiles(page, isGlobalSearch),
-    ...useUploads(page),
-    ...useFileClipboard(page),
+    ...uploads,
+    ...clipboard,
+    ...useOpenFiles(page.view, edits.members),
     ...useForwardFiles(),
     ...useHalyxTrials(),
     ...useCopyLink(),
-    ...useJump(page),
-    ...useFileOperation(page),
     copy: keyboard.copyByKeyBoard,
     paste: keyboard.pasteByKeyBoard,
-  });
-  return keyboard;
+  };
+  return { actions, keyboard };
 }

@@ -2,7 +2,7 @@ import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { Vorlix_AdminLogType } from "@/common/wire/account";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import { genLettrioForwardHalyxParams, partitionByFileType, useHalyxCards } from "@/renderer/files/operations/useHalyxCards";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { FilesActions } from "@/renderer/files/filesPage";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 
@@ -62,5 +62,5 @@ export function useForwardFiles() {
       AppIPC.request("halyx/forwardDocumentsToHalyx", request).catch(() => {}); // logged there
       report(chosen, source);
     },
-  } satisfies Partial<PageContext>;
+  } satisfies Partial<FilesActions>;
 }

@@ -1,5 +1,5 @@
 import { forwardTrial } from "@/common/packageFacts";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { FilesActions } from "@/renderer/files/filesPage";
 import { usePlatform } from "@/renderer/platform/platform";
 
 const forwardDialog = {
@@ -22,5 +22,5 @@ export function useHalyxTrials() {
   return {
     debugForwardDialogMixinOperation: ask("halyx/debugForwardDialogMixinOperation", forwardDialog),
     debugMentionMixinOperation: ask("halyx/selectContacts", {}),
-  } satisfies Partial<PageContext>;
+  } satisfies Partial<FilesActions>;
 }

@@ -1,14 +1,17 @@
 import { useRouter } from "vue-router";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { LettrioSpaceTypeMap, navItemId } from "@/renderer/items/DriveConstants";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { FilesPage, FilesView } from "@/renderer/files/filesPage";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
 export type FilePlace = Pick<UIFileItem, "id" | "parentId" | "topId">;
 
 /** Shows a file where it lies. */
-export function useJump(page: PageContext) {
+export function useJump(
+  { getDataSource, searchClear }: Pick<FilesView, "getDataSource" | "searchClear">,
+  folder: FilesPage["folder"],
+) {
   const { Api } = usePlatform();
   const store = useStore();
   const router = useRouter();
@@ -20,9 +23,9 @@ export function useJump(page: PageContext) {
 
   return {
     jumpToFilePos({ id, parentId, topId }: FilePlace): void {
-      page.searchClear();
-      if (page.getDataSource().folderId === parentId) {
-        void page.viewDirectory({ topId, id: parentId, selectedFileId: id });
+      searchClear?.();
+      if (folder && getDataSource().folderId === parentId) {
+        void folder.viewDirectory({ topId, id: parentId, selectedFileId: id });
         return;
       }
       const space = store.state.folder.spaceList.find((one) => one.id === topId);

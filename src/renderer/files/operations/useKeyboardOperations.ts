@@ -2,12 +2,16 @@ import { useMessages } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import { useRefusal } from "@/renderer/files/operations/useRefusal";
-import type { PageContext, PasteRequest } from "@/renderer/files/pageContext";
+import type { FilesActions, FilesPage, PasteRequest } from "@/renderer/files/filesPage";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { useStore } from "@/renderer/platform/useStore";
 
 /** What the keyboard does with the selection: it offers everything, so it has to say what is not allowed. */
-export function useKeyboardOperations(page: PageContext, copy: (request: PasteRequest) => Promise<boolean>) {
+export function useKeyboardOperations(
+  { view, selection }: Pick<FilesPage, "view" | "selection">,
+  actions: Pick<FilesActions, "copyMixinOperation" | "cutMixinOperation" | "pasteMixinOperation">,
+  copy: (request: PasteRequest) => Promise<boolean>,
+) {
   const { folder } = useStore().state;
   const messages = useMessages();
   const { mxAuth_hasDirectoryAuthToAction, mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
@@ -23,35 +27,35 @@ export function useKeyboardOperations(page: PageContext, copy: (request: PasteRe
   };
 
   async function copyByKeyBoard(): Promise<void> {
-    const files = page.getSelectedFileList();
+    const files = selection.getSelectedFileList();
     if (await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjCopy, files))
-      await page.copyMixinOperation(files);
+      await actions.copyMixinOperation(files);
     else await refuse(files[0]?.id, "当前无权限执行复制操作");
   }
 
   async function cutByKeyBoard(): Promise<void> {
-    const files = page.getSelectedFileList();
+    const files = selection.getSelectedFileList();
     if (await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjDelete, files))
-      await page.cutMixinOperation(files);
+      await actions.cutMixinOperation(files);
     else await refuse(files[0]?.id, "当前无权限执行剪切操作");
   }
 
   async function pasteByKeyBoard(): Promise<void> {
-    const { folderId, roomId } = page.getDataSource();
+    const { folderId, roomId } = view.getDataSource();
     await taking;
-    if (page.getDataSource().folderId !== folderId) return; // the member has left where it was to go
+    if (view.getDataSource().folderId !== folderId) return; // the member has left where it was to go
     const query = { directoryId: folderId, isLocal: true };
     if (!(await mxAuth_hasDirectoryAuthToAction(OperationCodes.kOperation_SpaceObjPaste, query)))
       return refuse(folderId === roomId ? undefined : folderId, "当前无权限执行在该目录下执行粘贴操作");
     if (folder.copyFileIdList.length > 0) reportOperation("copy/shortcut");
     else reportOperation(folder.cutFileIdList.length > 0 ? "move/shortcut" : "upload/shortcut");
-    await page.pasteMixinOperation();
+    await actions.pasteMixinOperation();
   }
 
   /** Beside the originals. */
   async function duplicate(): Promise<void> {
-    const id = page.getSelectedFileIds();
-    const { folderId, roomId } = page.getDataSource();
+    const id = selection.getSelectedFileIds();
+    const { folderId, roomId } = view.getDataSource();
     if (id.length > 0 && (await copy({ id, dest_id: folderId, spaceId: roomId })))
       messages.toast({ type: "success", message: "复制成功" });
   }

@@ -18,7 +18,7 @@ import { useDownloadRight } from "@/renderer/files/operations/useDownloadRight";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import { usePreviewTypes } from "@/renderer/files/operations/usePreviewTypes";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { FilesActions, FilesView } from "@/renderer/files/filesPage";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -35,7 +35,7 @@ const isMoving = ({ transformSubState }: UIFileItem): boolean =>
   transformSubState === TransformSubState.Downloading || transformSubState === TransformSubState.Uploading;
 
 /** Opens folders, files and documents, whoever asks: a double click, a key or a menu. */
-export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
+export function useOpenFiles(view: FilesView, { deleteMixinOperation }: Pick<FilesActions, "deleteMixinOperation">) {
   const { Api, Logic, Transmitter } = usePlatform();
   const store = useStore();
   const messages = useMessages();
@@ -166,7 +166,7 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
 
   async function offerDeletion(file: UIFileItem): Promise<void> {
     const texts = { title: "提示", message: "文件不存在", desc: "文件已被删除，将会移动到回收站", confirmButtonText: "确定" };
-    if ((await messages.msgbox({ ...texts, showCancelButton: false })) === "confirm") await page.deleteMixinOperation([file]);
+    if ((await messages.msgbox({ ...texts, showCancelButton: false })) === "confirm") await deleteMixinOperation([file]);
   }
 
   async function open(files: Files): Promise<void> {
@@ -176,12 +176,12 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
   }
 
   async function openFolder(folder: UIFileItem): Promise<void> {
-    if (isGlobalSearch()) return page.jumpToFolderPos(folder);
+    if (view.jumpToFolderPos) return view.jumpToFolderPos(folder);
     // Whoever opens a folder by hand begins at its top, without the file that was chosen there last.
     const { [folder.id]: _chosen, ...others } = store.state.file.selectdFileIdToFoldermap;
     store.commit("file_updateSelectdFileIdToFoldermap", others);
-    page.searchClear();
-    await page.viewDirectoryAndPushHistory(folder);
+    view.searchClear?.();
+    await view.viewDirectoryAndPushHistory(folder);
   }
 
   /** With the system's program for it, as long as there is no window for it. */
@@ -207,5 +207,5 @@ export function useOpenFiles(page: PageContext, isGlobalSearch: () => boolean) {
       reports.reportOperation("save_as");
       await Transmitter.download(files, { userSelectSavePath: true });
     },
-  } satisfies Partial<PageContext>;
+  } satisfies Partial<FilesActions>;
 }

@@ -6,7 +6,7 @@ import { FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
 import type { useEditFiles } from "@/renderer/files/operations/useEditFiles";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
-import type { PageContext, PasteRequest } from "@/renderer/files/pageContext";
+import type { FilesActions, FilesPage, PasteRequest } from "@/renderer/files/filesPage";
 import { useFileHub } from "@/renderer/files/useFileHub";
 import { kindOf, pairNamesakes, useTakenNames } from "@/renderer/files/upload/useTakenNames";
 import { useI18n } from "@/renderer/i18n/i18n";
@@ -22,7 +22,10 @@ type Replaced = ReadonlyMap<string, UIFileItem>;
 const nothing: Replaced = new Map();
 
 /** Copies or moves files into a folder; the server gives taken names a number. */
-export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnType<typeof useEditFiles>["broadcastFileChange"]) {
+export function usePasteOrMove(
+  { view, selection }: Pick<FilesPage, "view" | "selection">,
+  { members: { checkFileLockedMixinOperation }, broadcastFileChange }: ReturnType<typeof useEditFiles>,
+) {
   const { Api, Logic, invoke } = usePlatform();
   const store = useStore();
   const messages = useMessages();
@@ -45,7 +48,7 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
   async function askWhatToReplace({ id, file, dest_id: folderId }: PasteRequest): Promise<Replaced | undefined> {
     const chosen = new Set(id);
     // What lies there already is in nobody's way.
-    const files = (file ?? page.getDataSource().fileList).filter((one) => chosen.has(one.id) && one.parentId !== folderId);
+    const files = (file ?? view.getDataSource().fileList).filter((one) => chosen.has(one.id) && one.parentId !== folderId);
     if (files.length === 0) return nothing;
     const names = files.map(({ name }) => name);
     const namesakes = (await findNamesakes(folderId, names)).filter((one) => one.id !== "" && !chosen.has(one.id));
@@ -115,14 +118,14 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
     if (last === undefined) return;
     broadcastFileChange(FILE_CHANGE_TYPE.COPY, { topId: spaceId, id: last, parentId });
     const copied = new Set(id);
-    page.deselect(page.getSelectedFileList().filter((file) => copied.has(file.id)));
+    selection.deselect(selection.getSelectedFileList().filter((file) => copied.has(file.id)));
   }
 
   async function move(request: PasteRequest, replacing = nothing): Promise<boolean> {
-    const files = new Map((request.file ?? page.getDataSource().fileList).map((file) => [file.id, file]));
+    const files = new Map((request.file ?? view.getDataSource().fileList).map((file) => [file.id, file]));
     try {
       const id = await withoutFutile(request, files);
-      if (id.length === 0 || (await page.checkFileLockedMixinOperation(id))) return false;
+      if (id.length === 0 || (await checkFileLockedMixinOperation(id))) return false;
       await send({ ...request, id }, replacing, false);
       forgetCut(request.id);
       if (id.some(isFileHub)) await giveUpFileHub().catch((error: unknown) => logger.error("giveUpFileHub err:", error));
@@ -190,6 +193,6 @@ export function usePasteOrMove(page: PageContext, broadcastFileChange: ReturnTyp
         if (!replacing) return false;
         return isCopy ? copy(request, replacing) : move(request, replacing);
       },
-    } satisfies Partial<PageContext>,
+    } satisfies Partial<FilesActions>,
   };
 }

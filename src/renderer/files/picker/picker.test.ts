@@ -8,7 +8,7 @@ import type { SpaceInfo } from "@/common/contract/roomManager";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { storedRow } from "@/renderer/files/folder/folders.fixture";
-import type { PageContext, PasteRequest } from "@/renderer/files/pageContext";
+import type { FilesActions, PasteRequest } from "@/renderer/files/filesPage";
 import FileMoveOrCopyDialog from "@/renderer/files/picker/FileMoveOrCopyDialog.vue";
 import SaveFileToNimbraDialog from "@/renderer/files/picker/SaveFileToNimbraDialog.vue";
 import type { FakeService } from "@/renderer/platform/fakeService";
@@ -56,10 +56,10 @@ async function openPicker(component: Component, props: object, answer: FakeServi
 const moved = { id: "s_d1", topId: "s", parentId: "s", type: 1, name: "s_d1" } as UIFileItem;
 const openMove = async (answer?: FakeService) => {
   const asked: PasteRequest[] = [];
-  const page: Pick<PageContext, "pasteOrMoveFile"> = {
+  const actions: Pick<FilesActions, "pasteOrMoveFile"> = {
     pasteOrMoveFile: async (request) => asked.push(request) > 1, // the first one fails
   };
-  return { asked, ...(await openPicker(FileMoveOrCopyDialog, { files: [moved], page }, answer)) };
+  return { asked, ...(await openPicker(FileMoveOrCopyDialog, { files: [moved], page: { actions } }, answer)) };
 };
 
 test("files move into the folder on view, by the keyboard alone; a failure leaves the dialog as it was", async () => {

@@ -22,7 +22,7 @@ test("the extension stays out of what is typed over; the new name shows before t
   const { page, file, box, type, names, asked, store } = await openBox({
     answer: (method) => (method.endsWith("rename") ? new Promise((resolve) => (finish = () => resolve(0))) : undefined),
   });
-  page.showRenameInput(file("a1.tar.gz"));
+  page.commands.showRenameInput(file("a1.tar.gz"));
   await nextTick();
   const field = box() as HTMLInputElement;
   expect(field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)).toBe("a1.tar");
@@ -38,7 +38,7 @@ test.each(["rename", "checkFileItemListLocked"])(
   async (refused) => {
     const { page, file, type, names, box, store } = await openBox({ refused });
     store.commit("folder_updateFileHubInfo", { path: "id-c3.txt" });
-    page.showRenameInput(file("c3.txt"));
+    page.commands.showRenameInput(file("c3.txt"));
     await nextTick();
     await type("d.txt");
     await expect.poll(names).toEqual(["a1.tar.gz", "b2", "c3.txt"]);
@@ -53,7 +53,7 @@ const refusals = [
 ];
 test.each(refusals)("a name $name never leaves the window, and the box stays", async ({ typed, says }) => {
   const { page, file, type, methods, box, button } = await openBox();
-  page.showRenameInput(file("c3.txt"));
+  page.commands.showRenameInput(file("c3.txt"));
   await nextTick();
   await type(typed);
   expect(document.body.textContent).toContain(says);
@@ -68,7 +68,7 @@ test.each([
   { pasted: "a".repeat(300), want: "a".repeat(255) },
 ])("a pasted name that is too long keeps its ending: $want", async ({ pasted, want }) => {
   const { page, file, box, asked, press } = await openBox();
-  page.showRenameInput(file("c3.txt"));
+  page.commands.showRenameInput(file("c3.txt"));
   await nextTick();
   const clipboardData = new DataTransfer();
   clipboardData.setData("text/plain", pasted);
@@ -81,7 +81,7 @@ test.each([
 
 test.each(["Escape", "wheel"])("%s gives a new folder up, and its row goes", async (way) => {
   const { page, box, type, methods, root, store } = await openBox();
-  page.showCreateFolderInput();
+  page.commands.showCreateFolderInput();
   await flushPromises();
   expect(box()?.value).toBe("新建文件夹");
   if (way === "wheel") window.dispatchEvent(new Event("wheel"));
@@ -96,7 +96,7 @@ test.each(["Escape", "wheel"])("%s gives a new folder up, and its row goes", asy
 
 test("a new folder whose name can't be used was not made, and not renamed", async () => {
   const { page, type, methods } = await openBox();
-  page.showCreateFolderInput();
+  page.commands.showCreateFolderInput();
   await flushPromises();
   await type("a/b");
   expect(document.body.textContent).toContain("新建文件夹失败");
@@ -107,7 +107,7 @@ test("a folder is made once, however its name is confirmed; a failure is told", 
   const { page, box, type, methods } = await openBox({
     refused: "createDirectory",
   });
-  page.showCreateFolderInput();
+  page.commands.showCreateFolderInput();
   await flushPromises();
   const field = box();
   void type("x");
@@ -133,21 +133,21 @@ test.each(["two", "all"])("%s files that are chosen while the server still gives
   const { page, file, type } = await openBox({
     answer: (method) => (method.endsWith("rename") ? new Promise((resolve) => (finish = () => resolve(0))) : undefined),
   });
-  page.selectSingleFile(file("c3.txt"));
-  page.showRenameInput(file("c3.txt"));
+  page.selection.selectSingleFile(file("c3.txt"));
+  page.commands.showRenameInput(file("c3.txt"));
   await nextTick();
   await type("d.txt");
-  if (count === "all") await page.toggleSelectAll();
-  else page.selectFilesSimple([file("a1.tar.gz"), file("b2")]);
-  const chosen = page.getSelectedFileIds();
+  if (count === "all") await page.selection.toggleSelectAll();
+  else page.selection.selectFilesSimple([file("a1.tar.gz"), file("b2")]);
+  const chosen = page.selection.getSelectedFileIds();
   finish();
   await flushPromises();
-  expect(page.getSelectedFileIds()).toEqual(chosen);
+  expect(page.selection.getSelectedFileIds()).toEqual(chosen);
 });
 
 test("a name that nobody has typed over is left alone, also when a colleague has changed it meanwhile", async () => {
   const { page, file, show, press, names, methods } = await openBox();
-  page.showRenameInput(file("c3.txt"));
+  page.commands.showRenameInput(file("c3.txt"));
   await nextTick();
   show([rowIn("a1.tar.gz"), rowIn("b2", folderType), rowIn("new3.txt", { file_id: "id-c3.txt" })]);
   await nextTick();
@@ -161,8 +161,8 @@ test("a file that has been scrolled out of view comes back to be named, and the 
   const rows = Array.from({ length: 300 }, (_one, n) => rowIn(`${n}.txt`));
   show(rows);
   await nextTick();
-  page.selectSingleFile(file("250.txt"));
-  page.showRenameInput(file("250.txt"));
+  page.selection.selectSingleFile(file("250.txt"));
+  page.commands.showRenameInput(file("250.txt"));
   await expect.poll(() => box()?.value).toBe("250.txt");
   show(rows.slice(0, 9));
   await nextTick();
@@ -171,7 +171,7 @@ test("a file that has been scrolled out of view comes back to be named, and the 
 
 test("who goes on to another folder before a file can be named finds a list that takes clicks", async () => {
   const { page, file, enter, store } = await openBox();
-  page.fileOperationClick("rename", [file("c3.txt")]);
+  page.commands.fileOperationClick("rename", [file("c3.txt")]);
   enter("s_d2", [rowIn("d4.txt")]);
   await flushPromises();
   expect(store.state.folder.fileListStatus).toBe("normal");
@@ -182,7 +182,7 @@ test("the naming ends also when its row goes from view while somebody looks whet
   const { page, file, show, type, store } = await openBox({
     answer: (method) => (method.endsWith("Locked") ? new Promise((resolve) => (finish = () => resolve(false))) : undefined),
   });
-  page.showRenameInput(file("c3.txt"));
+  page.commands.showRenameInput(file("c3.txt"));
   await nextTick();
   await type("d.txt");
   show([rowIn("a1.tar.gz")]);

@@ -5,14 +5,13 @@ import { changeItem } from "@/renderer/files/folder/mergeRows";
 import type { FileListHandle } from "@/renderer/files/list/FileListProps";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { FilesPage } from "@/renderer/files/filesPage";
 import { isFakeCreate, newFolderKey, useNewFolderRow } from "@/renderer/files/rename/newFolderRow";
 import { useFileHub } from "@/renderer/files/useFileHub";
 import { Logger } from "@/renderer/platform/Logger";
 import { useStore } from "@/renderer/platform/useStore";
 
-type RenameHost = {
-  readonly page: PageContext;
+type RenameHost = Pick<FilesPage, "view" | "selection" | "actions"> & {
   readonly list: () => FileListHandle | null;
   readonly changeRows: FolderView["changeRows"];
   /** Shows what has been made. */
@@ -20,7 +19,7 @@ type RenameHost = {
 };
 
 /** Names files and makes folders in their place in the list. `rows` has the row of the new folder first. */
-export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
+export function useRename({ view, selection, actions, list, changeRows, readAgain }: RenameHost) {
   const store = useStore();
   const createNewFolderRow = useNewFolderRow();
   const { reportOperation } = useFileReports();
@@ -31,7 +30,7 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
   const renamingId = shallowRef<number>();
   const fakeNewFolder = shallowRef<UIFileItem>();
   const rows = computed(() => {
-    const { fileList } = page.getDataSource();
+    const { fileList } = view.getDataSource();
     const fake = fakeNewFolder.value;
     return fake && !fileList.some(({ id }) => id !== "" && id === fake.id) ? [fake, ...fileList] : fileList;
   });
@@ -55,27 +54,27 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
     closeInput();
   }
   onScopeDispose(hideRenameInput);
-  watch(() => page.getDataSource().folderId, hideRenameInput); // what was to be named is gone from view
+  watch(() => view.getDataSource().folderId, hideRenameInput); // what was to be named is gone from view
 
   async function showCreateFolderInput(): Promise<void> {
     await creating;
     if (renamingId.value === newFolderKey) return;
-    page.resetSelectdFileList();
-    fakeNewFolder.value = createNewFolderRow(page.getDataSource().fileList);
+    selection.resetSelectdFileList();
+    fakeNewFolder.value = createNewFolderRow(view.getDataSource().fileList);
     open(newFolderKey);
     await nextTick();
     list()?.scrollToFile(newFolderKey);
   }
 
   async function createFolder(name: string): Promise<void> {
-    const { roomId, folderId } = page.getDataSource();
+    const { roomId, folderId } = view.getDataSource();
     if (!fakeNewFolder.value) return;
     const fake = { ...fakeNewFolder.value, name };
     fakeNewFolder.value = fake;
     closeInput(); // the list takes clicks while the server makes the folder
     let id = "";
     try {
-      id = await page.createDirectory({ name, spaceId: roomId, directoryId: folderId });
+      id = await actions.createDirectory({ name, spaceId: roomId, directoryId: folderId });
     } catch (error) {
       logger.error("createFolder error", error);
       tellFailure(error, "新建文件夹失败，请重试");
@@ -88,23 +87,23 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
     await readAgain().catch(() => {}); // logged by the client; the next folder can be made all the same
     if (fakeNewFolder.value === made && store.state.folder.fileListStatus === "normal") fakeNewFolder.value = undefined;
     await nextTick();
-    if (page.getDataSource().folderId === folderId) chooseNewFolder(id);
+    if (view.getDataSource().folderId === folderId) chooseNewFolder(id);
   }
 
   /** Unless the member has chosen something else meanwhile. */
   function chooseNewFolder(id: string): void {
-    const folder = page.getDataSource().fileList.find((file) => file.id === id);
-    if (folder?.fileItemId === undefined || page.getSelectedFileList().some((file) => file.id !== id)) return;
-    page.selectSingleFile(folder);
+    const folder = view.getDataSource().fileList.find((file) => file.id === id);
+    if (folder?.fileItemId === undefined || selection.getSelectedFileList().some((file) => file.id !== id)) return;
+    selection.selectSingleFile(folder);
     list()?.scrollToFile(folder.fileItemId);
   }
 
   async function renameFile({ id, fileItemId, name: oldName }: UIFileItem, name: string): Promise<void> {
-    if (!id || (await page.checkFileLockedMixinOperation(id))) return;
+    if (!id || (await actions.checkFileLockedMixinOperation(id))) return;
     logger.info("renameFolder -> renameFile");
     const show = (shown: string): void =>
       changeRows((row) => (row.fileItemId === fileItemId ? changeItem(row, { name: shown }) : row));
-    const renaming = page.modifyMixinOperation({ new_name: name, id });
+    const renaming = actions.modifyMixinOperation({ new_name: name, id });
     show(name);
     reportOperation("rename/btn");
     // The box closes now; the server's answer may take its time.
@@ -133,15 +132,13 @@ export function useRename({ page, list, changeRows, readAgain }: RenameHost) {
     /** For the box in the row. */
     save,
     hideRenameInput,
-    members: {
-      showRenameInput({ fileItemId }) {
-        // The member may have gone on while somebody asked for their right.
-        if (fileItemId === undefined || !rows.value.some((row) => row.fileItemId === fileItemId)) return;
-        open(fileItemId);
-        list()?.scrollToFile(fileItemId); // only rows on view have a box
-      },
-      showCreateFolderInput: () =>
-        void showCreateFolderInput().catch((error: unknown) => logger.error("no folder can be made", error)),
-    } satisfies Partial<PageContext>,
+    showRenameInput: ({ fileItemId }: UIFileItem): void => {
+      // The member may have gone on while somebody asked for their right.
+      if (fileItemId === undefined || !rows.value.some((row) => row.fileItemId === fileItemId)) return;
+      open(fileItemId);
+      list()?.scrollToFile(fileItemId); // only rows on view have a box
+    },
+    showCreateFolderInput: (): void =>
+      void showCreateFolderInput().catch((error: unknown) => logger.error("no folder can be made", error)),
   };
 }

@@ -23,7 +23,7 @@ test.each(steps)("from %i %s among %i files in %i columns", (from, direction, co
 
 test("arrows with Shift reach from where they began, and come back", async () => {
   const { press, page } = await openFilesOnView(storedRows(5));
-  const chosen = () => page.getSelectedFileList().map(({ fileItemId }) => fileItemId);
+  const chosen = () => page.selection.getSelectedFileList().map(({ fileItemId }) => fileItemId);
   const down = { shiftKey: true };
   press("ArrowDown");
   press("ArrowDown");
@@ -38,7 +38,7 @@ test("arrows with Shift reach from where they began, and come back", async () =>
 
 test("'End' leads to the last file of the folder, also when that had not been read, and 'Home' with Shift takes all back to the first", async () => {
   const { press, page } = await openFilesOnView(storedRows(3), { readAll: async (show) => show(storedRows(500)) });
-  const chosen = () => page.getSelectedFileList().map(({ fileItemId }) => fileItemId);
+  const chosen = () => page.selection.getSelectedFileList().map(({ fileItemId }) => fileItemId);
   press("End");
   await expect.poll(chosen).toEqual([499]);
   press("Home", { shiftKey: true });
@@ -68,9 +68,9 @@ test("after 'delete' the keyboard goes on where the files were", async () => {
   press("Delete");
   await expect.poll(() => button("删除")).toBeDefined();
   button("删除")?.click();
-  await expect.poll(() => page.getDataSource().fileList).toHaveLength(4);
+  await expect.poll(() => page.view.getDataSource().fileList).toHaveLength(4);
   press("ArrowDown");
-  expect(page.getSelectedFileList().map(({ fileItemId }) => fileItemId)).toEqual([4]);
+  expect(page.selection.getSelectedFileList().map(({ fileItemId }) => fileItemId)).toEqual([4]);
 });
 
 test("who goes on to another folder takes neither 'select all' nor the waiting 'delete' along", async () => {
@@ -81,10 +81,10 @@ test("who goes on to another folder takes neither 'select all' nor the waiting '
   press("Delete");
   enter("s_d2", storedRows(5, 10));
   await nextTick();
-  expect(page.getSelectedFileList()).toEqual([]);
+  expect(page.selection.getSelectedFileList()).toEqual([]);
   press("ArrowDown");
   finish();
   await flushPromises();
   expect(button("删除")).toBeUndefined();
-  expect(page.getSelectedFileList()).toHaveLength(1);
+  expect(page.selection.getSelectedFileList()).toHaveLength(1);
 });

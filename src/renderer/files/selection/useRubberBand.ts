@@ -1,7 +1,7 @@
 import { onScopeDispose, shallowRef } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import type { FileListHandle, RowPlace } from "@/renderer/files/list/FileListProps";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { FilesPage } from "@/renderer/files/filesPage";
 import { muteNextClick } from "@/renderer/files/selection/muteNextClick";
 import { useStore } from "@/renderer/platform/useStore";
 
@@ -27,7 +27,7 @@ const overlap = (a: RowPlace, b: RowPlace): boolean =>
   a.x <= b.x + b.width && b.x <= a.x + a.width && a.y <= b.y + b.height && b.y <= a.y + a.height;
 
 /** Chooses files by a frame that is drawn over them, from empty space on. The browser scrolls, and the frame follows. */
-export function useRubberBand(page: PageContext, list: () => FileListHandle | null) {
+export function useRubberBand({ view, selection }: Pick<FilesPage, "view" | "selection">, list: () => FileListHandle | null) {
   const store = useStore();
   /** On the screen. */
   const frame = shallowRef<RowPlace>();
@@ -40,7 +40,7 @@ export function useRubberBand(page: PageContext, list: () => FileListHandle | nu
     if (!row) return true;
     // Rows are wide: beside their texts there is room to begin. A chosen one is dragged, wherever it is taken.
     const isOnText = target.closest(".is-emit-drag, button") !== null;
-    return !isOnText && !ctrlKey && !list()?.getSrcollAreaData().isGrid && !page.checkFileIsSelected(row);
+    return !isOnText && !ctrlKey && !list()?.getSrcollAreaData().isGrid && !selection.checkFileIsSelected(row);
   }
 
   function startDraw(event: MouseEvent): void {
@@ -85,8 +85,8 @@ export function useRubberBand(page: PageContext, list: () => FileListHandle | nu
       y: inView(clientY - box.top) + container.scrollTop,
     });
     const from = placeOf(press);
-    const kept = press.shiftKey || press.metaKey || press.ctrlKey ? page.getSelectedFileList() : [];
-    const choose = (hits: readonly UIFileItem[]): void => page.selectFilesSimple([...new Set([...kept, ...hits])]);
+    const kept = press.shiftKey || press.metaKey || press.ctrlKey ? selection.getSelectedFileList() : [];
+    const choose = (hits: readonly UIFileItem[]): void => selection.selectFilesSimple([...new Set([...kept, ...hits])]);
     let pointer = press;
 
     function draw(): void {
@@ -94,7 +94,7 @@ export function useRubberBand(page: PageContext, list: () => FileListHandle | nu
       const top = inView(drawn.y - container.scrollTop);
       const height = inView(drawn.y + drawn.height - container.scrollTop) - top;
       frame.value = { ...drawn, x: box.left + drawn.x, y: box.top + top, height };
-      choose(page.getDataSource().fileList.filter((_file, index) => overlap(area.placeOf(index), drawn)));
+      choose(view.getDataSource().fileList.filter((_file, index) => overlap(area.placeOf(index), drawn)));
     }
 
     return {

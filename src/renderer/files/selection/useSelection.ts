@@ -1,6 +1,6 @@
 import { computed, shallowRef, watch } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { FilesSelection } from "@/renderer/files/filesPage";
 
 type Key = UIFileItem["fileItemId"];
 const keyOf = ({ fileItemId }: UIFileItem): Key => fileItemId;
@@ -36,9 +36,9 @@ export function useSelection(list: () => readonly UIFileItem[], readAll: () => P
     cursor.value = last;
   }
 
-  const selectSingleFile: PageContext["selectSingleFile"] = (file) => select([keyOf(file)], keyOf(file));
+  const selectSingleFile: FilesSelection["selectSingleFile"] = (file) => select([keyOf(file)], keyOf(file));
 
-  const selectFilesSimple: PageContext["selectFilesSimple"] = (files) => select(files.map(keyOf), files.at(-1)?.fileItemId);
+  const selectFilesSimple: FilesSelection["selectFilesSimple"] = (files) => select(files.map(keyOf), files.at(-1)?.fileItemId);
 
   /** All files from one to the other, in that direction; nothing when one of them is not in the list. */
   function filesBetween(from: Key, to: Key): readonly UIFileItem[] {
@@ -48,7 +48,7 @@ export function useSelection(list: () => readonly UIFileItem[], readAll: () => P
     return start <= end ? rows.slice(start, end + 1) : rows.slice(end, start + 1).toReversed();
   }
 
-  const toggleSelect: PageContext["toggleSelect"] = (file, { shift = false, isGrid = false } = {}) => {
+  const toggleSelect: FilesSelection["toggleSelect"] = (file, { shift = false, isGrid = false } = {}) => {
     const key = keyOf(file);
     if (!shift && selected.value.has(key)) return change([...selected.value].filter((one) => one !== key));
     const range = shift && !isGrid && anchor.value !== undefined ? filesBetween(anchor.value, key) : [];
@@ -102,6 +102,6 @@ export function useSelection(list: () => readonly UIFileItem[], readAll: () => P
       checkHasFileAllSelected: () => selected.value.size > 0 && selected.value.size === list().length,
       getSelectedFileList: () => selectedFiles.value,
       getSelectedFileIds: () => selectedFiles.value.flatMap(({ id }) => id || []),
-    } satisfies Partial<PageContext>,
+    } satisfies FilesSelection,
   };
 }

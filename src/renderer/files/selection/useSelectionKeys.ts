@@ -2,14 +2,15 @@ import { onScopeDispose, watch } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { isDir } from "@/renderer/items/fileItemRules";
 import type { FileListHandle } from "@/renderer/files/list/FileListProps";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { FilesView } from "@/renderer/files/filesPage";
 import { stepFrom, type Direction } from "@/renderer/files/selection/stepFrom";
 import type { useSelection } from "@/renderer/files/selection/useSelection";
 import { useStore } from "@/renderer/platform/useStore";
 
 type SelectionKeysHost = {
-  readonly page: PageContext;
+  readonly view: FilesView;
   readonly selection: ReturnType<typeof useSelection>;
+  readonly openFolder: (folder: UIFileItem) => unknown;
   readonly list: () => FileListHandle | null;
   /** Brings the rest of a long list. */
   readonly readAll: () => Promise<void>;
@@ -24,9 +25,18 @@ type SelectionKeysHost = {
 const backAfterMs = 300;
 
 /** The arrow keys and those that lead further, with and without Shift. */
-export function useSelectionKeys({ page, selection, list, readAll, isTop, back, refreshQuickLook }: SelectionKeysHost) {
+export function useSelectionKeys({
+  view,
+  selection,
+  openFolder,
+  list,
+  readAll,
+  isTop,
+  back,
+  refreshQuickLook,
+}: SelectionKeysHost) {
   const store = useStore();
-  const rows = () => page.getDataSource().fileList;
+  const rows = () => view.getDataSource().fileList;
   const isGrid = (): boolean => list()?.getSrcollAreaData().isGrid ?? false;
 
   const findCursor = (): number =>
@@ -52,11 +62,11 @@ export function useSelectionKeys({ page, selection, list, readAll, isTop, back, 
     successor = rows()[Math.min(gap, rows().length - 1)]?.fileItemId;
     selection.cursor.value = successor;
   }
-  watch(() => page.getDataSource().folderId, () => (gap = undefined)); // prettier-ignore
+  watch(() => view.getDataSource().folderId, () => (gap = undefined)); // prettier-ignore
 
   function select(file: UIFileItem, { shift, asGrid }: { readonly shift: boolean; readonly asGrid: boolean }): void {
-    if (shift) page.toggleSelect(file, { shift, isGrid: asGrid });
-    else page.selectSingleFile(file);
+    if (shift) selection.members.toggleSelect(file, { shift, isGrid: asGrid });
+    else selection.members.selectSingleFile(file);
     selection.cursor.value = file.fileItemId;
     refreshQuickLook();
   }
@@ -65,7 +75,7 @@ export function useSelectionKeys({ page, selection, list, readAll, isTop, back, 
     const files = rows();
     const at = findCursor();
     const step = stepFrom(at, direction, files.length, list()?.getSrcollAreaData().columns ?? 1);
-    const isUnchosen = at >= 0 && selection.cursor.value === successor && !page.checkHasFileSelected();
+    const isUnchosen = at >= 0 && selection.cursor.value === successor && !selection.members.checkHasFileSelected();
     const index = isUnchosen ? at : at < 0 && gap !== undefined ? Math.min(gap, files.length - 1) : step;
     const file = index === undefined ? undefined : files[index];
     if (index === undefined || !file) return;
@@ -100,7 +110,7 @@ export function useSelectionKeys({ page, selection, list, readAll, isTop, back, 
   onScopeDispose(() => clearTimeout(timer));
 
   function leave(): void {
-    page.resetSelectdFileList();
+    selection.members.resetSelectdFileList();
     if (!isTop()) {
       clearTimeout(timer);
       timer = setTimeout(back, backAfterMs);
@@ -112,19 +122,19 @@ export function useSelectionKeys({ page, selection, list, readAll, isTop, back, 
 
   /** The folder that is being entered by key: its first file is chosen as soon as it is there. */
   let entered = "";
-  watch([() => page.getDataSource().folderId, rows], ([folderId, [first]]) => {
+  watch([() => view.getDataSource().folderId, rows], ([folderId, [first]]) => {
     if (folderId !== entered || !first) return;
     entered = "";
-    if (!page.checkHasFileSelected()) page.selectSingleFile(first);
+    if (!selection.members.checkHasFileSelected()) selection.members.selectSingleFile(first);
   });
 
   function enter(): void {
-    const [folder, ...others] = page.getSelectedFileList();
+    const [folder, ...others] = selection.members.getSelectedFileList();
     if (!folder && isTop()) return move("down");
     if (!folder || others.length > 0 || !isDir(folder)) return;
-    page.resetSelectdFileList();
+    selection.members.resetSelectdFileList();
     entered = folder.id;
-    void page.open([folder]);
+    void openFolder(folder);
   }
 
   return {

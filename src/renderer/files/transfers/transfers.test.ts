@@ -6,7 +6,6 @@ import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { openFilesOnView } from "@/renderer/files/filesOnView.fixture";
 import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import { mergeRows } from "@/renderer/files/folder/mergeRows";
-import { providePageContext } from "@/renderer/files/pageContext";
 import { useConflictAlerts } from "@/renderer/files/transfers/useConflictAlerts";
 import { useFullAlerts } from "@/renderer/files/transfers/useFullAlerts";
 import { useTransferRows } from "@/renderer/files/transfers/useTransferRows";
@@ -28,9 +27,7 @@ async function open() {
   const children = shallowRef<readonly UIFileItem[]>([]);
   const jumps: unknown[] = [];
   const Page = defineComponent(() => {
-    const { page, offer } = providePageContext();
-    offer({ jumpToFilePos: (place) => jumps.push(place) });
-    useConflictAlerts(page);
+    useConflictAlerts({ jumpToFilePos: (place) => jumps.push(place) });
     useFullAlerts();
     useTransferRows({
       directory: shallowRef({ id: "d", topId: "s" }),

@@ -2,7 +2,7 @@ import { onScopeDispose } from "vue";
 import type { ConflictFile } from "@/common/constants/windowMessages";
 import { lumiq } from "@/common/lumiq";
 import { useMessages } from "@/renderer/components/overlay/overlays";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { FilesView } from "@/renderer/files/filesPage";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { markDirectionSigns } from "@/renderer/platform/directionSigns";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
@@ -10,7 +10,7 @@ import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 const jumpDelayMs = 800;
 
 /** Tells the member of edits that collided with a colleague's. */
-export function useConflictAlerts(page: PageContext): void {
+export function useConflictAlerts({ jumpToFilePos }: Pick<FilesView, "jumpToFilePos">): void {
   const { Api, EventsCenter, Logic } = usePlatform();
   const messages = useMessages();
   const { translate } = useI18n();
@@ -51,7 +51,7 @@ export function useConflictAlerts(page: PageContext): void {
   /** After hours without a network there may be dozens: each waits for the one before it. */
   let asking = Promise.resolve();
   useShellEvent(EventsCenter.missionConflict, (_event, other, own) => {
-    const jump = (): void => page.jumpToFilePos({ id: own.file_id, parentId: own.father_id, topId: own.space_id });
+    const jump = (): void => jumpToFilePos({ id: own.file_id, parentId: own.father_id, topId: own.space_id });
     if (!Logic.isWindows()) notifyOnMac(other, jump);
     asking = asking.then(() => ask(other, jump));
   });

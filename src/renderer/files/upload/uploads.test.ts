@@ -40,7 +40,14 @@ const folder = { file_type: 1, store_id: "" };
 test("what has the name and the kind of a new file is replaced; all else goes up beside it", async () => {
   const there = [at("1.TXT"), at("2.txt", folder), at("3", folder), at("4.txt"), at("4.TXT", { file_id: "other", local_id: 40 })];
   const { page, changes, choose, text } = await openFolder(there, { getFolderPaths: ["/home/3"] });
-  const done = page.handleFileUpload(["/home/1.txt", "/home/2.txt", "/home/3", "/home/4.txt", "/home/5.txt", "/other/1.txt"]);
+  const done = page.actions.handleFileUpload([
+    "/home/1.txt",
+    "/home/2.txt",
+    "/home/3",
+    "/home/4.txt",
+    "/home/5.txt",
+    "/other/1.txt",
+  ]);
   await expect.poll(text).toContain("原文件夹会被移动到回收站");
   await choose("替换");
   await done;
@@ -63,7 +70,7 @@ test.each([
   { button: "取消", changed: [] },
 ])("the member decides about taken names: $button", async ({ button, changed }) => {
   const { page, changes, choose, onView } = await openFolder([at("1.txt")]);
-  const done = page.handleFileUpload(["/home/1.txt"]);
+  const done = page.actions.handleFileUpload(["/home/1.txt"]);
   onView.folderId = "s_d2"; // another window has led on meanwhile
   await choose(button);
   await done;
@@ -77,7 +84,7 @@ test("a folder stays when what goes up lies in its copy here, and the copy itsel
     getLocalPaths: ["/drive/1", "/drive/2.txt"],
     getLocalPathByFileRemoteId: "/drive/1",
   });
-  await page.handleFileUpload(["/drive/1/1", "/drive/2.txt"]);
+  await page.actions.handleFileUpload(["/drive/1/1", "/drive/2.txt"]);
   expect(changes()).toEqual([["upload", ["/drive/1/1"]]]);
 });
 
@@ -101,7 +108,7 @@ const limits = [
 ];
 test.each(limits)("limits hold for every upload: $name", async ({ paths, answers, says, sent }) => {
   const { page, changes, text } = await openFolder([], answers);
-  void page.handleFileUpload(paths);
+  void page.actions.handleFileUpload(paths);
   await flushPromises();
   expect(text()).toContain(says);
   expect(changes()).toEqual(sent);
@@ -112,13 +119,13 @@ test("files that are pasted or moved replace their like, and never a folder that
   const files = [fileOf("1.txt", from), fileOf("2.txt", from), fileOf("3", { ...from, ...folder, file_id: "id-3b" })];
   const request = { id: files.map(({ id }) => id), file: files, dest_id: "s_d1", spaceId: "s" };
   const { page, changes, choose } = await openFolder([at("1.txt", { file_id: "there" }), at("3", folder)]);
-  const copied = page.pasteOrMoveFile(request, true);
+  const copied = page.actions.pasteOrMoveFile(request, true);
   await choose("替换");
   expect(await copied).toBe(true);
-  const moved = page.pasteOrMoveFile(request);
+  const moved = page.actions.pasteOrMoveFile(request);
   await choose("保留两者");
   expect(await moved).toBe(true);
-  const cancelled = page.pasteOrMoveFile(request);
+  const cancelled = page.actions.pasteOrMoveFile(request);
   await choose("取消");
   expect(await cancelled).toBe(false);
   expect(changes()).toEqual([

@@ -5,7 +5,7 @@ import { useDialogs, useMessages } from "@/renderer/components/overlay/overlays"
 import { isDir } from "@/renderer/items/fileItemRules";
 import { getFileBaseName } from "@/renderer/items/fileNames";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
-import type { CommonParams, PageContext } from "@/renderer/files/pageContext";
+import type { CommonParams, FilesActions, FilesPage } from "@/renderer/files/filesPage";
 import { pairNamesakes, useTakenNames, type Newcomer } from "@/renderer/files/upload/useTakenNames";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -24,7 +24,7 @@ const liesIn = (path: string, folder: string): boolean =>
   folder !== "" && path.startsWith(folder) && /^[\\/]/.test(path.slice(folder.length));
 
 /** The one road from this machine into the drive: buttons, menus, drops and pastes take it. */
-export function useUploads(page: PageContext) {
+export function useUploads({ folder }: Pick<FilesPage, "folder">) {
   const { Api, Logic, Transmitter, invoke } = usePlatform();
   const store = useStore();
   const messages = useMessages();
@@ -120,9 +120,8 @@ export function useUploads(page: PageContext) {
         throw error;
       }
     },
-    async handleFileUpload(paths, params): Promise<void> {
-      if (paths.length === 0) return;
-      const place = { ...page.getCommonParams(), ...params };
+    async handleFileUpload(paths, place = folder?.getCommonParams()): Promise<void> {
+      if (paths.length === 0 || !place) return;
       try {
         await upload(paths, place);
       } catch (error) {
@@ -130,5 +129,5 @@ export function useUploads(page: PageContext) {
         tellFailure(error);
       }
     },
-  } satisfies Partial<PageContext>;
+  } satisfies Partial<FilesActions>;
 }

@@ -14,7 +14,7 @@ import FileHistoryDialog from "@/renderer/files/dialogs/FileHistoryDialog.vue";
 import FileHubDialog from "@/renderer/files/dialogs/FileHubDialog.vue";
 import ShareCreateLink from "@/renderer/files/dialogs/ShareCreateLink.vue";
 import ShowFileListDialog from "@/renderer/files/dialogs/ShowFileListDialog.vue";
-import type { PageContext } from "@/renderer/files/pageContext";
+import type { FilesPage } from "@/renderer/files/filesPage";
 import FileMoveOrCopyDialog from "@/renderer/files/picker/FileMoveOrCopyDialog.vue";
 import SaveFileToNimbraDialog from "@/renderer/files/picker/SaveFileToNimbraDialog.vue";
 import { longName } from "@/renderer/pages/gallery/sampleTexts";
@@ -123,8 +123,12 @@ export const fileDialogAnswers = {
     })),
 };
 
-const noPage = { selectFilesSimple() {}, fileOperationClick() {}, closeFileAuthDialog() {}, jumpToFilePos() {} };
-const page = { ...noPage, pasteOrMoveFile: async () => true } as unknown as PageContext;
+const page = {
+  view: { jumpToFilePos() {} },
+  selection: { selectFilesSimple() {} },
+  actions: { pasteOrMoveFile: async () => true },
+  commands: { fileOperationClick() {}, closeFileAuthDialog() {} },
+} as unknown as FilesPage;
 const file = (id: string, more: Partial<UIFileItem> = {}): UIFileItem =>
   ({
     id,

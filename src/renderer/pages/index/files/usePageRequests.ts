@@ -4,11 +4,10 @@ import { DriveResult } from "@/common/wire/results";
 import { useBus } from "@/renderer/bus/bus";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
-import type { PageContext } from "@/renderer/files/pageContext";
 import { useHistory } from "@/renderer/pages/index/history/GlobalHistory";
 
 /** What the left bar and the frame of the window ask of the page that shows a folder. */
-export function usePageRequests({ directory, breadCrumbResult, loading, failure }: FolderView, page: PageContext): void {
+export function usePageRequests({ directory, breadCrumbResult, loading, failure, viewDirectory }: FolderView): void {
   const route = useRoute();
   const bus = useBus();
   const history = useHistory();
@@ -16,7 +15,7 @@ export function usePageRequests({ directory, breadCrumbResult, loading, failure 
 
   const goToTop = (): void => {
     const { id, topId } = directory.value;
-    if (id !== topId) void page.viewDirectory({ topId }, { isPushNewState: true, isFromBreadcrumb: true });
+    if (id !== topId) void viewDirectory({ topId }, { isPushNewState: true, isFromBreadcrumb: true });
   };
   bus.on("leftbar_clickRouterLink", (spaceId) => spaceId === directory.value.topId && goToTop());
 
@@ -47,6 +46,6 @@ export function usePageRequests({ directory, breadCrumbResult, loading, failure 
     });
     toldId = "";
     history.forgetFolder(gone);
-    if (directory.value.id === gone.id) await page.viewDirectory({ topId: gone.topId });
+    if (directory.value.id === gone.id) await viewDirectory({ topId: gone.topId });
   });
 }

@@ -10,7 +10,7 @@ import { useAskedOperations } from "@/renderer/files/operations/useAskedOperatio
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useFileReports } from "@/renderer/files/operations/useFileReports";
 import { useRefusal } from "@/renderer/files/operations/useRefusal";
-import type { OpenDialogKind, PageContext } from "@/renderer/files/pageContext";
+import type { FilesActions, FilesCommands, FilesPage, OpenDialogKind } from "@/renderer/files/filesPage";
 import { useFileHub } from "@/renderer/files/useFileHub";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { useFileAuthDialog } from "@/renderer/permissions/useFileAuthDialog";
@@ -31,21 +31,27 @@ const onLast =
   (files) =>
     onFirst(operate)(files.slice(-1));
 
-function linkKindOf(file: UIFileItem): Parameters<PageContext["copyLinkMixinOperation"]>[1] {
+function linkKindOf(file: UIFileItem): Parameters<FilesActions["copyLinkMixinOperation"]>[1] {
   if (isPollaro(file)) return "pollaro";
   if (!isLettrio(file)) return "normalFile";
   return isNewLettrio(file) ? "newLettrio" : "oldLettrio";
 }
 
+type CommandsHost = Omit<FilesPage, "commands"> & {
+  /** What the list and its menu do themselves. */
+  readonly hand: Omit<FilesCommands, "fileOperationClick" | "closeFileAuthDialog">;
+};
+
 /** Does with files what a key stands for: menus, buttons, the mouse and the keyboard all name it. */
-export function useFileOperation(page: PageContext) {
+export function useFileCommands({ hand, ...page }: CommandsHost): FilesCommands {
+  const { view, folder, selection, actions } = page;
   const { Api, Logic, Transmitter } = usePlatform();
   const bus = useBus();
   const { openDialog } = useDialogs();
   const { mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
   const { mayMove } = useFileHub();
   const { showFileAuthDialog, closeFileAuthDialog } = useFileAuthDialog();
-  const { rename, remove } = useAskedOperations(page);
+  const { rename, remove } = useAskedOperations(actions, hand);
   const { reportOperation } = useFileReports();
   const tellFailure = useFailureNote();
   const refuse = useRefusal();
@@ -55,7 +61,7 @@ export function useFileOperation(page: PageContext) {
     (name: keyof typeof fileDialogs): Operation =>
     (files) => {
       const dialog = fileDialogs[name];
-      if (dialog) openDialog(dialog, { files, page });
+      if (dialog) openDialog(dialog, { files, page: { ...page, commands } });
     };
   const inDialogOfOne = (name: keyof typeof fileDialogs): Operation => {
     const open = inDialog(name);
@@ -67,8 +73,8 @@ export function useFileOperation(page: PageContext) {
   };
 
   const upload = (kind?: OpenDialogKind) => async (): Promise<void> => {
-    const params = page.getCommonParams(); // the folder on view may be another one by the time they have chosen
-    await page.handleFileUpload(await page.handleShowOpenDialog(kind), params);
+    const params = folder?.getCommonParams(); // the folder on view may be another one by the time they have chosen
+    await actions.handleFileUpload(await actions.handleShowOpenDialog(kind), params);
   };
 
   function download(files: Files): Promise<void> {
@@ -84,13 +90,13 @@ export function useFileOperation(page: PageContext) {
 
   /** Takes their copies off this machine, but for those that hold edits the server lacks: the service tells which have gone. */
   async function stopSync(files: Files): Promise<void> {
-    if (await page.checkFileLockedMixinOperation(files.map(({ id }) => id))) return;
+    if (await actions.checkFileLockedMixinOperation(files.map(({ id }) => id))) return;
     await Transmitter.stopSyncFileItem(files);
-    page.deselect(files);
+    selection.deselect(files);
   }
 
   async function copyLink(file: UIFileItem): Promise<void> {
-    await page.copyLinkMixinOperation(file, linkKindOf(file));
+    await actions.copyLinkMixinOperation(file, linkKindOf(file));
     const { corpid: CropID, vid: Vid } = Logic.getCorpInfo();
     const record = { logType: Vorlix_AdminLogType.kAdminLogCopyLink, fileId: file.id, docId: file.doc_id };
     Api.reportAdminLog(record).catch(() => {}); // logged by the client
@@ -106,42 +112,42 @@ export function useFileOperation(page: PageContext) {
     (operate: (files: Files) => Promise<unknown>): Operation =>
     async (files) => {
       await operate(files);
-      page.deselect(files);
+      selection.deselect(files);
     };
 
   const operations: ReadonlyMap<string, Operation> = new Map(
     Object.entries({
       // ---- looking at them
-      open: (files) => page.open(files),
-      downloadAndOpen: onLast((file) => page.open([file])),
-      downloadAndQuickLook: onLast((file) => page.quickLook(file)),
-      preview: onLast((file) => page.preview(file)),
-      viewInDisk: onFirst((file) => page.jumpToFilePos(file)),
+      open: (files) => actions.open(files),
+      downloadAndOpen: onLast((file) => actions.open([file])),
+      downloadAndQuickLook: onLast((file) => actions.quickLook(file)),
+      preview: onLast((file) => actions.preview(file)),
+      viewInDisk: onFirst((file) => view.jumpToFilePos(file)),
       viewInFinder: onFirst((file) => Logic.showItemInFolder(file)),
-      viewCurrentFolderInFinder: () => Logic.showItemInFolder({ id: page.getCommonParams().father_id }),
+      viewCurrentFolderInFinder: () => folder && Logic.showItemInFolder({ id: folder.getCommonParams().father_id }),
       viewDetail: inDialogOfOne("viewDetail"),
       showHistory: inDialogOfOne("showHistory"),
       // ---- giving them to others
-      forwardHalyx: (files) => page.forwardHalyxMixinOperation(files),
+      forwardHalyx: (files) => actions.forwardHalyxMixinOperation(files),
       link: onFirst(copyLink),
       fileAuthManager: manageRights,
       // ---- changing what is there
-      new: () => page.showCreateFolderInput(),
+      new: hand.showCreateFolderInput,
       rename,
       delete: remove,
-      copy: (files) => page.copyMixinOperation(files),
-      paste: () => page.pasteMixinOperation(),
+      copy: (files) => actions.copyMixinOperation(files),
+      paste: () => actions.pasteMixinOperation(),
       move: choose,
-      star: andForgetSelection(async ([first]) => first && page.star({ id: first.id, star: !first.star })),
+      star: andForgetSelection(async ([first]) => first && actions.star({ id: first.id, star: !first.star })),
       fileHub: inDialog("fileHub"),
-      deleteRecord: (files) => page.deleteRecentRecord(files.map(({ id }) => id)),
+      deleteRecord: (files) => hand.deleteRecentRecord?.(files.map(({ id }) => id)),
       // ---- transfers
       upload: upload(),
       uploadFolder: upload("directory"),
       download,
-      saveas: (files) => page.saveas(files),
+      saveas: (files) => actions.saveas(files),
       restart,
-      cancel: andForgetSelection((files) => page.cancelUploadOrDownload(files)),
+      cancel: andForgetSelection((files) => actions.cancelUploadOrDownload(files)),
       deleteSync: andForgetSelection((files) => Transmitter.deleteSyncFileItem(files)),
       stopSync,
       // ---- for developers
@@ -150,26 +156,28 @@ export function useFileOperation(page: PageContext) {
         reportOperation("download_cargon/btn");
         return Transmitter.download(files, { cargonDownload: true });
       },
-      debugForwardDialog: () => page.debugForwardDialogMixinOperation(),
-      debugLettrioAt: () => page.debugMentionMixinOperation(),
-      "debugLettrio@Search": () => page.debugMentionMixinOperation(),
+      debugForwardDialog: () => actions.debugForwardDialogMixinOperation(),
+      debugLettrioAt: () => actions.debugMentionMixinOperation(),
+      "debugLettrio@Search": () => actions.debugMentionMixinOperation(),
     } satisfies Record<string, Operation>),
   );
 
   async function fileOperationItemClick(key: string, given?: Files): Promise<void> {
     if ((key === "open" || key === "preview") && given) for (const file of given) if (!isDir(file)) bus.emit("openAnimal", file);
-    await operations.get(key)?.(given ?? page.getSelectedFileList());
+    await operations.get(key)?.(given ?? selection.getSelectedFileList());
   }
   bus.on("fileOperation_createShareLink", (fileId) =>
-    inDialogOfOne("createShareLink")(page.getDataSource().fileList.filter(({ id }) => id === fileId)),
+    inDialogOfOne("createShareLink")(view.getDataSource().fileList.filter(({ id }) => id === fileId)),
   );
 
-  return {
+  const commands: FilesCommands = {
+    ...hand,
     closeFileAuthDialog,
     fileOperationClick: (key, files) =>
       void fileOperationItemClick(key, files).catch((error: unknown) => {
         logger.error(`${key} err:`, error);
         tellFailure(error);
       }),
-  } satisfies Partial<PageContext>;
+  };
+  return commands;
 }

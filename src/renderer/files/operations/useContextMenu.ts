@@ -1,5 +1,4 @@
 import { useTemplateRef } from "vue";
-import type { PageContext } from "@/renderer/files/pageContext";
 
 type Place = { readonly left: number; readonly top: number };
 
@@ -14,23 +13,17 @@ export type FileContextMenuHandle = {
   readonly isShowed: boolean;
 };
 
-type MenuHost = { readonly page: PageContext; readonly offer: (members: Partial<PageContext>) => void };
-
-const placeOf = ({ clientX: left, clientY: top }: Pick<MouseEvent, "clientX" | "clientY">): Place => ({ left, top });
+export type MenuPlace = Pick<MouseEvent, "clientX" | "clientY">;
+const placeOf = ({ clientX: left, clientY: top }: MenuPlace): Place => ({ left, top });
 
 /** The menu of the right button. The page has it with the ref "contextMenu". */
-export function useContextMenu({ page, offer }: MenuHost) {
+export function useContextMenu() {
   const menu = useTemplateRef<FileContextMenuHandle>("contextMenu");
-  offer({
-    showRightContextMenu(event, file) {
-      if (!page.checkFileIsSelected(file)) page.selectSingleFile(file);
-      menu.value?.showFileContextMenu(placeOf(event));
-    },
-    hideRightContextMenu: () => menu.value?.hideContextMenu(),
-  });
   return {
     isShown: (): boolean => menu.value?.isShowed ?? false,
+    hide: () => menu.value?.hideContextMenu(),
+    showForChosen: (at: MenuPlace) => menu.value?.showFileContextMenu(placeOf(at)),
     /** Rows keep their clicks to themselves: what comes here was beside them. */
-    showEmptyContextMenu: (event: Parameters<typeof placeOf>[0]): void => menu.value?.showEmptyFileContextMenu(placeOf(event)),
+    showForFolder: (at: MenuPlace) => menu.value?.showEmptyFileContextMenu(placeOf(at)),
   };
 }
