@@ -1,0 +1,39 @@
+import { onScopeDispose, shallowRef } from "vue";
+import type { WebViewEvents } from "@/common/contract/pageBridge";
+import { outsideAddress } from "@/common/outsideAddress";
+
+/** A page of others in the frame of that name. The frame has to stand before anything is shown in it. */
+export function useWebView(frameName: string) {
+  const view = window.desktop.webView(frameName);
+  const hasFailed = shallowRef(false);
+  let address = "";
+  let userAgent: string | undefined;
+
+  const on = <E extends keyof WebViewEvents>(name: E, listener: WebViewEvents[E]): void =>
+    onScopeDispose(view.on(name, listener));
+  on("navigated", (url) => (address = url));
+  on("failLoad", () => (hasFailed.value = true));
+
+  async function load(url: string): Promise<void> {
+    address = url;
+    hasFailed.value = false;
+    await view.load(url, userAgent === undefined ? {} : { userAgent });
+  }
+
+  return {
+    view,
+    /** Until the component ends. */
+    on,
+    hasFailed,
+    /** Nothing happens with what is no page of the web. It keeps the browser's name that it was given last. */
+    async show(url: string, options: { readonly userAgent?: string } = {}): Promise<void> {
+      const outside = outsideAddress(url);
+      if (!outside) return;
+      userAgent = options.userAgent ?? userAgent;
+      await load(outside);
+    },
+    /** The page of a document that lies on this machine, by the address that the local service has named: never by one from outside. */
+    showDocument: load,
+    showAgain: () => load(address),
+  };
+}
