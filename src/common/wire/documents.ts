@@ -33,3 +33,91 @@ export const Vorlix_FileType = {
 export const Vorlix_ConvertEngine = { kUnknowConvertEngine: 0, kOfficeEngine: 1, kCargonPreview: 2, kPdf2HtmlEx: 3 } as const;
 
 export const Vorlix_ConvertInfo_ConvertStatus = { kConvertStart: 0, kConverting: 1, kConvertSuc: 2, kConvertFail: 3 } as const;
+
+/** All of the documents service lies there on the drive server. */
+export const documentsPath = "/cgi-bin/doc";
+
+export type DocumentKind = "word" | "excel" | "form";
+/** What an editor opens: forms have pages of their own. */
+export type TextKind = Exclude<DocumentKind, "form">;
+
+/** What the pages of the documents service show. */
+export type DocumentPage =
+  /** `shareCode` is the right of whoever has the link. */
+  | { readonly page: "document"; readonly kind: TextKind; readonly id: string; readonly shareCode?: string }
+  /** A form to be filled in. */
+  | { readonly page: "form"; readonly id: string }
+  /** `extraData` is text for the server, `options` are for the page. */
+  | { readonly page: "newForm"; readonly extraData: string; readonly options: Readonly<Record<string, string>> }
+  | { readonly page: "shareLink"; readonly code: string }
+  /** An editor without a document, ready for the next one. */
+  | { readonly page: "frame"; readonly kind: TextKind };
+
+const kinds: Readonly<Record<string, DocumentKind>> = { w2_: "word", e2_: "excel", c2_: "form" };
+
+/** Ids of the first generation ("12_hx") don't tell: the path of their address does. */
+export const documentKindOf = (id: string): DocumentKind | undefined => kinds[id.slice(0, 3).toLowerCase()];
+
+export const isOfFirstGeneration = (id: string): boolean => /^\d+_hx$/i.test(id);
+
+/** `server` is the drive server's address, without a slash at its end. */
+export function documentAddressOf(server: string, shown: DocumentPage): string {
+  return `${server}${documentsPath}${pathOf(shown)}`;
+}
+
+function pathOf(shown: DocumentPage): string {
+  switch (shown.page) {
+    case "document": {
+      const { kind, id, shareCode } = shown;
+      const engine = isOfFirstGeneration(id) ? "hx" : "scrivo";
+      return `/${engine}/${kind}?${queryOf({ docid: id, ...(shareCode ? { scode: shareCode } : {}) })}`;
+    }
+    case "form":
+      return `/formcol/share?${queryOf({ form_id: shown.id })}`;
+    case "newForm":
+      return `/formcol/home?${queryOf({ extra_data: shown.extraData })}#/create?${queryOf(shown.options)}`;
+    case "shareLink":
+      return `/s?${queryOf({ k: shown.code })}`;
+    case "frame":
+      return `/read_template?${queryOf({ tpl_name: `${shown.kind}_desktop` })}`;
+  }
+}
+
+const queryOf = (values: Readonly<Record<string, string>>): string =>
+  Object.entries(values)
+    .map(([name, value]) => `${name}=${encodeURIComponent(value)}`)
+    .join("&");
+
+/** Says nothing about the server: whoever trusts the address looks at its origin first. Letter case does not count. */
+export function readDocumentAddress(address: string): DocumentPage | undefined {
+  if (!URL.canParse(address)) return undefined;
+  const { pathname, searchParams, hash } = new URL(address);
+  if (!pathname.toLowerCase().startsWith(`${documentsPath}/`)) return undefined;
+  const valueOf = (wanted: string): string => [...searchParams].find(([name]) => name.toLowerCase() === wanted)?.[1] ?? "";
+  const path = pathname.slice(documentsPath.length).toLowerCase();
+
+  const [, engine, kind] = /^\/(scrivo|hx)\/(word|excel)$/.exec(path) ?? [];
+  if (kind !== undefined) {
+    const id = valueOf("docid");
+    const ofId = documentKindOf(id);
+    const isKnown = engine === "hx" ? isOfFirstGeneration(id) : ofId !== undefined && ofId !== "form";
+    const shareCode = valueOf("scode");
+    return isKnown ? { page: "document", kind: kind as TextKind, id, ...(shareCode && { shareCode }) } : undefined;
+  }
+  switch (path) {
+    case "/formcol/share":
+      return { page: "form", id: valueOf("form_id") };
+    case "/formcol/home": {
+      const options = Object.fromEntries(new URLSearchParams(hash.split("?")[1] ?? ""));
+      return { page: "newForm", extraData: valueOf("extra_data"), options };
+    }
+    case "/s":
+      return { page: "shareLink", code: valueOf("k") };
+    case "/read_template": {
+      const [, frame] = /^(word|excel)_desktop$/i.exec(valueOf("tpl_name")) ?? [];
+      return frame === undefined ? undefined : { page: "frame", kind: frame.toLowerCase() as TextKind };
+    }
+    default:
+      return undefined;
+  }
+}
