@@ -2,6 +2,7 @@ import { fileURLToPath } from "node:url";
 import { AppUtils } from "@/common/AppUtils";
 import { Logger, setLogSink } from "@/common/logsink";
 import { ConsoleLogger } from "@/common/logsink/ConsoleLogger";
+import { systemSchemes } from "@/common/linkSchemes";
 import { openLogFiles } from "@/common/node/logFiles";
 import { logUncaughtErrors } from "@/common/node/badJS";
 import { mapStacks } from "@/common/node/mapStacks";
@@ -48,7 +49,7 @@ function openDesktop(): Promise<ChromiumDesktop> {
     debugPages: launch.debugPages,
     icon: fileURLToPath(new URL("../pages/nimbra.svg", import.meta.url)),
     pagesFolder: fileURLToPath(new URL("../pages", import.meta.url)),
-    outsideSchemes: new Set(["http:", "https:", "mailto:", "halyx:"]),
+    outsideSchemes: new Set(systemSchemes.map((scheme) => `${scheme}:`)),
     heldChannels,
     mayChangeDesktop: launch.mayRegisterLinks,
     updates: readUpdateService(),

@@ -11,6 +11,7 @@ import { overlaysOf } from "@/renderer/components/overlay/overlays";
 import { widgetHostKey } from "@/renderer/components/widgetHost";
 import { i18nKey } from "@/renderer/i18n/i18n";
 import { startI18n } from "@/renderer/startI18n";
+import { schemaAdpterOf } from "@/renderer/links/useSchemaAdpter";
 import { watchDirectionSigns } from "@/renderer/platform/directionSigns";
 import { startFaultReports } from "@/renderer/platform/FaultlogRenderHelper";
 import { catchPageErrors } from "@/renderer/platform/badJS";
@@ -65,6 +66,7 @@ export async function startPage(root: Component): Promise<Page> {
       contactUs: defineAsyncComponent(() => import("@/renderer/support/QAContactUs.vue")),
     });
   app.onUnmount(links.watch(document));
+  app.onUnmount(links.onOwnAddress((address) => void schemaAdpterOf(app).schemaAdpterUtils.handleLink(address)));
   app.onUnmount(watchDirectionSigns(document));
   const logger = new Logger("renderer/startPage");
   app.config.errorHandler = (error, _component, where) => logger.error(where, error);

@@ -1,5 +1,6 @@
 import type { MissionRecord } from "@/common/contract/missionManager";
 import type { Language } from "@/common/contract/shellModules";
+import type { AdvertFace } from "@/common/store/modules/advert";
 
 type None = () => void;
 type Missions = (missions: readonly MissionRecord[]) => void;
@@ -52,8 +53,6 @@ export type WindowMessages = {
   MSG_WINDOW_NIMBRA_LEAVEFULLSCREEN: None;
   /** To the inner browser: the outside page that it shows. */
   MSG_WINDOW_BROWSER_LOAD_URL: (page: { readonly url: string; readonly urlOptions: { readonly userAgent?: string } }) => void;
-  /** Likewise: a link of the program's own inside that page. */
-  MSG_WINDOW_HANDLE_URL_ADPTER: (url: unknown) => void;
 
   // ---- passed on from Halyx
   UpdateHalyxLangConfig: (language: Language) => void;
@@ -111,6 +110,8 @@ export type WindowMessages = {
   MissionManagerConflict: (other: ConflictFile, own: ConflictFile, mission?: MissionRecord) => void;
 
   // ---- what the main window is asked to do
+  /** A command of a notice or message shown in another window, "AdUrlAdpter://…", with that window's face. */
+  MSG_WINDOW_HANDLE_URL_ADPTER: (url: string, face: AdvertFace) => void;
   /** The settings are wanted. */
   MSG_MENU_SETTING: (isWanted: true) => void;
   jumpToSpaceOrFileFromHalyx: (place: Readonly<Record<"corpid" | "topId" | "id" | "folderid", string>>) => void;

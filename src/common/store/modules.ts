@@ -14,13 +14,12 @@ import { status } from "@/common/store/modules/status";
 import { defineModule, type MutationOf, type PayloadOf } from "@/common/store/Store";
 
 /** What windows share: the shell has the master copy. */
-export const sharedModules = { account, announce, config, contact, drag, file, form, status };
+export const sharedModules = { account, advert, announce, config, contact, drag, file, form, status };
 export type SharedModules = typeof sharedModules;
 
 /** What a page holds: the shared modules and its own. */
 export const pageModules = {
   ...sharedModules,
-  advert,
   aliasName,
   debug,
   doc,

@@ -1,7 +1,7 @@
 import { flushPromises } from "@vue/test-utils";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Advert } from "@/common/store/modules/advert";
 import NBGlobalAdSlideDialog from "@/renderer/notices/NBGlobalAdSlideDialog.vue";
-import type { Advert } from "@/renderer/notices/useAdvert";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
@@ -17,7 +17,7 @@ async function openSlides(advert: Partial<Advert>) {
     },
   });
   const change = async (fields: Partial<Advert>): Promise<void> => {
-    const old = page.store.state.advert.adStatusMap["nimbra-sDialog"] as object;
+    const old = page.store.state.advert.adStatusMap["nimbra-sDialog"];
     page.store.commit("updateAdStatusMap", { "nimbra-sDialog": { ...old, ...fields } });
     await flushPromises();
   };

@@ -1,28 +1,10 @@
 import { computed, onScopeDispose, watch } from "vue";
+import { schemeOf } from "@/common/linkSchemes";
+import type { Advert, AdvertFace, AdvertKind } from "@/common/store/modules/advert";
+import { useWidgetHost } from "@/renderer/components/widgetHost";
+import { useSchemaAdpter } from "@/renderer/links/useSchemaAdpter";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
-
-export type AdvertKind = "banner" | "dialog" | "sDialog";
-export type AdvertFace = "nimbra" | "lettrio";
-
-/** A notice of the maker's, as the store has it under "<face>-<kind>"; any field may be missing. */
-export type Advert = {
-  readonly visible: boolean;
-  readonly task_id: string;
-  readonly vid: string;
-  readonly html: string;
-  /** The pages of a slide dialog. */
-  readonly htmlList: readonly string[];
-  readonly showCloseButton: boolean;
-  readonly closeByMask: boolean;
-  readonly needReportExposureAfterClose: boolean;
-  readonly needReportExposureAfterThreeSecond: boolean;
-  readonly dontReportOnShow: boolean;
-  readonly reportData: { readonly extra2?: string; readonly extra3?: string };
-  /** A link in the notice turns the page. */
-  readonly next: boolean;
-  readonly prev: boolean;
-};
 
 const usual: Advert = {
   visible: false,
@@ -38,6 +20,8 @@ const usual: Advert = {
   reportData: {},
   next: false,
   prev: false,
+  close: false,
+  skip: false,
 };
 
 const seenAfterMs = 3_000;
@@ -46,13 +30,15 @@ const seenAfterMs = 3_000;
 export function useAdvert(kind: AdvertKind, from: () => AdvertFace) {
   const { Api, Logic } = usePlatform();
   const store = useStore();
-  const key = computed(() => `${from()}-${kind}`);
-  const advert = computed<Advert>(() => ({ ...usual, ...(store.state.advert.adStatusMap[key.value] as Partial<Advert>) }));
+  const host = useWidgetHost();
+  const { renderUrlSchemaAdpter } = useSchemaAdpter();
+  const key = computed(() => `${from()}-${kind}` as const);
+  const advert = computed<Advert>(() => ({ ...usual, ...store.state.advert.adStatusMap[key.value] }));
 
   const change = (fields: Partial<Advert>): void =>
     store.commit("updateAdStatusMap", {
       ...store.state.advert.adStatusMap,
-      [key.value]: { ...(store.state.advert.adStatusMap[key.value] as Partial<Advert>), ...fields },
+      [key.value]: { ...store.state.advert.adStatusMap[key.value], ...fields },
     });
 
   const count = (itemname: "n_splash_show" | "n_splash_close" | "n_splash_play", channel2: string, extras = {}): void => {
@@ -101,11 +87,13 @@ export function useAdvert(kind: AdvertKind, from: () => AdvertFace) {
     change({ visible: false });
   }
 
-  /** The notice a link belongs to is told to whoever gets it. */
-  function addTaskId(address: string): string {
-    if (address.includes("task_id=")) return address;
-    return `${address}${address.includes("?") ? "&" : "?"}task_id=${encodeURIComponent(advert.value.task_id)}`;
+  /** The notice that a link belongs to is told to whoever gets it. */
+  function openLink(address: string): void {
+    const mark = `${address.includes("?") ? "&" : "?"}task_id=${encodeURIComponent(advert.value.task_id)}`;
+    const marked = address.includes("task_id=") ? address : address + mark;
+    if (schemeOf(address) === "adurladpter") void renderUrlSchemaAdpter.handle(marked, from());
+    else host.openLink(marked);
   }
 
-  return { advert, onView, change, count, close, addTaskId };
+  return { advert, onView, change, count, close, openLink };
 }

@@ -1,18 +1,15 @@
 import { inject, type InjectionKey } from "vue";
 import type { Undo } from "@/common/cleanup";
+import { linkSchemes, schemeOf } from "@/common/linkSchemes";
 
-/** Commands of the program itself. */
-const ownSchemes = new Set(["adurladpter:", "nimbra:", "lettrio:", "chalkra:", "nimbralocal:", "lettriolocal:"]);
-
-const protocolOf = (address: string): string => /^[a-z][a-z\d+.-]*:/i.exec(address.trim())?.[0].toLowerCase() ?? "";
-const isOutside = (address: string): boolean =>
-  /^https?:$/.test(protocolOf(address)) && URL.canParse(address) && new URL(address).origin !== location.origin;
+const isWeb = (address: string): boolean => /^https?$/.test(schemeOf(address));
+const isOutside = (address: string): boolean => URL.canParse(address) && new URL(address).origin !== location.origin;
 
 /** Where the links of a page lead: never away from the page. */
 export class Links {
   private handleOwn: ((address: string) => void) | undefined;
 
-  /** Takes the program's own commands, as long as nobody else does. */
+  /** Takes what is no page of the web, the program's own commands among it, as long as nobody else does. */
   onOwnAddress(handler: (address: string) => void): Undo {
     this.handleOwn = handler;
     return () => {
@@ -20,10 +17,11 @@ export class Links {
     };
   }
 
-  /** The shell decides where outside addresses open. What is neither leads nowhere. */
+  /** The shell decides where outside addresses open. Other kinds lead nowhere. */
   readonly open = (address: string): void => {
-    if (isOutside(address)) window.open(address);
-    else if (ownSchemes.has(protocolOf(address))) this.handleOwn?.(address);
+    if (!linkSchemes.some((scheme) => scheme === schemeOf(address))) return;
+    if (!isWeb(address)) this.handleOwn?.(address);
+    else if (isOutside(address)) window.open(address);
   };
 
   /** Takes the clicks that no component has taken. */

@@ -1,8 +1,33 @@
 import { fieldMutations } from "@/common/store/fieldMutations";
 import { defineModule } from "@/common/store/Store";
 
-/** By "<face>-<kind>", such as "nimbra-banner". */
-type AdvertState = { adStatusMap: Readonly<Record<string, unknown>> };
+export type AdvertFace = "nimbra" | "lettrio";
+export type AdvertKind = "banner" | "dialog" | "sDialog";
+
+/** A notice of the maker's with all that its place needs to know. */
+export type Advert = {
+  readonly visible: boolean;
+  readonly task_id: string;
+  readonly vid: string;
+  readonly html: string;
+  /** The pages of a slide dialog. */
+  readonly htmlList: readonly string[];
+  readonly showCloseButton: boolean;
+  readonly closeByMask: boolean;
+  readonly needReportExposureAfterClose: boolean;
+  readonly needReportExposureAfterThreeSecond: boolean;
+  readonly dontReportOnShow: boolean;
+  readonly reportData: { readonly extra2?: string; readonly extra3?: string };
+  /** What a link in a notice wants of it: another page, or its end. */
+  readonly next: boolean;
+  readonly prev: boolean;
+  readonly close: boolean;
+  readonly skip: boolean;
+};
+
+/** By face and kind. Any field may be missing. */
+export type AdvertMap = Readonly<Partial<Record<`${AdvertFace}-${AdvertKind}`, Partial<Advert>>>>;
+type AdvertState = { adStatusMap: AdvertMap };
 
 const defaults = (): AdvertState => ({ adStatusMap: {} });
 const { field, reset } = fieldMutations(defaults);

@@ -4,6 +4,7 @@ import { useBus } from "@/renderer/bus/bus";
 import type { BoxOptions } from "@/renderer/components/overlay/messages";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useFileJump } from "@/renderer/pages/index/frame/useFileJump";
+import { useSchemaAdpter } from "@/renderer/links/useSchemaAdpter";
 import { navItemId } from "@/renderer/items/DriveConstants";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
@@ -21,6 +22,7 @@ export function useShellRequests({ redirect, fetchSpaceListByLocal }: Host): voi
   const { status } = useStore().state;
   const router = useRouter();
   const bus = useBus();
+  const { renderUrlSchemaAdpter } = useSchemaAdpter();
   const { alert, toast } = useMessages();
   const { jumpToFilePos, jumpToSpaceFromFileAuthDialog } = useFileJump(fetchSpaceListByLocal);
 
@@ -47,6 +49,7 @@ export function useShellRequests({ redirect, fetchSpaceListByLocal }: Host): voi
   });
   bus.on("jumpToFilePos", (place) => jumpToFilePos(place));
   bus.on("jumpToSpaceByAnnouncement", (space) => jumpToFilePos(space));
+  useShellEvent(EventsCenter.windowUrlAdpter, (_event, url, face) => void renderUrlSchemaAdpter.handle(url, face));
 
   // ---- news for what is on view
   useShellEvent(EventsCenter.receiveRecentNoticeInfo, () => {

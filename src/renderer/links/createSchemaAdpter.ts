@@ -1,0 +1,146 @@
+import { inject, type App } from "vue";
+import { schemeOf } from "@/common/linkSchemes";
+import type { AdvertFace } from "@/common/store/modules/advert";
+import { readDocumentAddress } from "@/common/wire/documents";
+import { busKey, createBus } from "@/renderer/bus/bus";
+import { overlaysOf } from "@/renderer/components/overlay/overlays";
+import { changeAdverts, isOn } from "@/renderer/links/changeAdverts";
+import { isOnDriveServer } from "@/renderer/links/isOnDriveServer";
+import { linkPlaceKey, smallDriveWindow } from "@/renderer/links/linkPlace";
+import { openAdminPage } from "@/renderer/links/openAdminPage";
+import { openLinkedWindow } from "@/renderer/links/openLinkedWindow";
+import { parseCustomUrl, type LinkQuery } from "@/renderer/links/parseCustomUrl";
+import type { SchemaAdpter } from "@/renderer/links/useSchemaAdpter";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+import { useStore } from "@/renderer/platform/useStore";
+
+const logger = new Logger("renderer/modules/renderUrlSchemaAdpter");
+
+type Target = (query: LinkQuery, face: AdvertFace) => unknown;
+
+/** JSON where the text is some, else the text. */
+function toJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+export function createSchemaAdpter(app: App): SchemaAdpter {
+  const { platform, store, bus, place } = app.runWithContext(() => ({
+    platform: usePlatform(),
+    store: useStore(),
+    bus: inject(busKey, createBus, true),
+    place: inject(linkPlaceKey, smallDriveWindow),
+  }));
+  const { Api, Logic } = platform;
+
+  // ---- addresses
+
+  async function handleLink(url: string, mode: "" | "lettrio" = ""): Promise<void> {
+    try {
+      await follow(url.trim(), mode);
+    } catch (error) {
+      logger.error("error => ", error);
+    }
+  }
+
+  async function follow(url: string, mode: "" | "lettrio"): Promise<void> {
+    switch (schemeOf(url)) {
+      case "tknimbra": {
+        const { query } = parseCustomUrl(url);
+        const { win = "", pagename } = query;
+        if (Object.keys(query).length === 0) throw new Error("a link without a query opens no window");
+        return openLinkedWindow(Logic, hasOwnWindow(win) ? win : "other", pagename, query);
+      }
+      case "adurladpter":
+        return dispatch(url, place.face, forMessages);
+      case "http":
+      case "https":
+        return followWebAddress(url, mode);
+      default:
+        return Logic.openSchemaUrl(url);
+    }
+  }
+
+  async function followWebAddress(url: string, mode: "" | "lettrio"): Promise<void> {
+    const address = new URL(url);
+    const shown = readDocumentAddress(url);
+    const documentId = shown?.page === "document" ? shown.id : mode === "lettrio" ? url : undefined;
+    const isAdminPage = address.pathname.startsWith("/disk/mngpage");
+    if ((documentId === undefined && !isAdminPage) || !(await isOnDriveServer(platform, address)))
+      return Logic.openSchemaUrl(url);
+    if (documentId === undefined) return openAdminPage(platform, address);
+    if (store.state.config.openDocWithExternal) return Logic.openSchemaUrl(url);
+    await Logic.openlettrio({ id: documentId, url }, { from: "openInWord" }).catch(() => Logic.openSchemaUrl(url)); // logged there
+  }
+
+  async function handleInnerLink(url: string): Promise<void> {
+    if (url) await Logic.openInnerBrowser(url).catch((error: unknown) => logger.error("error => ", error));
+  }
+
+  async function handleOpenDefaultBrowser(url: string): Promise<void> {
+    if (url) await Logic.openSchemaUrl(url).catch((error: unknown) => logger.error("error => ", error));
+  }
+
+  // ---- commands
+
+  const targets: Readonly<Record<string, Target>> = {
+    link: ({ url = "" }) => handleLink(url),
+    innerlink: ({ url = "" }) => handleInnerLink(url),
+    lettrio: ({ url = "" }) => handleLink(url, "lettrio"),
+    window: (query) => (query["win"] === undefined ? undefined : openLinkedWindow(Logic, query["win"], query["page"], query)),
+    router({ to = "" }) {
+      const entry = toJson(to);
+      if (entry === "recentSpace" || entry === "personalSpace") bus.emit("leftbar_clickSpaceFormAdpterEvent", entry);
+    },
+    adevent: (query, face) => store.commit("updateAdStatusMap", changeAdverts(store.state.advert.adStatusMap, query, face)),
+    createspace: (query) => bus.emit("leftbar_createSpaceFormAdpterEvent", query as Readonly<Record<string, string>>),
+    toast({ message, type }) {
+      if (!message) return logger.error("toast work error query message is necessary ");
+      overlaysOf(app).messages.toast({ message, type: type === "success" || type === "error" ? type : "none" });
+    },
+  };
+  /** Names come from outside: none is inherited. */
+  const byName: ReadonlyMap<string, Target> = new Map(Object.entries(targets));
+  /** Messages hold what colleagues write. The other commands are the maker's alone. */
+  const forMessages: ReadonlySet<string> = new Set(["link", "innerlink", "lettrio", "window", "router"]);
+  const forNotices: ReadonlySet<string> = new Set(byName.keys());
+
+  /** What shows in the main window alone goes there as it is. */
+  const isForMainWindow = (target: string, face: AdvertFace): boolean =>
+    !place.isMainWindow && (target === "router" || target === "createspace" || (target === "toast" && face === "nimbra"));
+
+  async function dispatch(url: string, face: AdvertFace, allowed: ReadonlySet<string>): Promise<void> {
+    const { target: path, query } = parseCustomUrl(url.replace(/^[^:]*:\/\//, ""));
+    const target = path.replace(/\/$/, "");
+    if (byName.has(target) && !allowed.has(target)) throw new Error(`this link may not ask for "${target}"`);
+    if (isForMainWindow(target, face)) return Logic.sendMessageToMainWindow("MSG_WINDOW_HANDLE_URL_ADPTER", url, face);
+    try {
+      await byName.get(target)?.(query, face);
+      if (isOn(query["withAdEvent"]) && target !== "adevent" && allowed.has("adevent")) targets["adevent"]?.(query, face);
+    } catch (error) {
+      logger.error("error => ", error);
+    }
+    const channel2 = target === "link" ? "url" : target === "window" ? "win" : target;
+    const report = { itemname: "n_splash_click", corpid: Logic.getCorpInfo().corpid, itemid: query["task_id"] || "0" };
+    void Api.oss({ ...report, channel1: face, channel2, extra1: url }, { biz: "new_report" });
+  }
+
+  async function handle(url: unknown, face: AdvertFace): Promise<void> {
+    logger.info("handle start url => ", url);
+    if (typeof url !== "string" || url === "") return logger.warn("url is empty or not string type");
+    if (!/^adurladpter:\/\//i.test(url)) return logger.warn("unknow renderSchema url: ", url);
+    await dispatch(url, face, forNotices).catch((error: unknown) => logger.error("renderSchemaEventCenter error => ", error));
+  }
+
+  return {
+    renderUrlSchemaAdpter: { handle },
+    schemaAdpterUtils: { handleLink, handleInnerLink, handleOpenDefaultBrowser },
+  };
+}
+
+/** Others of the drive's links name a page of ours. */
+const hasOwnWindow = (win: string): boolean => ["lettrio", "lettrioTmlStore", "recycle"].includes(win);

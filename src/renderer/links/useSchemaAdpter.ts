@@ -1,0 +1,37 @@
+import { getCurrentInstance, type App } from "vue";
+import type { AdvertFace } from "@/common/store/modules/advert";
+
+/** Follows the links of servers and colleagues. What goes wrong is logged; nothing here rejects. */
+export type SchemaAdpter = {
+  readonly renderUrlSchemaAdpter: {
+    /** A command of a notice, "AdUrlAdpter://<target>?<query>", of the face that shows it. */
+    readonly handle: (url: unknown, app: AdvertFace) => Promise<void>;
+  };
+  readonly schemaAdpterUtils: {
+    /** Opens any address the right way. With "lettrio" it is a document, whatever it looks like. */
+    readonly handleLink: (url: string, mode?: "" | "lettrio") => Promise<void>;
+    /** Opens a web page in a window of ours. */
+    readonly handleInnerLink: (url: string) => Promise<void>;
+    /** Has the system open it. */
+    readonly handleOpenDefaultBrowser: (url: string) => Promise<void>;
+  };
+};
+
+/** Also for code outside of components. It is loaded with the first link: most windows never see one. */
+export function schemaAdpterOf(app: App): SchemaAdpter {
+  const load = async (): Promise<SchemaAdpter> => (await import("@/renderer/links/createSchemaAdpter")).createSchemaAdpter(app);
+  return {
+    renderUrlSchemaAdpter: { handle: async (...args) => (await load()).renderUrlSchemaAdpter.handle(...args) },
+    schemaAdpterUtils: {
+      handleLink: async (...args) => (await load()).schemaAdpterUtils.handleLink(...args),
+      handleInnerLink: async (...args) => (await load()).schemaAdpterUtils.handleInnerLink(...args),
+      handleOpenDefaultBrowser: async (...args) => (await load()).schemaAdpterUtils.handleOpenDefaultBrowser(...args),
+    },
+  };
+}
+
+export function useSchemaAdpter(): SchemaAdpter {
+  const component = getCurrentInstance();
+  if (!component) throw new Error("only the setup of a component knows its page");
+  return schemaAdpterOf(component.appContext.app);
+}
