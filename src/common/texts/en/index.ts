@@ -5,6 +5,7 @@ import { files } from "@/common/texts/en/files";
 import { general } from "@/common/texts/en/general";
 import { members } from "@/common/texts/en/members";
 import { permissions } from "@/common/texts/en/permissions";
+import { preview } from "@/common/texts/en/preview";
 import { recent } from "@/common/texts/en/recent";
 import { settings } from "@/common/texts/en/settings";
 import { signIn } from "@/common/texts/en/signIn";
@@ -24,6 +25,7 @@ export const en: Texts = {
   ...general,
   ...members,
   ...permissions,
+  ...preview,
   ...recent,
   ...settings,
   ...signIn,

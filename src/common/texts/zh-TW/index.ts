@@ -5,6 +5,7 @@ import { files } from "@/common/texts/zh-TW/files";
 import { general } from "@/common/texts/zh-TW/general";
 import { members } from "@/common/texts/zh-TW/members";
 import { permissions } from "@/common/texts/zh-TW/permissions";
+import { preview } from "@/common/texts/zh-TW/preview";
 import { recent } from "@/common/texts/zh-TW/recent";
 import { settings } from "@/common/texts/zh-TW/settings";
 import { signIn } from "@/common/texts/zh-TW/signIn";
@@ -24,6 +25,7 @@ export const zhTW: Texts = {
   ...general,
   ...members,
   ...permissions,
+  ...preview,
   ...recent,
   ...settings,
   ...signIn,
