@@ -1,11 +1,18 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { fieldMutations } from "@/common/store/fieldMutations";
+import { firstFocusView, type FolderState } from "@/common/store/modules/folder";
 import { defineModule } from "@/common/store/Store";
 
 /** Halyx names a file by less than a list does. */
 type PreviewFile = Partial<UIFileItem> & { readonly halyxStoreId?: string };
 
-type FileState = {
+/** The list that the preview goes through: each page has a `folder` of its own, so it is told here. */
+type PreviewList = Pick<
+  FolderState,
+  "curFocusView" | "globalSearchKeyword" | "searchFolderId" | "searchRoomId" | "searchContactVid"
+>;
+
+type FileState = PreviewList & {
   fileShareBan: boolean;
   fileShareExt: boolean;
   curPreviewFile: PreviewFile;
@@ -22,6 +29,11 @@ const defaults = (): FileState => ({
   curPreviewFile: {},
   curPreviewType: "normalSpace",
   curPreviewFrom: "nimbra",
+  curFocusView: firstFocusView,
+  globalSearchKeyword: "",
+  searchFolderId: "",
+  searchRoomId: "",
+  searchContactVid: "",
   selectdFileIdToFoldermap: {},
 });
 const { field, fields, reset } = fieldMutations(defaults);
@@ -41,6 +53,17 @@ export const file = defineModule({
     file_updatePreviewCurFile: fields("curPreviewFile"),
     file_updatePreviewType: fields("curPreviewType"),
     file_updatePreviewFrom: fields("curPreviewFrom"),
+    /** All at once: the preview never sees one file in the list of another. */
+    file_updatePreviewContext: fields(
+      "curPreviewType",
+      "curPreviewFrom",
+      "curPreviewFile",
+      "curFocusView",
+      "globalSearchKeyword",
+      "searchFolderId",
+      "searchRoomId",
+      "searchContactVid",
+    ),
     file_updateSelectdFileIdToFoldermap: field("selectdFileIdToFoldermap"),
     account_clear: reset,
   },
@@ -49,6 +72,7 @@ export const file = defineModule({
     "file_updatePreviewCurFile",
     "file_updatePreviewType",
     "file_updatePreviewFrom",
+    "file_updatePreviewContext",
     "file_updateSelectdFileIdToFoldermap",
   ],
 });

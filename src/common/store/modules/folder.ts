@@ -47,6 +47,13 @@ export type FolderState = {
   fileListPosMap: Readonly<Record<string, number>>;
 };
 
+export const firstFocusView: FocusView = {
+  type: "normalSpace",
+  normalSpace: { curSpaceId: "", curSpaceSortType: "", previewParentId: "", previewFileId: "" },
+  recent: { previewFileId: "" },
+  search: { previewFileId: "", preivewFocusColumn: "global" },
+};
+
 const defaults = (): FolderState => ({
   spaceList: [],
   curSpaceId: "",
@@ -69,12 +76,7 @@ const defaults = (): FolderState => ({
   lettrioTmlCreateSpaceInfo: null,
   lettrioTmlFocusTab: undefined,
   dragMoveFileInfoForLettrio: { dragStartTime: 0, fileList: [] },
-  curFocusView: {
-    type: "normalSpace",
-    normalSpace: { curSpaceId: "", curSpaceSortType: "", previewParentId: "", previewFileId: "" },
-    recent: { previewFileId: "" },
-    search: { previewFileId: "", preivewFocusColumn: "global" },
-  },
+  curFocusView: firstFocusView,
   fileListPosMap: {},
 });
 const { fields, reset } = fieldMutations(defaults);
