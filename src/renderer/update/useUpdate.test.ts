@@ -2,6 +2,7 @@ import { flushPromises } from "@vue/test-utils";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { h } from "vue";
 import { openTestPage } from "@/renderer/testPage.fixture";
+import ForceUpdateDialog from "@/renderer/update/ForceUpdateDialog.vue";
 import Update from "@/renderer/update/Update.vue";
 import type { UpdateProps } from "@/renderer/update/useUpdate";
 
@@ -71,4 +72,13 @@ test("a version that was installed in vain is not installed again", async () => 
   await tell("update-downloaded");
   await press("重启应用完成更新");
   expect([sent("updateNow"), sent("windowManager.openExternalBrowser")]).toEqual([[], [["https://drive.test/setup"]]]);
+});
+
+test("a needed update can be put off, and the dialog tells the shell before it goes", async () => {
+  const close = vi.fn();
+  const { bridge } = await openTestPage(() => h(ForceUpdateDialog, { onClose: close }), {});
+  document.querySelector<HTMLElement>(".nb_forceUpdate [aria-label='关闭']")?.click();
+  expect([bridge.sent.some(([name]) => name === "closeHotUpdate"), close.mock.calls.length]).toEqual([true, 0]);
+  vi.advanceTimersByTime(200);
+  expect(close).toHaveBeenCalledOnce();
 });

@@ -36,6 +36,7 @@ import Unreachable from "@/renderer/pages/index/space/Unreachable.vue";
 import SystemDialog from "@/renderer/pages/systemDialog/SystemDialog.vue";
 import FileOperationCard from "@/renderer/transfers/FileOperationCard.vue";
 import TransmissionAssistant from "@/renderer/transfers/TransmissionAssistant.vue";
+import ForceUpdateDialog from "@/renderer/update/ForceUpdateDialog.vue";
 import Update from "@/renderer/update/Update.vue";
 
 /** What stands in a page: a picture each. `data-state="hover"` on an element shows it as if the pointer were there. */
@@ -108,6 +109,8 @@ export const overlays: Readonly<Record<string, (page: PageOverlays) => unknown>>
   "taken-names": ({ openDialog }) => openDialog(FileOperationConflictDialog, { conflictFileList: sampleFiles.slice(0, 6) }),
   "taken-names-many": ({ openDialog }) => openDialog(FileOperationConflictDialog, { conflictFileList: sampleFiles }),
   "sync-record": ({ openDialog }) => openDialog(TransmissionAssistant, {}),
+  "update-needed": ({ openDialog }) => openDialog(ForceUpdateDialog, {}),
+  "update-offered": ({ openDialog }) => openDialog(ForceUpdateDialog, { isAdvanceUpdate: true, forceUpdate: false }),
   ...fileAuthDialogs,
   ...spaceDialogs,
   ...fileDialogs,

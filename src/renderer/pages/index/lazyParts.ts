@@ -22,6 +22,7 @@ type PartName =
  */
 export const lazyParts: Readonly<Partial<Record<PartName, Component>>> = {
   Guide: defineAsyncComponent(() => import("@/renderer/guides/Guide.vue")),
+  ForceUpdateDialog: defineAsyncComponent(() => import("@/renderer/update/ForceUpdateDialog.vue")),
   ShortcutDialog: defineAsyncComponent(() => import("@/renderer/guides/ShortcutDialog.vue")),
   LeftBarMoreMenu: defineAsyncComponent(() => import("@/renderer/pages/index/leftBar/LeftBarMoreMenu.vue")),
   LeftBarSpaceMoreMenu: defineAsyncComponent(() => import("@/renderer/pages/index/leftBar/LeftBarSpaceMoreMenu.vue")),
