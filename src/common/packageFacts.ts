@@ -37,7 +37,7 @@ export {
   /** Stands in addresses of pictures for the company's own server. */
   halyxPictureHost,
   name,
-  /** A company whose directory another one shares, and its topmost department there; without them nobody's is shared. */
+  /** A company whose directory another one shares, and its topmost, own and common departments there; without them nobody's is. */
   partner,
   /** The space that error reports are kept in; empty where there is none. */
   reportRoomId,

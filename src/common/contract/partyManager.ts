@@ -143,8 +143,8 @@ export const PartyManager = {
   updateUserInfo: new Call<(nodes: readonly DirectoryNode[]) => Promise<readonly MemberNodePatch[]>>(),
 
   /** Those right below the given one; below 0 the company's own, topmost one. */
-  getDepartments: new Call<(parentId: string | number) => Promise<readonly PartyDepartment[]>>(),
-  getUsers: new Call<(partyIds: readonly string[]) => Promise<readonly TreeMember[]>>(),
+  getDepartments: new Call<(parentId: string | number) => Promise<readonly PartyDepartment[]>>(lasting),
+  getUsers: new Call<(partyIds: readonly string[]) => Promise<readonly TreeMember[]>>({ ...lasting, hasRows: true }),
   getUsersMap: new Call<(parties: PartyListMap) => Promise<readonly RootedMember[] | undefined>>(),
   searchUsersMap: new Call<
     (key: string, parties: PartyListMap) => Promise<ReadonlyArray<PartyDepartment | RootedMember> | undefined>
@@ -169,8 +169,10 @@ export const PartyManager = {
   getPartyIdMapByUinList: new Call<(vids: readonly string[]) => Promise<Readonly<Record<string, readonly string[]>>>>(),
   /** Those whom the member was last in touch with first. */
   searchUsers: new Call<(key: string, isPartner?: boolean) => Promise<ReadonlyArray<RecentContact | SearchedMember>>>(),
-  searchUserDepartment: new Call<(key: string, isPartner?: boolean) => Promise<ReadonlyArray<SearchedMember | DepartmentRow>>>(),
-  searchDepartment: new Call<(key: string) => Promise<readonly DepartmentRow[]>>(),
+  searchUserDepartment: new Call<(key: string, isPartner?: boolean) => Promise<ReadonlyArray<SearchedMember | DepartmentRow>>>(
+    lasting,
+  ),
+  searchDepartment: new Call<(key: string) => Promise<readonly DepartmentRow[]>>(lasting),
   searchUserDepartmentByPartyId: new Call<
     (
       partyId: string,

@@ -127,4 +127,9 @@ export const members: Record<keyof typeof sameKeys, string> = {
   已复制: "Copied",
   请稍后再试: "Try again later.",
   debug复制空间信息: "debug: copy the space's record",
+  国家或地区码: "Country or region code",
+  通讯录数据库校验不通过: "Unable to verify the corporate directory",
+  重新登录: "Sign in again",
+  已选择的部门: "Selected departments",
+  选择成员所在的部门: "Select the member's departments",
 };

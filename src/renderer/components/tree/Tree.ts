@@ -8,7 +8,7 @@ export type TreeNode<Row extends object = object> = {
   /** Of all nodes that this tree has ever had. */
   readonly id: number;
   /** What it shows. A change of its fields is drawn; the invisible top has none. */
-  readonly data: Row;
+  data: Row;
   /** The invisible top is 0. */
   readonly level: number;
   readonly parent: TreeNode<Row> | undefined;
@@ -132,16 +132,21 @@ export class Tree<Row extends object> {
     return node;
   }
 
+  /** A row that is still there stays the same node: the keyboard keeps its place. */
   private takeChildren(node: TreeNode<Row>, rows: readonly Row[]): void {
-    const open = new Map(node.children?.flatMap((child) => (child.isExpanded ? [[child.key, child.children] as const] : [])));
+    const known = new Map(node.children?.map((child) => [child.key, child]));
+    known.delete("");
     node.isLoading = false;
-    node.children = rows.map((row) => this.createNode(row, node));
-    for (const child of node.children) {
-      if (child.isLeaf || child.key === "" || !open.has(child.key)) continue;
-      child.children ??= open.get(child.key);
-      child.isExpanded = true;
-      this.reload(child);
-    }
+    node.children = rows.map((row) => {
+      const made = this.createNode(row, node);
+      const child = known.get(made.key);
+      known.delete(made.key);
+      if (!child || child.isLeaf !== made.isLeaf) return made;
+      child.data = made.data;
+      if (made.children || !child.isExpanded) child.children = made.children;
+      return child;
+    });
+    for (const child of node.children) if (child.isExpanded) this.reload(child);
     this.openWanted(node.children);
     this.draw();
   }

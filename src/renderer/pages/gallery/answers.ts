@@ -1,4 +1,5 @@
 import { missions, operations } from "@/renderer/pages/gallery/transferSamples";
+import { directoryAnswers } from "@/renderer/pages/gallery/directorySamples";
 import { fileDialogAnswers } from "@/renderer/pages/gallery/fileDialogs";
 import { answerSpace } from "@/renderer/pages/gallery/spaceDialogs";
 import { answerFileAuthSetting } from "@/renderer/pages/gallery/fileAuth";
@@ -6,6 +7,7 @@ import { answerFileAuthSetting } from "@/renderer/pages/gallery/fileAuth";
 /** What the local service answers to the dialogs of the gallery, by the name of the function. */
 export const answers: Readonly<Record<string, (...args: readonly unknown[]) => unknown>> = {
   ...fileDialogAnswers,
+  ...directoryAnswers,
   "FileOperationManager.getTasks": () => operations,
   "MissionManager.getMissions": () => missions,
   "autoUpdateManager.getAutoUpdateInfo": () => ({ updateInfo: { version: "3.1.0" } }),

@@ -8,6 +8,7 @@ import type { PageOverlays } from "@/renderer/components/overlay/overlays";
 import DialogSample from "@/renderer/pages/gallery/DialogSample.vue";
 import SamplePage from "@/renderer/pages/gallery/SamplePage.vue";
 import NoticeSample from "@/renderer/pages/gallery/NoticeSample.vue";
+import { directoryDialogs } from "@/renderer/pages/gallery/directorySamples";
 import { fileAuthDialogs } from "@/renderer/pages/gallery/fileAuth";
 import { fileDialogs } from "@/renderer/pages/gallery/fileDialogs";
 import { spaceDialogs } from "@/renderer/pages/gallery/spaceDialogs";
@@ -114,5 +115,6 @@ export const overlays: Readonly<Record<string, (page: PageOverlays) => unknown>>
   ...fileAuthDialogs,
   ...spaceDialogs,
   ...fileDialogs,
+  ...directoryDialogs,
   loading: ({ messages }) => messages.loading(),
 };
