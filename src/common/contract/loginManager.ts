@@ -36,8 +36,8 @@ export const LoginManager = {
   /** Takes the session that a sign-in page has brought: cookies as text, "name=value;…". */
   setCookie: new Call<(cookies: string) => Promise<void>>({ secret: [0] }),
   setLastTimeLoginInfo: new Call<(corpId?: string, vid?: string) => Promise<void>>(),
-  /** Fetches the key of the company's directory. False when the server can't be reached or has none. */
-  checkContactTicket: new Call<() => Promise<boolean>>(),
+  /** Fetches the key of the company's directory: "" when the server has none, false when it can't be asked. */
+  checkContactTicket: new Call<() => Promise<boolean | "">>(lasting),
   clearLoginInfoBeforeAppQuit: new Call<() => Promise<void>>(),
   clearLoginAccountInfo: new Call<() => Promise<void>>(),
   forceToLoginPage: new Call<(reason?: string) => Promise<void>>(),

@@ -43,12 +43,14 @@ export function useOpenDirectory() {
 
   /** Asks for the key, shows what is stored, and begins a sync. It can be called at any time, and never fails. */
   async function openDirectory(): Promise<void> {
+    const { contactDataReady, contactDataFailFlag } = store.state.contact;
+    if (!contactDataReady && contactDataFailFlag) setFailed(false); // whoever waits sees that it is tried again
     try {
-      const hasKey = await ask("LoginManager.checkContactTicket");
-      void Api.moniter({ sublogid: hasKey ? 2 : 3 }, { biz: "contact_IDKey" });
-      store.commit("contact_updateContactTicketFailFlag", { contactTicketFailFlag: !hasKey });
-      if (!hasKey) return;
-      if (await ask("PartyManager.getCliVersion")) await showStoredDirectory(true);
+      const answer = await ask("LoginManager.checkContactTicket");
+      void Api.moniter({ sublogid: answer ? 2 : 3 }, { biz: "contact_IDKey" });
+      store.commit("contact_updateContactTicketFailFlag", { contactTicketFailFlag: answer === "" });
+      if (!answer) return endWithFailure();
+      if (!store.state.contact.contactDataReady && (await ask("PartyManager.getCliVersion"))) await showStoredDirectory(true);
       await syncDirectory();
     } catch (error) {
       logger.warn("the directory can't be opened", error);

@@ -112,16 +112,17 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
     await this.needs.account.update({ lastTimeLoginCorpId: corpId, lastTimeLoginVid: vid });
   }
 
-  async checkContactTicket(): Promise<boolean> {
-    const { account, rest, directoryStores } = this.needs;
+  async checkContactTicket(): Promise<boolean | ""> {
+    const { account, rest, directoryStores, standAlone } = this.needs;
     const { user, signal } = account;
     const ofMember = bindRequests(rest, signal); // the key opens the directory of nobody else
     try {
       const request = new Vorlix_HomeReq({ func: Vorlix_HomeFunc.kGetUinClientDBKey });
       const { ukey } = await retryHttpRequest(() => disk.home(ofMember, request), 10, 1000);
       if (ukey) directoryStores.setContactTicket(ukey, user.vlUin);
-      else await this.forceToLoginPage("checkContactTicketFail");
-      return ukey !== "";
+      // Who follows the host app works without this directory, and has only looked into the address book.
+      else if (await standAlone.checkIsStandalongLogin()) await this.forceToLoginPage("checkContactTicketFail");
+      return ukey ? true : "";
     } catch (error) {
       this.log.error("checkContactTicket fail", error);
       return false;

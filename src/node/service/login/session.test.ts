@@ -71,6 +71,18 @@ test("who has signed in on our own page is signed in after a restart, and renews
   expect(await runs.services.LoginManager.checkContactTicket()).toBe(true);
 });
 
+test.each([
+  { who: "who has signed in here is signed out", isStandalone: true },
+  { who: "who follows the host app stays", isStandalone: false },
+])("when the server has no key to the company's directory, $who", async ({ isStandalone }) => {
+  shell.isStandalone = isStandalone;
+  await runs.start();
+  await (isStandalone ? signInOnOwnPage() : runs.signIn());
+  vi.spyOn(rig.world.company, "directoryKey").mockReturnValueOnce("");
+  expect(await runs.services.LoginManager.checkContactTicket()).toBe("");
+  expect(shell.called.includes("afterLoginOutFromNodeServer checkContactTicketFail")).toBe(isStandalone);
+});
+
 test("a token that the server refuses is not tried for ever", async () => {
   shell.isStandalone = true;
   await runs.start();
