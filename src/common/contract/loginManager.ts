@@ -1,4 +1,4 @@
-import { Call } from "@/common/contract/call";
+import { Call, lasting } from "@/common/contract/call";
 import type { PublicUser, SessionFields } from "@/common/contract/account";
 
 /** What a sign-in answers; an empty record when the server gave no session. */

@@ -13,10 +13,9 @@ import type { ContactUser } from "@/node/model/db_model/contact_domain_model/Con
 import type { ListedMember } from "@/node/model/db_model/contact_domain_model/ContactUserToDepartmentController";
 import { toDepartment, toMemberDepartment, toTreeMember } from "@/node/service/party/records";
 import type { StoredDirectory } from "@/node/service/party/StoredDirectory";
-import { SortUtils } from "@/node/lib/SortUtils";
 
-/** The highest first. */
-const memberOrder = { partymember_order: "desc", disp_order: "desc", allname: "asc" } as const;
+/** The highest comes first. An order of 0 is stored as nothing. */
+const readOrder = (order: string): number => Number.parseInt(order, 10) || 0;
 
 /** Departments and members of the stored directory, by their ids. */
 export class DirectoryLists {
@@ -162,13 +161,19 @@ export class DirectoryLists {
   async readMembers(partyIds: readonly string[], text?: string): Promise<ListedMember[]> {
     const { links, corpId } = this.directory;
     const members = new Map((await links.getMembersByPartyId(corpId, partyIds, text)).map((member) => [member.uin, member]));
+    // Departments have thousands of members: what is compared is worked out once for each.
     return Array.from(members.values(), (member) => ({
-      ...member,
-      // An order of 0 is stored as nothing, which would compare with no other.
-      partymember_order: member.partymember_order || "0",
-      disp_order: member.disp_order || "0",
-      allname: `${member.english_name}${member.name}`.toLowerCase(),
-    })).sort((a, b) => SortUtils.SortByProps(a, b, memberOrder));
+      member,
+      orders: [readOrder(member.partymember_order), readOrder(member.disp_order)] as const,
+      name: `${member.english_name}${member.name}`.toLowerCase(),
+    }))
+      .sort(
+        (one, other) =>
+          other.orders[0] - one.orders[0] ||
+          other.orders[1] - one.orders[1] ||
+          Number(one.name > other.name) - Number(one.name < other.name),
+      )
+      .map(({ member }) => member);
   }
 
   /** For each member the main department, or the first one when there is no main one. */

@@ -42,7 +42,9 @@ export const directoryAnswers: Readonly<Record<string, (...args: readonly unknow
     partyIdToParentId: Object.fromEntries(
       entries.map(([id, [partyname, partyid]]) => [id, { partyid, partyname, selfPartyid: id }]),
     ),
-    parentIdToPartyId: Object.groupBy(Object.keys(departments), (id) => departments[id]![1]),
+    parentIdToPartyId: Object.fromEntries(
+      ["0", "1", "10", "11"].map((above) => [above, entries.filter(([, of]) => of[1] === above).map(([id]) => id)]),
+    ),
   }),
   "PartyManager.getDepartments": (parentId) =>
     entries.filter(([, [, above]]) => above === String(parentId)).map(([departmentId, [name]]) => ({ departmentId, name })),
