@@ -44,6 +44,9 @@ function findCircle(needs: ReadonlyMap<string, ReadonlyMap<string, string>>): re
 }
 
 // Ask downwards, tell upwards. A new room finds its place by what it imports.
-test.each(["node/service", "main", "renderer"])("the rooms of src/%s stand on one another, and never in a circle", (tree) => {
-  expect(findCircle(readNeeds(tree))).toEqual([]);
-});
+test.each(["node/service", "main", "renderer", "renderer/files"])(
+  "the rooms of src/%s stand on one another, and never in a circle",
+  (tree) => {
+    expect(findCircle(readNeeds(tree))).toEqual([]);
+  },
+);

@@ -141,6 +141,13 @@ export type FilesPage = {
   readonly commands: FilesCommands;
 };
 
+/** What the dialog of an operation is given. It emits "close". */
+export type FileDialogProps = {
+  /** Those that it was called with, whatever is chosen since. */
+  readonly files: Files;
+  readonly page: FilesPage;
+};
+
 const keys: { readonly [Part in keyof FilesPage]: InjectionKey<FilesPage[Part]> } = {
   view: Symbol("view"),
   folder: Symbol("folder"),

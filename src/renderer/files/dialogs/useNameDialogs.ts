@@ -3,7 +3,7 @@ import { useDialogs, useMessages } from "@/renderer/components/overlay/overlays"
 import FileCreateDialog from "@/renderer/files/dialogs/FileCreateDialog.vue";
 import { isDir, isNormalFile, isOnline } from "@/renderer/items/fileItemRules";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
-import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import type { FilesPage } from "@/renderer/files/filesPage";
 import { takenNameText } from "@/renderer/files/rename/takenNameText";
 import { useI18n } from "@/renderer/i18n/i18n";

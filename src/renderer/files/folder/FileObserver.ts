@@ -3,7 +3,7 @@ import type { Notice } from "@/common/constants/windowMessages";
 import type { SseEvents } from "@/common/contract/sseMessages";
 import { Events } from "@/common/events";
 import { NoticeType } from "@/common/wire/notices";
-import { FILE_CHANGE, FILE_CHANGE_CHANNEL, FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
+import { FILE_CHANGE, FILE_CHANGE_CHANNEL, FILE_CHANGE_TYPE } from "@/renderer/files/folder/fileChange";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, type Platform } from "@/renderer/platform/platform";
 

@@ -1,11 +1,11 @@
 import { onScopeDispose } from "vue";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import type { ChangedFolders } from "@/common/contract/sseMessages";
-import { FILE_CHANGE, FILE_CHANGE_CHANNEL, FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
+import { FILE_CHANGE, FILE_CHANGE_CHANNEL, FILE_CHANGE_TYPE } from "@/renderer/files/folder/fileChange";
 import { useFileObserver, type FileChange } from "@/renderer/files/folder/FileObserver";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { useLiveRows } from "@/renderer/files/folder/useLiveRows";
-import { useHandOnRows } from "@/renderer/files/list/useHandOnRows";
+import { useHandOnRows } from "@/renderer/files/folder/useHandOnRows";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";

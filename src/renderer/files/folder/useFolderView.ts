@@ -9,7 +9,7 @@ import { inTurn } from "@/renderer/files/folder/inTurn";
 import { useDocDefaultFolder } from "@/renderer/files/folder/useDocDefaultFolder";
 import { mergeRows } from "@/renderer/files/folder/mergeRows";
 import { useAliasNames } from "@/renderer/files/folder/useAliasNames";
-import { useHandOnRows } from "@/renderer/files/list/useHandOnRows";
+import { useHandOnRows } from "@/renderer/files/folder/useHandOnRows";
 import { Logger } from "@/renderer/platform/Logger";
 import { nextPicture } from "@/renderer/platform/nextPicture";
 import { usePlatform, type Platform } from "@/renderer/platform/platform";

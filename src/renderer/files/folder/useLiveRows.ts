@@ -3,7 +3,7 @@ import { Cleanup } from "@/common/cleanup";
 import { MSG_FILE } from "@/common/constants/fileItem";
 import type { FileRow, RowStates } from "@/common/contract/fileRow";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { FILE_CHANGE, FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
+import { FILE_CHANGE, FILE_CHANGE_TYPE } from "@/renderer/files/folder/fileChange";
 import { useFileObserver } from "@/renderer/files/folder/FileObserver";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { changeItem, changeStates, toItem } from "@/renderer/files/folder/mergeRows";

@@ -1,4 +1,4 @@
-import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import { usePlatform } from "@/renderer/platform/platform";
 
 /** Counts the views of the drive's pages, by kind. */

@@ -3,7 +3,7 @@ import type { FoundFiles } from "@/common/contract/searchFileListFetcher";
 import type { Directory } from "@/renderer/files/folder/FolderView";
 import { FOLDER_ID } from "@/renderer/items/folderIds";
 import { useGatheredRows } from "@/renderer/files/gathered/useGatheredRows";
-import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { navItemId } from "@/renderer/items/DriveConstants";

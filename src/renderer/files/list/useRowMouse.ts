@@ -2,7 +2,7 @@ import { onMounted, onScopeDispose, type ShallowRef } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { isDir, isLocalUpload } from "@/renderer/items/fileItemRules";
 import type { FileListEvents } from "@/renderer/files/list/FileListProps";
-import { doubleClickMs } from "@/renderer/files/list/useHandOnRows";
+import { doubleClickMs } from "@/renderer/files/folder/useHandOnRows";
 import { useFilesPage } from "@/renderer/files/filesPage";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";

@@ -1,13 +1,4 @@
 import { defineAsyncComponent, type Component } from "vue";
-import type { UIFileItem } from "@/common/contract/uiFileItem";
-import type { FilesPage } from "@/renderer/files/filesPage";
-
-/** What the dialog of a key is given. It emits "close". */
-export type FileDialogProps = {
-  /** Those that the key was called with, whatever is chosen since. */
-  readonly files: readonly UIFileItem[];
-  readonly page: FilesPage;
-};
 
 type DialogName =
   /** Where the files are to go. */

@@ -1,6 +1,6 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
-import { FILE_CHANGE } from "@/renderer/files/fileChange";
+import { FILE_CHANGE } from "@/renderer/files/folder/fileChange";
 import { useFileObserver } from "@/renderer/files/folder/FileObserver";
 import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import { fileOf, openOperations, withCopy } from "@/renderer/files/operations/operations.fixture";

@@ -5,7 +5,7 @@ import { useDialogs, useMessages } from "@/renderer/components/overlay/overlays"
 import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { isDir, isLettrio } from "@/renderer/items/fileItemRules";
 import { addressesOf, describeLinkAuth } from "@/renderer/permissions/shareTexts";
-import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import type { FilesActions } from "@/renderer/files/filesPage";
 import RowTip from "@/renderer/files/rowTip/RowTip.vue";
 import { useI18n } from "@/renderer/i18n/i18n";

@@ -1,7 +1,7 @@
 import { onScopeDispose, shallowRef } from "vue";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/items/DriveConstants";
-import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import type { FilesFolder, FilesPage } from "@/renderer/files/filesPage";
 import { useStore } from "@/renderer/platform/useStore";
 

@@ -1,11 +1,11 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { DriveResult } from "@/common/wire/results";
 import { useMessages } from "@/renderer/components/overlay/overlays";
-import { FILE_CHANGE, FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
+import { FILE_CHANGE, FILE_CHANGE_TYPE } from "@/renderer/files/folder/fileChange";
 import { useFileObserver, type FileChange } from "@/renderer/files/folder/FileObserver";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { changeItem } from "@/renderer/files/folder/mergeRows";
-import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import { useSystemClipboard } from "@/renderer/files/operations/useSystemClipboard";
 import type { FilesActions, FilesPage } from "@/renderer/files/filesPage";
 import { Logger } from "@/renderer/platform/Logger";

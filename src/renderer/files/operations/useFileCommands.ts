@@ -8,10 +8,10 @@ import { isDir, isLettrio, isNewLettrio, isNormalFile, isPollaro } from "@/rende
 import { fileDialogs } from "@/renderer/files/operations/fileDialogs";
 import { useAskedOperations } from "@/renderer/files/operations/useAskedOperations";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
-import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import { useRefusal } from "@/renderer/files/operations/useRefusal";
 import type { FilesActions, FilesCommands, FilesPage, OpenDialogKind } from "@/renderer/files/filesPage";
-import { useFileHub } from "@/renderer/files/useFileHub";
+import { useFileHub } from "@/renderer/files/folder/useFileHub";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { useFileAuthDialog } from "@/renderer/permissions/useFileAuthDialog";
 import { Logger } from "@/renderer/platform/Logger";

@@ -1,6 +1,6 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { Vorlix_AdminLogType } from "@/common/wire/account";
-import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import { genLettrioForwardHalyxParams, partitionByFileType, useHalyxCards } from "@/renderer/files/operations/useHalyxCards";
 import type { FilesActions } from "@/renderer/files/filesPage";
 import { Logger } from "@/renderer/platform/Logger";

@@ -1,6 +1,6 @@
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/items/DriveConstants";
-import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import { useRefusal } from "@/renderer/files/operations/useRefusal";
 import type { FilesActions, FilesPage, PasteRequest } from "@/renderer/files/filesPage";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";

@@ -16,7 +16,7 @@ import {
 } from "@/renderer/items/fileItemRules";
 import { useDownloadRight } from "@/renderer/files/operations/useDownloadRight";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
-import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import { usePreviewTypes } from "@/renderer/files/operations/usePreviewTypes";
 import type { FilesActions, FilesView } from "@/renderer/files/filesPage";
 import { useI18n } from "@/renderer/i18n/i18n";

@@ -4,10 +4,10 @@ import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { changeItem } from "@/renderer/files/folder/mergeRows";
 import type { FileListHandle } from "@/renderer/files/list/FileListProps";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
-import { useFileReports } from "@/renderer/files/operations/useFileReports";
+import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import type { FilesPage } from "@/renderer/files/filesPage";
 import { isFakeCreate, newFolderKey, useNewFolderRow } from "@/renderer/files/rename/newFolderRow";
-import { useFileHub } from "@/renderer/files/useFileHub";
+import { useFileHub } from "@/renderer/files/folder/useFileHub";
 import { Logger } from "@/renderer/platform/Logger";
 import { useStore } from "@/renderer/platform/useStore";
 

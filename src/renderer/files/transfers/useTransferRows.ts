@@ -1,7 +1,7 @@
 import { TransformSubState } from "@/common/constants/fileItem";
 import type { MissionRecord } from "@/common/contract/missionManager";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { FILE_CHANGE, FILE_CHANGE_TYPE } from "@/renderer/files/fileChange";
+import { FILE_CHANGE, FILE_CHANGE_TYPE } from "@/renderer/files/folder/fileChange";
 import { useFileObserver } from "@/renderer/files/folder/FileObserver";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { changeItem } from "@/renderer/files/folder/mergeRows";
