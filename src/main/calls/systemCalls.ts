@@ -3,6 +3,8 @@ import type { MainSystemCalls } from "@/common/contract/mainService";
 import { Logger } from "@/common/logsink";
 import { openFileInSystem } from "@/main/calls/openFileInSystem";
 import { showInFolder } from "@/main/calls/showInFolder";
+import { findLink } from "@/main/start/findLink";
+import { obeyLink } from "@/main/start/obeyLink";
 import type { Shell } from "@/main/shell/index";
 
 const log = new Logger("systemCalls");
@@ -17,7 +19,11 @@ export const createSystemCalls = (shell: Shell): MainSystemCalls => {
     "mainService.openFileInSystem": (path) => openFileInSystem(shell, path),
     "mainService.showInFolder": (path) => showInFolder(system, path),
     "mainService.quickLookWithLocalPath": (path) => log.info(`no quick look here: ${path}`),
-    "mainService.openSchemeUrl": (url) => system.openExternal(url),
+    "mainService.openSchemeUrl": async (url) => {
+      const link = findLink([url]);
+      if (link === undefined) await system.openExternal(url);
+      else obeyLink(shell.dispatcher, link);
+    },
     "mainService.readFileListFromClipBoard": () =>
       windowsApi.readFileListFromClipBoard().filter((path) => path !== "" && path !== noFilesMark),
     "mainService.deleteAllShotcutInDesktop": (face) => windowsApi.deleteAllShotcutInDesktop(face),

@@ -4,6 +4,7 @@ import { Logger } from "@/common/logsink";
 import { parseSchemeUrl } from "@/common/schemeUrl";
 import type { Desktop } from "@/desktop/types";
 import { findLink } from "@/main/start/findLink";
+import { obeyLink } from "@/main/start/obeyLink";
 
 type Needs = { readonly desktop: Pick<Desktop, "app">; readonly dispatcher: Dispatcher<Action> };
 
@@ -21,7 +22,7 @@ export function followLinks({ desktop, dispatcher }: Needs, launchArgs: readonly
     const obey = (): void =>
       isLaunch
         ? dispatcher.dispatch({ action: DispatcherType.MAIN_LAUNCHSCHEMA, data: { schemeUrl } })
-        : dispatcher.dispatch({ action: DispatcherType.MAIN_RUNNINGSCHEMAE, data: { schemeUrl, schemeUrlString } });
+        : obeyLink(dispatcher, schemeUrlString);
     ready.then(obey).catch((error: unknown) => log.error("a link is not obeyed", error));
   };
   follow(launchArgs, true);

@@ -25,6 +25,13 @@ test("a link raises the main window and leads it to the space, once it is known 
   expect([shell.window.isVisible(), asked]).toEqual([true, [["11", "5"]]]);
 });
 
+test("a link that a page of ours follows is obeyed in this run, and the system never sees it", async () => {
+  const shell = await open({ service: { "RoomManager.checkCorpIdAndRoomIdIsValid": () => isValid } });
+  await shell.service.ask("openSchemeUrl", space);
+  await vi.waitFor(() => expect(shell.told()).toMatchObject([{ args: [{ topId: "5" }] }]));
+  expect(shell.desktop.system.openedAddresses).toEqual([]);
+});
+
 test("a space that can't be opened is explained", async () => {
   const shell = await open({
     service: { "RoomManager.checkCorpIdAndRoomIdIsValid": () => ({ isValid: false, message: "不存在", showMessage: true }) },
