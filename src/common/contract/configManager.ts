@@ -21,6 +21,8 @@ export type PopUp = {
   readonly effect_app: number;
   readonly close_type: number;
   readonly effect_time: number;
+  /** Its pages, in HTML. */
+  readonly content?: readonly string[];
 };
 
 export type PopUpReport = {

@@ -1,7 +1,12 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test } from "vitest";
-import { linkPlaceKey, smallDriveWindow, type LinkPlace } from "@/renderer/links/linkPlace";
-import { useSchemaAdpter, type SchemaAdpter } from "@/renderer/links/useSchemaAdpter";
+import {
+  linkPlaceKey,
+  smallDriveWindow,
+  useSchemaAdpter,
+  type LinkPlace,
+  type SchemaAdpter,
+} from "@/renderer/links/useSchemaAdpter";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
 const server = "https://drive.test:8443";

@@ -1,5 +1,12 @@
-import { getCurrentInstance, type App } from "vue";
+import { getCurrentInstance, type App, type InjectionKey } from "vue";
 import type { AdvertFace } from "@/common/store/modules/advert";
+
+/** Where the links of a page act. The entries of the main window and of the documents' pages provide it. */
+export type LinkPlace = { readonly face: AdvertFace; readonly isMainWindow: boolean };
+export const linkPlaceKey: InjectionKey<LinkPlace> = Symbol("linkPlace");
+
+/** Of pages that say nothing. */
+export const smallDriveWindow: LinkPlace = { face: "nimbra", isMainWindow: false };
 
 /** Follows the links of servers and colleagues. What goes wrong is logged; nothing here rejects. */
 export type SchemaAdpter = {

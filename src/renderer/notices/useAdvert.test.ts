@@ -82,3 +82,26 @@ test("past the last page nothing turns, and the wish is over", async () => {
   expect(told).toEqual([]);
   expect(store.state.advert.adStatusMap["nimbra-sDialog"]).toMatchObject({ next: false });
 });
+
+const ends = ["visible=0", "close=1", "skip=1"];
+test.each(ends)("a link with %s ends the notice as its close mark does", async (flag) => {
+  const html = `<a href="AdUrlAdpter://adevent?eventType=sDialog&amp;${flag}">x</a>`;
+  const { told } = await openSlides({
+    visible: true,
+    dontReportOnShow: true,
+    needReportExposureAfterClose: true,
+    htmlList: [html],
+  });
+  told.splice(0);
+  document.querySelector(".nb_serverMarkup > div")?.shadowRoot?.querySelector("a")?.click();
+  await vi.waitFor(() => expect(document.querySelector(".nb_adStage")).toBeNull());
+  expect(told).toEqual([{ needReport: true, onlyReport: undefined }, "n_splash_close 1", "n_splash_click adevent"]);
+});
+
+test("a notice that the server no longer lists goes without a word", async () => {
+  const { told, store } = await openSlides({ visible: true, dontReportOnShow: true });
+  told.splice(0);
+  store.commit("updateAdStatusMap", {});
+  await flushPromises();
+  expect([document.querySelector(".nb_adStage"), told]).toEqual([null, []]);
+});

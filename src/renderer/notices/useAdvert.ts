@@ -20,14 +20,15 @@ const usual: Advert = {
   reportData: {},
   next: false,
   prev: false,
-  close: false,
-  skip: false,
 };
 
 const seenAfterMs = 3_000;
 
-/** One place for notices: what stands there, and who is told that it was seen or closed. */
-export function useAdvert(kind: AdvertKind, from: () => AdvertFace) {
+/**
+ * One place for notices: what stands there, and who is told that it was seen or closed. `pageOnView` is that of a slide dialog,
+ * from 1 on.
+ */
+export function useAdvert(kind: AdvertKind, from: () => AdvertFace, pageOnView: () => number = () => 0) {
   const { Api, Logic } = usePlatform();
   const store = useStore();
   const host = useWidgetHost();
@@ -61,11 +62,19 @@ export function useAdvert(kind: AdvertKind, from: () => AdvertFace) {
   };
   onScopeDispose(stopTimer);
 
+  function tellClosed(): void {
+    tellService({ needReport: advert.value.needReportExposureAfterClose || timer !== undefined });
+    count("n_splash_close", String(pageOnView()), extras());
+  }
+
+  const nameOf = ({ task_id, vid }: Advert): string => `${task_id} ${vid}`;
   /** Names the notice on view. One that takes the place of another is shown anew. */
-  const onView = computed(() => (advert.value.visible ? `${advert.value.task_id} ${advert.value.vid}` : undefined));
+  const onView = computed(() => (advert.value.visible ? nameOf(advert.value) : undefined));
   watch(
     onView,
-    (name) => {
+    (name, before) => {
+      // Closed by its mark or by a link, it is still known; one that the server no longer lists is not.
+      if (name === undefined && before === nameOf(advert.value)) tellClosed();
       stopTimer();
       if (name === undefined) return;
       count("n_splash_show", kind === "banner" ? "banner" : "splash", extras());
@@ -79,13 +88,7 @@ export function useAdvert(kind: AdvertKind, from: () => AdvertFace) {
     { immediate: true },
   );
 
-  /** `page` is the one on view in a slide dialog. */
-  function close(page = 0): void {
-    tellService({ needReport: advert.value.needReportExposureAfterClose || timer !== undefined });
-    stopTimer();
-    count("n_splash_close", String(page), extras());
-    change({ visible: false });
-  }
+  const close = (): void => change({ visible: false });
 
   /** The notice that a link belongs to is told to whoever gets it. */
   function openLink(address: string): void {

@@ -18,11 +18,9 @@ export type Advert = {
   readonly needReportExposureAfterThreeSecond: boolean;
   readonly dontReportOnShow: boolean;
   readonly reportData: { readonly extra2?: string; readonly extra3?: string };
-  /** What a link in a notice wants of it: another page, or its end. */
+  /** A link in the notice turns the page. */
   readonly next: boolean;
   readonly prev: boolean;
-  readonly close: boolean;
-  readonly skip: boolean;
 };
 
 /** By face and kind. Any field may be missing. */

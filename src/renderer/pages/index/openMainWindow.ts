@@ -1,7 +1,7 @@
 import { pageChannels } from "@/common/constants/pageChannels";
 import { MemoryUsage, type ProcessUse } from "@/common/process/memoryUsage";
 import { loadFileIcons } from "@/renderer/fileIcons/fileIcons";
-import { linkPlaceKey } from "@/renderer/links/linkPlace";
+import { linkPlaceKey } from "@/renderer/links/useSchemaAdpter";
 import App from "@/renderer/pages/index/App.vue";
 import { createIndexRouter } from "@/renderer/pages/index/router";
 import { reportOnlineStatus } from "@/renderer/platform/reportOnlineStatus";

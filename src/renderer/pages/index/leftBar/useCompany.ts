@@ -4,6 +4,7 @@ import type { CorpSetting } from "@/common/contract/corpManager";
 import type { ServiceSettings } from "@/common/store/modules/config";
 import { SpaceType } from "@/common/wire/spaces";
 import { useBus } from "@/renderer/bus/bus";
+import { useAdvertRefresh } from "@/renderer/notices/useAdvertRefresh";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
@@ -19,6 +20,7 @@ export function useCompany() {
   const store = useStore();
   const bus = useBus();
   const logger = new Logger("useCompany");
+  const getAdConfigFromServer = useAdvertRefresh("nimbra");
 
   const createSpaceButtonVisible = shallowRef(true);
 
@@ -103,13 +105,16 @@ export function useCompany() {
     () => store.getters.account_hadInit,
     (isKnown) => {
       if (isKnown)
-        for (const work of [checkConfigFlagFromServer, getUserAuth, getAdminSetting, getCorpSetting]) inBackground(work);
+        for (const work of [checkConfigFlagFromServer, getUserAuth, getAdminSetting, getCorpSetting, getAdConfigFromServer])
+          inBackground(work);
     },
     { immediate: true },
   );
   const askAgain = (): void => [checkConfigFlagFromServer, getAdminSetting].forEach(inBackground);
   const timer = setInterval(askAgain, 30 * minuteMs);
   onScopeDispose(() => clearInterval(timer));
+  const daily = setInterval(() => inBackground(getAdConfigFromServer), dayMs);
+  onScopeDispose(() => clearInterval(daily));
   // The notice names what has changed, not all that there is.
   bus.on("leftbar_authFlagChange", askAgain);
   bus.on("leftbar_getCorpSetting", () => inBackground(getCorpSetting));

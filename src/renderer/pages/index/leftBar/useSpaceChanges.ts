@@ -11,6 +11,7 @@ import { getParams } from "@/renderer/pages/index/leftBar/useSpaceList";
 import { placesOf, useSpacePlaces } from "@/renderer/pages/index/leftBar/useSpacePlaces";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { formatSpace } from "@/renderer/items/formatSpace";
 import { sortAll } from "@/renderer/items/SpaceSortHelper";
 import { useStore } from "@/renderer/platform/useStore";
@@ -29,6 +30,7 @@ export function useSpaceChanges({ redirect, onBanned }: Host) {
   const store = useStore();
   const bus = useBus();
   const { alert, toast } = useMessages();
+  const tellFailure = useFailureNote();
   const logger = new Logger("useSpaceChanges");
   const { setPlaces } = useSpacePlaces();
 
@@ -145,7 +147,7 @@ export function useSpaceChanges({ redirect, onBanned }: Host) {
   const logFailure = (error: unknown): void => logger.error("a change of the spaces was missed", error);
   bus.on("leftbar_updateNoticeSpaceChange", (change) => void takeSpaceChange(change).catch(logFailure));
   bus.on("leftbar_updateNoticeAuthChange", ({ roomId }) => void takeAuthChange(roomId).catch(logFailure));
-  bus.on("leftbar_createSpaceFormAdpterEvent", (query) => void createSpaceFormAdpterEvent(query).catch(logFailure));
+  bus.on("leftbar_createSpaceFormAdpterEvent", (query) => void createSpaceFormAdpterEvent(query).catch(tellFailure));
 
   return { createSpaceStep, createSpace, exitSpace: removeSpace, disbandSpace: removeSpace };
 }
