@@ -7,6 +7,8 @@ import { fileURLToPath } from "node:url";
 import { chromium, type Browser, type Page } from "playwright-core";
 import type { TestContext } from "vitest";
 import type { Calls } from "@/common/contract/calls";
+import { portFileIn, readDebugAddress } from "@/desktop/chromium/debugAddress";
+import { profileNameOf } from "@/desktop/chromium/profileNameOf";
 import { unpackAnswer } from "@/common/invoke/packedRows";
 import { entryFile } from "@/common/entryFile";
 import { openControl, type Control } from "../standins/control";
@@ -19,6 +21,8 @@ export type NimbraOptions = {
   readonly join?: string;
   /** Without it the program runs headless. */
   readonly display?: string;
+  /** The file of the page that it starts with, where that is not the main window: the member has to sign in. */
+  readonly firstPage?: string;
   /** Further switches of this start. */
   readonly args?: readonly string[];
 };
@@ -28,6 +32,7 @@ export type Nimbra = {
   readonly profile: string;
   readonly shell: ChildProcess;
   readonly browser: Browser;
+  /** Or the first page that was asked for. */
   readonly mainWindow: Page;
   readonly control: Control;
   /** From the start to the main window's showing. */
@@ -45,8 +50,9 @@ const nextPorts = (): number => 20_000 + (((process.pid * 37 + ranges++) * 200) 
 
 export const newProfile = (): Promise<string> => mkdtemp(join(tmpdir(), "nimbra-test-"));
 
-export async function startNimbra({ profile, join: joined, display, args = [] }: NimbraOptions = {}): Promise<Nimbra> {
+export async function startNimbra({ profile, join: joined, display, firstPage, args = [] }: NimbraOptions = {}): Promise<Nimbra> {
   const folder = profile ?? (await newProfile());
+  if (firstPage) await rm(portFileIn(browserProfile(folder)), { force: true }); // of an earlier start
   const startedAt = performance.now();
   const shell = spawn(
     process.execPath,
@@ -74,24 +80,20 @@ export async function startNimbra({ profile, join: joined, display, args = [] }:
   const exited = new Promise<number | null>((resolve) => shell.once("exit", resolve));
   let output = "";
   shell.stderr.on("data", (chunk: Buffer) => (output += chunk));
-  const address = await new Promise<string>((resolve, reject) => {
-    const fail = (reason: string): void => reject(new Error(`${reason}\n${output}`));
-    const limit = setTimeout(() => {
-      shell.kill();
-      fail("the main window did not show in time");
-    }, readyLimitMs);
-    shell.stdout.on("data", (chunk: Buffer) => {
-      output += chunk;
-      const ready = /^ready (\S+)$/m.exec(output);
-      if (!ready?.[1]) return;
-      clearTimeout(limit);
-      resolve(ready[1]);
-    });
-    void exited.then((code) => {
-      clearTimeout(limit);
-      fail(`the program ended with code ${code}`);
-    });
-  });
+  /** The program says so when the main window shows. */
+  async function readReady(): Promise<string> {
+    while (performance.now() - startedAt < readyLimitMs) {
+      const [, address] = /^ready (\S+)$/m.exec(output) ?? [];
+      if (address) return address;
+      await new Promise((resolve) => setTimeout(resolve, 5));
+    }
+    shell.kill();
+    throw new Error(`the main window did not show in time\n${output}`);
+  }
+  shell.stdout.on("data", (chunk: Buffer) => (output += chunk));
+  const ended = exited.then((code) => Promise.reject(new Error(`the program ended with code ${code}\n${output}`)));
+  ended.catch(() => {}); // once it has started, that is no failure
+  const address = await Promise.race([ended, firstPage ? readDebugAddress(browserProfile(folder), readyLimitMs) : readReady()]);
   const readyMs = performance.now() - startedAt;
   const browser = await chromium.connectOverCDP(address);
   const standins = await readStandinsFile(folder);
@@ -100,7 +102,7 @@ export async function startNimbra({ profile, join: joined, display, args = [] }:
     profile: folder,
     shell,
     browser,
-    mainWindow: await pageNamed(browser, "index.html"),
+    mainWindow: await pageNamed(browser, firstPage ?? "index.html"),
     control: openControl(standins.control),
     readyMs,
     output: () => output,
@@ -112,9 +114,15 @@ export async function startNimbra({ profile, join: joined, display, args = [] }:
   };
 }
 
+const browserProfile = (profile: string, partition = "default"): string => join(profile, "sessions", profileNameOf(partition));
+
+/** The browser process of web views that share nothing with our own pages, such as those with a code to scan. */
+export const browserOf = async (profile: string, partition = "persist:webviewsession"): Promise<Browser> =>
+  chromium.connectOverCDP(await readDebugAddress(browserProfile(profile, partition)));
+
 /** Waits for the own page of that file name. */
 export async function pageNamed(browser: Browser, file: string): Promise<Page> {
-  for (let tries = 0; tries < 200; tries += 1) {
+  for (let tries = 0; tries < 800; tries += 1) {
     const page = browser
       .contexts()
       .flatMap((context) => context.pages())

@@ -1,11 +1,12 @@
 import { spawn, type ChildProcess } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import type { Protocol } from "devtools-protocol";
 import type { Undo } from "@/common/cleanup";
 import { ownOrigin } from "@/common/ownOrigin";
+import { portFileIn } from "@/desktop/chromium/debugAddress";
 import { DevTools, type Target } from "@/desktop/chromium/devTools";
 import { nameEncoding } from "@/desktop/chromium/nameEncoding";
 import { anchorAddress } from "@/desktop/chromium/ownPages";
@@ -72,7 +73,11 @@ export class BrowserProcess {
     prepareBrowser: (browser: Target) => Promise<unknown>,
     reportFault: (error: unknown) => void,
   ): Promise<BrowserProcess> {
-    const [encoding] = await Promise.all([nameEncoding(process.env), writeFirstPreferences(options.profile)]);
+    const [encoding] = await Promise.all([
+      nameEncoding(process.env),
+      writeFirstPreferences(options.profile),
+      options.debugPages && rm(portFileIn(options.profile), { force: true }), // of the last run
+    ]);
     const child = spawn(options.program, browserArguments(options), {
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       env: {

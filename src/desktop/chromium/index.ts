@@ -1,8 +1,6 @@
 import { existsSync } from "node:fs";
-import { readFile, rm } from "node:fs/promises";
 import { hostname, release } from "node:os";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import { Cleanup } from "@/common/cleanup";
 import type { PageFacts } from "@/common/contract/pageBridge";
 import { SignedPackages } from "@/common/node/SignedPackages";
@@ -10,6 +8,7 @@ import type { UpdateService } from "@/common/updateService";
 import { Registry } from "@/common/node/registry";
 import { DeviceIdUtils } from "@/common/DeviceIdUtils";
 import { platformBranch } from "@/common/platformBranch";
+import { readDebugAddress } from "@/desktop/chromium/debugAddress";
 import { FileDrag } from "@/desktop/chromium/fileDrag";
 import { IconPixels } from "@/desktop/chromium/iconPixels";
 import { ownOrigin } from "@/common/ownOrigin";
@@ -45,7 +44,7 @@ export type DesktopOptions = {
   readonly display: string | undefined;
   /** The browser: a full path or a name on PATH. */
   readonly program?: string;
-  /** Opens a debugging port for tests and for looking inside; every local program can then read the pages. */
+  /** Opens a debugging port in each browser process, for tests and for looking inside; every local program can then read the pages. */
   readonly debugPages: boolean;
   /** Of all windows that have no other: an SVG or PNG file. */
   readonly icon: string;
@@ -169,10 +168,8 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
   windows.list.on("focus", (window) => app.emit("windowFocus", window));
   windows.list.on("allClosed", () => app.emit("allWindowsClosed"));
 
-  const portFile = join(profilesFolder, defaultPartition, "DevToolsActivePort");
   const startBrowser = async (): Promise<void> => {
     try {
-      if (debugPages) await rm(portFile, { force: true }); // of the last run
       await sessions.process();
       setTimeout(() => cleanup.add(power.watch()), powerAfterMs).unref(); // the start has better things to do
     } catch (error) {
@@ -226,7 +223,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     ),
     crash,
     windowsApi: new WindowsStandIn(profile, new Registry(profile), clipboard, system),
-    debugAddress: () => readDebugAddress(portFile),
+    debugAddress: () => readDebugAddress(join(profilesFolder, defaultPartition)),
     async end() {
       windows.list.closeAll();
       await host.end();
@@ -255,13 +252,4 @@ async function connectDisplay(name: string): Promise<[XDisplay, XSelection]> {
   const modules = [import("@/desktop/chromium/x11"), import("@/desktop/system/xSelection")] as const;
   const [{ XDisplay }, { XSelection }] = await Promise.all(modules);
   return Promise.all([XDisplay.connect(name), XSelection.connect(name)]);
-}
-
-async function readDebugAddress(portFile: string): Promise<string> {
-  for (let tries = 0; tries < 250; tries++) {
-    const [port, path] = (await readFile(portFile, "utf8").catch(() => "")).split("\n");
-    if (port && path) return `ws://127.0.0.1:${port}${path}`;
-    await sleep(20);
-  }
-  throw new Error("the browser has opened no debugging port");
 }

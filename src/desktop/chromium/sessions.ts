@@ -5,6 +5,7 @@ import type { Target } from "@/desktop/chromium/devTools";
 import type { AskSavePath } from "@/desktop/chromium/downloads";
 import { type BlockingCall, OwnPages } from "@/desktop/chromium/ownPages";
 import { ownOrigin } from "@/common/ownOrigin";
+import { profileNameOf } from "@/desktop/chromium/profileNameOf";
 import { loginAddress, Relay } from "@/desktop/chromium/relay";
 import { type HostResolver, Route } from "@/desktop/chromium/route";
 import { ServerTrust } from "@/desktop/chromium/serverTrust";
@@ -21,7 +22,6 @@ export type SessionsOptions = {
   readonly display: string | undefined;
   /** Chromium: a full path or a name on PATH. */
   readonly program: string;
-  /** Opens a debugging port on the default session's process. */
   readonly debugPages: boolean;
   readonly windowClass: string;
   /** The built pages. */
@@ -119,7 +119,7 @@ export class ChromiumSessions implements Sessions {
   private partition(name: string): Running {
     const known = this.partitions.get(name);
     if (known) return known;
-    const user = encodeURIComponent(name).replaceAll(".", "%2E"); // also the name of the profile's folder
+    const user = profileNameOf(name);
     const route = new Route(this.trust, this.options.resolveHost ?? ((host, port) => ({ host, port })));
     this.relay.addSession(user, route);
     const session = new ChromiumSession({
@@ -145,7 +145,6 @@ export class ChromiumSessions implements Sessions {
       ...this.options,
       profile: join(profilesFolder, user),
       dumpsFolder: dumpsFolderIn(profilesFolder),
-      debugPages: debugPages && partition === defaultPartition,
       ownPagesPort,
       relayPort,
       relayKeyHash: this.relay.certificate.keyHash,
@@ -164,9 +163,11 @@ export class ChromiumSessions implements Sessions {
     const start: StartProcess = (onSpawned) =>
       BrowserProcess.start({ ...browserOptions, onSpawned }, [prepare], prepareBrowser, reportFault);
     const process = await this.options.startProcess(start, partition);
-    const login = process.lastingAnchor().then((anchor) => {
+    const login = process.lastingAnchor().then(async (anchor) => {
       session.pausedRequests.forget(anchor);
-      return logIn(anchor, user, this.relay.password);
+      await logIn(anchor, user, this.relay.password);
+      // Debuggers wait for the first document of every page, and one that never becomes a window would have none.
+      if (debugPages && partition !== defaultPartition) await anchor.send("Page.navigate", { url: "about:blank" });
     });
     login.catch((error: unknown) => process.anchor.isDetached() || reportFault(error));
     const isGone = new Promise<void>((resolve) => process.onGone(resolve));
