@@ -236,3 +236,27 @@ test("a server's notice runs nothing, covers nothing but its place, and its link
   expect(await page.locator(".nb_serverMarkup input").count()).toBe(0);
   expect(await page.locator(".nb_serverMarkup > div").boundingBox()).toMatchObject({ y: 13, height: 72 });
 });
+
+test("people are picked by keyboard alone, and the pointer leaves it on the row that it has ticked", async () => {
+  const { page, show } = gallery;
+  await show("people-picker");
+  const chosen = (): Promise<string[]> => page.locator(".nb_contactSelector_chosen li .nb_ellipsis").allTextContents();
+  await page.getByRole("treeitem", { name: "硬件工程部" }).waitFor();
+  expect(await press("ArrowDown")).toBe("澄屿精工科技有限公司");
+  expect(await press("ArrowDown", "ArrowDown", "Enter")).toContain("Erik Lindqvist");
+  expect(await press("ArrowUp", "ArrowUp", "ArrowUp")).toBe(""); // the search box
+  await page.keyboard.type("晓");
+  await page.getByRole("treeitem", { name: "陈晓" }).waitFor();
+  await press("Enter");
+  expect((await chosen()).slice(3)).toEqual(["Erik Lindqvist(林瑞克)", "陈晓"]);
+
+  await page.getByRole("checkbox", { name: "测试组" }).click();
+  expect(await press("ArrowDown")).toBe("硬件工程部");
+  expect(await press("ArrowRight")).toBe("硬件工程部");
+  expect(await press("ArrowDown")).toBe("陈列与展陈组");
+  expect(await chosen()).toHaveLength(4);
+  await page.getByRole("heading").click();
+  expect(await press("ArrowDown")).toBe("澄屿精工科技有限公司");
+  await page.keyboard.press("Escape");
+  await expect.poll(() => page.getByRole("dialog").count()).toBe(0);
+});

@@ -118,6 +118,7 @@ test("a directory without a key asks for another sign-in", async () => {
   const { root } = await open({ fromDialog: true }, directory);
   expect(root.textContent).toBe("通讯录数据库校验不通过重新登录");
   root.querySelector("button")?.click();
+  await flushPromises();
   expect(leave).toHaveBeenCalledWith("checkContactTicketFail");
 });
 
