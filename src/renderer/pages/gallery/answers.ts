@@ -1,4 +1,5 @@
 import { missions, operations } from "@/renderer/pages/gallery/transferSamples";
+import { contactAnswers } from "@/renderer/pages/gallery/contactSamples";
 import { directoryAnswers } from "@/renderer/pages/gallery/directorySamples";
 import { fileDialogAnswers } from "@/renderer/pages/gallery/fileDialogs";
 import { answerSpace } from "@/renderer/pages/gallery/spaceDialogs";
@@ -8,6 +9,7 @@ import { answerFileAuthSetting } from "@/renderer/pages/gallery/fileAuth";
 export const answers: Readonly<Record<string, (...args: readonly unknown[]) => unknown>> = {
   ...fileDialogAnswers,
   ...directoryAnswers,
+  ...contactAnswers,
   "FileOperationManager.getTasks": () => operations,
   "MissionManager.getMissions": () => missions,
   "autoUpdateManager.getAutoUpdateInfo": () => ({ updateInfo: { version: "3.1.0" } }),

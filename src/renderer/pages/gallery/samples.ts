@@ -8,6 +8,7 @@ import type { PageOverlays } from "@/renderer/components/overlay/overlays";
 import DialogSample from "@/renderer/pages/gallery/DialogSample.vue";
 import SamplePage from "@/renderer/pages/gallery/SamplePage.vue";
 import NoticeSample from "@/renderer/pages/gallery/NoticeSample.vue";
+import { contactDialogs, contactWindows } from "@/renderer/pages/gallery/contactSamples";
 import { directoryDialogs } from "@/renderer/pages/gallery/directorySamples";
 import { fileAuthDialogs } from "@/renderer/pages/gallery/fileAuth";
 import { fileDialogs } from "@/renderer/pages/gallery/fileDialogs";
@@ -73,6 +74,7 @@ export const windows: Readonly<Record<string, Component>> = {
   guide: () => h(Guide, { isShowGuide: true }),
   login: LoginUnOpenHalyx,
   crashed: Crashed,
+  ...contactWindows,
   unreachable: () => h("main", { style: "height: 100%; background: var(--nb_surface)" }, [h(Unreachable)]),
   update: () => h(WindowFrame, { headerName: "更新版本" }, { windowFrame_content: () => h(Update, { forceUpdate: true }) }),
   "system-message": () => h(SystemDialog, { question: systemMessage, shell: systemShell }),
@@ -116,5 +118,6 @@ export const overlays: Readonly<Record<string, (page: PageOverlays) => unknown>>
   ...spaceDialogs,
   ...fileDialogs,
   ...directoryDialogs,
+  ...contactDialogs,
   loading: ({ messages }) => messages.loading(),
 };
