@@ -1,6 +1,7 @@
 import { inject, type InjectionKey } from "vue";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import type { SpaceForm } from "@/renderer/pages/index/leftBar/useSpaceChanges";
+import type { ContactTarget } from "@/renderer/pages/index/leftBar/useAddressBook";
 import type { useSpaceMemberDialog } from "@/renderer/pages/index/leftBar/useSpaceMemberDialog";
 
 /** What the left bar does for the menus and dialogs of spaces. */
@@ -13,7 +14,7 @@ export type LeftBarContext = {
   /** Opens the dialog for the members of a space, unless one is open. */
   readonly showSpaceMembers: ReturnType<typeof useSpaceMemberDialog>["showSpaceMembers"];
   /** Opens the address book, at one of its members if need be. */
-  readonly toggleContact: (target?: { readonly userId?: string }) => Promise<void>;
+  readonly toggleContact: (target?: ContactTarget) => Promise<void>;
   readonly refeshContactData: () => void;
 };
 
