@@ -8,9 +8,11 @@
  *       -d '[{"peer": "drive", "name": "disk/newfilemgr", "func": 6, "nth": 2, "misdeed": {"kind": "ret", "ret": -9010}}]'
  *     curl -H "authorization: Bearer SECRET" ADDRESS/putFile -d '["VID", "SPACE", "a.txt", {"path": "/etc/hosts"}]'
  *     curl -H "authorization: Bearer SECRET" ADDRESS/offerUpdate -d '[{"kind": "full", "version": "99.0"}, {"path": "/etc/hosts"}]'
+ *     curl -H "authorization: Bearer SECRET" ADDRESS/addPopUp -d '["tour"]'
  *     curl -H "authorization: Bearer SECRET" ADDRESS/sendFromHalyx -d '["halyx_openmain", {"data": {"target": "nimbra"}}]'
  */
 import type { CompanySettings, PopUp } from "./company/company";
+import type { samplePopUps } from "./company/samplePopUps";
 import type { Fault } from "./faults";
 import type { HalyxSettings } from "./halyx/settings";
 import type { Phone } from "./qrCode/phone";
@@ -103,7 +105,8 @@ export interface Control {
   /** So many more files and folders in the space: a tenth of them in one folder, the rest in a tree. */
   growFiles(spaceId: string, count: number): Promise<void>;
   changeSettings(change: Partial<CompanySettings>): Promise<void>;
-  addPopUp(popUp: PopUp): Promise<void>;
+  /** A notice of the maker's, or one of the samples by its name. */
+  addPopUp(popUp: PopUp | keyof typeof samplePopUps): Promise<void>;
   /** Any notice, to the clients on which the member listens; answers how many. `misbehave` knows "online/socket_check" and "online/socket_keep". */
   sendNotice(vid: string, notice: object): Promise<number>;
   /** Ends the sockets on which members hear of changes, or lets them live on without a word. */

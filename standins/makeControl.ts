@@ -8,6 +8,7 @@ import { writeMessage, type NewMessage } from "./company/messages";
 import { growMany } from "./company/growEntries";
 import { storeIdOf } from "./company/entryFacts";
 import { Random } from "./company/random";
+import { samplePopUps } from "./company/samplePopUps";
 import { treeOf, type Entry } from "./company/space";
 import type { Control, FileContent } from "./control";
 import type { Halyx } from "./halyx/halyx";
@@ -127,7 +128,7 @@ export function makeControl(world: World, halyx: Halyx, qrCodes: QrCodeServer, u
     changeSettings: async (change) => {
       company.settings = { ...company.settings, ...change };
     },
-    addPopUp: async (popUp) => void company.popUps.push(popUp),
+    addPopUp: async (popUp) => void company.popUps.push(typeof popUp === "string" ? samplePopUps[popUp] : popUp),
     sendNotice: async (vid, notice) => notices.send(memberOf(vid), notice),
     breakNotices: async (how) => notices.break(how),
     offerUpdate: async (offer, content) =>

@@ -7,7 +7,15 @@ function isTabStop(element: HTMLElement): boolean {
   return ![...document.getElementsByName(element.name)].some((one) => one instanceof HTMLInputElement && one.checked);
 }
 
-const stopsIn = (root: ParentNode): HTMLElement[] => [...root.querySelectorAll<HTMLElement>(focusable)].filter(isTabStop);
+/** In the order of the page, with those of a server's markup, which has a tree of its own. */
+const stopsIn = (root: ParentNode): HTMLElement[] =>
+  [...root.querySelectorAll<HTMLElement>("*")].flatMap((element) => [
+    ...(element.matches(focusable) && isTabStop(element) ? [element] : []),
+    ...(element.shadowRoot ? stopsIn(element.shadowRoot) : []),
+  ]);
+
+const innermost = (focused: Element | null): Element | null =>
+  focused?.shadowRoot?.activeElement ? innermost(focused.shadowRoot.activeElement) : focused;
 
 /**
  * Where the tab key goes in a dialog: round and round, by way of the notes above it, whose links can be used all the time.
@@ -17,8 +25,8 @@ export function tabStopAfter(from: Element | null, dialog: HTMLElement | null, i
   if (!dialog) return undefined;
   const inside = stopsIn(dialog);
   const stops = [...inside, ...[...document.querySelectorAll(".nb_notes")].flatMap(stopsIn)];
-  const at = stops.indexOf(from as HTMLElement);
+  const at = stops.indexOf(innermost(from) as HTMLElement);
   const to = isBackwards ? (at > 0 ? at - 1 : stops.length - 1) : (at + 1) % stops.length;
-  const staysInside = at >= 0 && Math.abs(to - at) === 1 && Math.max(to, at) < inside.length;
+  const staysInside = at >= 0 && to === at + (isBackwards ? -1 : 1) && Math.max(to, at) < inside.length;
   return staysInside ? undefined : (stops[to] ?? dialog);
 }
