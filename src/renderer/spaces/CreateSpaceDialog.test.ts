@@ -2,6 +2,7 @@ import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
 import { h } from "vue";
 import { pageChannels } from "@/common/constants/pageChannels";
+import { createDirectory } from "@/renderer/members/directory.fixture";
 import CreateSpaceDialog from "@/renderer/spaces/CreateSpaceDialog.vue";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
@@ -19,7 +20,8 @@ async function open(picked: readonly object[] = [], refusal = 0) {
     await new Promise<void>((resolve) => (answer = resolve));
     if (refusal) throw Object.assign(new Error("refused"), { code: refusal });
   }
-  await openTestPage(() => h(CreateSpaceDialog, { comfirmHandler, onClose }), {
+  const { store } = await openTestPage(() => h(CreateSpaceDialog, { comfirmHandler, onClose }), {
+    service: createDirectory().service,
     shell: {
       modules: { loginAccount: { vid: "5", corpId: "8" } },
       answers: {
@@ -33,6 +35,7 @@ async function open(picked: readonly object[] = [], refusal = 0) {
   });
   const buttons = (): HTMLButtonElement[] => [...document.querySelectorAll("button")];
   return {
+    store,
     sent,
     asked,
     onClose,
@@ -99,4 +102,20 @@ test("a refused name can be mended at once; who may make no spaces can't try aga
   await click("创建空间");
   await answer();
   expect([sent.length, createButton()?.disabled, onClose.mock.calls.length]).toEqual([1, true, 0]);
+});
+
+test("without Halyx members are picked from the company's own directory, and those who are in already can't be", async () => {
+  const { store, asked, click, rows } = await open();
+  store.commit("updateIsSupportContactByHalyx", false);
+  const tick = async (...names: readonly string[]): Promise<void> => {
+    await click("添加成员");
+    await vi.waitFor(() => expect(document.querySelector("[role=checkbox][aria-label=Ann]")).not.toBeNull());
+    for (const name of names) document.querySelector<HTMLElement>(`[role=checkbox][aria-label=${name}]`)?.click();
+    await flushPromises();
+    await click("确定");
+  };
+  await tick("Ann", "Tests");
+  expect(rows()).toBe("5 管理员 Ann 可编辑 Tests 可编辑");
+  await tick("Ann", "Bob");
+  expect([rows(), asked]).toEqual(["5 管理员 Ann 可编辑 Bob 可编辑 Tests 可编辑", []]);
 });

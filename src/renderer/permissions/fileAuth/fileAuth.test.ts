@@ -7,6 +7,7 @@ import { memberMenuOf } from "@/renderer/permissions/fileAuth/fileAuthLevels";
 import { changeMembers, changeParentMembers, setFields } from "@/renderer/permissions/fileAuth/settingChanges";
 import { useAddMembers } from "@/renderer/permissions/fileAuth/useAddMembers";
 import { useFileAuthSetting, type FileAuthControl } from "@/renderer/permissions/fileAuth/useFileAuthSetting";
+import { createDirectory } from "@/renderer/members/directory.fixture";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
 const shared: ShareAuth = {
@@ -92,12 +93,14 @@ async function open({ picked = {} as object, isReachable = true, auth = 3, isNor
     return () => null;
   });
   const isShown = shallowRef(true);
-  await openTestPage(() => (isShown.value ? h(Dialog) : null), {
+  const directory = createDirectory();
+  const { store } = await openTestPage(() => (isShown.value ? h(Dialog) : null), {
     shell: { answers: { nimbra_message: (name: string) => (name === "halyx/selectContacts" ? picked : {}) } },
-    service(method, [first]) {
+    service(method, args) {
+      const [first] = args;
       if (method === "loginAccount.getCorpInfo") return { vid: "2", corpId: "c", isPersonalCorp: false };
       if (method === "FileAuthManager.setFileAuth") return takeSetting(first as never);
-      if (method !== "FileAuthManager.getFileAuthSetting") return undefined;
+      if (method !== "FileAuthManager.getFileAuthSetting") return directory.service(method, args);
       if (!server.isReachable) throw -1;
       return { auth, from_share_space: false, share_auth: server.rights } satisfies Answer;
     },
@@ -107,6 +110,7 @@ async function open({ picked = {} as object, isReachable = true, auth = 3, isNor
   };
   await settle();
   return {
+    store,
     control,
     server,
     add,
@@ -278,3 +282,19 @@ test.each(menus)(
     }
   },
 );
+
+test("without Halyx people are picked from the company's own directory", async () => {
+  const { store, add, server, saveNow } = await open();
+  store.commit("updateIsSupportContactByHalyx", false);
+  void add();
+  const box = (name: string) => document.querySelector<HTMLElement>(`[role=checkbox][aria-label=${name}]`);
+  await vi.waitFor(() => expect(box("Ann")).not.toBeNull());
+  for (const name of ["Ann", "Tests"]) box(name)?.click();
+  await flushPromises();
+  [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "确定")?.click();
+  await flushPromises();
+  await saveNow();
+  expect(levels(server.saves[0]!)).toBe(
+    "vid_list 7=1 by 2, vid_list 5=1 by 2, tk_list 6=4 by , party_list 3=1 by 2, party_list 5=1 by ",
+  );
+});

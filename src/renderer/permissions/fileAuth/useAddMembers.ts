@@ -3,12 +3,14 @@ import type { SavedFileAuth } from "@/common/contract/fileAuthManager";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { AuthType } from "@/renderer/items/DriveConstants";
 import { MemberType } from "@/renderer/members/authMemberTree";
+import { useContactPicker } from "@/renderer/members/useContactPicker";
 import { memberListNames, type MemberItem, type MemberListName } from "@/renderer/permissions/fileAuth/FileAuthSetting";
 import { addMembers } from "@/renderer/permissions/fileAuth/settingChanges";
 import { contactLists, type FoundContacts } from "@/renderer/permissions/fileAuth/useContacts";
 import type { FileAuthControl } from "@/renderer/permissions/fileAuth/useFileAuthSetting";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePreloadAdapter } from "@/renderer/platform/PreloadAdapter";
+import { useStore } from "@/renderer/platform/useStore";
 import { nameInSentence } from "@/renderer/utils/nameInSentence";
 
 type Conflicts = SavedFileAuth["body"]["conflict_auth_list"]["items"];
@@ -30,17 +32,20 @@ const listOfConflict: Readonly<Partial<Record<number, MemberListName>>> = {
 const persons = ["vidList", "applyInnerVidList", "applyTkList", "applyExternalVidList"] as const;
 const logger = new Logger("useAddMembers");
 
-/** Gives people a right of their own, whom the member picks in Halyx. */
+/** Gives people a right of their own, whom the member picks in Halyx or in the company's own directory. */
 export function useAddMembers(control: FileAuthControl) {
   const { object, corp, facts, setting, contacts, changeNow, report, tValue } = control;
   const adapter = usePreloadAdapter();
   const messages = useMessages();
+  const store = useStore();
+  const pickContacts = useContactPicker();
   let isOpen = true;
   onScopeDispose(() => (isOpen = false));
 
   async function askWhom(): Promise<FoundContacts> {
     const { manageAllowDiffCorpAccess, manageShareExternalWhiteList } = facts.value;
     const idsOf = (...names: readonly MemberListName[]) => names.flatMap((name) => setting.value[name].map(({ id }) => id));
+    if (!store.state.config.isSupportContactByHalyx) return askDirectory(idsOf(...persons, "partyList"));
     const canDisable = adapter.isWindows() && (await adapter.isSelectContactSupportDisabledUserIds().catch(() => false));
     const known = canDisable
       ? { disabledUserIds: idsOf(...persons), disabledDepartmentIds: idsOf("partyList") }
@@ -57,6 +62,15 @@ export function useAddMembers(control: FileAuthControl) {
       showConversationUsers: true,
       ...(isForOthers && { showExternalUsers: true, showTalkoraUsers: true }),
     });
+  }
+
+  /** In the form of Halyx's answers. */
+  async function askDirectory(knownIds: readonly string[]): Promise<FoundContacts> {
+    const picked = await pickContacts({ title: "添加成员", knownIds });
+    return {
+      [pickedLists.vidList]: picked.flatMap(({ userId: id, name, iconurl: imageUrl }) => (id ? [{ id, name, imageUrl }] : [])),
+      [pickedLists.partyList]: picked.flatMap(({ userId, departmentId: id, name }) => (!userId && id ? [{ id, name }] : [])),
+    };
   }
 
   /** No more than the member may do. */

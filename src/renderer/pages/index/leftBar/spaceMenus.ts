@@ -6,8 +6,6 @@ import { isFromOutside } from "@/renderer/items/formatSpace";
 
 export type SpaceMenuFacts = {
   readonly isPersonalCorp: boolean;
-  /** Without Halyx there is nobody to pick. */
-  readonly canPickMembers: boolean;
   readonly isDebugging: boolean;
 };
 type Groups = ReadonlyArray<readonly MenuItem[]>;
@@ -28,8 +26,8 @@ const offered = ({ roleInfo }: Partial<SpaceItem>, entries: readonly MenuItem[])
 const withoutEmpty = (groups: Groups): Groups => groups.filter(({ length }) => length > 0);
 
 /** In the header of the space. */
-export const moreMenuOf = (space: Partial<SpaceItem>, { canPickMembers }: SpaceMenuFacts): Groups =>
-  withoutEmpty([canPickMembers ? offered(space, [addMember]) : [], settings, offered(space, [shieldOf(space)])]);
+export const moreMenuOf = (space: Partial<SpaceItem>): Groups =>
+  withoutEmpty([offered(space, [addMember]), settings, offered(space, [shieldOf(space)])]);
 
 /** A manager who is alone can only disband the space. */
 function canExit({ authList = [], operatorAuth }: Partial<SpaceItem>, isPersonalCorp: boolean): boolean {
@@ -40,14 +38,14 @@ function canExit({ authList = [], operatorAuth }: Partial<SpaceItem>, isPersonal
 
 /** On a space of the left bar. */
 export function rightMenuOf(space: Partial<SpaceItem>, facts: SpaceMenuFacts): Groups {
-  const { isPersonalCorp, canPickMembers, isDebugging } = facts;
+  const { isPersonalCorp, isDebugging } = facts;
   const exit: MenuItem = { key: codes.kOperation_SpaceExit, value: "退出空间" };
   return withoutEmpty([
     offered(space, [
       { key: codes.kOperation_SpaceTop, value: space.topPosition ? "取消快速访问" : "设为快速访问" },
       shieldOf(space),
     ]),
-    offered(space, [...(canPickMembers ? [addMember] : []), { key: codes.kOperation_SpaceRename, value: "修改空间名称" }]),
+    offered(space, [addMember, { key: codes.kOperation_SpaceRename, value: "修改空间名称" }]),
     settings,
     offered(space, [...(canExit(space, isPersonalCorp) ? [exit] : []), { key: codes.kOperation_SpaceDelete, value: "解散空间" }]),
     isDebugging ? [{ key: "debug", value: "debug复制空间信息" }] : [],

@@ -15,7 +15,6 @@ export function useSpaceMenu(spaceId: () => string) {
 
   const facts = computed((): SpaceMenuFacts => ({
     isPersonalCorp: isPersonalCorp.value,
-    canPickMembers: store.state.config.isSupportContactByHalyx,
     isDebugging: store.state.config.enableDebugModel,
   }));
   const acts: Readonly<Record<MenuItem["key"], () => unknown>> = {
