@@ -141,6 +141,8 @@ type OwnModules = {
   };
   readonly PreviewImageDownloader: {
     readonly downloadImage: (file: HistoryFile, source?: "preview") => Promise<void>;
+    /** Behind `Logic.serverBase` it shows the plain content, for an hour. */
+    readonly getContentAddress: (file: HistoryFile) => Promise<string>;
   };
   readonly ThirdPartyAppChecker: {
     readonly isHalyxInstalled: () => Promise<boolean>;
@@ -291,7 +293,7 @@ export const shellModuleKinds = {
     relaunchApp: "call",
   },
   HistoryFileDownloader: { downloadHistoryFile: "call" },
-  PreviewImageDownloader: { downloadImage: "call" },
+  PreviewImageDownloader: { downloadImage: "call", getContentAddress: "call" },
   ThirdPartyAppChecker: { isHalyxInstalled: "call", getHalyxVersion: "call" },
   LaunchProcessWatcher: { setLaunchResult: "call" },
   DBFatalErrorHelper: { removeDBFile: "call", quitApp: "call" },

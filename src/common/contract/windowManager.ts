@@ -7,8 +7,11 @@ export type FileVersion = { readonly id: string; readonly fileId: string };
 
 export const windowManager = {
   getMainWindowSizeAndPosition: new Call<() => Promise<WindowGeometry>>(),
-  /** Where that content is fetched, and the cookie that the fetch needs. */
+  /** Where that content is fetched, and the cookie that the fetch needs. Who only looks leaves no download in the file's records. */
   getHistoryDownloadItem: new Call<
-    (version: FileVersion) => Promise<{ readonly url: string; readonly cookie_name: string; readonly cookie_value: string }>
+    (
+      version: FileVersion,
+      isOnlyLook?: boolean,
+    ) => Promise<{ readonly url: string; readonly cookie_name: string; readonly cookie_value: string }>
   >(),
 };

@@ -64,6 +64,7 @@ export async function openFilesOnView(
         expectDirectory: ({ id }) => void asked.push(["expectDirectory", id]),
         sort: async () => {},
       },
+      surroundings: () => ({ type: "recent" }),
       viewType: () => "list",
       changeViewType: () => {},
       refresh: () => {},

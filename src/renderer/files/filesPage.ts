@@ -86,7 +86,7 @@ export type FilesActions = {
   readonly paste: () => Later;
   /** Answers whether anything was copied or moved. */
   readonly pasteOrMoveFile: (request: PasteRequest, isCopy?: boolean, skipConflictDialog?: boolean) => Promise<boolean>;
-  readonly openMixinOperation: (files: Files, fromRecent?: boolean, previewCallback?: () => void) => Later;
+  readonly openMixinOperation: (files: Files, fromRecent?: boolean, previewCallback?: (file: UIFileItem) => void) => Later;
   readonly copyMixinOperation: (files: Files) => Later;
   readonly cutMixinOperation: (files: Files) => Later;
   /** Also in another program: what a paste would bring. */

@@ -6,6 +6,7 @@ import { useContextMenu } from "@/renderer/files/operations/useContextMenu";
 import { useFileCommands } from "@/renderer/files/operations/useFileCommands";
 import { useFileOperations } from "@/renderer/files/operations/useFileOperations";
 import { useJump } from "@/renderer/files/operations/useJump";
+import { usePreviewWindow, type Surroundings } from "@/renderer/files/operations/usePreviewWindow";
 import { provideFilesPage, type FilesCommands, type FilesPage, type FilesView } from "@/renderer/files/filesPage";
 import { useRename } from "@/renderer/files/rename/useRename";
 import { useSelection } from "@/renderer/files/selection/useSelection";
@@ -21,6 +22,7 @@ type FilesOnView = {
   readonly files: Pick<FolderView, "directory" | "changeRows"> & Partial<Pick<FolderView, "readAll" | "readAgain">>;
   readonly view: Omit<FilesView, "getFileListContentEl" | "getFileListContentBoundingRect" | "jumpToFilePos">;
   readonly folder: FilesPage["folder"];
+  readonly surroundings: () => Surroundings;
   readonly viewType: () => FileListViewType;
   readonly changeViewType: (viewType: FileListViewType) => void;
   readonly refresh: () => unknown;
@@ -34,7 +36,7 @@ type FilesOnView = {
  * All that members do with the files of a page by mouse and keyboard. The page shows them in a `FileArea` with the ref "area", and
  * their menu with the ref "contextMenu".
  */
-export function useFilesOnView({ files, view: given, folder, deleteRecentRecord, ...host }: FilesOnView) {
+export function useFilesOnView({ files, view: given, folder, surroundings, deleteRecentRecord, ...host }: FilesOnView) {
   const { Logic } = usePlatform();
   const store = useStore();
   const logger = new Logger("renderer/components/file");
@@ -61,6 +63,7 @@ export function useFilesOnView({ files, view: given, folder, deleteRecentRecord,
     folder,
     selection,
     changeRows,
+    showPreview: usePreviewWindow(view, surroundings),
     onDeleted: () => moves.standOnSuccessor(),
   });
   useTransferRows(files);

@@ -25,3 +25,17 @@ export const SORT_KEYS_KV = {
   open_time: FILELIST_SORTTYPE.OPENTIME,
   CreateTime: FILELIST_SORTTYPE.CREATETIME,
 } as const satisfies Partial<Record<SortKey, number>>;
+
+export type FileOrder = { readonly sortKey: keyof typeof SORT_KEYS_KV; readonly sortType: SortType };
+
+/** As a space keeps it: "ModifyTime|down". What is missing or unknown is by name. */
+export function readFileOrder(text = ""): FileOrder {
+  const [key = "", type] = text.split("|");
+  const sortKey = key in SORT_KEYS_KV ? (key as FileOrder["sortKey"]) : "FileName";
+  return { sortKey, sortType: type === "down" ? "down" : "up" };
+}
+/** For the service. */
+export const orderNumbers = ({ sortKey, sortType }: FileOrder) => ({
+  sortType: SORT_KEYS_KV[sortKey],
+  ascOrDesc: SORT_TYPES_KV[sortType],
+});

@@ -20,7 +20,7 @@ export function useFileAuthDialog() {
   const closeFileAuthDialog = (): void => own?.close();
   onScopeDispose(closeFileAuthDialog);
 
-  function showFileAuthDialog(file: UIFileItem): void {
+  function showFileAuthDialog(file: UIFileItem, from: "spaceFileList" | "preview" = "spaceFileList"): void {
     if (opened) return;
     const isDir = isDirType(file.type);
     own = opened = openDialog(FileAuthDialog, {
@@ -30,7 +30,7 @@ export function useFileAuthDialog() {
       isNormalFile: isDir || isFileType(file.type),
       isDir,
       spaceInfo: store.state.folder.spaceList.find(({ id }) => id === store.state.folder.curSpaceId),
-      from: "spaceFileList",
+      from,
     });
     void own.closed.then(() => (own = opened = undefined));
 

@@ -54,17 +54,29 @@ export class ContentDownloads {
     }
   }
 
+  /** Where pages show the plain content, by way of the drive server: for an hour, and without a copy on the disk. */
+  async getContentAddress(file: HistoryFile): Promise<string> {
+    const { pathname, search } = await this.open(file, true);
+    return pathname + search;
+  }
+
   private async start(file: HistoryFile, page: Page | undefined, plan: Plan): Promise<void> {
     if (!page) throw new Error("the window that asked is gone");
+    const { href } = await this.open(file);
+    this.plans.set(href, [...(this.plans.get(href) ?? []), plan]);
+    page.download(href);
+  }
+
+  /** The address of the plain content, for which the browser has the cookie then. */
+  private async open(file: HistoryFile, isOnlyLook = false): Promise<URL> {
     const { invoke, desktop } = this.shell;
-    const item = await invoke("windowManager.getHistoryDownloadItem", { id: file.id, fileId: file.fileId });
+    const item = await invoke("windowManager.getHistoryDownloadItem", { id: file.id, fileId: file.fileId }, isOnlyLook);
     const server = await invoke("RestManager.getAdminServerConfigBashUrl");
     if (!item || !server) throw new Error("the server names no address");
     const url = addressOf(item.url, server, file);
     const cookie = { name: item.cookie_name, value: item.cookie_value, path: url.pathname };
     await desktop.sessions.default.cookies.set({ ...cookie, url: url.href, expiresMs: Date.now() + cookieLifeMs });
-    this.plans.set(url.href, [...(this.plans.get(url.href) ?? []), plan]);
-    page.download(url.href);
+    return url;
   }
 
   /** Downloads that pages have begun by themselves are none of ours. */

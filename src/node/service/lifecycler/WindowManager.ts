@@ -23,7 +23,7 @@ export class WindowManager implements ServiceOf<"windowManager"> {
     return { width: width || 1200, height: height || 640, x, y };
   }
 
-  async getHistoryDownloadItem(version: FileVersion): Promise<Vorlix_DownloadItem> {
+  async getHistoryDownloadItem(version: FileVersion, isOnlyLook = false): Promise<Vorlix_DownloadItem> {
     this.log.info("getHistoryDownloadItem ", version);
     const { rest, vid, corpId: corpid } = this.signIn;
     const request = new Vorlix_DownloadReq({
@@ -33,6 +33,7 @@ export class WindowManager implements ServiceOf<"windowManager"> {
       file_id: version.id,
       return_type: Vorlix_ReturnType.kReturnJson,
       func: Vorlix_DownloadFunc.kNewDownload,
+      no_add_record: isOnlyLook,
     });
     return (await disk.download(rest, request)).item;
   }

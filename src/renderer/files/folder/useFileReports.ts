@@ -1,4 +1,5 @@
-import { useRoute } from "vue-router";
+import { inject } from "vue";
+import { routeLocationKey } from "vue-router";
 import type { UsageRecord } from "@/common/contract/reports";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { SpaceType } from "@/common/wire/spaces";
@@ -13,11 +14,11 @@ type Document = Pick<UIFileItem, "type" | "doc_id">;
 export function useFileReports() {
   const { Api, Logic } = usePlatform();
   const store = useStore();
-  const route = useRoute();
+  const route = inject(routeLocationKey, undefined); // only the main window has places of its own
 
   function channel(): "mine" | "recent" | "search" | "shared" {
     if (store.getters.folder_curSpace.type === SpaceType.spaceSelf) return "mine";
-    return route.name === "recent" || route.name === "search" ? route.name : "shared";
+    return route?.name === "recent" || route?.name === "search" ? route.name : "shared";
   }
   const place = (): Pick<UsageRecord, "corpid" | "channel1" | "extra2"> => {
     const channel1 = channel();

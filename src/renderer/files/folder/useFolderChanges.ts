@@ -4,7 +4,7 @@ import type { ChangedFolders } from "@/common/contract/sseMessages";
 import { FILE_CHANGE, FILE_CHANGE_CHANNEL, FILE_CHANGE_TYPE } from "@/renderer/files/folder/fileChange";
 import { useFileObserver, type FileChange } from "@/renderer/files/folder/FileObserver";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
-import { useLiveRows } from "@/renderer/files/folder/useLiveRows";
+import { useLiveRows, type LiveRows } from "@/renderer/files/folder/useLiveRows";
 import { useHandOnRows } from "@/renderer/files/folder/useHandOnRows";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
@@ -15,8 +15,10 @@ const quietMs = 1000;
 /** What a list does at once when this window has given a file a new name, or has brought it back. */
 type Follow = (fileId: string) => void;
 
+type FolderOnView = LiveRows & Pick<FolderView, "directory" | "breadCrumbResult" | "readAgain" | "askServerAgain" | "viewAgain">;
+
 /** Keeps the folder on view in step with what colleagues, the drive folder and the page itself do to files. */
-export function useFolderChanges(folder: FolderView, scrollToChanged: Follow): void {
+export function useFolderChanges(folder: Omit<FolderOnView, "isFrozen" | "belongsHere">, scrollToChanged: Follow): void {
   const { EventsCenter, Sse } = usePlatform();
   const store = useStore();
   const observer = useFileObserver();

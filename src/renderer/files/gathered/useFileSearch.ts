@@ -14,8 +14,8 @@ export type SearchRequest = Readonly<Record<"keyword" | "contactVid" | "roomId" 
 const searchPageSize = 50;
 const unknownFailure = -1;
 
-/** Finds files in all spaces or in the place where the search began, page by page. */
-export function useFileSearch(request: () => SearchRequest) {
+/** Finds files in all spaces or in the place where the search began, page by page. `isFromPreview`: those that a preview can go through. */
+export function useFileSearch(request: () => SearchRequest, isFromPreview = false) {
   const { Api, invoke, Sse } = usePlatform();
   const { reportOperation } = useFileReports();
   const logger = new Logger("useFileSearch");
@@ -35,7 +35,7 @@ export function useFileSearch(request: () => SearchRequest) {
 
   function ask(offset: number, pageSize: number): Promise<FoundFiles | undefined> {
     const { keyword: text, contactVid: vid, roomId, folderId } = request();
-    const page = { offset, pageSize, isFromPreview: false };
+    const page = { offset, pageSize, isFromPreview };
     const isRecent = !searchGlobal.value && roomId === navItemId.recent;
     if (isRecent)
       return vid
@@ -68,7 +68,7 @@ export function useFileSearch(request: () => SearchRequest) {
     showLoading.value = request().keyword !== "" || request().contactVid !== "";
     directory.value = { id: searchGlobal.value ? FOLDER_ID.SEARCH : FOLDER_ID.PARTIAL_SEACH, topId: "" };
     if (!showLoading.value) return;
-    reportOperation(searchGlobal.value ? "global_search" : "native_search");
+    if (!isFromPreview) reportOperation(searchGlobal.value ? "global_search" : "native_search");
     await read(turn, 0, searchPageSize);
     const hasAll = await invoke("FileListFetcher.hasListedAll").catch(() => false); // logged by the client
     if (turn === newest) isComplete.value = hasAll === true;

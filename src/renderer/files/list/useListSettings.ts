@@ -2,14 +2,13 @@ import { computed } from "vue";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import { getValidTypeOrDefault } from "@/renderer/files/list/fileListLayout";
 import type { FileListViewType } from "@/renderer/files/list/FileListProps";
-import { SORT_KEYS_KV, SORT_TYPES_KV, type SortType } from "@/renderer/items/sortKeys";
+import { orderNumbers, readFileOrder, SORT_KEYS_KV, type FileOrder } from "@/renderer/items/sortKeys";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
-type SortKey = keyof typeof SORT_KEYS_KV;
-const isSortKey = (text: string | undefined): text is SortKey => text !== undefined && text in SORT_KEYS_KV;
-const isSortType = (text: string | undefined): text is SortType => text === "up" || text === "down";
+type SortKey = FileOrder["sortKey"];
+const isSortKey = (text: string): text is SortKey => text in SORT_KEYS_KV;
 
 /** People look for the newest and the largest. */
 const fromTheTop: readonly SortKey[] = ["ModifyTime", "FileSize"];
@@ -21,9 +20,9 @@ export function useListSettings(spaceId: () => string) {
   const logger = new Logger("useListSettings");
 
   const space = computed(() => store.state.folder.spaceList.find(({ id }) => id === spaceId()));
-  const parts = computed(() => (space.value?.sortType ?? "").split("|"));
-  const sortKey = computed<SortKey>(() => (isSortKey(parts.value[0]) ? parts.value[0] : "FileName"));
-  const sortType = computed<SortType>(() => (isSortType(parts.value[1]) ? parts.value[1] : "up"));
+  const order = computed(() => readFileOrder(space.value?.sortType));
+  const sortKey = computed(() => order.value.sortKey);
+  const sortType = computed(() => order.value.sortType);
 
   function keep(attrs: Partial<Pick<SpaceItem, "viewType" | "sortType">>, save: Promise<unknown>): void {
     store.commit("folder_updateSpaceList", { action: "updateSpaceAttr", params: { spaceId: spaceId(), attrs } });
@@ -33,7 +32,7 @@ export function useListSettings(spaceId: () => string) {
   return {
     sortKey,
     sortType,
-    order: () => ({ sortType: SORT_KEYS_KV[sortKey.value], ascOrDesc: SORT_TYPES_KV[sortType.value] }),
+    order: () => orderNumbers(order.value),
     /** The same order once more is the other way round. */
     changeOrder(key: string): void {
       if (!isSortKey(key)) return;

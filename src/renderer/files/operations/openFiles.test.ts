@@ -9,11 +9,11 @@ const pathOf = (method: string, [id]: readonly unknown[]) =>
   method === "FileManager.getLocalPathByFileRemoteId" ? `/drive/${String(id)}` : method === "MissionManager.add" ? [1] : 0;
 
 test("a file that is not here is checked, fetched and then opened; of files that are here the first one opens", async () => {
-  const [far, near, next] = [fileOf("1.png"), fileOf("2.txt", withCopy), fileOf("3.txt", withCopy)];
+  const [far, near, next] = [fileOf("1.txt"), fileOf("2.txt", withCopy), fileOf("3.txt", withCopy)];
   const { page, asked, bridge } = await openOperations([], { answer: pathOf });
   await page.actions.open([far]);
   expect(asked.map(([method, ...args]) => [method, args[0]])).toEqual([
-    ["FileManager.getFileCheckVirus", ["id-1.png"]],
+    ["FileManager.getFileCheckVirus", ["id-1.txt"]],
     ["MissionManager.add", 1],
     ["MissionManager.start", [1]],
   ]);
@@ -24,14 +24,27 @@ test("a file that is not here is checked, fetched and then opened; of files that
   expect(opened(bridge.sent)).toEqual(["/drive/id-2.txt"]);
 });
 
-test("what the member may only look at never comes here, whichever way it is asked for", async () => {
+test("what the member may only look at never comes here, whichever way it is asked for, but can be looked at", async () => {
   const file = fileOf("1.txt");
-  const { page, methods } = await openOperations([], { allowed: [OperationCodes.kOperation_SpaceFilePreview] });
+  const { page, methods, showPreview } = await openOperations([], { allowed: [OperationCodes.kOperation_SpaceFilePreview] });
   await page.actions.open([file]);
   await page.actions.preview(file);
+  expect(showPreview.mock.calls).toEqual([[file], [file]]);
+  expect(document.body.textContent).not.toContain("当前权限无法下载");
   await page.actions.startDownload(file);
   expect(methods()).toEqual([]);
   expect(document.body.textContent).toContain("当前权限无法下载");
+});
+
+test("pictures open in the preview: those that are here at once, of those that arrive only the one that was opened", async () => {
+  const [here, far, other] = [fileOf("1.png", withCopy), fileOf("2.png"), fileOf("3.png")];
+  const { page, bridge, showPreview } = await openOperations([here, far, other], { answer: pathOf });
+  await page.actions.open([here]);
+  await page.actions.open([far]);
+  expect(showPreview.mock.calls).toEqual([[here]]);
+  const arrived = [other, far].map(({ fileItemId }) => ({ fileItemId }));
+  for (let times = 0; times < 2; times++) bridge.emit("MissionManagerComplete", arrived);
+  expect(showPreview.mock.calls.slice(1)).toEqual([[far]]);
 });
 
 const previewOnly = [OperationCodes.kOperation_SpaceFilePreview];
@@ -56,7 +69,7 @@ test("while the server can't be reached, nobody is told that they lack a right, 
   });
   await page.actions.startDownload(fileOf("1.txt"));
   expect(document.body.textContent).toContain("当前网络不可用");
-  await page.actions.quickLook(fileOf("2.txt", withCopy));
+  await page.actions.open([fileOf("2.txt", withCopy)]);
   expect(opened(bridge.sent)).toEqual(["/drive/id-2.txt"]);
   expect(document.body.textContent).not.toContain("当前权限");
 });

@@ -34,6 +34,7 @@ export async function openOperations(
 ) {
   const list = shallowRef(files);
   const showRenameInput = vi.fn();
+  const showPreview = vi.fn();
   const onView = { folderId: "s_d1" };
   const asked: Array<readonly [method: string, ...args: unknown[]]> = [];
   let page = {} as FilesPage;
@@ -55,7 +56,7 @@ export async function openOperations(
     };
     const { members: selection } = useSelection(() => list.value);
     const changeRows: FolderView["changeRows"] = (change) => void (list.value = list.value.flatMap((row) => change(row) ?? []));
-    const operations = useFileOperations({ view, folder, selection, changeRows });
+    const operations = useFileOperations({ view, folder, selection, changeRows, showPreview });
     const { actions } = operations;
     ({ keyboard } = operations);
     const hand = {
@@ -95,6 +96,7 @@ export async function openOperations(
   return {
     ...opened,
     page,
+    showPreview,
     showRenameInput,
     keyboard,
     list,

@@ -7,7 +7,7 @@ import { useStore } from "@/renderer/platform/useStore";
 
 type Files = readonly UIFileItem[];
 
-const mayDownload = ({ allow_operations, role }: RoleInfo): boolean =>
+export const mayDownload = ({ allow_operations, role }: RoleInfo): boolean =>
   allow_operations.includes(OperationCodes.kOperation_SpaceFileDownload) && role?.auth !== AuthType.kPreviewOnly;
 
 /** Which of the files may come to this machine: some may only be looked at. */
@@ -23,15 +23,17 @@ export function useDownloadRight() {
     return new Map(roles.map(({ file_id, role_info_simple_json: role }) => [file_id, mayDownload(role)]));
   }
 
+  const tellForbidden = (): void => void messages.tips({ type: "error", message: "当前权限无法下载" });
+
   /** Leaves out the others, and says why. What is stored allows at once, but only the server refuses. */
-  return async function keepDownloadable(files: Files): Promise<Files> {
+  return async function keepDownloadable(files: Files, takeForbidden: (files: Files) => void = tellForbidden): Promise<Files> {
     const stored = await readRights(files, true).catch(() => new Map<string, boolean>()); // logged by the client
     const doubtful = files.filter(({ id }) => !stored.get(id));
     if (doubtful.length === 0) return files;
     try {
       const rights = await readRights(doubtful, false);
       const allowed = files.filter(({ id }) => stored.get(id) || rights.get(id));
-      if (allowed.length < files.length) messages.tips({ type: "error", message: "当前权限无法下载" });
+      if (allowed.length < files.length) takeForbidden(files.filter((file) => !allowed.includes(file)));
       return allowed;
     } catch {
       // Whoever knows that they are offline gets the file as soon as the server is back, if it allows that.

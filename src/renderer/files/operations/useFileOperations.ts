@@ -5,12 +5,12 @@ import { useFileClipboard } from "@/renderer/files/operations/useFileClipboard";
 import { useForwardFiles } from "@/renderer/files/operations/useForwardFiles";
 import { useHalyxTrials } from "@/renderer/files/operations/useHalyxTrials";
 import { useKeyboardOperations } from "@/renderer/files/operations/useKeyboardOperations";
-import { useOpenFiles } from "@/renderer/files/operations/useOpenFiles";
+import { useOpenFiles, type OpenHost } from "@/renderer/files/operations/useOpenFiles";
 import { usePasteOrMove } from "@/renderer/files/operations/usePasteOrMove";
 import { useUploads } from "@/renderer/files/upload/useUploads";
 
 /** All that can be done with files, and what the keyboard does with the selection. */
-export function useFileOperations(page: EditHost & Pick<FilesPage, "folder">) {
+export function useFileOperations(page: EditHost & OpenHost & Pick<FilesPage, "folder">) {
   const edits = useEditFiles(page);
   const pasting = usePasteOrMove(page, edits);
   const uploads = useUploads(page);
@@ -21,7 +21,7 @@ export function useFileOperations(page: EditHost & Pick<FilesPage, "folder">) {
     ...pasting.members,
     ...uploads,
     ...clipboard,
-    ...useOpenFiles(page.view, edits.members),
+    ...useOpenFiles(page, edits.members),
     ...useForwardFiles(),
     ...useHalyxTrials(),
     ...useCopyLink(),

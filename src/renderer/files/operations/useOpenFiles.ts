@@ -21,7 +21,7 @@ import { usePreviewTypes } from "@/renderer/files/operations/usePreviewTypes";
 import type { FilesActions, FilesView } from "@/renderer/files/filesPage";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { Logger } from "@/renderer/platform/Logger";
-import { usePlatform } from "@/renderer/platform/platform";
+import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 import { useWaitingNote } from "@/renderer/platform/useWaitingNote";
 import { nameInSentence } from "@/renderer/utils/nameInSentence";
@@ -34,9 +34,18 @@ const hasCopy = (file: UIFileItem): boolean => isUpToDate(file) || isLocalChange
 const isMoving = ({ transformSubState }: UIFileItem): boolean =>
   transformSubState === TransformSubState.Downloading || transformSubState === TransformSubState.Uploading;
 
+export type OpenHost = {
+  readonly view: FilesView;
+  /** In our own window for it. */
+  readonly showPreview: (file: UIFileItem) => void;
+};
+
 /** Opens folders, files and documents, whoever asks: a double click, a key or a menu. */
-export function useOpenFiles(view: FilesView, { deleteMixinOperation }: Pick<FilesActions, "deleteMixinOperation">) {
-  const { Api, Logic, Transmitter } = usePlatform();
+export function useOpenFiles(
+  { view, showPreview }: OpenHost,
+  { deleteMixinOperation }: Pick<FilesActions, "deleteMixinOperation">,
+) {
+  const { Api, EventsCenter, Logic, Transmitter } = usePlatform();
   const store = useStore();
   const messages = useMessages();
   const { translate } = useI18n();
@@ -51,7 +60,11 @@ export function useOpenFiles(view: FilesView, { deleteMixinOperation }: Pick<Fil
   /** What the server is being asked about: whoever clicks again, since nothing happens, wants it once. */
   const asked = new Set<string>();
 
-  async function openMixinOperation(target: UIFileItem | Files, fromRecent = false, previewCallback?: () => void): Promise<void> {
+  async function openMixinOperation(
+    target: UIFileItem | Files,
+    fromRecent = false,
+    previewCallback?: (file: UIFileItem) => void,
+  ): Promise<void> {
     const chosen = isList(target) ? target : [target];
     const key = chosen.map(({ id, fileItemId }) => `${id}/${fileItemId}`).join();
     if (asked.has(key)) return;
@@ -67,11 +80,11 @@ export function useOpenFiles(view: FilesView, { deleteMixinOperation }: Pick<Fil
     return virusFlag === undefined ? undefined : { files, virusFlag };
   }
 
-  /** What a member may only look at never comes to this machine. */
+  /** What a member may only look at never comes to this machine: there is a window to look at it. */
   async function withoutForbidden(files: Files): Promise<Files> {
     const missing = files.filter((file) => !isDir(file) && !isOnline(file) && !isLocalUpload(file) && !hasCopy(file));
     if (missing.length === 0) return files;
-    const allowed = new Set(await keepDownloadable(missing));
+    const allowed = new Set(await keepDownloadable(missing, ([first]) => first && showPreview(first)));
     const forbidden = new Set(missing.filter((file) => !allowed.has(file)));
     return files.filter((file) => !forbidden.has(file));
   }
@@ -104,7 +117,11 @@ export function useOpenFiles(view: FilesView, { deleteMixinOperation }: Pick<Fil
   // ---- then each kind in its own way
 
   /** In their order, until one has been opened; what still has to come here does not count. */
-  async function openMixinCheckOperation(files: Files, fromRecent = false, previewCallback?: () => void): Promise<void> {
+  async function openMixinCheckOperation(
+    files: Files,
+    fromRecent = false,
+    previewCallback?: (file: UIFileItem) => void,
+  ): Promise<void> {
     for (const file of files) {
       if (isDir(file) || isMoving(file)) continue;
       if (!isOnline(file)) {
@@ -114,18 +131,30 @@ export function useOpenFiles(view: FilesView, { deleteMixinOperation }: Pick<Fil
     }
   }
 
-  async function openFile(file: UIFileItem, previewCallback?: () => void): Promise<boolean> {
+  async function openFile(file: UIFileItem, previewCallback?: (file: UIFileItem) => void): Promise<boolean> {
     if (isLocalUpload(file)) await Transmitter.uploadById(file.fileItemId === undefined ? [] : [file.fileItemId]);
-    // Pictures, too: there is no window of ours yet to show them in.
-    else if (!hasCopy(file) || (isOutOfDate(file) && (await wantsNewVersion(file))))
-      await Transmitter.download(file, { openAfterDownload: true });
-    else {
-      if (previewCallback && isPreviewImage(file)) previewCallback();
+    else if (!hasCopy(file) || (isOutOfDate(file) && (await wantsNewVersion(file)))) {
+      const isForPreview = previewCallback !== undefined && isPreviewImage(file);
+      if (isForPreview) awaited.set(file.fileItemId, previewCallback);
+      await Transmitter.download(file, isForPreview ? { quickLookAfterDownload: true } : { openAfterDownload: true });
+    } else {
+      if (previewCallback && isPreviewImage(file)) previewCallback(file);
       else await openCopy(file);
       return true;
     }
     return false;
   }
+
+  /** Pictures that are on their way to be looked at. Of a hundred that arrive, only they open. */
+  const awaited = new Map<UIFileItem["fileItemId"], (file: UIFileItem) => void>();
+  useShellEvent(EventsCenter.missionComplete, (_event, missions) => {
+    for (const { fileItemId } of missions) {
+      const look = awaited.get(fileItemId);
+      awaited.delete(fileItemId);
+      const file = view.getDataSource().fileList.find((row) => row.fileItemId === fileItemId);
+      if (file) look?.(file);
+    }
+  });
 
   async function wantsNewVersion(file: UIFileItem): Promise<boolean> {
     const message = "本地版本与云端版本不一致，是否重新下载？";
@@ -172,7 +201,7 @@ export function useOpenFiles(view: FilesView, { deleteMixinOperation }: Pick<Fil
   async function open(files: Files): Promise<void> {
     for (const folder of files.filter(isDir)) await openFolder(folder);
     const others = files.filter((file) => !isDir(file));
-    if (others.length > 0) await openMixinOperation(others);
+    if (others.length > 0) await openMixinOperation(others, false, showPreview);
   }
 
   async function openFolder(folder: UIFileItem): Promise<void> {
@@ -184,9 +213,9 @@ export function useOpenFiles(view: FilesView, { deleteMixinOperation }: Pick<Fil
     await view.viewDirectoryAndPushHistory(folder);
   }
 
-  /** With the system's program for it, as long as there is no window for it. */
+  /** Also for who may only look. */
   async function preview(file: UIFileItem): Promise<void> {
-    if (isNormalFile(file) && !isLocalUpload(file)) await openMixinOperation(file);
+    if (isNormalFile(file) && !isLocalUpload(file)) showPreview(file);
   }
 
   async function startDownload(file: UIFileItem): Promise<void> {

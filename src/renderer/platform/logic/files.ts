@@ -60,6 +60,9 @@ export function createFileLogic(bridge: PageBridge, getGlobal: GetGlobal, invoke
     downloadHistoryFile: (file: HistoryFile, source?: "fileList" | "preview") =>
       shell().HistoryFileDownloader.downloadHistoryFile(file, source),
     downloadImage: (file: HistoryFile, source?: "preview") => shell().PreviewImageDownloader.downloadImage(file, source),
+    /** The content by way of the drive server, without a copy on the disk. It holds for an hour. */
+    getContentAddress: async (file: HistoryFile): Promise<string> =>
+      getGlobal("serverBase") + (await shell().PreviewImageDownloader.getContentAddress(file)),
     getHistoryFiles: (fileId: string) => invoke("FileManager.getHistoryFiles", fileId),
     getLocalImageTmpPath: (storeId: string, fileName: string) => invoke("PreviewManager.getDownloadImagePath", storeId, fileName),
 

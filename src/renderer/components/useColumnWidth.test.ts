@@ -1,15 +1,15 @@
 import { expect, test } from "vitest";
-import { useLeftBarWidth } from "@/renderer/pages/index/leftBar/useLeftBarWidth";
+import { useColumnWidth } from "@/renderer/components/useColumnWidth";
 
 const pointer = (clientX: number): PointerEvent =>
   ({ clientX, pointerId: 1, currentTarget: { setPointerCapture: () => {} } }) as never;
 
 test("the line follows the pointer between its limits, and stays when the button is released", () => {
   Object.assign(window, { innerWidth: 1000 });
-  const { leftBarWidth, handleCursor, handleEvents } = useLeftBarWidth(() => 200);
+  const { columnWidth, handleCursor, handleEvents } = useColumnWidth(() => 200);
   const drag = (clientX: number): [number, string] => {
     handleEvents.pointermove(pointer(clientX));
-    return [leftBarWidth.value, handleCursor.value];
+    return [columnWidth.value, handleCursor.value];
   };
   expect(drag(240)).toEqual([0, "col-resize"]); // not grabbed yet
 

@@ -1,0 +1,78 @@
+import { shallowRef, watch, type ShallowRef } from "vue";
+import type { FileAuthSetting } from "@/common/contract/fileAuthManager";
+import type { RoleInfo } from "@/common/contract/rights";
+import { mayDownload } from "@/renderer/files/operations/useDownloadRight";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+
+export type FileFacts = {
+  readonly mayDownload: boolean;
+  readonly isMarked: boolean;
+};
+
+/** So long a file waits for what the server says about it. Then it shows, and has its watermark until the answer comes. */
+const patienceMs = 2_000;
+
+/** The file's own setting, that of its space, and what the company forces: any of them is enough. */
+const isMarked = ({ share_auth: file, space_info: space }: FileAuthSetting): boolean => {
+  const { enable_watermark, enable_watermark_admin } = space?.auth_list?.secure_setting ?? {};
+  return [file?.show_water_mark, file?.show_water_mark_admin, enable_watermark, enable_watermark_admin].includes(true);
+};
+
+/** What has to be known of a file before anything of it shows. Nothing is told of one that is not known yet. */
+export function useFileFacts(fileId: () => string | undefined) {
+  const { Api } = usePlatform();
+  const logger = new Logger("renderer/preview");
+  const facts = shallowRef<FileFacts>();
+  /** Of this window's files: whoever comes back to one does not wait again. */
+  const known = new Map<string, FileFacts>();
+
+  async function ask(id: string): Promise<FileFacts> {
+    const setting = await Api.getFileAuthSetting({ id, isNormalFile: true });
+    if (!setting) throw new Error("nobody has answered");
+    const found = { mayDownload: setting.role_info ? mayDownload(setting.role_info) : false, isMarked: isMarked(setting) };
+    known.set(id, found);
+    return found;
+  }
+
+  /** As far as it is stored. */
+  async function guess(id: string): Promise<FileFacts> {
+    const roles = await Api.getFileRoleInfo([id], { isLocal: true }).catch(() => undefined); // logged by the client
+    const role: RoleInfo | undefined = roles?.[0]?.role_info_simple_json;
+    return { mayDownload: role !== undefined && mayDownload(role), isMarked: true };
+  }
+
+  watch(
+    fileId,
+    async (id, _before, onCleanup) => {
+      facts.value = id ? known.get(id) : undefined;
+      if (!id) return;
+      let isOver = false;
+      const goOnWithout = async (): Promise<void> => {
+        const guessed = await guess(id);
+        if (!isOver) facts.value ??= guessed;
+      };
+      const timer = setTimeout(() => void goOnWithout(), patienceMs);
+      onCleanup(() => {
+        isOver = true;
+        clearTimeout(timer);
+      });
+      try {
+        const found = await ask(id);
+        if (!isOver) facts.value = found;
+      } catch (error) {
+        logger.warn("rights and watermark of the file are not known", error);
+        await goOnWithout();
+      } finally {
+        clearTimeout(timer);
+      }
+    },
+    { immediate: true },
+  );
+
+  return {
+    facts: facts as Readonly<ShallowRef<FileFacts | undefined>>,
+    /** The member is about to go there. */
+    prepare: (id: string | undefined): void => void (id && !known.has(id) && ask(id).catch(() => {})), // it is asked for again
+  };
+}
