@@ -13,6 +13,7 @@
  */
 import type { CompanySettings, PopUp } from "./company/company";
 import type { samplePopUps } from "./company/samplePopUps";
+import type { PreviewHabit } from "./drive/previews";
 import type { Fault } from "./faults";
 import type { HalyxSettings } from "./halyx/settings";
 import type { Phone } from "./qrCode/phone";
@@ -102,6 +103,8 @@ export interface Control {
   addMessage(vid: string, message: object): Promise<string>;
   /** What a virus check of the file answers from now on. */
   setVirusFlag(fileId: string, flag: number): Promise<void>;
+  /** How the server makes a page of the file from now on, or why it doesn't. */
+  changePreview(fileId: string, habit: PreviewHabit): Promise<void>;
   /** So many more files and folders in the space: a tenth of them in one folder, the rest in a tree. */
   growFiles(spaceId: string, count: number): Promise<void>;
   changeSettings(change: Partial<CompanySettings>): Promise<void>;
@@ -167,6 +170,7 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   askForFile: true,
   addMessage: true,
   setVirusFlag: true,
+  changePreview: true,
   growFiles: true,
   changeSettings: true,
   addPopUp: true,

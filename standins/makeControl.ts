@@ -120,6 +120,7 @@ export function makeControl(world: World, halyx: Halyx, qrCodes: QrCodeServer, u
       if (!entry) throw new Error(`no file ${fileId}`);
       entry.virusFlag = flag;
     },
+    changePreview: async (fileId, habit) => void world.previews.habits.set(fileId, habit),
     growFiles: async (spaceId, count) => {
       const space = company.space(spaceId);
       if (!space) throw new Error(`no space ${spaceId}`);

@@ -10,6 +10,7 @@ import { followNews } from "./company/news";
 import { SpaceChanges } from "./company/spaceChanges";
 import { Filehub } from "./drive/filehub";
 import { NoticeSockets } from "./drive/noticeSockets";
+import { Previews } from "./drive/previews";
 import { Sessions } from "./drive/sessions";
 import type { OwnSettings } from "./drive/settings";
 import { Templates } from "./drive/templates";
@@ -60,6 +61,7 @@ export type World = CompanyParts &
     readonly journal: Journal;
     readonly faults: Faults;
     readonly notices: NoticeSockets;
+    readonly previews: Previews;
     /** Where the drive server answers: what the links in its replies begin with. */
     origin: string;
     /** One for each company on the same servers, all with the same sessions. The sample's own comes first. */
@@ -106,6 +108,7 @@ export function openWorld({ companies, storage, ...shared }: Memory, storageFold
     ...shared,
     storage: new Storage(storageFolder, storage, journal, faults),
     codes: new SignInCodes(),
+    previews: new Previews(),
     scans: new Map(),
     phoneCodes: new Map(),
     journal,

@@ -25,7 +25,7 @@ import { messageEndpoints } from "./messages";
 import { myFilesEndpoints } from "./myFiles";
 import { findPage, type Page } from "./pages";
 import { notifyCenterEndpoints } from "./notifyCenter";
-import { previewEndpoints } from "./previews";
+import { previewEndpoints, viewFile } from "./previews";
 import { readCookies, type Cookies } from "./readCookies";
 import { reportEndpoints } from "./reports";
 import type { Session } from "./sessions";
@@ -145,7 +145,7 @@ export class DriveServer {
   private async answer(request: IncomingMessage, address: URL, name: string, cookies: Cookies, sent: string): Promise<Outcome> {
     const { worlds } = this.world;
     for (const world of request.method === "GET" ? worlds : []) {
-      const page = await findPage(world, address);
+      const page = (await findPage(world, address)) ?? (await viewFile(world, address));
       if (page) return page;
     }
     const session = this.world.sessions.find(cookies);

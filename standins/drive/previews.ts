@@ -1,7 +1,13 @@
+import { randomBytes } from "node:crypto";
+import { DriveResult } from "@/common/wire/results";
 import { OperationCodes as codes } from "@/common/wire/spaces";
+import { Refusal } from "../company/company";
+import type { Entry } from "../company/space";
+import { isGrown } from "../storage/content";
 import type { World } from "../world";
+import { drawDocument, hasPage } from "./documentPages";
 import { memberEndpoint, type Endpoints } from "./endpoint";
-import { escapeMarkup } from "./pages";
+import type { Page } from "./pages";
 
 const previewFields = {
   func: "number",
@@ -18,21 +24,84 @@ const previewFields = {
 } as const;
 const { from, vid, corp_id, file_id, store_id, share_code } = previewFields;
 
-const rendered = /\.(?:docx?|xlsx?|pptx?|pdf|txt|md|csv)$/i;
+/** What stands between a file and its page. */
+export type PreviewHabit = {
+  /** So many times the server says that it is still at work. */
+  readonly conversions?: number;
+  readonly password?: string;
+  /** Why it makes none at all. */
+  readonly ret?: number;
+};
 
-/** Files as pages. `disk/preview` answers the page as `data`, which is empty for what has none. */
-export function previewEndpoints({ company }: World): Endpoints {
+/** How the server treats single files, and the addresses that it has given for them. */
+export class Previews {
+  readonly habits = new Map<string, PreviewHabit>();
+  private readonly keys = new Map<string, { readonly world: World; readonly entry: Entry; readonly storeId: string }>();
+
+  addressOf(world: World, entry: Entry, storeId: string): string {
+    const key = randomBytes(16).toString("hex");
+    this.keys.set(key, { world, entry, storeId });
+    return `${viewFilePath}?key=${key}&r=${Date.now()}`;
+  }
+
+  find(key: string) {
+    return this.keys.get(key);
+  }
+}
+
+const viewFilePath = "/cgi-bin/disk/viewfile";
+const mostBytes = 64 * 1024 ** 2;
+
+/** Refuses what has no page, or has none yet. */
+async function drawVersion(world: World, entry: Entry, storeId: string, password: string): Promise<string> {
+  const { company, previews, storage } = world;
+  const { conversions = 0, password: wanted = "", ret } = previews.habits.get(entry.id) ?? {};
+  if (ret !== undefined) throw new Refusal(ret, "no page is made of this file");
+  if (conversions > 0) throw new Refusal(DriveResult.converting, "the page is being made");
+  if (password !== wanted) throw new Refusal(DriveResult.needsPassword, "the file needs its password");
+  const version = entry.findVersion(storeId);
+  if (!version) throw new Refusal(DriveResult.noSuchFile, "no such version");
+  const content = company.contentOf(version);
+  const file = isGrown(content) ? undefined : await storage.read(content, mostBytes);
+  return drawDocument(entry.facts.name, version.sizeBytes, file);
+}
+
+/**
+ * Files as pages. `disk/preview` answers the page as `data`, which is empty for what has none. `disk/convert` answers the address of the
+ * page as `url`; whoever has it needs no session.
+ */
+export function previewEndpoints(world: World): Endpoints {
+  const { company, previews } = world;
   return {
-    "disk/preview": memberEndpoint(previewFields, ({ file_id: id = "", store_id: storeId = "" }, member) => {
+    "disk/preview": memberEndpoint(previewFields, ({ file_id: id = "", store_id: storeId = "", password = "" }, member) => {
       const entry = company.entryFor(member, id, codes.kOperation_SpaceFilePreview);
-      const version = entry.findVersion(storeId);
-      if (!version || !rendered.test(entry.facts.name)) return { data: "" };
-      const title = escapeMarkup(entry.facts.name);
-      return { data: `<!doctype html><meta charset="utf-8"><title>${title}</title><h1>${title}</h1><p>${version.storeId}</p>` };
+      if (!hasPage(entry.facts.name)) return { data: "" };
+      return drawVersion(world, entry, storeId, password).then((data) => ({ data }));
     }),
-    "disk/convert": memberEndpoint({ from, vid, corp_id, file_id, store_id, share_code }, ({ file_id: id = "" }, member) => {
-      company.entryFor(member, id, codes.kOperation_SpaceFilePreview);
-      return {};
-    }),
+    "disk/convert": memberEndpoint(
+      { from, vid, corp_id, file_id, store_id, share_code },
+      ({ file_id: id = "", store_id: storeId = "" }, member) => {
+        const entry = company.entryFor(member, id, codes.kOperation_SpaceFilePreview);
+        return hasPage(entry.facts.name) ? { url: previews.addressOf(world, entry, storeId) } : {};
+      },
+    ),
   };
+}
+
+/** The page, or a record that says why there is none. */
+export async function viewFile({ previews }: World, { pathname, searchParams }: URL): Promise<Page | undefined> {
+  const key = searchParams.get("key") ?? "";
+  const asked = pathname === viewFilePath ? previews.find(key) : undefined;
+  if (!asked) return undefined;
+  const { world, entry, storeId } = asked;
+  try {
+    return { contentType: "text/html; charset=utf-8", content: await drawVersion(world, entry, storeId, "") };
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    const habit = previews.habits.get(entry.id);
+    if (habit?.conversions) previews.habits.set(entry.id, { ...habit, conversions: habit.conversions - 1 });
+    const head = { ret: error.ret, msg: error.message, cgi: "vldiskpreviewlogicsvr/viewfile" };
+    const url = `${pathname}?key=${key}&r=${Date.now()}`;
+    return { contentType: "application/json; charset=utf-8", content: JSON.stringify({ head, body: { url } }) };
+  }
 }

@@ -7,7 +7,7 @@ import type { Faults } from "../faults";
 import type { Journal } from "../journal";
 import { ProcessCalls } from "./processCalls";
 import type { Digests } from "./checker";
-import type { Cipher, Content } from "./content";
+import { readPlain, type Cipher, type Content } from "./content";
 import { ticketCookie, writeGrant } from "./grants";
 import type { ParentCalls, StorageCalls } from "./main";
 
@@ -45,6 +45,13 @@ export class Storage {
   /** What the content really is, as it opens with its key; nothing while it is not complete. */
   async digest(content: Content): Promise<Digests | undefined> {
     return (await this.start()).calls.ask("digest", content);
+  }
+
+  /** The plain bytes from the beginning, at most so many. */
+  async read(content: Content, mostBytes: number): Promise<Buffer> {
+    const parts: Buffer[] = [];
+    for await (const part of readPlain(this.folder, content, 0, Math.min(content.sizeBytes, mostBytes))) parts.push(part);
+    return Buffer.concat(parts);
   }
 
   /** Gives a complete content a second id; answers whether there is one. */

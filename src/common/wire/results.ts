@@ -16,6 +16,12 @@ export const DriveResult = {
   memberNotAddable: -9069,
   /** Something below the folder is out of the member's reach. */
   holdsForbidden: -9073,
+  /** The page of a document is being made, or will be. */
+  converting: -9200,
+  waitingForConversion: -9204,
+  /** Of a document that is to be shown as a page. */
+  needsPassword: -9205,
+  tooLargeToConvert: -9206,
   notAllowed: -28010,
   /** Its owner signs in with the mobile number. */
   mobileInUse: -8010,

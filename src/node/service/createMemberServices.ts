@@ -38,6 +38,7 @@ export type MemberServices = ReturnType<typeof createMemberServices>;
 export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: Parts) {
   const { sseManager, directoryStores, lifeCycler, reports, shell, plugIn } = parts;
   const { invokeShell } = host;
+  const getServer = () => parts.rest.getAdminServerConfig();
   signIn.signal.addEventListener("abort", () => {
     sseManager.endAll();
     for (const mutation of ["account_clear", "folder_clear", "contact_clear"] as const)
@@ -53,7 +54,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     ...parts,
     ...host,
     reports: reports.services.ReportManager,
-    getServer: () => parts.rest.getAdminServerConfig(),
+    getServer,
     broadcast: (message) => sseManager.broadcast(message),
     peers: new P2PManager(signIn, parts.p2pServer),
     refreshFinderSync: () => void plugIn.doPushWithAccountInfo(),
@@ -65,7 +66,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     ...files,
     NotifyManager: new NotifyManager(signIn),
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),
-    PreviewManager: new PreviewManager(signIn, disk),
+    PreviewManager: new PreviewManager(signIn, disk, getServer),
     ReportAdminLogManager: new ReportAdminLogManager(signIn),
     SearchFileListFetcher: new SearchFileListFetcher(signIn),
   };
@@ -80,6 +81,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     () => repair.updateCorpNameInException(),
     () => repair.fixReqSequence(),
     () => services.PreviewManager.removeLocalImage(),
+    () => services.PreviewManager.removeOldPages(),
   ]);
   return services;
 }

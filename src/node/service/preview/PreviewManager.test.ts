@@ -8,25 +8,35 @@ import {
   renameSync,
   rmSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir, userInfo } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { DriveResult } from "@/common/wire/results";
+import { diskpreview } from "@/node/model/logic_model/diskpreview";
 import { PreviewManager } from "@/node/service/preview/PreviewManager";
 import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 
 let member: TestMember;
 let spaceId: string;
 let previews: PreviewManager;
+let folder: string;
 
 beforeAll(async () => {
   member = await openTestMember();
+  folder = mkdtempSync(join(tmpdir(), "previews-"));
+  vi.stubEnv("TMPDIR", folder); // other sign-ins on this machine clean the usual folder
   spaceId = await member.control.addSpace(member.colleague, "共享");
-  previews = new PreviewManager(member.signIn, member.local.disk);
+  previews = new PreviewManager(member.signIn, member.local.disk, async () => member.server);
 });
-afterAll(() => member.close());
+afterAll(async () => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+  await member.close();
+});
 
 async function addFile(name: string) {
   const fileId = await member.control.addFile(member.colleague, spaceId, name);
@@ -37,7 +47,7 @@ async function addFile(name: string) {
 test("the server makes the page of a version once", async () => {
   const content = await addFile("计划 <1>.docx");
   const page = fileURLToPath(await previews.preview(content));
-  expect(readFileSync(page, "utf8")).toContain("<h1>计划 &#60;1&#62;.docx</h1>");
+  expect(readFileSync(page, "utf8")).toContain("<h1>计划 &#60;1&#62;.docx</h1>"); // it has no bytes to read
   expect(await previews.preview({ ...content, fileId: "of nobody" })).toContain(previews.getPreviewFileStoreId(content.storeId));
   expect(
     readdirSync(dirname(page)).filter((name) => name.includes(previews.getPreviewFileStoreId(content.storeId))),
@@ -51,17 +61,54 @@ test("what the server makes no page of leaves none behind, and a refusal keeps i
   await expect(previews.preview({ fileId: "of nobody", storeId: "unknown" })).rejects.toMatchObject({ ret: expect.any(Number) });
 });
 
-test.runIf(userInfo().uid === 0)("pages are neither kept in nor shown from a folder of another user", async () => {
-  const folder = mkdtempSync(join(tmpdir(), "shared-"));
-  vi.stubEnv("TMPDIR", folder);
-  onTestFinished(() => {
-    vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true });
+test("a page that a password has opened is kept for nobody, neither after a look nor after a crash", async () => {
+  const content = await addFile("工资.xlsx");
+  await member.control.changePreview(content.fileId, { password: "1 &+" });
+  await expect(previews.preview({ ...content, password: "2" })).rejects.toMatchObject({ ret: DriveResult.needsPassword });
+  const [seen, left] = [
+    await previews.preview({ ...content, password: "1 &+" }),
+    await previews.preview({ ...content, password: "1 &+" }),
+  ];
+  expect(readFileSync(fileURLToPath(seen), "utf8")).toContain("工资.xlsx");
+  await previews.forgetPage(seen);
+  await previews.removeOldPages();
+  expect([seen, left].map((address) => existsSync(fileURLToPath(address)))).toEqual([false, false]);
+  await expect(previews.preview(content)).rejects.toMatchObject({ ret: DriveResult.needsPassword });
+});
+
+test("a page that is still being made is named at the drive server, and at no other one", async () => {
+  const content = await addFile("大.pptx");
+  await member.control.changePreview(content.fileId, { conversions: 1 });
+  await expect(previews.preview(content)).rejects.toMatchObject({ ret: DriveResult.converting });
+  const { url = "" } = await previews.convert(content);
+  expect(url.startsWith(`${member.server.url}/cgi-bin/disk/viewfile?key=`)).toBe(true);
+  const elsewhere = new PreviewManager(member.signIn, member.local.disk, async () => ({
+    ...member.server,
+    url: "https://drive.test",
+  }));
+  vi.spyOn(diskpreview, "convert").mockResolvedValueOnce({ url: "https://evil.test/" } as never);
+  await expect(elsewhere.convert(content)).rejects.toThrow("evil.test");
+});
+
+test("the oldest pages go when all together take more than 500 MiB", async () => {
+  const pages = await previews.getLocalHtmlPath();
+  const names = ["preview_old.html", "preview_new.html"].map((name) => join(pages, name));
+  names.forEach((path, age) => {
+    writeFileSync(path, "");
+    truncateSync(path, 300 * 1024 ** 2);
+    utimesSync(path, 1e9 + age, 1e9 + age);
   });
-  mkdirSync(join(folder, ".previewTmp"));
-  chownSync(join(folder, ".previewTmp"), 1, 1);
-  expect(await previews.getLocalHtmlPath()).toBe(join(folder, ".previewTmp-0"));
-  chownSync(join(folder, ".previewTmp-0"), 1, 1);
+  await previews.removeOldPages();
+  expect(names.map((path) => existsSync(path))).toEqual([false, true]);
+});
+
+test.runIf(userInfo().uid === 0)("pages are neither kept in nor shown from a folder of another user", async () => {
+  const [usual, beside] = [".previewTmp", ".previewTmp-0"].map((name) => join(folder, name)) as [string, string];
+  onTestFinished(() => chownSync(usual, 0, 0));
+  mkdirSync(usual, { recursive: true });
+  chownSync(usual, 1, 1);
+  expect(await previews.getLocalHtmlPath()).toBe(beside);
+  chownSync(beside, 1, 1);
   await expect(previews.preview(await addFile("a.docx"))).rejects.toThrow("belongs to somebody else");
 });
 

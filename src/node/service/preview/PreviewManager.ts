@@ -1,9 +1,10 @@
 import { createHash, randomUUID } from "node:crypto";
 import { lstat, mkdir, readdir, rename, rm, writeFile } from "node:fs/promises";
 import { userInfo } from "node:os";
-import { join } from "node:path";
-import { pathToFileURL } from "node:url";
+import { basename, join } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import type { ServiceOf } from "@/common/contract/calls";
+import type { AdminServerAddress } from "@/common/contract/restManager";
 import { Logger } from "@/common/logsink";
 import { previewImageFile } from "@/common/node/previewImageFile";
 import { previewPageFolders } from "@/common/node/previewPageFolders";
@@ -17,6 +18,9 @@ type FileContent = Parameters<Service["preview"]>[0];
 
 const mostImageBytes = 1000 * 1024 ** 2;
 const largeImageBytes = 5 * 1024 ** 2;
+const mostPageBytes = 500 * 1024 ** 2;
+/** What the names of pages begin with that a password has opened. */
+const openedPage = "opened_";
 
 /** Shows files that have no copy here: as pages that the server makes of them, and as pictures that the shell fetches. */
 export class PreviewManager implements Service {
@@ -25,21 +29,40 @@ export class PreviewManager implements Service {
   constructor(
     private readonly signIn: Pick<SignIn, "rest" | "identity">,
     private readonly disk: Pick<FileUtils, "exists" | "getDownloadTempdDir" | "ensureDownloadTempDir">,
+    private readonly getServer: () => Promise<AdminServerAddress>,
   ) {}
 
-  /** A version never changes, so its page is made once. */
-  async preview(content: FileContent): Promise<string> {
+  /** A version never changes, so its page is made once. What a password has opened is kept for nobody else. */
+  async preview({ password = "", ...content }: FileContent & { readonly password?: string }): Promise<string> {
     this.log.info("begin preview");
-    const page = join(await this.getLocalHtmlPath(), `preview_${this.getPreviewFileStoreId(content.storeId)}.html`);
+    const folder = await this.getLocalHtmlPath();
+    if (password) {
+      const page = join(folder, `${openedPage}${randomUUID()}.html`);
+      return (await this.noteFailure(this.fetchPage(content, page, password))) ? pathToFileURL(page).href : "";
+    }
+    const page = join(folder, `preview_${this.getPreviewFileStoreId(content.storeId)}.html`);
     const isKnown = await this.disk.exists(page);
     this.log.info(`preview previewFilePath = ${page} isPreviewFilePathExist = ${isKnown}`);
     if (!isKnown && !(await this.noteFailure(this.fetchPage(content, page)))) return "";
     return pathToFileURL(page).href;
   }
 
-  convert(content: FileContent): Promise<object> {
+  async forgetPage(address: string): Promise<void> {
+    const name = basename(fileURLToPath(address));
+    if (name.startsWith(openedPage)) await rm(join(await this.getLocalHtmlPath(), name), { force: true });
+  }
+
+  /** The page is shown like one of the company's own: no other server's is. */
+  async convert(content: FileContent): Promise<{ readonly url?: string }> {
     this.log.info("begin convert");
-    return this.noteFailure(diskpreview.convert(this.signIn.rest, new Vorlix_ConvertReq(this.name(content))));
+    const request = new Vorlix_ConvertReq(this.name(content));
+    const reply: object = await this.noteFailure(diskpreview.convert(this.signIn.rest, request));
+    const { url: given } = reply as { readonly url?: string };
+    if (!given) return reply;
+    const { url: server } = await this.getServer();
+    const url = new URL(given, server);
+    if (url.origin !== new URL(server).origin) throw new Error(`the server names a page of another one, ${url.origin}`);
+    return { ...reply, url: url.href };
   }
 
   /** Ours alone: where another user of this machine has taken the usual one, a folder beside it. */
@@ -88,13 +111,29 @@ export class PreviewManager implements Service {
     }
   }
 
+  /** Takes the oldest pages away until the others are few enough, and those that a password has opened in an earlier run. */
+  async removeOldPages(): Promise<void> {
+    try {
+      const folder = await this.getLocalHtmlPath();
+      const paths = (await readdir(folder)).map((name) => join(folder, name));
+      const pages = await Promise.all(paths.map(async (path) => ({ path, facts: await lstat(path) })));
+      let leftBytes = mostPageBytes;
+      for (const { path, facts } of pages.sort((one, other) => other.facts.mtimeMs - one.facts.mtimeMs)) {
+        leftBytes -= facts.size;
+        if (leftBytes < 0 || basename(path).startsWith(openedPage)) await rm(path, { force: true });
+      }
+    } catch (error) {
+      this.log.warn("removeOldPages error = ", error);
+    }
+  }
+
   private get imageFolder(): string {
     return join(this.disk.getDownloadTempdDir(), ".ImageTmp");
   }
 
   /** False when the server can't make one. */
-  private async fetchPage(content: FileContent, page: string): Promise<boolean> {
-    const reply = await diskpreview.preview(this.signIn.rest, new Vorlix_PreviewReq(this.name(content)));
+  private async fetchPage(content: FileContent, page: string, password = ""): Promise<boolean> {
+    const reply = await diskpreview.preview(this.signIn.rest, new Vorlix_PreviewReq({ ...this.name(content), password }));
     const { data } = (reply as { readonly body?: Partial<Vorlix_PreviewRsp> } | undefined)?.body ?? {};
     if (!data) return false;
     const draft = `${page}.${randomUUID()}`; // half a page would be shown for good
