@@ -61,6 +61,7 @@ test("an administrator keeps the directory, and a colleague's open address book 
   await press(own, "删除成员");
   await own.getByRole("alertdialog").getByRole("button", { name: "删除成员" }).click();
   await row(others, "Stu(司徒二)").waitFor({ state: "detached" });
+  await others.getByRole("heading", { name: "添加成员" }).waitFor();
   expect((await admin.control.members()).filter(({ name }) => name === "司徒二")).toEqual([]);
   const { body: found } = await invokeFrom(colleague.mainWindow, "PartyManager.searchUsers", "司徒二");
   expect(found).toEqual([]);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { invokeFrom, startForTest } from "./nimbra";
 
-test("a page has the company's directory downloaded, hears the end, and finds a new colleague after the next sync", async (context) => {
+test("a page has the company's directory downloaded, hears the end, and finds a new colleague by itself", async (context) => {
   const { control, mainWindow } = await startForTest(context);
   await mainWindow.locator("#commonSpaceItem0").waitFor();
   await mainWindow.evaluate(() => {
@@ -9,17 +9,13 @@ test("a page has the company's directory downloaded, hears the end, and finds a 
     window.ends = [];
     for (const name of ["GETPARTY_SUCCESS", "GETPARTY_ERROR"]) window.desktop.on(name, () => window.ends.push(name));
   });
-  const sync = async (count: number): Promise<void> => {
-    await invokeFrom(mainWindow, "PartyManager.syncAddressBook");
-    await expect.poll(() => mainWindow.evaluate("ends"), { timeout: 20_000 }).toEqual(Array(count).fill("GETPARTY_SUCCESS"));
-  };
   expect((await invokeFrom(mainWindow, "LoginManager.checkContactTicket")).body).toBe(true);
-  await sync(1);
+  await invokeFrom(mainWindow, "PartyManager.syncAddressBook");
+  await expect.poll(() => mainWindow.evaluate("ends"), { timeout: 20_000 }).toEqual(["GETPARTY_SUCCESS"]);
   const [root] = (await invokeFrom(mainWindow, "PartyManager.getDepartments", 0)).body;
   const vid = await control.addMember("欧阳新", [root!.departmentId]);
-  await sync(2);
-  const { body: found } = await invokeFrom(mainWindow, "PartyManager.searchUsers", "阳新");
-  expect(found).toMatchObject([{ userId: vid, name: "欧阳新", departmentId: root!.departmentId }]);
+  const search = async () => (await invokeFrom(mainWindow, "PartyManager.searchUsers", "阳新")).body;
+  await expect.poll(search).toMatchObject([{ userId: vid, name: "欧阳新", departmentId: root!.departmentId }]);
   const members = await control.members();
   const departments = await control.departments();
   const all = departments.map(({ id }) => id);

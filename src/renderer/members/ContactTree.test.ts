@@ -144,6 +144,30 @@ test("the address book opens on the company, and a card follows what the server 
   expect(shown()).toEqual(["Acme", "Sales", "Bobby", "Tests"]);
 });
 
+test("after a sync the entry on view is what colleagues have made of it", async () => {
+  const { click, told, directory, store } = await open({});
+  const { answers, departments, places } = directory;
+  answers["PartyManager.getPartyIdListByUin"] = (uin: string) => Object.keys(places).filter((id) => places[id]?.includes(uin));
+  const sync = async (): Promise<void> => {
+    const partyIdParentIdObject = answers["PartyManager.getPartyIdParentIdList"]!() as object;
+    store.commit("contact_updatePartyIdToParentId", { partyIdParentIdObject });
+    await flushPromises();
+  };
+  await click("Sales");
+  told.length = 0;
+  departments[2] = ["Sellers", "1"];
+  await sync();
+  expect(told.splice(0)).toEqual(["Sellers"]);
+  await click("Bob");
+  told.length = 0;
+  places[2] = ["7"];
+  await sync();
+  expect(told.splice(0)).toEqual(["card", "Sellers"]);
+  delete departments[2];
+  await sync();
+  expect(told).toEqual(["card", "Acme"]);
+});
+
 test("an administrator's edits show in the tree and concern the entry that was edited, whatever is on view by now", async () => {
   const { bus, click, told, directory, shown, store } = await open({ isDiskcorp: true, admin: true });
   const { departments, names, places } = directory;

@@ -1,4 +1,4 @@
-import { computed, nextTick, shallowRef } from "vue";
+import { computed, nextTick, shallowRef, watch } from "vue";
 import type { DirectoryRow, MemberTreeRow } from "@/common/contract/directoryRow";
 import { Hxcorplogic_ArchNodeType as NodeType } from "@/common/wire/directory";
 import { useBus } from "@/renderer/bus/bus";
@@ -97,11 +97,38 @@ export function useShownEntry(around: Surroundings) {
   }
 
   /** The department stands in for an entry that is no longer in it; who edits the directory goes on to add members. */
-  async function leaveDeleted(partyId: string): Promise<void> {
+  async function leaveDeleted(partyId = ""): Promise<void> {
     if (around.isDiskcorp) return startAddingByUser();
-    const { partyname = "", partyid: parentId } = parents()[partyId] ?? {};
-    show(departmentRow({ departmentId: partyId, name: partyname }, parentId === "0"));
+    const departmentId = partyId in parents() ? partyId : (store.state.contact.rootParty.departmentId ?? "");
+    const { partyname = "", partyid: parentId } = parents()[departmentId] ?? {};
+    show(departmentRow({ departmentId, name: partyname }, parentId === "0"));
   }
+
+  /** As the directory has the entry by now; nothing when it is gone. A member who has moved is shown in the new place. */
+  async function readAgain(row: DirectoryRow): Promise<DirectoryRow | undefined> {
+    if (row.userId === undefined) {
+      const department = parents()[row.departmentId];
+      return department && { ...row, name: department.partyname };
+    }
+    const partyIds = await ask("PartyManager.getPartyIdListByUin", row.userId);
+    const partyId = partyIds?.find((id) => id === row.partyid) ?? partyIds?.[0];
+    return partyId === undefined ? undefined : around.readMember(row.userId, partyId);
+  }
+
+  /** A colleague may have changed the entry on view, or taken it away. */
+  async function followSync(): Promise<void> {
+    const row = shownRow.value;
+    if (!row) return;
+    const now = await readAgain(row);
+    if (shown.value !== row) return;
+    if (!now) await leaveDeleted(row.userId === undefined ? undefined : row.partyid);
+    else if (now.id !== row.id || now.name !== row.name) tell(now);
+  }
+  // A new map comes with the end of every sync.
+  watch(
+    () => store.state.contact.partyIdParentIdObject,
+    () => void followSync().catch(() => {}), // logged by the client
+  );
 
   /** Unless something else has come on view meanwhile. */
   async function showMember(userId: string, partyId: string): Promise<void> {

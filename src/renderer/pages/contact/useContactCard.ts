@@ -34,12 +34,13 @@ export function useContactCard() {
       .join("/");
   }
 
-  async function readMember({ userId, partyid }: MemberTreeRow): Promise<ContactCard> {
+  /** Nothing for who is gone: the tree shows another entry then. */
+  async function readMember({ userId, partyid }: MemberTreeRow): Promise<ContactCard | undefined> {
     const [detail, partyList] = await Promise.all([
       Api.getUserDetail({ userUin: userId, partyId: partyid }),
       Api.getPartyListByUin({ uin: userId }),
     ]);
-    if (!detail?.uin || !partyList) throw new Error(`the directory says nothing of member ${userId}`);
+    if (!detail?.uin || !partyList) return undefined;
     return { member: { ...detail, partyList }, routeList: partyList.map(({ departmentId }) => pathOf(departmentId)) };
   }
 
@@ -63,7 +64,7 @@ export function useContactCard() {
     hasFailed.value = false;
     try {
       const next = await (row.userId === undefined ? readDepartment(row, companyName) : readMember(row));
-      if (thisOne === newest) card.value = next;
+      if (next && thisOne === newest) card.value = next;
     } catch {
       if (thisOne !== newest) return; // logged by the client
       card.value = undefined;
