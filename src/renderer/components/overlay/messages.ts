@@ -57,6 +57,18 @@ export type TipOptions = NoteProps & {
 /** What stands on view for a moment. */
 export type Note = { readonly id: string; readonly close: () => void };
 
+export type SuperDialogOptions = {
+  message: string;
+  position?: "top" | "middle" | "bottom";
+  type?: "normal" | "scroll";
+  customClass?: string;
+  /** Classes of an icon before the text. */
+  iconClass?: string;
+  /** -1 stays until it is closed. */
+  duration?: number;
+};
+type ShowSuperDialog = (options: SuperDialogOptions | string) => Pick<Note, "close">;
+
 export type LoadingOptions = {
   /** Covers the whole window, as it does without a target. */
   readonly fullscreen?: boolean;
@@ -75,5 +87,7 @@ export type Messages = {
   readonly toast: (options: NoteProps) => Note;
   /** The same in passing, with a link if need be; several may stand at once. */
   readonly tips: (options: TipOptions) => Note;
+  /** A line over the middle of the window, with nothing to press. */
+  readonly superDialog: ShowSuperDialog & Readonly<Record<"normal" | "scroll", ShowSuperDialog>>;
   readonly loading: (options?: LoadingOptions) => Pick<Note, "close">;
 };

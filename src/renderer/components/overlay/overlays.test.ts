@@ -179,3 +179,14 @@ test("a drop menu that nobody cares for closes 20 s after it has opened, not aft
   await vi.advanceTimersByTimeAsync(1);
   expect([changes, document.querySelector("#dropdown")]).toEqual([["show", "hidden"], null]);
 });
+
+test("a line over the page goes by itself or when it is told to", async () => {
+  const { messages } = openPage();
+  const lines = (): string[] => [...document.querySelectorAll(".nb_superDialog")].map((line) => line.textContent);
+  const stays = messages.superDialog("stays");
+  messages.superDialog.scroll({ message: "goes", duration: 50 });
+  await expect.poll(lines).toEqual(["stays", "goes"]);
+  await expect.poll(lines).toEqual(["stays"]);
+  stays.close();
+  await expect.poll(lines).toEqual([]);
+});

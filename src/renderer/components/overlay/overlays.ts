@@ -1,9 +1,27 @@
-import { getCurrentInstance, inject, mergeProps, shallowReactive, type App, type InjectionKey } from "vue";
+import {
+  defineAsyncComponent,
+  getCurrentInstance,
+  inject,
+  mergeProps,
+  shallowReactive,
+  shallowRef,
+  type App,
+  type InjectionKey,
+} from "vue";
 import { createStage, type OpenDialog } from "@/renderer/components/overlay/stage";
 import LoadingMask from "@/renderer/components/overlay/LoadingMask.vue";
-import type { BoxAnswer, BoxOptions, Messages, Note, TipOptions } from "@/renderer/components/overlay/messages";
+import type {
+  BoxAnswer,
+  BoxOptions,
+  Messages,
+  Note,
+  SuperDialogOptions,
+  TipOptions,
+} from "@/renderer/components/overlay/messages";
 import NBMessageBox from "@/renderer/components/overlay/NBMessageBox.vue";
 import NoteStack, { type ShownNote } from "@/renderer/components/overlay/NoteStack.vue";
+
+const SuperDialog = defineAsyncComponent(() => import("@/renderer/components/overlay/SuperDialog.vue"));
 
 function createMessages(show: ReturnType<typeof createStage>, openDialog: OpenDialog): Messages {
   const boxes = new Map<object, { readonly id: string; readonly close: () => void }>();
@@ -29,6 +47,14 @@ function createMessages(show: ReturnType<typeof createStage>, openDialog: OpenDi
     return note;
   }
 
+  function superDialog(given: SuperDialogOptions | string, type?: SuperDialogOptions["type"]): Pick<Note, "close"> {
+    const options = { type, ...(typeof given === "string" ? { message: given } : given) };
+    const isClosed = shallowRef(false);
+    const close = (): void => void (isClosed.value = true);
+    show(SuperDialog, (remove) => ({ options, isClosed, onTimeout: close, onClose: remove }));
+    return { close };
+  }
+
   /** Beside the left bar the middle lies further right. */
   const contentOffset = (): string => `${(document.getElementById("frameSidebar")?.offsetWidth ?? 0) / 2}px`;
 
@@ -43,6 +69,10 @@ function createMessages(show: ReturnType<typeof createStage>, openDialog: OpenDi
       return addNote("toast", `Toast_${++counts.Toast}`, { duration: 3000, offsetX: contentOffset(), ...options });
     },
     tips: (options) => addNote("tip", `Tips_${++counts.Tips}`, { duration: 2000, offsetX: contentOffset(), ...options }),
+    superDialog: Object.assign((options: SuperDialogOptions | string) => superDialog(options), {
+      normal: (options: SuperDialogOptions | string) => superDialog(options, "normal"),
+      scroll: (options: SuperDialogOptions | string) => superDialog(options, "scroll"),
+    }),
     loading: ({ fullscreen = false, target } = {}) => show(LoadingMask, () => ({ target: fullscreen ? undefined : target })),
   };
 }

@@ -102,6 +102,7 @@ export const overlays: Readonly<Record<string, (page: PageOverlays) => unknown>>
     messages.tips({ type: "error", message: "删除失败，请重试", duration: 0 });
     messages.tips({ message: longName, operateDesc: "在Nimbra中查看", duration: 0 });
   },
+  "super-dialog": ({ messages }) => messages.superDialog(longName),
   "row-tip": ({ openDialog }) =>
     openDialog(RowTip, {
       title: "已复制分享链接",
