@@ -43,7 +43,7 @@ export class SentFiles {
       holder.forgetCopy();
       holder.versionState = VersionState.Synced_OutOfDate;
       await this.files.fastUpdateStatIno(holder);
-      await this.files.forceUpdateFileItemState(holder);
+      await this.files.updateVersionState(holder);
     }
     const { size, mtimeMs, statIno } = travelled;
     const baseMD5 = (isKnownDigest(row.md5) ? row.md5 : holder.uploadMD5).toLowerCase();

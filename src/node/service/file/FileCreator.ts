@@ -31,7 +31,7 @@ export class FileCreator {
     const folder = await files.getFileItemByRemoteFileId(record.file_id);
     if (!folder) throw new Error(`folder ${record.file_id} is not stored`);
     folder.versionState = VersionState.Synced_UpToDate; // there is nothing in it
-    await files.forceUpdateFileItemState(folder);
+    await files.updateVersionState(folder);
     const place = path === "" ? local.paths.mkdirForFileItem(folder) : local.tree.claimFolder(folder, path, made);
     await place.catch((error: unknown) => this.log.error("a new folder is not here yet", error));
     news.folderAdded(folder);

@@ -191,7 +191,7 @@ export class MissionInitiator {
     for (const folder of folders) folder.row = rows.get(folder.fileRemoteId);
     const added = records.flatMap(({ file_id }) => rows.get(file_id) ?? []);
     for (const row of added) row.versionState = VersionState.Synced_UpToDate; // nothing is in them yet
-    await files.forceUpdateFileItemState(added);
+    await files.updateVersionState(added);
     for (const row of added) await paths.mkdirForFileItem(row);
     broadcast({ type: MSG_FILE.DIRECTORY_ADD, data: { fileItems: added, isCreateByUpload: true } });
   }

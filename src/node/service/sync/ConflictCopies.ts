@@ -97,7 +97,7 @@ export class ConflictCopies {
       row.forgetCopy();
       row.versionState = VersionState.Synced_OutOfDate;
       await files.fastUpdateStatIno(row);
-      await files.forceUpdateFileItemState(row);
+      await files.updateVersionState(row);
       await disk.rename(path, wanted);
       disk.whiteList.deleteWhiteList(path, wanted);
       return (await look(wanted)) ? wanted : "";

@@ -277,7 +277,7 @@ export class DownStreamSynchronizer {
   async startDownloadFile(row: FileItem): Promise<void> {
     if (row.versionState === VersionState.Synced_UpToDate) {
       row.versionState = VersionState.Synced_OutOfDate;
-      await this.files.forceUpdateFileItemState(row);
+      await this.files.updateVersionState(row);
     }
     await this.parts.missions.download([row], label);
   }

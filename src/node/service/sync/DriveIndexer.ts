@@ -284,7 +284,7 @@ export class DriveIndexer {
       row.uploadFilePath = path;
       rows.push(row);
     }
-    await this.files.forceUpdateFileItemState(rows);
+    await this.files.updateVersionState(rows);
     await this.files.updateColumns(rows, ["uploadFilePath"]);
     await this.parts.missions.upload(rows, label);
   }
@@ -335,7 +335,7 @@ export class DriveIndexer {
     await this.parts.local.copies.noteTouched(row, stateOf(found));
     if (row.versionState !== Synced_LocalChanged) return false;
     row.performVersionAction(VersionAction.LocalChange_trigger_UpToDate); // the edit was taken back
-    await this.files.forceUpdateFileItemState(row);
+    await this.files.updateVersionState(row);
     return false;
   }
 

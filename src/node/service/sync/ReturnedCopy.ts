@@ -121,7 +121,7 @@ export class ReturnedCopy {
       await this.fetchAgain(row);
     } else if (row.versionState === VersionState.Synced_LocalChanged) {
       row.performVersionAction(VersionAction.LocalChange_trigger_UpToDate);
-      await this.parts.files.forceUpdateFileItemState(row);
+      await this.parts.files.updateVersionState(row);
     }
   }
 
@@ -142,7 +142,7 @@ export class ReturnedCopy {
     row.forgetCopy();
     row.versionState = VersionState.Synced_OutOfDate;
     await files.fastUpdateStatIno(row);
-    await files.forceUpdateFileItemState(row);
+    await files.updateVersionState(row);
   }
 
   private async putAside(path: string): Promise<void> {

@@ -194,6 +194,21 @@ test("only the changed columns of a state are written", async () => {
   });
 });
 
+test("a version that is noted leaves a transfer where it stands by now", async () => {
+  const early = fileItem("x");
+  await save(early);
+  const transfer = Object.assign(fileItem("x", { local_id: early.local_id }), { transformState: 2, transformSubState: 3 });
+  await save(transfer);
+  early.versionState = VersionState.Synced_OutOfDate;
+  await tables.files.updateVersionState(early);
+  const { Synced_OutOfDate: versionState } = VersionState;
+  expect(await tables.files.getFileItemByRemoteFileId("x")).toMatchObject({
+    versionState,
+    transformState: 2,
+    transformSubState: 3,
+  });
+});
+
 test("transfers that were under way have failed after a restart, and are listed still", async () => {
   const states = { Idle: 1, Downloading: 5, DownloadPause: 4, UploadSigning: 12, DownloadPending: 5 } as const;
   const rows = Object.keys(states).map((name) =>

@@ -49,6 +49,13 @@ export class FileItemController extends FileItemQueries {
 
   // States
 
+  /** Alone: where a transfer stands may have changed since the rows were read. */
+  async updateVersionState(rows: OneOrMore<FileItem>): Promise<void> {
+    for (const { name, versionState } of toList(rows)) this.log.debug("updateVersionState", name, versionState);
+    const store = await this.updateRows(toList(rows), () => ["versionState"]);
+    this.onWritten(store, toList(rows), false);
+  }
+
   async forceUpdateFileItemState(rows: OneOrMore<FileItem>): Promise<void> {
     for (const { name, versionState, transformState, transformSubState } of toList(rows)) {
       this.log.debug("forceUpdateFileItemState", name, versionState, transformState, transformSubState);
