@@ -6,6 +6,7 @@ import type { Company, Member } from "./company/company";
 import { DirectoryChanges } from "./company/directoryChanges";
 import { FileChanges } from "./company/fileChanges";
 import { growCompany, growSecondCompany } from "./company/growCompany";
+import { growMessages } from "./company/growMessages";
 import { followNews } from "./company/news";
 import { SpaceChanges } from "./company/spaceChanges";
 import { Filehub } from "./drive/filehub";
@@ -97,7 +98,9 @@ export function growMemory(seed: string): Memory {
   const first = growCompany(seed);
   // Neither of the first two members, whom people and tests try everything else as.
   const second = growSecondCompany(seed, first.members[2] as Member);
-  return { companies: [first, second].map(partsOf), ...newServers() };
+  const companies = [first, second].map(partsOf);
+  growMessages(first, (companies[0] as CompanyParts).access);
+  return { companies, ...newServers() };
 }
 
 /** Contents of files lie in that folder. */

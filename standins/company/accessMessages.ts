@@ -25,7 +25,7 @@ export function writeApplication(company: Company, by: Member, entry: Entry, tas
     title: `${by.name} 申请访问「${entry.facts.name}」`,
     description: pathOf(entry),
     reason: "",
-    image_url: "",
+    image_url: `{server}/disk/avatar/${by.vid}.svg`,
     apply_corp_name: isOwn ? "" : (company.homeOf({ to: "member", id: by.vid })?.name ?? ""),
     task_id: taskId,
     approve_text: "授予权限",

@@ -1,5 +1,5 @@
 import { Vorlix_NotifyCenterFunc as Func } from "@/common/wire/messages";
-import { pushMessage } from "../company/messages";
+import { pushMessage, type KeptMessage } from "../company/messages";
 import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
 
@@ -21,15 +21,18 @@ const fields = {
  * | kGetNotifyList | `before limit`: the newest older than that one, or `ids` | `items has_more unread`, the oldest first |
  * | kGetNotifyRedPoint | `read_id`: that one and all before it have been read | `unread` |
  */
-export function notifyCenterEndpoints({ company }: World): Endpoints {
+export function notifyCenterEndpoints(world: World): Endpoints {
+  const { company } = world;
   const { messages } = company;
+  const describe = (message: KeptMessage): KeptMessage => addServer(message, world.origin);
   return {
     "disk/notifycenter": memberEndpoint(fields, ({ func, before, limit = 0, ids, read_id: readId }, { vid }) =>
       byFunc(func, {
         [Func.kGetNotifyList]: () => {
           const all = messages.of(vid);
           const unread = messages.countUnread(vid);
-          if (ids.length > 0) return { items: all.filter(({ msg_id }) => ids.includes(String(msg_id))), has_more: false, unread };
+          const named = all.filter(({ msg_id }) => ids.includes(String(msg_id)));
+          if (ids.length > 0) return { items: named.map(describe), has_more: false, unread };
           const end =
             before === undefined
               ? all.length
@@ -38,7 +41,7 @@ export function notifyCenterEndpoints({ company }: World): Endpoints {
                   0,
                 );
           const start = Math.max(end - limit, 0);
-          return { items: all.slice(start, end), has_more: start > 0, unread };
+          return { items: all.slice(start, end).map(describe), has_more: start > 0, unread };
         },
         [Func.kGetNotifyRedPoint]: () => {
           if (readId !== undefined) {
@@ -50,4 +53,12 @@ export function notifyCenterEndpoints({ company }: World): Endpoints {
       }),
     ),
   };
+}
+
+/** Where the server answers is known only while it runs. */
+function addServer<Value>(value: Value, origin: string): Value {
+  if (typeof value === "string") return value.replaceAll("{server}", origin) as Value;
+  if (Array.isArray(value)) return value.map((one: unknown) => addServer(one, origin)) as Value;
+  if (typeof value !== "object" || value === null) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, addServer(part, origin)])) as Value;
 }
