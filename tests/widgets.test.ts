@@ -260,3 +260,44 @@ test("people are picked by keyboard alone, and the pointer leaves it on the row 
   await page.keyboard.press("Escape");
   await expect.poll(() => page.getByRole("dialog").count()).toBe(0);
 });
+
+test("messages stay where the member reads them: older ones come above, new ones below, and tips lead to both", async () => {
+  const { page, show } = gallery;
+  await show("messages-many");
+  const list = page.locator(".nb_notifyCenter_list");
+  const tip = page.locator(".nb_notifyCenter_tip");
+  /** The first message that shows, and how far it is from the upper edge. */
+  const place = (): Promise<string> =>
+    list.evaluate((box: any) => {
+      const top = box.getBoundingClientRect().top;
+      const row = [...box.querySelectorAll("li")].find((one) => one.getBoundingClientRect().top >= top);
+      const [, text] = row.querySelector(".nb_serverMarkup > div").shadowRoot.childNodes; // after the style
+      return `${text.textContent} ${Math.round(row.getBoundingClientRect().top - top)}`;
+    });
+  const push = (msg_id: string): Promise<void> =>
+    page.evaluate((id) => {
+      const notice = { notify_type: 20011, msg_detail: JSON.stringify({ msg_id: id }) };
+      (globalThis as any).desktop.emit("receiveNotifyCenterNoticeInfo", notice);
+    }, msg_id);
+
+  expect(await tip.innerText()).toBe("50 条新消息");
+  await tip.click();
+  await expect.poll(place).toBe("40 0");
+  await expect.poll(() => tip.count()).toBe(0);
+
+  await push("a");
+  await expect.poll(() => tip.allInnerTexts()).toEqual(["1 条新消息"]);
+  expect(await place()).toBe("40 0");
+
+  await list.focus();
+  await page.keyboard.press("Home");
+  await expect.poll(() => list.locator("li").count()).toBe(91);
+  expect(await place()).toBe("20 0");
+
+  await tip.click();
+  await expect.poll(() => tip.count()).toBe(0);
+  await push("b");
+  await expect.poll(() => list.evaluate((box: any) => box.scrollHeight - box.clientHeight - box.scrollTop)).toBeLessThan(2);
+  await expect.poll(() => list.locator("li").last().innerText()).toContain("刚刚");
+  expect(await tip.count()).toBe(0);
+});

@@ -37,4 +37,9 @@ export const settings: Record<keyof typeof sameKeys, string> = {
   帮助与反馈: "Send feedback",
   版本更新: "Update",
   通讯录: "Address book",
+  撤回了一条消息: "A message was recalled",
+  "暂不支持此消息类型，请": "This type of message is not supported. ",
+  升级Nimbra版本: "Update Nimbra",
+  同意: "Approve",
+  拒绝: "Reject",
 };

@@ -2,6 +2,7 @@ import { missions, operations } from "@/renderer/pages/gallery/transferSamples";
 import { contactAnswers } from "@/renderer/pages/gallery/contactSamples";
 import { directoryAnswers } from "@/renderer/pages/gallery/directorySamples";
 import { fileDialogAnswers } from "@/renderer/pages/gallery/fileDialogs";
+import { messageAnswers } from "@/renderer/pages/gallery/messages";
 import { answerSpace } from "@/renderer/pages/gallery/spaceDialogs";
 import { answerFileAuthSetting } from "@/renderer/pages/gallery/fileAuth";
 
@@ -10,6 +11,7 @@ export const answers: Readonly<Record<string, (...args: readonly unknown[]) => u
   ...fileDialogAnswers,
   ...directoryAnswers,
   ...contactAnswers,
+  ...messageAnswers,
   "FileOperationManager.getTasks": () => operations,
   "MissionManager.getMissions": () => missions,
   "autoUpdateManager.getAutoUpdateInfo": () => ({ updateInfo: { version: "3.1.0" } }),

@@ -12,6 +12,7 @@ import { contactDialogs, contactWindows } from "@/renderer/pages/gallery/contact
 import { directoryDialogs } from "@/renderer/pages/gallery/directorySamples";
 import { fileAuthDialogs } from "@/renderer/pages/gallery/fileAuth";
 import { fileDialogs } from "@/renderer/pages/gallery/fileDialogs";
+import { messageWindows } from "@/renderer/pages/gallery/messages";
 import { spaceDialogs } from "@/renderer/pages/gallery/spaceDialogs";
 import { systemFiles, systemMessage, systemShell } from "@/renderer/pages/gallery/systemDialogs";
 import Buttons from "@/renderer/pages/gallery/widgets/Buttons.vue";
@@ -71,6 +72,7 @@ export const windows: Readonly<Record<string, Component>> = {
   "notice-banner": () => h(NoticeSample, { kind: "banner" }),
   "notice-dialog": () => h(NoticeSample, { kind: "dialog" }),
   "notice-slides": () => h(NoticeSample, { kind: "sDialog" }),
+  ...messageWindows,
   guide: () => h(Guide, { isShowGuide: true }),
   login: LoginUnOpenHalyx,
   crashed: Crashed,

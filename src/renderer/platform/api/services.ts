@@ -1,6 +1,7 @@
 import type { UpdateInfo } from "@/common/contract/auxiliaryServices";
 import type { Calls } from "@/common/contract/calls";
 import type { InvokeClient } from "@/common/invoke";
+import type { NotifyQuery } from "@/common/contract/notifyManager";
 import type { FoundFiles } from "@/common/contract/searchFileListFetcher";
 import { invokeLocalThenRemote, pass, pick, type OnAnswer } from "@/renderer/platform/api/reach";
 import type { GetGlobal } from "@/renderer/platform/getGlobal";
@@ -97,8 +98,8 @@ export function createServiceMembers(invoke: InvokeClient, getGlobal: GetGlobal)
       await getGlobal("mainProcessModule").windowManager.closeWindow();
     },
 
-    getNotifyCenterList: (query: object = {}) => invoke("NotifyManager.getList", query),
-    getNotifyCenterRedPoint: (query: object = {}) => invoke("NotifyManager.getRedPoint", query),
+    getNotifyCenterList: (query: NotifyQuery = {}) => invoke("NotifyManager.getList", query),
+    getNotifyCenterRedPoint: (query: { readonly read_id?: string } = {}) => invoke("NotifyManager.getRedPoint", query),
     invokeNativeLevelDB: (operation: StoreOperation, request: unknown) => invoke(`LettrioLevelDB.${operation}`, request),
     copyDoc: (docId: string, second = "") => invoke("DocManager.copyDoc", docId, second),
     blackboardLogin: pass(invoke, "BlackboardManager.login"),

@@ -1,6 +1,7 @@
 import { flushPromises } from "@vue/test-utils";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { h } from "vue";
+import type { CorpItem } from "@/common/contract/corpManager";
 import LeftBarMoreMenu from "@/renderer/pages/index/leftBar/LeftBarMoreMenu.vue";
 import { leftBarKey, type LeftBarContext } from "@/renderer/pages/index/leftBar/leftBarContext";
 import { openTestPage } from "@/renderer/testPage.fixture";
@@ -8,10 +9,12 @@ import { openTestPage } from "@/renderer/testPage.fixture";
 const server = "https://drive.test:8443";
 
 async function open(facts: { readonly admin: boolean; readonly isStandalongLogin: boolean }) {
+  const messages = { unread: 1 };
   const page = await openTestPage(() => h(LeftBarMoreMenu, facts), {
     shell: { modules: { loginAccount: { vid: "5", corpId: "8" } } },
     service: (method) =>
       ({
+        "NotifyManager.getRedPoint": { ...messages },
         "AdminManger.getToken": { st: "a&b" },
         "RestManager.getAdminServerConfigBashUrl": server,
         "AdminManger.getNormalUserSupportUrl": { feedback_url: "https://help.test/" },
@@ -20,6 +23,7 @@ async function open(facts: { readonly admin: boolean; readonly isStandalongLogin
   });
   return {
     ...page,
+    messages,
     /** Answers whether there is such an entry. */
     choose: async (name: string): Promise<boolean> => {
       const button = page.root.querySelector("button");
@@ -51,4 +55,13 @@ test("a member finds help where the company has it", async () => {
     url: "https://help.test/",
     isNeedHalyxUA: true,
   });
+});
+
+test("a red point stands on the menu while something is unread, and goes when that has been read elsewhere", async () => {
+  const { root, store, bridge, messages } = await open({ admin: false, isStandalongLogin: false });
+  store.commit("account_update", { corps: [{ corpid: "8" } as CorpItem] });
+  await vi.waitFor(() => expect(root.querySelector(".nb_badge")).not.toBeNull());
+  messages.unread = 0;
+  bridge.emit("receiveNotifyCenterNoticeInfo", { notify_type: 20011, msg_detail: "{}" });
+  await vi.waitFor(() => expect(root.querySelector(".nb_badge")).toBeNull());
 });

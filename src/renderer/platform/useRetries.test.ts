@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { effectScope, nextTick, ref } from "vue";
-import { useRetries } from "@/renderer/pages/index/frame/useRetries";
+import { useRetries } from "@/renderer/platform/useRetries";
 
 test("what has failed is asked for again until it comes, or nobody looks at it any more", async () => {
   vi.useFakeTimers();
