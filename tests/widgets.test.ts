@@ -39,6 +39,27 @@ test("a context menu outlives the click that opens it, moves with the next one, 
   await page.setViewportSize({ width: 1080, height: 720 });
 });
 
+test("a picture grows around the pointer, and follows the hand", async () => {
+  const { page, show } = gallery;
+  await show("preview-picture");
+  const box = page.locator(".nb_previewImage_box");
+  await box.locator("img").waitFor();
+  const shareAt = async (x: number, y: number): Promise<readonly number[]> => {
+    const { x: left, y: top, width, height } = (await box.boundingBox()) ?? { x: 0, y: 0, width: 1, height: 1 };
+    return [(x - left) / width, (y - top) / height].map((share) => Math.round(share * 1000) / 1000);
+  };
+  const below = await shareAt(540, 330);
+  await page.mouse.move(540, 330);
+  for (let notch = 0; notch < 8; notch++) await page.mouse.wheel(0, -120);
+  await expect.poll(async () => (await box.boundingBox())?.width).toBeGreaterThan(3_000);
+  expect(await shareAt(540, 330)).toEqual(below);
+  await page.mouse.down();
+  await page.mouse.move(580, 360, { steps: 4 });
+  await page.mouse.up();
+  await page.mouse.move(500, 500);
+  expect(await shareAt(580, 360)).toEqual(below);
+});
+
 test("the keyboard goes through a menu and its child, into the question that it asks, and back to where it was", async () => {
   const { page, show } = gallery;
   await show("page");

@@ -27,6 +27,8 @@ import Marks from "@/renderer/pages/gallery/widgets/Marks.vue";
 import Members from "@/renderer/pages/gallery/widgets/Members.vue";
 import OpenFields from "@/renderer/pages/gallery/widgets/OpenFields.vue";
 import People from "@/renderer/pages/gallery/widgets/People.vue";
+import PreviewPanels from "@/renderer/pages/gallery/widgets/PreviewPanels.vue";
+import PreviewPicture from "@/renderer/pages/gallery/widgets/PreviewPicture.vue";
 import Progress from "@/renderer/pages/gallery/widgets/Progress.vue";
 import Rows from "@/renderer/pages/gallery/widgets/Rows.vue";
 import States from "@/renderer/pages/gallery/widgets/States.vue";
@@ -79,6 +81,9 @@ export const windows: Readonly<Record<string, Component>> = {
   ...contactWindows,
   unreachable: () => h("main", { style: "height: 100%; background: var(--nb_surface)" }, [h(Unreachable)]),
   update: () => h(WindowFrame, { headerName: "更新版本" }, { windowFrame_content: () => h(Update, { forceUpdate: true }) }),
+  "preview-picture": PreviewPicture,
+  "preview-card": () => h(PreviewPanels, { kind: "card" }),
+  "preview-password": () => h(PreviewPanels, { kind: "password" }),
   "system-message": () => h(SystemDialog, { question: systemMessage, shell: systemShell }),
   "system-files": () => h(SystemDialog, { question: systemFiles, shell: systemShell }),
 };
