@@ -65,8 +65,8 @@ export interface WebView {
   insertCss(css: string): Promise<void>;
   /** Arrives in the shown page as the event "message" of its window. */
   send(message: unknown): Promise<void>;
-  /** All of its session. */
-  cookies(): Promise<ReadonlyArray<{ readonly name: string; readonly value: string; readonly domain?: string }>>;
+  /** What a request to that address would carry. */
+  cookies(url: string): Promise<ReadonlyArray<{ readonly name: string; readonly value: string; readonly domain?: string }>>;
   on<E extends keyof WebViewEvents>(name: E, listener: WebViewEvents[E]): Undo;
 }
 

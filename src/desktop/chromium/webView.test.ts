@@ -92,7 +92,9 @@ test("signs in on a page that forbids frames, and keeps all of its cookies", asy
   await view.load("https://sign.test/scanned");
   expect(await navigated).toBe("https://sign.test/index?rsp_data=4");
   expect(await view.run("document.querySelector('p').textContent")).toBe("uin=3; sid=1; skey=2 Scan/1");
-  expect((await view.cookies()).map(({ name }) => name)).toEqual(expect.arrayContaining(["sid", "skey", "uin"]));
+  const cookies = await view.cookies("https://sign.test/index");
+  expect(cookies.map(({ name }) => name)).toEqual(expect.arrayContaining(["sid", "skey", "uin"]));
+  expect(await view.cookies("https://other.test/")).toEqual([]);
 });
 
 test("gives the shown page one way to speak, and leaves its new windows to the shell", async () => {

@@ -88,8 +88,8 @@ export class ChromiumWebView implements WebView {
     await this.run(`void window.dispatchEvent(new MessageEvent("message", { data: ${JSON.stringify(message)} }))`);
   }
 
-  cookies(): Promise<readonly Cookie[]> {
-    return this.sessionCookies.get({});
+  cookies(url: string): Promise<readonly Cookie[]> {
+    return this.sessionCookies.get({ url });
   }
 
   /** The frame shows its first outside page. Answers what it needs before it runs. */

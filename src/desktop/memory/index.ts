@@ -182,7 +182,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}) {
           return new MemoryBridge(facts(id), from, { channels, published, windows, turns, heldChannels });
         },
         download: (url) => void session.startDownload(url),
-        cookies: () => session.cookies.get({}),
+        cookies: (url) => session.cookies.get({ url }),
         onFirstPaint: () => windows.byId(id)?.emit("readyToShow"),
       });
       const surface = new MemorySurface(

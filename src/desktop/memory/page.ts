@@ -21,7 +21,7 @@ export type PageSurroundings = {
   /** A fresh bridge for the document at that address. */
   openBridge(url: string): MemoryBridge;
   download(url: string): void;
-  cookies(): Promise<readonly Cookie[]>;
+  cookies(url: string): Promise<readonly Cookie[]>;
   /** Told once, when the first document is there. */
   onFirstPaint(): void;
 };
@@ -203,7 +203,7 @@ export class MemoryWebView implements WebView {
     this.sent.push(copy(message));
   }
 
-  cookies(): Promise<readonly Cookie[]> {
-    return this.surroundings.cookies();
+  cookies(url: string): Promise<readonly Cookie[]> {
+    return this.surroundings.cookies(url);
   }
 }
