@@ -11,6 +11,7 @@ import { portFileIn, readDebugAddress } from "@/desktop/chromium/debugAddress";
 import { profileNameOf } from "@/desktop/chromium/profileNameOf";
 import { unpackAnswer } from "@/common/invoke/packedRows";
 import { entryFile } from "@/common/entryFile";
+import { outsidePartition } from "@/main/lib/outsidePartition";
 import { openControl, type Control } from "../standins/control";
 import { readStandinsFile } from "../standins/profile";
 
@@ -52,7 +53,8 @@ export const newProfile = (): Promise<string> => mkdtemp(join(tmpdir(), "nimbra-
 
 export async function startNimbra({ profile, join: joined, display, firstPage, args = [] }: NimbraOptions = {}): Promise<Nimbra> {
   const folder = profile ?? (await newProfile());
-  if (firstPage) await rm(portFileIn(browserProfile(folder)), { force: true }); // of an earlier start
+  const firstProfile = browserProfile(folder, firstPage === "standaloneLogin.html" ? outsidePartition : undefined);
+  if (firstPage) await rm(portFileIn(firstProfile), { force: true }); // of an earlier start
   const startedAt = performance.now();
   const shell = spawn(
     process.execPath,
@@ -93,7 +95,7 @@ export async function startNimbra({ profile, join: joined, display, firstPage, a
   shell.stdout.on("data", (chunk: Buffer) => (output += chunk));
   const ended = exited.then((code) => Promise.reject(new Error(`the program ended with code ${code}\n${output}`)));
   ended.catch(() => {}); // once it has started, that is no failure
-  const address = await Promise.race([ended, firstPage ? readDebugAddress(browserProfile(folder), readyLimitMs) : readReady()]);
+  const address = await Promise.race([ended, firstPage ? readDebugAddress(firstProfile, readyLimitMs) : readReady()]);
   const readyMs = performance.now() - startedAt;
   const browser = await chromium.connectOverCDP(address);
   const standins = await readStandinsFile(folder);
@@ -117,7 +119,7 @@ export async function startNimbra({ profile, join: joined, display, firstPage, a
 const browserProfile = (profile: string, partition = "default"): string => join(profile, "sessions", profileNameOf(partition));
 
 /** The browser process of web views that share nothing with our own pages, such as those with a code to scan. */
-export const browserOf = async (profile: string, partition = "persist:webviewsession"): Promise<Browser> =>
+export const browserOf = async (profile: string, partition = outsidePartition): Promise<Browser> =>
   chromium.connectOverCDP(await readDebugAddress(browserProfile(profile, partition)));
 
 /** Waits for the own page of that file name. */

@@ -3,8 +3,11 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { ProxySetting } from "@/common/contract/mainService";
+import type { MemoryPage } from "@/desktop/memory/page";
+import type { ShellModules } from "@/common/contract/shellModules";
 import type { DesktopWindow } from "@/desktop/desktopWindow";
 import { session, startScriptedShell, storedSession as stored, type ShellOptions } from "@/main/scriptedShell.fixture";
+import { signIn } from "../../package.json";
 
 let stop: (() => Promise<void>) | undefined;
 afterEach(() => stop?.());
@@ -60,6 +63,32 @@ describe("the first sign-in", () => {
     await shell.started;
     expect(shell.pages()).toEqual([`login.html?from=${page}`]);
   });
+});
+
+test("without Halyx the start shows a code, and the build names the drive server", async () => {
+  const shell = await start({ stored: { debugIsStandalongLogin: true } });
+  await shell.started;
+  expect(shell.pages()).toEqual(["standaloneLogin.html"]);
+  const server = await shell.services[0]?.ask("halyx_getHalyxAdminServerConfig", true);
+  expect(server?.result).toEqual(signIn.drive);
+  expect(shell.halyx.received).toEqual([]);
+});
+
+test("a session that came by Halyx keeps to the server that Halyx names, also after a look at the code", async () => {
+  const ofCompany = { ...signIn.drive, nimbra_admin_address: "drive.company.test" };
+  const shell = await start({
+    halyx: { halyx_getVid: { ret: -1 }, halyx_getHalyxAdminServerConfig: { ret: 0, data: ofCompany } },
+  });
+  await shell.started;
+  const askServer = async () => (await shell.services[0]?.ask("halyx_getHalyxAdminServerConfig", true))?.result;
+  const [page] = shell.desktop.windows.all().map((window) => window.page as MemoryPage);
+  const controller = page?.bridge.getGlobal("mainProcessModule") as ShellModules;
+  await controller.LoginWindowController.beginScan();
+  expect(await askServer()).toEqual(signIn.drive);
+  shell.halyx.answers["halyx_getVid"] = { ret: 0, data: { corpId: "11", vid: "22", code: "c", vcode: "v" } };
+  await controller.LoginWindowController.openLoginWindow();
+  await expect.poll(shell.pages).toEqual(["index.html"]);
+  expect(await askServer()).toEqual(ofCompany);
 });
 
 test("with a stored session the main window does not wait for the service", async () => {

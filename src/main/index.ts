@@ -101,6 +101,7 @@ async function main(): Promise<void> {
     args,
     ports: launch.ports,
     isHidden: launch.isHidden,
+    isStandalone: launch.isStandalone,
     onMainWindowShown() {
       isStarting = false;
       if (launch.debugPages) void desktop.debugAddress().then((address) => console.log(`ready ${address}`));

@@ -8,6 +8,8 @@ import type { PathName } from "@/desktop/types";
 /** What this start of the program was asked to do. */
 export type Launch = {
   readonly userData: string;
+  /** Signs in by itself, as if there were no Halyx. */
+  readonly isStandalone: boolean;
   /** The socket of Halyx; without it nobody can be followed. */
   readonly halyx: string;
   readonly isHeadless: boolean;
@@ -37,6 +39,7 @@ export function readLaunch(args: readonly string[]): Launch {
       "debug-pages": { type: "boolean" },
       hidden: { type: "boolean" },
       "register-links": { type: "boolean" },
+      standalone: { type: "boolean" },
     },
   });
   const text = (value: unknown): string => (typeof value === "string" ? value : "");
@@ -45,7 +48,8 @@ export function readLaunch(args: readonly string[]): Launch {
   const userData = resolve(text(values["user-data"]) || usualProfile);
   return {
     userData,
-    halyx: text(values.halyx),
+    isStandalone: values.standalone === true,
+    halyx: values.standalone === true ? "" : text(values.halyx),
     isHeadless: values.headless === true,
     debugPages: values["debug-pages"] === true,
     ports: Number(text(values.ports)) || undefined,
@@ -56,8 +60,8 @@ export function readLaunch(args: readonly string[]): Launch {
   };
 }
 
-/** How this start runs. One by a link or at login has a screen, and no port open for debuggers. */
-const ownWays: ReadonlySet<string> = new Set(["--headless", "--debug-pages"]);
+/** How this start runs. One by a link or at login has a screen, no port open for debuggers, and follows Halyx. */
+const ownWays: ReadonlySet<string> = new Set(["--headless", "--debug-pages", "--standalone"]);
 
 function readCommand(userData: string, args: readonly string[]): readonly string[] {
   const around = process.env[startCommandVariable];

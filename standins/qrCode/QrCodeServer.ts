@@ -118,8 +118,8 @@ const drawPage = (key: string): string => `<!doctype html>
 </style>
 <img id="qrcode" alt="" src="data:image/svg+xml,${encodeURIComponent(renderSVG(`halyx://scan/${key}`, { border: 0, blackColor: "#16203a" }))}">
 <script>
-  const tell = (status) => globalThis.nimbraLoginStatus?.({ status });
-  addEventListener("load", () => tell("new"));
+  const tell = (status) => globalThis.nimbraLoginStatus ? nimbraLoginStatus({ status }) : setTimeout(tell, 50, status);
+  tell("new");
   fetch("${folder}/expired?key=${key}").then(() => tell("expired"), () => {});
   document.getElementById("qrcode").onclick = () => {
     tell("scan");

@@ -34,7 +34,8 @@ export type MemberProfile = { readonly vid: string; readonly name: string; reado
 /** The small services of the account, each a request or two. */
 export const ActiveHalyxManager = {
   getSetting: new Call<(member: CorpMember) => Promise<DriveSetup>>(lasting),
-  activeHalyx: new Call<(member: CorpMember) => Promise<unknown>>(),
+  /** The member takes up an invitation, under that name for colleagues. Also before anybody counts as signed in. */
+  activeHalyx: new Call<(member: CorpMember & { readonly name?: string }) => Promise<unknown>>(),
 };
 
 export const AdminManger = {

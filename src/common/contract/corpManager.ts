@@ -48,7 +48,13 @@ export type CorpList = {
 
 /** What the server says of the account and its companies. */
 export type CorpBrief = {
-  readonly account?: { readonly uin: string; readonly nickname: string; readonly avatar: string };
+  readonly account?: {
+    readonly uin: string;
+    readonly nickname: string;
+    readonly avatar: string;
+    /** "" while no phone is bound to the account. */
+    readonly mobile: string;
+  };
   readonly corp_list: readonly CorpItem[];
 };
 

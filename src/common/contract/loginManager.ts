@@ -33,8 +33,8 @@ export const LoginManager = {
   silentLogin: new Call<() => Promise<unknown>>(),
   /** The shell only waits for it: the answer is the failure marker even after a renewal. */
   silentFollowHalyxLogin: new Call<() => Promise<unknown>>(),
-  /** Takes the session that a sign-in page has brought: cookies as text, "name=value;…". */
-  setCookie: new Call<(cookies: string) => Promise<void>>({ secret: [0] }),
+  /** Takes the session that a sign-in page has brought: cookies as text, "name=value;…". False when it can't, or there is none in them. */
+  setCookie: new Call<(cookies: string) => Promise<boolean>>({ secret: [0] }),
   setLastTimeLoginInfo: new Call<(corpId?: string, vid?: string) => Promise<void>>(),
   /** Fetches the key of the company's directory: "" when the server has none, false when it can't be asked. */
   checkContactTicket: new Call<() => Promise<boolean | "">>(lasting),

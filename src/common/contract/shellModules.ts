@@ -29,6 +29,9 @@ export type PageWindowOptions = {
   readonly [forPage: string]: unknown;
 };
 
+/** Origins of the page that shows the code to scan, and of the drive server that the page then leads to. */
+export type CodePlace = { readonly code: string; readonly drive: string };
+
 /** An earlier version of a file. */
 /** One version: `fileId` names its content, as pages call the `store_id`. */
 export type HistoryFile = { readonly id: string; readonly name: string; readonly fileId: string };
@@ -69,6 +72,12 @@ type OwnModules = {
     readonly openLoginWindow: (options?: { readonly from?: string }) => Promise<string | undefined>;
     readonly closeLoginWindow: () => Promise<void>;
     readonly goBackToLoginScanPage: () => Promise<void>;
+    /** In place of the page that waits for Halyx. */
+    readonly openScanPage: () => Promise<void>;
+    /** A code is about to be shown: what an earlier one has left is forgotten. */
+    readonly beginScan: () => Promise<CodePlace>;
+    /** Ends the sign-in of that member: the main window takes the place of this one. */
+    readonly goToMainWindow: (corpId: string, vid: string) => Promise<void>;
     readonly updateSessionProxy: () => Promise<void>;
   };
   readonly CommonWindowController: {
@@ -253,6 +262,9 @@ export const shellModuleKinds = {
     openLoginWindow: "call",
     closeLoginWindow: "call",
     goBackToLoginScanPage: "call",
+    openScanPage: "call",
+    beginScan: "call",
+    goToMainWindow: "call",
     updateSessionProxy: "call",
   },
   CommonWindowController: { invoke: "call" },

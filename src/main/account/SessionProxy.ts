@@ -2,6 +2,7 @@ import { isIPv6 } from "node:net";
 import { Logger } from "@/common/logsink";
 import type { Proxy, ProxyRecord } from "@/common/node/Proxy";
 import type { Sessions } from "@/desktop/types";
+import { outsidePartition } from "@/main/lib/outsidePartition";
 
 /** Sends the windows' traffic, and that of the pages in them, the way that the user has set. */
 export class SessionProxy {
@@ -33,7 +34,7 @@ export class SessionProxy {
   }
 
   private all() {
-    return [this.sessions.default, this.sessions.named("persist:webviewsession")];
+    return [this.sessions.default, this.sessions.named(outsidePartition)];
   }
 }
 

@@ -56,6 +56,7 @@ function connect() {
     isStandalone: async () => false,
     isDebugging: () => false,
     ownLanguage: async () => "zh-CN",
+    ownDrive: async () => undefined,
     languageKnown: () => {},
     applyProxy: () => {},
   });

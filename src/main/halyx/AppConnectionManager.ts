@@ -25,6 +25,8 @@ export type ConnectionFacts = {
   readonly appVersion: string;
   readonly appPath: string;
   readonly isStandalone: () => Promise<boolean>;
+  /** The drive server of who is signed in without Halyx. */
+  readonly ownDrive: () => Promise<AdminServerConfig | undefined>;
   readonly isDebugging: () => boolean;
   /** The language while Halyx names none. */
   readonly ownLanguage: () => Promise<Language>;
@@ -153,6 +155,8 @@ export class AppConnectionManager extends HalyxRequests implements ShellModule<"
 
   /** Where the company's drive server is. */
   async halyx_getHalyxAdminServerConfig(wantsResult = false): Promise<AdminServerConfig | "" | undefined> {
+    const own = await this.facts.ownDrive();
+    if (own) return wantsResult ? own : undefined;
     return await this.askSettings("halyx_getHalyxAdminServerConfig", wantsResult, async () => {
       const askedAtMs = Date.now();
       if (!this.serverConfig || askedAtMs - this.serverConfig.askedAtMs > serverConfigLifeMs) {

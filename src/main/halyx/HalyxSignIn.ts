@@ -44,7 +44,8 @@ export class HalyxSignIn {
     }
   }
 
-  private async enterCompany(corpId: string, vid: string): Promise<void> {
+  /** What each sign-in ends with, before the main window opens. */
+  async enterCompany(corpId: string, vid: string): Promise<void> {
     const { invoke } = this;
     await invoke("LoginManager.setLastTimeLoginInfo", corpId, vid);
     await invoke("CorpManager.updateCorpLoginTime", corpId);

@@ -6,11 +6,13 @@ import { HttpRoad } from "@/common/node/HttpRoad";
 import { postFromNode } from "@/common/node/postFromNode";
 import type { Preference } from "@/common/node/Preference";
 import { Proxy } from "@/common/node/Proxy";
+import { readSignInService } from "@/common/signInService";
 import { StandAlone } from "@/common/standAlone";
 import type { Desktop } from "@/desktop/types";
 import type { HalyxTransport } from "@/main/halyx/HalyxSocket";
 import type { ServiceChild } from "@/main/service/ServiceSupervisor";
 import { broadcast } from "@/main/windows/broadcast";
+import { CodeSignIn } from "@/main/account/CodeSignIn";
 import { LoginController } from "@/main/account/LoginController";
 import { ModeController } from "@/main/account/ModeController";
 import { SettingController } from "@/main/account/SettingController";
@@ -45,6 +47,8 @@ export type ShellHost = {
   readonly args: readonly string[];
   /** Started by the system at login: windows wait until somebody asks for them. */
   readonly isHidden: boolean;
+  /** Signs in without Halyx this time. */
+  readonly isStandalone?: boolean;
   readonly onMainWindowShown: () => void;
 };
 
@@ -60,7 +64,7 @@ async function failLate(): Promise<never> {
 }
 
 /** Builds the shell's controllers, each given what it needs. Nothing is started yet but the search for a port. */
-export function assembleShell({ desktop, transport, preference, ports, isHidden }: ShellHost) {
+export function assembleShell({ desktop, transport, preference, ports, isHidden, isStandalone = false }: ShellHost) {
   const { app, published } = desktop;
   const events = createEventCenter();
   /** Commands from links, from Halyx and from the tray, for whichever face they are meant. */
@@ -86,8 +90,9 @@ export function assembleShell({ desktop, transport, preference, ports, isHidden 
   app.on("secondStart", endHiddenStart);
   const isAutoRun = (): boolean => isStillHidden;
 
-  const modeController = new ModeController(preference);
+  const modeController = new ModeController(preference, isStandalone);
   const mode = new StandAlone(() => modeController.checkIsStandalongLogin(), 5_000);
+  const codeSignIn = new CodeSignIn(readSignInService(), desktop.sessions, () => mode.checkIsStandalongLogin());
   const settings = new SettingController(preference, () => app.locale());
   const account = new LoginController(
     preference,
@@ -111,6 +116,7 @@ export function assembleShell({ desktop, transport, preference, ports, isHidden 
     appPath: app.appPath,
     isStandalone: () => mode.checkIsStandalongLogin(),
     ownLanguage: () => settings.getLanguage(),
+    ownDrive: () => codeSignIn.findDrive(),
     languageKnown: (language) => published.set("halyxLanguage", language),
     applyProxy(setting) {
       const applied = setting ? invoke("ProxySettingManager.update", setting) : invoke("ProxySettingManager.updateStandAlone");
@@ -133,11 +139,13 @@ export function assembleShell({ desktop, transport, preference, ports, isHidden 
   const loginWindow = new LoginWindowController({
     desktop,
     account,
+    codeSignIn,
     halyxSignIn: new HalyxSignIn(halyx, invoke, () => base.getNodeServerState()),
     driveWindows,
     commonWindows,
     sessionProxy,
     events,
+    invoke,
     isStandalone: () => mode.checkIsStandalongLogin(),
     isAutoRun,
     renewStores: () => databases.renewAllStores(),

@@ -8,12 +8,10 @@ import type { AppWindow, Desktop, WindowEvents, WindowOptions } from "@/desktop/
 import { readPageWindowOptions } from "@/main/windows/pageWindowOptions";
 import { windowMeant } from "@/main/windows/windowMeant";
 import { followWindow, type LoadOptions, type WindowHooks } from "@/main/windows/windowHooks";
+import { outsidePartition } from "@/main/lib/outsidePartition";
 import type { EventCenter } from "@/main/lib/shellEvents";
 
 export const faceId = { drive: "com.quorvane.nimbra" } as const;
-
-/** The session of outside pages. They share nothing with ours. */
-const outsidePartition = "persist:webviewsession";
 
 /** Our pages that hold web views, and the session of those. Pages never choose it. */
 const webViewPartitions: Readonly<Record<string, string>> = {

@@ -1,14 +1,20 @@
 import type { AppWindow, Desktop } from "@/desktop/types";
+import type { CodeSignIn } from "@/main/account/CodeSignIn";
 import type { LoginController } from "@/main/account/LoginController";
 import { BaseWindowController, faceId } from "@/main/windows/BaseWindowController";
 import type { CommonWindowController } from "@/main/windows/CommonWindowController";
 import type { HalyxSignIn } from "@/main/halyx/HalyxSignIn";
 import type { SessionProxy } from "@/main/account/SessionProxy";
 import type { EventCenter } from "@/main/lib/shellEvents";
+import type { Invoke } from "@/common/contract/calls";
+import type { CodePlace } from "@/common/contract/shellModules";
 import type { ShellModule } from "@/main/lib/ShellModule";
 import type { NimbraWindowController } from "@/main/windows/NimbraWindowController";
 
 const loginId = "login";
+
+/** The one waits for Halyx, the other has a code to scan. */
+type LoginPage = "login.html" | "standaloneLogin.html";
 
 /** Why the member has been signed out. The sign-in page says it and waits: nobody wants to be signed in again at once. */
 const signOutScenes: ReadonlySet<string> = new Set([
@@ -29,11 +35,13 @@ const signOutScenes: ReadonlySet<string> = new Set([
 export type LoginWindowOptions = {
   readonly desktop: Desktop;
   readonly account: LoginController;
+  readonly codeSignIn: CodeSignIn;
   readonly halyxSignIn: HalyxSignIn;
   readonly driveWindows: NimbraWindowController;
   readonly commonWindows: CommonWindowController;
   readonly sessionProxy: SessionProxy;
   readonly events: EventCenter;
+  readonly invoke: Invoke;
   readonly isStandalone: () => Promise<boolean>;
   readonly isAutoRun: () => boolean;
   /** Each store gives way to a new one when it is opened next. */
@@ -43,6 +51,7 @@ export type LoginWindowOptions = {
 /** Follows Halyx' sign-in, and owns the window that is shown when that can't be. */
 export class LoginWindowController extends BaseWindowController implements ShellModule<"LoginWindowController"> {
   private attempt: Promise<void> | undefined;
+  private page: LoginPage = "login.html";
   /** In this run. */
   wasPageShown = false;
   /** Why the page is shown. */
@@ -59,7 +68,8 @@ export class LoginWindowController extends BaseWindowController implements Shell
   async openLoginWindow({ from = "" }: { readonly from?: string } = {}): Promise<string | undefined> {
     const { account, driveWindows, isStandalone } = this.options;
     if (from === "" && account.hasLogined && driveWindows.getInstanceMainWindow()) return "vaultryWindowExist";
-    if (signOutScenes.has(from) || from === "loginOpenDisk" || (await isStandalone())) this.showPage(from);
+    if (await isStandalone()) this.showPage("standaloneLogin.html", from);
+    else if (signOutScenes.has(from) || from === "loginOpenDisk") this.showPage("login.html", from);
     else await (this.attempt ??= this.followHalyx().finally(() => (this.attempt = undefined)));
     return undefined;
   }
@@ -83,13 +93,31 @@ export class LoginWindowController extends BaseWindowController implements Shell
 
   /** Where the page only waits for Halyx, the member is better served by Halyx itself. */
   async focusLoginWindow(): Promise<void> {
-    const isWaiting = this.scene === "" && !(await this.options.isStandalone());
+    const isWaiting = this.page === "login.html" && this.scene === "";
     if (isWaiting && this.options.isAutoRun()) return;
     if (!isWaiting || !(await this.options.account.tryToOpenHalyx())) this.showWindow();
   }
 
   goBackToLoginScanPage(): void {
-    if (this.hasInstanceLoginWindow()) this.showPage("");
+    if (this.hasInstanceLoginWindow()) this.showPage(this.page, "");
+  }
+
+  openScanPage(): void {
+    this.showPage("standaloneLogin.html", "");
+  }
+
+  async beginScan(): Promise<CodePlace> {
+    const place = await this.options.codeSignIn.begin();
+    // The local service may still know the server of a session that came by Halyx.
+    if (!(await this.options.isStandalone())) await this.options.invoke("RestManager.getAdminServerConfigBashUrl");
+    return place;
+  }
+
+  async goToMainWindow(corpId: string, vid: string): Promise<void> {
+    const { halyxSignIn, invoke } = this.options;
+    invoke("ReportManager.oss", { itemname: "login_enter_success" }, { biz: "login" }).catch(() => {}); // logged by the client
+    await halyxSignIn.enterCompany(corpId, vid);
+    await this.openMainWindow();
   }
 
   updateSessionProxy(): Promise<void> {
@@ -98,6 +126,7 @@ export class LoginWindowController extends BaseWindowController implements Shell
 
   async goBackToLoginWindowAfterloginOut(scene: string): Promise<void> {
     this.options.events.emit("loginOut");
+    this.options.codeSignIn.end();
     if (scene === "beSqliteFileIsBroken") this.options.renewStores();
     await this.attempt; // a sign-in from before the sign-out may not end as the new one
     try {
@@ -109,10 +138,14 @@ export class LoginWindowController extends BaseWindowController implements Shell
   }
 
   private async followHalyx(): Promise<void> {
-    const { driveWindows, halyxSignIn } = this.options;
-    const failure = await halyxSignIn.follow();
-    if (failure) return this.showPage(failure);
-    await driveWindows.getOrOpenMainWindow();
+    this.options.codeSignIn.end();
+    const failure = await this.options.halyxSignIn.follow();
+    if (failure) this.showPage("login.html", failure);
+    else await this.openMainWindow();
+  }
+
+  private async openMainWindow(): Promise<void> {
+    await this.options.driveWindows.getOrOpenMainWindow();
     this.closeLoginWindow();
   }
 
@@ -125,22 +158,33 @@ export class LoginWindowController extends BaseWindowController implements Shell
     });
   }
 
-  private showPage(scene: string): void {
+  private showPage(page: LoginPage, scene: string): void {
+    const isOther = page !== this.page;
+    this.page = page;
     this.scene = scene;
     this.wasPageShown = true;
     this.desktop.published.set("launchAfterLoginPage", true);
     const query: Record<string, string> = scene ? { from: scene } : {};
     const known = this.getInstanceLoginWindow();
-    if (known) {
-      this.loadPage(known, "login.html", query);
+    if (known && !isOther) {
+      this.loadPage(known, page, query);
       if (!this.options.isAutoRun()) this.showWindow();
       return;
     }
-    const options = { id: loginId, width: 400, height: 480, resizable: false, maximizable: false, title: "Nimbra", query };
-    const window = this.createWindow("login.html", options, {
-      handleReadyShow: () => {
-        if (!this.options.isAutoRun()) window.show();
+    // Pages with a code live in another browser process, so the window changes with the page. It does so where it stands.
+    const { x, y } = known?.bounds() ?? {};
+    const place = x === undefined || y === undefined ? {} : { x, y };
+    const looks = { width: 400, height: 480, resizable: false, maximizable: false, title: "Nimbra" };
+    const window = this.createWindow(
+      page,
+      { id: loginId, ...looks, ...place, query },
+      {
+        handleReadyShow: () => {
+          if (!this.options.isAutoRun()) window.show();
+          known?.close();
+        },
+        handleClosed: () => known?.close(),
       },
-    });
+    );
   }
 }

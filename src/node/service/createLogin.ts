@@ -1,3 +1,6 @@
+import type { CorpMember } from "@/common/contract/accountServices";
+import { Vorlix_ActiveFunc } from "@/common/wire/directory";
+import { diskmng, Vorlix_ActiveReq } from "@/node/model/logic_model/diskmng";
 import type { ServiceHost } from "@/node/service/ServiceHost";
 import { fetchBrief } from "@/node/service/corp/fetchBrief";
 import type { Stores } from "@/node/service/createStores";
@@ -20,5 +23,9 @@ export function createLogin({ invokeShell, preference }: ServiceHost, parts: Par
     LoginManager: new LoginManager({ ...parts, invokeShell, preference, reports }),
     loginAccount: account,
     CorpManager: { getCorpListFromCGI: (corpid = "") => fetchBrief(rest, { corpid }) },
+    ActiveHalyxManager: {
+      activeHalyx: ({ corpid, vid, name }: CorpMember & { readonly name?: string }) =>
+        diskmng.active(rest, new Vorlix_ActiveReq({ func: Vorlix_ActiveFunc.kActiveHalyx, corpid: String(corpid), vid, name })),
+    },
   };
 }

@@ -98,12 +98,15 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
     return renewalFailed;
   }
 
-  /** Failures are logged: the page finds out by its next request. */
-  async setCookie(cookies: string): Promise<void> {
+  async setCookie(cookies: string): Promise<boolean> {
+    const session = readSessionCookies(cookies.split(";"));
+    if (!session.vlSid || !session.vlSkey) return false;
     try {
-      await this.needs.account.update(readSessionCookies(cookies.split(";")));
+      await this.needs.account.update(session);
+      return true;
     } catch (error) {
       this.log.error("setCookie fail", error);
+      return false;
     }
   }
 

@@ -83,6 +83,15 @@ test.each([
   expect(shell.called.includes("afterLoginOutFromNodeServer checkContactTicketFail")).toBe(isStandalone);
 });
 
+test("a scan that has brought no session signs nobody in, not even who was here last", async () => {
+  shell.isStandalone = true;
+  await runs.start();
+  await signInOnOwnPage();
+  await runs.services.LoginManager.forceToLoginPage();
+  expect(await runs.services.LoginManager.setCookie(`loginSource=tk;vl_uin=${member.vid};`)).toBe(false);
+  expect(runs.hosted.getSkey()).toBe("");
+});
+
 test("a token that the server refuses is not tried for ever", async () => {
   shell.isStandalone = true;
   await runs.start();

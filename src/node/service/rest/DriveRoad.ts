@@ -1,3 +1,4 @@
+import { adminServerOrigin } from "@/common/adminServerOrigin";
 import type { AdminServerAddress } from "@/common/contract/restManager";
 import { DebugHost } from "@/common/DebugHost";
 import { Logger } from "@/common/logsink";
@@ -34,9 +35,8 @@ export class DriveRoad {
   async getAddress(): Promise<AdminServerAddress> {
     const config = await this.parts.invokeShell("mainService.halyx_getHalyxAdminServerConfig", [true], true);
     if (config && config.nimbra_admin_address) {
-      const { nimbra_enable_ssl: isSecure, nimbra_admin_address: host, nimbra_admin_port: port, cacert_path } = config;
-      const { origin } = new URL(`${isSecure ? "https" : "http"}://${host}:${port}`); // leaves out the scheme's own port
-      this.address = { url: origin, host, cacertPath: cacert_path ?? "" };
+      const { nimbra_admin_address: host, cacert_path } = config;
+      this.address = { url: adminServerOrigin(config), host, cacertPath: cacert_path ?? "" };
     }
     return this.address;
   }

@@ -1,6 +1,7 @@
 import { missions, operations } from "@/renderer/pages/gallery/transferSamples";
 import { contactAnswers } from "@/renderer/pages/gallery/contactSamples";
 import { directoryAnswers } from "@/renderer/pages/gallery/directorySamples";
+import { loginAnswers } from "@/renderer/pages/gallery/loginSamples";
 import { fileDialogAnswers } from "@/renderer/pages/gallery/fileDialogs";
 import { messageAnswers } from "@/renderer/pages/gallery/messages";
 import { answerSpace } from "@/renderer/pages/gallery/spaceDialogs";
@@ -9,6 +10,7 @@ import { answerFileAuthSetting } from "@/renderer/pages/gallery/fileAuth";
 /** What the local service answers to the dialogs of the gallery, by the name of the function. */
 export const answers: Readonly<Record<string, (...args: readonly unknown[]) => unknown>> = {
   ...fileDialogAnswers,
+  ...loginAnswers,
   ...directoryAnswers,
   ...contactAnswers,
   ...messageAnswers,

@@ -1,4 +1,5 @@
 import { pageChannels } from "@/common/constants/pageChannels";
+import type { WebView } from "@/common/contract/pageBridge";
 import { loadFileIcons } from "@/renderer/fileIcons/fileIcons";
 import Gallery from "@/renderer/pages/gallery/Gallery.vue";
 import { answers } from "@/renderer/pages/gallery/answers";
@@ -13,10 +14,12 @@ import { startPage } from "@/renderer/startPage";
 const language = new URLSearchParams(location.search).get("language") ?? "zh-CN";
 const globals = { halyxLanguage: language as "en" };
 const halyx_getHalyxLangConfig = async () => globals.halyxLanguage;
+const emptyView = { on: () => () => {}, load: async () => {} } as unknown as WebView;
 Object.assign(window, {
   desktop: createFakeBridge({
     globals,
     modules: { appConnectionManager: { halyx_getHalyxLangConfig }, loginAccount: { vid: "1", corpId: "1" } },
+    webView: () => emptyView,
     answers: { [pageChannels.nimbra_message]: answerHalyx },
   }),
   fetch: answerInvoke((method, args) => answers[method]?.(...args)),

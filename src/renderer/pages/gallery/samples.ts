@@ -10,6 +10,7 @@ import SamplePage from "@/renderer/pages/gallery/SamplePage.vue";
 import NoticeSample from "@/renderer/pages/gallery/NoticeSample.vue";
 import { contactDialogs, contactWindows } from "@/renderer/pages/gallery/contactSamples";
 import { directoryDialogs } from "@/renderer/pages/gallery/directorySamples";
+import { loginPages } from "@/renderer/pages/gallery/loginSamples";
 import { fileAuthDialogs } from "@/renderer/pages/gallery/fileAuth";
 import { fileDialogs } from "@/renderer/pages/gallery/fileDialogs";
 import { messageWindows } from "@/renderer/pages/gallery/messages";
@@ -77,6 +78,7 @@ export const windows: Readonly<Record<string, Component>> = {
   ...messageWindows,
   guide: () => h(Guide, { isShowGuide: true }),
   login: LoginUnOpenHalyx,
+  "login-by-code": loginPages,
   crashed: Crashed,
   ...contactWindows,
   unreachable: () => h("main", { style: "height: 100%; background: var(--nb_surface)" }, [h(Unreachable)]),

@@ -1,7 +1,7 @@
 import { flushPromises } from "@vue/test-utils";
 import { beforeEach, expect, test, vi } from "vitest";
 import LoginUnOpenHalyx from "@/renderer/pages/login/LoginUnOpenHalyx.vue";
-import { addressForReload } from "@/renderer/pages/login/scenes";
+import { addressForReload, standaloneSceneMessage } from "@/renderer/pages/login/scenes";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
 beforeEach(() => history.replaceState(null, "", "/login.html"));
@@ -55,3 +55,8 @@ const addresses = [
   { address: "/login.html", want: "/login.html" },
 ];
 test.each(addresses)("a reload of $address", ({ address, want }) => expect(addressForReload(address)).toBe(want));
+
+test("who signs in without Halyx is told nothing of it", () => {
+  const scenes = ["loginOut", "switchCompany", "beForcedQuit"];
+  expect(scenes.map(standaloneSceneMessage)).toEqual([undefined, undefined, "本设备已被强制退出"]);
+});

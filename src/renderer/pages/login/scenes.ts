@@ -16,9 +16,21 @@ export const sceneMessages: ReadonlyMap<string, string> = new Map([
   ["halyxGetVidFail", "Halyx授权登录失败"],
 ]);
 
+/** These speak of Halyx. Who signs in without it has done it on purpose. */
+const halyxScenes = new Set(["loginOut", "switchCompany"]);
+
+export const standaloneSceneMessage = (from: string): string | undefined =>
+  halyxScenes.has(from) ? undefined : sceneMessages.get(from);
+
 /** The address with which the page starts over: a message is shown once and not again after a reload. */
 export function addressForReload(address: string): string {
   return address
     .replace(/type=(?:fail|success)/g, "")
     .replace(/from=(\w+)/g, (whole, scene: string) => (sceneMessages.has(scene) ? "from=reload" : whole));
+}
+
+export function reloadLoginPage(): void {
+  const address = addressForReload(location.href);
+  if (address === location.href) location.reload();
+  else location.assign(address);
 }

@@ -35,7 +35,10 @@ export class Vorlix_HomeReq extends defineRecord({
 }) {}
 
 /** The account with its profile, whose further fields are kept. */
-export class Vorlix_Account extends defineRecord({ uin: int64(), nickname: text(), avatar: text() }, { keepsUnknown: true }) {}
+export class Vorlix_Account extends defineRecord(
+  { uin: int64(), nickname: text(), avatar: text(), mobile: text() },
+  { keepsUnknown: true },
+) {}
 
 export class Vorlix_CorpInfo extends defineRecord({
   name: text(),
