@@ -26,7 +26,7 @@ export function useWebView(frameName: string) {
     on,
     hasFailed,
     /** Nothing happens with what is no page of the web. It keeps the browser's name that it was given last. */
-    async show(url: string, options: { readonly userAgent?: string } = {}): Promise<void> {
+    show: async (url: string, options: { readonly userAgent?: string } = {}): Promise<void> => {
       const outside = outsideAddress(url);
       if (!outside) return;
       userAgent = options.userAgent ?? userAgent;

@@ -2,6 +2,8 @@ import type { preview as sameKeys } from "@/common/texts/zh-TW/preview";
 
 export const preview: Record<keyof typeof sameKeys, string> = {
   该文件暂不支持预览: "There is no preview for this file.",
+  "预览加载异常，": "The preview didn't load. ",
+  点击刷新: "Refresh",
   此文件受密码保护: "This file is protected by a password.",
   输入密码: "Enter the password",
   密码错误: "Wrong password",

@@ -1,6 +1,7 @@
 import type { Component } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import type { PreviewFooterAction } from "@/renderer/items/DriveConstants";
+import PreviewDocument from "@/renderer/pages/preview/document/PreviewDocument.vue";
 import PictureViewer from "@/renderer/pages/preview/PictureViewer.vue";
 
 export type FooterAction = keyof typeof PreviewFooterAction;
@@ -10,11 +11,17 @@ export type ViewerProps = {
   readonly curPreviewFile: UIFileItem;
   /** The member may take the file to their machine, not only look at it. */
   readonly curFileIdDownloadFlag: boolean;
+  /** The watermark lies over it: nothing may show without. */
+  readonly isMarked: boolean;
+  /** Of the button that opens the file in another program. */
+  readonly openText: string;
 };
 
 export type ViewerEvents = {
   /** It can't be shown: a card takes its place. */
   mainAreaLoadError: [reason: string];
+  /** In another program: the member wants it. */
+  open: [];
   /** The server has it no longer. */
   toggleGetFileIsexist: [];
 };
@@ -32,4 +39,5 @@ export type ViewerKind = "image" | "video" | "audio" | "document";
 /** A kind without a viewer shows the card of a file that can't be shown. */
 export const viewers: Readonly<Partial<Record<ViewerKind, Component>>> = {
   image: PictureViewer,
+  document: PreviewDocument,
 };
