@@ -112,6 +112,33 @@ test("a new member needs a name and a mobile number; what the server refuses sta
   expect([form.told, document.querySelector<HTMLInputElement>("#contactEdit_name")?.value]).toEqual([[], "李雷"]);
 });
 
+test("a department is deleted only when it is empty, and a taken name stays in its dialog", async () => {
+  const members = [{ userId: "7" }];
+  const page = await open(() => h(ContactDetail, { admin: true, isDiskcorp: true }), {
+    getDepartments: () => [],
+    getUsers: () => members,
+    updateGroup: () => {
+      throw DriveResult.departmentNameTaken;
+    },
+  });
+  const row = { id: "2", departmentId: "2", name: "研发", root: false };
+  page.bus.emit("contact_updateCurTreeNodeInfo", row, "Acme", "8");
+  await vi.waitFor(() => expect(document.querySelector("h2")?.textContent).toBe("研发"));
+  await page.press("删除部门");
+  expect(document.querySelector("[role=alertdialog]")?.textContent).toContain("请删除此部门下的成员或子部门后");
+  await page.press("确认");
+  members.length = 0;
+  await page.press("删除部门");
+  await page.press("确认");
+  await vi.waitFor(() => expect(page.asked).toEqual([["deleteGroup", { partyids: ["2"] }]]));
+
+  document.querySelector<HTMLElement>("[aria-label=修改部门名称]")?.click();
+  await flushPromises();
+  await page.press("保存");
+  await vi.waitFor(() => expect(document.body.textContent).toContain("组织名已存在"));
+  expect(document.querySelector<HTMLInputElement>("[role=dialog] input")?.value).toBe("研发");
+});
+
 test("the card shows the entry chosen last, however late another one is read", async () => {
   let answer = (_member: object): void => {};
   const late = new Promise<object>((resolve) => (answer = resolve));

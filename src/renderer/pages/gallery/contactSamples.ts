@@ -1,11 +1,11 @@
 import { h, type Component } from "vue";
-import WindowFrame from "@/renderer/components/WindowFrame.vue";
 import ContactAddByTalkora from "@/renderer/pages/contact/ContactAddByTalkora.vue";
 import ContactCreate from "@/renderer/pages/contact/ContactCreate.vue";
 import ContactEdit from "@/renderer/pages/contact/ContactEdit.vue";
-import ContactIndex from "@/renderer/pages/contact/ContactIndex.vue";
+import ContactPage from "@/renderer/pages/contact/ContactPage.vue";
 import type { MemberRecord } from "@/renderer/pages/contact/memberRecord";
 import type { PageOverlays } from "@/renderer/components/overlay/overlays";
+import type { PropsOf } from "@/renderer/components/overlay/stage";
 import { longName } from "@/renderer/pages/gallery/sampleTexts";
 
 const partyList = [
@@ -37,12 +37,7 @@ export const contactAnswers: Readonly<Record<string, (...args: readonly unknown[
   "PartyManager.updateUserInfoAsAdminMember": () => [],
 };
 
-const addressBook = (props: InstanceType<typeof ContactIndex>["$props"]) => () =>
-  h(
-    WindowFrame,
-    { headerName: "通讯录", class: "nb_contactWindow", style: "background: var(--nb_surface)" },
-    { windowFrame_content: () => h(ContactIndex, props) },
-  );
+const addressBook = (props: PropsOf<typeof ContactPage>) => () => h(ContactPage, props);
 
 /** As it is after a press on the button at the end. */
 const form = (curTreeNode?: MemberRecord) => () =>

@@ -23,7 +23,7 @@ export function createIndexRouter(cancelWaitingCalls: () => void, history: Route
         ],
       },
       { path: "/space", name: "space", component: SpaceView },
-      { path: "/contact", name: "contact", component: () => import("@/renderer/pages/contact/ContactIndex.vue") },
+      { path: "/contact", name: "contact", component: () => import("@/renderer/pages/contact/ContactPage.vue") },
       { path: "/", name: "index", redirect: "/space" },
       { path: "/:rest(.*)*", redirect: "/" },
     ],

@@ -1,7 +1,7 @@
 import { inject, type InjectionKey } from "vue";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import type { SpaceForm } from "@/renderer/pages/index/leftBar/useSpaceChanges";
-import type { ContactTarget } from "@/renderer/pages/index/leftBar/useAddressBook";
+import type { ContactTarget } from "@/renderer/pages/contact/ContactIndex.vue";
 import type { useSpaceMemberDialog } from "@/renderer/pages/index/leftBar/useSpaceMemberDialog";
 
 /** What the left bar does for the menus and dialogs of spaces. */

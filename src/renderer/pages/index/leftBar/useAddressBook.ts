@@ -1,8 +1,6 @@
+import type { ContactTarget } from "@/renderer/pages/contact/ContactIndex.vue";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
-
-/** Whom the address book shows first. */
-export type ContactTarget = { readonly partyid?: string; readonly userId?: string; readonly name?: string };
 
 /** The window with the company's directory. Where that is kept by the drive itself, administrators get one that can change it. */
 export function useAddressBook() {
