@@ -1,5 +1,6 @@
 import { inject, type App } from "vue";
-import { schemeOf } from "@/common/linkSchemes";
+import { linkSchemes, schemeOf } from "@/common/linkSchemes";
+import { outsideAddress } from "@/common/outsideAddress";
 import type { AdvertFace } from "@/common/store/modules/advert";
 import { readDocumentAddress } from "@/common/wire/documents";
 import { busKey, createBus } from "@/renderer/bus/bus";
@@ -60,6 +61,7 @@ export function createSchemaAdpter(app: App): SchemaAdpter {
       case "https":
         return followWebAddress(url, mode);
       default:
+        if (!linkSchemes.some((scheme) => scheme === schemeOf(url))) throw new Error("addresses of this kind are not opened");
         return Logic.openSchemaUrl(url);
     }
   }
@@ -77,7 +79,8 @@ export function createSchemaAdpter(app: App): SchemaAdpter {
   }
 
   async function handleInnerLink(url: string): Promise<void> {
-    if (url) await Logic.openInnerBrowser(url).catch((error: unknown) => logger.error("error => ", error));
+    const address = outsideAddress(url);
+    if (address) await Logic.openInnerBrowser(address).catch((error: unknown) => logger.error("error => ", error));
   }
 
   async function handleOpenDefaultBrowser(url: string): Promise<void> {

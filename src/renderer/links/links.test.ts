@@ -1,5 +1,7 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test } from "vitest";
+import { inject } from "vue";
+import { busKey } from "@/renderer/bus/bus";
 import {
   linkPlaceKey,
   smallDriveWindow,
@@ -26,7 +28,15 @@ async function openPage(place: LinkPlace = smallDriveWindow) {
     {
       prepare: ({ app }) => void app.provide(linkPlaceKey, place),
       shell: {
-        modules: { loginAccount: { vid: "5", corpId: "8" }, windowManager: { getMainWindow: async () => mainWindow as never } },
+        modules: {
+          loginAccount: { vid: "5", corpId: "8" },
+          windowManager: { getMainWindow: async () => mainWindow as never },
+          LettrioSchemaProtocolController: {
+            async openlettrio(shown) {
+              if (JSON.stringify(shown).includes("broken")) throw new Error("no window");
+            },
+          },
+        },
       },
       service: (method) =>
         ({
@@ -60,6 +70,9 @@ const links: Array<[what: string, link: string, opened?: unknown]> = [
   ["mail", "mailto:a@b.test", inBrowser("mailto:a@b.test")],
   ["a command of the program", "nimbra://public.action/openspace", inBrowser("nimbra://public.action/openspace")],
 
+  ["a script", " javascript:alert(1)"],
+  ["a local file", "file:///etc/passwd"],
+
   ["a document", server + document, asDocument("w2_1", server + document)],
   [
     "a document, from outside the company",
@@ -90,6 +103,7 @@ const links: Array<[what: string, link: string, opened?: unknown]> = [
     inBrowser(`${away}/disk/mngpage`),
   ],
   ["a target: innerlink", `adurladpter://innerlink?url=${away}/`, ["getOrOpenInnerBrowser", { url: `${away}/` }]],
+  ["a target: innerlink to a page of ours", "AdUrlAdpter://innerlink?url=http://nimbra.localhost/errorTips.html"],
   ["a target: lettrio", `AdUrlAdpter://lettrio?url=${server}/x`, asDocument(`${server}/x`, `${server}/x`)],
   ["a target: lettrio on another host", `AdUrlAdpter://lettrio?url=${away}/x`, inBrowser(`${away}/x`)],
   ["a target: window", "AdUrlAdpter://window?win=other&page=feedback", inWindow("feedback")],
@@ -109,7 +123,13 @@ test("a document goes to the browser while there are no windows for it, and when
   const page = await openPage();
   page.store.commit("updateOpenDocWithExternal", true);
   await page.schemaAdpterUtils.handleLink(server + document);
-  expect(page.opened()).toEqual([inBrowser(server + document)]);
+  page.store.commit("updateOpenDocWithExternal", false);
+  await page.schemaAdpterUtils.handleLink(`${server}${document}-broken`);
+  expect(page.opened()).toEqual([
+    inBrowser(server + document),
+    asDocument("w2_1-broken", `${server}${document}-broken`),
+    inBrowser(`${server}${document}-broken`),
+  ]);
 });
 
 test("messages get none of what notices alone may do", async () => {
@@ -125,6 +145,19 @@ test("messages get none of what notices alone may do", async () => {
     await page.schemaAdpterUtils.handleLink(link);
   expect(page.store.state.advert.adStatusMap).toEqual(before);
   expect(window.document.body.textContent).not.toContain("hello");
+});
+
+test("notices lead to a place of the main window, make a space and say something, as text alone", async () => {
+  const { renderUrlSchemaAdpter, app } = await openPage({ face: "nimbra", isMainWindow: true });
+  const heard: unknown[] = [];
+  const bus = app.runWithContext(() => inject(busKey));
+  bus?.on("leftbar_clickSpaceFormAdpterEvent", (entry) => heard.push(entry));
+  bus?.on("leftbar_createSpaceFormAdpterEvent", ({ party_id }) => heard.push(party_id));
+  const links = ["router?to=%22recentSpace%22", "router?to=elsewhere", "createspace?party_id=1", "toast?message=%3Cimg%3E"];
+  for (const link of links) await renderUrlSchemaAdpter.handle(`AdUrlAdpter://${link}`, "nimbra");
+  await flushPromises();
+  expect(heard).toEqual(["recentSpace", "1"]);
+  expect(window.document.querySelector(".nb_notes")?.textContent).toContain("<img>");
 });
 
 test("notices of small windows act in the main window", async () => {
