@@ -89,7 +89,11 @@ export function createSchemaAdpter(app: App): SchemaAdpter {
 
   // ---- commands
 
-  const targets: Readonly<Record<string, Target>> = {
+  const changeNotices: Target = (query, face) =>
+    store.commit("updateAdStatusMap", changeAdverts(store.state.advert.adStatusMap, query, face));
+
+  /** Messages may have these, too: they hold what colleagues write. */
+  const forMessages: Readonly<Record<string, Target>> = {
     link: ({ url = "" }) => handleLink(url),
     innerlink: ({ url = "" }) => handleInnerLink(url),
     lettrio: ({ url = "" }) => handleLink(url, "lettrio"),
@@ -98,37 +102,37 @@ export function createSchemaAdpter(app: App): SchemaAdpter {
       const entry = toJson(to);
       if (entry === "recentSpace" || entry === "personalSpace") bus.emit("leftbar_clickSpaceFormAdpterEvent", entry);
     },
-    adevent: (query, face) => store.commit("updateAdStatusMap", changeAdverts(store.state.advert.adStatusMap, query, face)),
+  };
+  const forNotices: typeof forMessages = {
+    ...forMessages,
+    adevent: changeNotices,
     createspace: (query) => bus.emit("leftbar_createSpaceFormAdpterEvent", query as Readonly<Record<string, string>>),
     toast({ message, type }) {
       if (!message) return logger.error("toast work error query message is necessary ");
       overlaysOf(app).messages.toast({ message, type: type === "success" || type === "error" ? type : "none" });
     },
   };
-  /** Names come from outside: none is inherited. */
-  const byName: ReadonlyMap<string, Target> = new Map(Object.entries(targets));
-  /** Messages hold what colleagues write. The other commands are the maker's alone. */
-  const forMessages: ReadonlySet<string> = new Set(["link", "innerlink", "lettrio", "window", "router"]);
-  const forNotices: ReadonlySet<string> = new Set(byName.keys());
 
   /** What shows in the main window alone goes there as it is. */
   const isForMainWindow = (target: string, face: AdvertFace): boolean =>
     !place.isMainWindow && (target === "router" || target === "createspace" || (target === "toast" && face === "nimbra"));
 
-  async function dispatch(url: string, face: AdvertFace, allowed: ReadonlySet<string>): Promise<void> {
+  async function dispatch(url: string, face: AdvertFace, targets: typeof forMessages): Promise<void> {
     const { target: path, query } = parseCustomUrl(url.replace(/^[^:]*:\/\//, ""));
     const target = path.replace(/\/$/, "");
-    if (byName.has(target) && !allowed.has(target)) throw new Error(`this link may not ask for "${target}"`);
+    const endsNotice = target !== "adevent" && isOn(query["withAdEvent"]);
+    for (const wanted of endsNotice ? [target, "adevent"] : [target])
+      if (Object.hasOwn(forNotices, wanted) && !Object.hasOwn(targets, wanted))
+        throw new Error(`no message may ask for "${wanted}"`);
     if (isForMainWindow(target, face)) return Logic.sendMessageToMainWindow("MSG_WINDOW_HANDLE_URL_ADPTER", url, face);
-    try {
-      await byName.get(target)?.(query, face);
-      if (isOn(query["withAdEvent"]) && target !== "adevent" && allowed.has("adevent")) targets["adevent"]?.(query, face);
-    } catch (error) {
-      logger.error("error => ", error);
-    }
+
+    const run = async (): Promise<unknown> => (Object.hasOwn(targets, target) ? targets[target]?.(query, face) : undefined);
+    const done = run().catch((error: unknown) => logger.error("error => ", error));
+    if (endsNotice) changeNotices(query, face); // at once: what opens may take its time
     const channel2 = target === "link" ? "url" : target === "window" ? "win" : target;
     const report = { itemname: "n_splash_click", corpid: Logic.getCorpInfo().corpid, itemid: query["task_id"] || "0" };
     void Api.oss({ ...report, channel1: face, channel2, extra1: url }, { biz: "new_report" });
+    await done;
   }
 
   async function handle(url: unknown, face: AdvertFace): Promise<void> {

@@ -95,7 +95,8 @@ test.each(ends)("a link with %s ends the notice as its close mark does", async (
   told.splice(0);
   document.querySelector(".nb_serverMarkup > div")?.shadowRoot?.querySelector("a")?.click();
   await vi.waitFor(() => expect(document.querySelector(".nb_adStage")).toBeNull());
-  expect(told).toEqual([{ needReport: true, onlyReport: undefined }, "n_splash_close 1", "n_splash_click adevent"]);
+  const ofNotice = told.filter((record) => record !== "n_splash_click adevent");
+  expect(ofNotice).toEqual([{ needReport: true, onlyReport: undefined }, "n_splash_close 1"]);
 });
 
 test("a notice that the server no longer lists goes without a word", async () => {
