@@ -4,14 +4,17 @@ import type { HtmlTagDescriptor, Plugin } from "vite";
 const loader = "vite/preload-helper";
 
 /**
- * Of the main window's modules, those that small windows need too make one file, and the rest another. Left alone, the build makes
- * a file of every handful of modules that some pages share, and a window waits for dozens of them.
+ * Of the main window's modules, those that small windows need too make one file, those that other windows of files need, or any
+ * window later, two more, and the rest another. Left alone, the build makes a file of every handful of modules that some pages share,
+ * and a window waits for dozens of them. The rest opens the main window wherever it is loaded: no other page may need anything of it.
  *
  * The main window's first module waits for the first picture before it asks for them: the browser fetches them meanwhile.
  */
 export function pageChunks(pages: Readonly<Record<string, string>>): Plugin {
   const mainWindow = new Set<string>();
   const smallWindows = new Set<string>();
+  const fileWindows = new Set<string>();
+  const laterParts = new Set<string>();
   return {
     name: "page-chunks",
     config: () => ({
@@ -20,8 +23,10 @@ export function pageChunks(pages: Readonly<Record<string, string>>): Plugin {
           output: {
             codeSplitting: {
               groups: [
-                { name: "loader", test: (id) => id.includes(loader), priority: 2 },
-                { name: "shared", test: (id) => mainWindow.has(id) && smallWindows.has(id), priority: 1 },
+                { name: "loader", test: (id) => id.includes(loader), priority: 4 },
+                { name: "shared", test: (id) => mainWindow.has(id) && smallWindows.has(id), priority: 3 },
+                { name: "files", test: (id) => mainWindow.has(id) && fileWindows.has(id), priority: 2 },
+                { name: "later", test: (id) => mainWindow.has(id) && laterParts.has(id), priority: 1 },
                 { name: "main", test: (id) => mainWindow.has(id) },
               ],
             },
@@ -30,16 +35,22 @@ export function pageChunks(pages: Readonly<Record<string, string>>): Plugin {
       },
     }),
     buildEnd() {
-      const follow = (id: string, reached: Set<string>): void => {
-        if (reached.has(id)) return;
+      const follow = (id: string, reached: Set<string>, alsoLater = false): Set<string> => {
+        if (reached.has(id)) return reached;
         reached.add(id);
-        for (const imported of this.getModuleInfo(id)?.importedIds ?? []) follow(imported, reached);
+        const { importedIds = [], dynamicallyImportedIds = [] } = this.getModuleInfo(id) ?? {};
+        for (const imported of alsoLater ? [...importedIds, ...dynamicallyImportedIds] : importedIds)
+          follow(imported, reached, alsoLater);
+        return reached;
       };
-      mainWindow.clear();
-      smallWindows.clear();
+      for (const modules of [mainWindow, smallWindows, fileWindows, laterParts]) modules.clear();
       for (const [name, entry] of Object.entries(pages)) {
-        if (name !== "index") follow(entry, smallWindows);
-        else
+        if (name !== "index") {
+          const needed = follow(entry, new Set());
+          const isOfFiles = [...needed].some((id) => id.includes("/renderer/files/"));
+          for (const id of needed) (isOfFiles ? fileWindows : smallWindows).add(id);
+          follow(entry, laterParts, true);
+        } else
           for (const first of this.getModuleInfo(entry)?.importedIds ?? [])
             for (const later of this.getModuleInfo(first)?.dynamicallyImportedIds ?? []) follow(later, mainWindow);
       }

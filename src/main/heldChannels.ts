@@ -3,6 +3,7 @@ import type { WindowMessages } from "@/common/constants/windowMessages";
 /** What a window is asked to do may come before its page listens: the last message of each waits for it. */
 export const heldChannels: ReadonlyArray<keyof WindowMessages> = [
   "jumpToSpaceOrFileFromHalyx",
+  "jumpToSpaceOrFileFromPreview",
   "showErrorMessageFromMainProcess",
   "create_lettrio",
   "open_lettrio_list_page",

@@ -1,6 +1,7 @@
 import type { LinkAuth } from "@/common/contract/rights";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useBus } from "@/renderer/bus/bus";
+import type { Note } from "@/renderer/components/overlay/messages";
 import { useDialogs, useMessages } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { isDir, isLettrio } from "@/renderer/items/fileItemRules";
@@ -59,8 +60,16 @@ export function useCopyLink() {
     const mayChange =
       allowChange && hasRights && (await mxAuth_hasFileAuthToActionByFile(OperationCodes.kOperation_ObjAuthInfo, file));
     const referenceDomId = `fileList_item_${file.fileItemId}`;
+    const change = mayChange && {
+      operateDesc: "更改",
+      operateHandler(tip: Pick<Note, "close">) {
+        tip.close();
+        bus.emit("fileOperation_showFileAuthDialog", [file]);
+        reportChange(file);
+      },
+    };
     if (source === "DialogOrTopFile" || source === "Preview" || kind === "pollaro" || !document.getElementById(referenceDomId)) {
-      messages.tips({ type: "success", message: title });
+      messages.tips({ type: "success", message: title, ...(source === "Preview" && change) });
       return;
     }
     const tip = openDialog(RowTip, {
@@ -70,14 +79,7 @@ export function useCopyLink() {
       ...(document.querySelector(".virtualList_body_content-grid")
         ? { arrowType: "horizontal", offsetX: 6, offsetY: 12 }
         : { offsetY: 2 }),
-      ...(mayChange && {
-        operateDesc: "更改",
-        operateHandler() {
-          tip.close();
-          bus.emit("fileOperation_showFileAuthDialog", [file]);
-          reportChange(file);
-        },
-      }),
+      ...(change && { ...change, operateHandler: () => change.operateHandler(tip) }),
     });
   }
 

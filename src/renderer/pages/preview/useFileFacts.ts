@@ -6,6 +6,8 @@ import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 
 export type FileFacts = {
+  /** What the member may do with it. */
+  readonly operations: readonly number[];
   readonly mayDownload: boolean;
   readonly isMarked: boolean;
 };
@@ -19,6 +21,12 @@ const isMarked = ({ share_auth: file, space_info: space }: FileAuthSetting): boo
   return [file?.show_water_mark, file?.show_water_mark_admin, enable_watermark, enable_watermark_admin].includes(true);
 };
 
+/** What can't be read grants nothing. */
+const rightsOf = (role: RoleInfo | undefined): Pick<FileFacts, "operations" | "mayDownload"> => ({
+  operations: role?.allow_operations ?? [],
+  mayDownload: role !== undefined && mayDownload(role),
+});
+
 /** What has to be known of a file before anything of it shows. Nothing is told of one that is not known yet. */
 export function useFileFacts(fileId: () => string | undefined) {
   const { Api } = usePlatform();
@@ -30,7 +38,7 @@ export function useFileFacts(fileId: () => string | undefined) {
   async function ask(id: string): Promise<FileFacts> {
     const setting = await Api.getFileAuthSetting({ id, isNormalFile: true });
     if (!setting) throw new Error("nobody has answered");
-    const found = { mayDownload: setting.role_info ? mayDownload(setting.role_info) : false, isMarked: isMarked(setting) };
+    const found = { ...rightsOf(setting.role_info), isMarked: isMarked(setting) };
     known.set(id, found);
     return found;
   }
@@ -38,8 +46,7 @@ export function useFileFacts(fileId: () => string | undefined) {
   /** As far as it is stored. */
   async function guess(id: string): Promise<FileFacts> {
     const roles = await Api.getFileRoleInfo([id], { isLocal: true }).catch(() => undefined); // logged by the client
-    const role: RoleInfo | undefined = roles?.[0]?.role_info_simple_json;
-    return { mayDownload: role !== undefined && mayDownload(role), isMarked: true };
+    return { ...rightsOf(roles?.[0]?.role_info_simple_json), isMarked: true };
   }
 
   watch(
