@@ -30,6 +30,9 @@ const address = { ip: "text", port: "number", mac: "text" } as const;
 const locationFields = { corp_id: "id", vid: "id", file_id: "text", func: "number" } as const;
 const addressFields = { vid: "id", corp_id: "id", net_addr: address, func: "number", file_id: "text", file_ids: "list" } as const;
 
+/** Pictures, sound and films: of them alone, who may only look gets the bytes. */
+const shownByPages = /\.(jpe?g|png|gif|bmp|webp|svg|tiff?|mp4|m4v|mov|3gp|mkv|webm|avi|flv|wmv|mpe?g|mp3|wav|aac|m4a|flac|ogg)$/i;
+
 /** Where the bytes of files are: in the server's storage, and on colleagues' devices. */
 export function transferEndpoints(world: World): Endpoints {
   const { company } = world;
@@ -37,22 +40,25 @@ export function transferEndpoints(world: World): Endpoints {
   const devices = new Map<string, { readonly address: Fields<typeof address>; readonly fileIds: Set<string> }>();
 
   return {
-    "disk/download": memberEndpoint(downloadFields, ({ func, file_id: [id = ""], store_id: storeId, file_ids: ids }, member) =>
-      byFunc(func, {
-        [DownloadFunc.kNewDownload]: () => {
-          const entry = company.entry(id);
-          if (!entry || !company.sees(member, entry)) throw new Refusal(DriveResult.nothingToTransfer, `no file ${id}`);
-          company.entryFor(member, id, codes.kOperation_SpaceFileDownload);
-          const version = storeId ? entry.findVersion(storeId) : entry.version;
-          if (entry.facts.kind !== EntryType.kEntryFile || !version)
-            throw new Refusal(DriveResult.nothingToTransfer, "the file has no such content");
-          const url = `${storageOrigin}/storage/${version.storeId}?fname=${encodeURIComponent(entry.facts.name)}`;
-          return { item: { url, ...world.storage.downloadCookie(company.contentOf(version)) } };
-        },
-        [DownloadFunc.kFileCheckVirus]: () => ({
-          flag: Math.max(0, ...ids.map((checked) => company.entryFor(member, checked).virusFlag)),
+    "disk/download": memberEndpoint(
+      downloadFields,
+      ({ func, file_id: [id = ""], store_id: storeId, no_add_record: isOnlyLook, file_ids: ids }, member) =>
+        byFunc(func, {
+          [DownloadFunc.kNewDownload]: () => {
+            const entry = company.entry(id);
+            if (!entry || !company.sees(member, entry)) throw new Refusal(DriveResult.nothingToTransfer, `no file ${id}`);
+            const isForLooking = isOnlyLook && shownByPages.test(entry.facts.name);
+            company.entryFor(member, id, isForLooking ? codes.kOperation_SpaceFilePreview : codes.kOperation_SpaceFileDownload);
+            const version = storeId ? entry.findVersion(storeId) : entry.version;
+            if (entry.facts.kind !== EntryType.kEntryFile || !version)
+              throw new Refusal(DriveResult.nothingToTransfer, "the file has no such content");
+            const url = `${storageOrigin}/storage/${version.storeId}?fname=${encodeURIComponent(entry.facts.name)}`;
+            return { item: { url, ...world.storage.downloadCookie(company.contentOf(version)) } };
+          },
+          [DownloadFunc.kFileCheckVirus]: () => ({
+            flag: Math.max(0, ...ids.map((checked) => company.entryFor(member, checked).virusFlag)),
+          }),
         }),
-      }),
     ),
 
     "disk/getfilelocation": memberEndpoint(locationFields, ({ func, file_id: id = "" }, member) => {
