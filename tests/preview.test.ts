@@ -24,7 +24,8 @@ test("who may only look goes through pictures under their watermark, also while 
   const preview = await pageNamed(browser, "preview.html");
   const title = preview.locator("h1");
   const shown = preview.locator(".nb_preview_area img");
-  const isWhole = (): Promise<boolean> => shown.evaluate((image: HTMLImageElement) => image.naturalWidth > 0);
+  const isWhole = (): Promise<boolean> =>
+    shown.evaluate((image) => (image as { readonly naturalWidth?: number }).naturalWidth !== 0);
   await expect.poll(isWhole).toBe(true);
   await preview.locator(".nb_previewWaterMark").waitFor();
   expect(await preview.getByRole("button", { name: "打开" }).count()).toBe(0);
