@@ -1,3 +1,4 @@
+import { renderSVG } from "uqr";
 import { defaultAvatarPath } from "@/common/wire/account";
 import type { World } from "../world";
 import { spaceIconCount } from "./config";
@@ -48,7 +49,8 @@ export async function findPage(world: World, { pathname, searchParams }: URL): P
     const entry = company.entry(decodeURIComponent(id));
     return entry && { contentType: "image/svg+xml", content: await drawThumbnail(entry.id) };
   }
-  if (name === "invitation") return picture(1, company.name.slice(0, 1));
+  if (name === "invitation")
+    return { contentType: "image/svg+xml", content: renderSVG(`${world.origin}/disk/mngpage?invitation=${id}`) };
   if (name === "spaceicon" && Number(id) >= 1 && Number(id) <= spaceIconCount) return picture(Number(id), "#");
   return ["downloadapp", "mngpage", "feedback"].includes(name) ? page(`${company.name} ${name}`) : undefined;
 }

@@ -20,8 +20,11 @@ const quiet: readonly string[] = [
   "getFileRoleInfo",
   "getHalyxSetting",
   "getMemberInfoList",
+  "getPartyListByUin",
   "getRecentFiles",
   "getRoomListExceptTrashRoom",
+  "getUserDetail",
+  "getUsersCount",
   "updateRoomInfoByRoomId",
 ];
 
