@@ -45,7 +45,7 @@ export class AccessChanges {
     const isLimitChanged = !isAlike(limits, before.limits);
     this.demandRight(by, entry, before, extra, isLimitChanged || link.approve_only_by_admin || before.link.approve_only_by_admin);
     const earlier = (grant: Grant): Grant | undefined => before.extra.find((known) => isSame(known, grant));
-    const conflicts = extra.filter((grant) => !earlier(grant) && this.hasAccess(entry, grant));
+    const conflicts = extra.filter((grant) => !earlier(grant) && this.hasAccess(entry, limits, grant));
     const kept = extra
       .filter((grant) => !conflicts.includes(grant))
       .map((grant) => ({ ...grant, by: earlier(grant)?.by ?? by.vid }));
@@ -101,8 +101,12 @@ export class AccessChanges {
     writeDecision(this.company, by, application.by, application.entry, taskId, right);
   }
 
-  private hasAccess({ place, space }: Entry, grant: Grant): boolean {
+  /** By what lies above the entry, as far as `limits` let it through. */
+  private hasAccess({ place, space }: Entry, limits: Access["limits"], grant: Grant): boolean {
     const member = grant.to === "member" ? this.company.member(grant.id) : undefined;
-    return member ? this.company.rightIn(place, member) !== AuthType.kNoAuth : space.grants.some((known) => isSame(known, grant));
+    if (!member) return (limits ?? space.grants).some((known) => isSame(known, grant));
+    const above = this.company.rightIn(place, member);
+    const right = limits && above !== AuthType.kManage ? this.company.granted(limits, member) : above;
+    return above !== AuthType.kNoAuth && right !== AuthType.kNoAuth;
   }
 }

@@ -149,7 +149,7 @@ export class Company extends Directory {
   }
 
   /** The member's own grant decides, else that of the nearest department. */
-  private granted(grants: readonly Grant[], member: Member): number {
+  granted(grants: readonly Grant[], member: Member): number {
     const own = grants.find(({ to, id }) => to === "member" && id === member.vid);
     if (own) return own.right;
     const ofDepartments = new Map(grants.flatMap(({ to, id, right }) => (to === "department" ? [[id, right]] : [])));
