@@ -1,9 +1,16 @@
 import { rm } from "node:fs/promises";
+import type { Locator } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
+import { samplePopUps } from "../standins/company/samplePopUps";
 import { catchOpenedFiles } from "./filesOnView";
-import { newProfile, startForTest } from "./nimbra";
+import { newProfile, pageNamed, startForTest } from "./nimbra";
 
-test("a notice of the maker's leads where it says and nowhere else, by keys alone, and stays away once it was left", async (context) => {
+async function clickAll(hostile: Locator): Promise<void> {
+  // The address that looks like the company's own comes last, and goes out as it is.
+  for (const link of ["脚本", "文件", "页面", "地址", "奖品", "管理"]) await hostile.getByText(link).click();
+}
+
+test("notices and messages lead where they say and nowhere else, and a notice stays away once it was left", async (context) => {
   const profile = await newProfile();
   onTestFinished(() => rm(profile, { recursive: true, force: true }));
   const opened = await catchOpenedFiles(profile);
@@ -12,14 +19,23 @@ test("a notice of the maker's leads where it says and nowhere else, by keys alon
 
   await control.addPopUp("hostile");
   await mainWindow.reload();
-  for (const link of ["脚本", "文件", "页面", "地址", "奖品", "管理"]) await notice.getByText(link).click();
-  // The address that looks like the company's own comes last, and goes out as it is.
+  await clickAll(notice);
   await expect.poll(opened).toBe("http://away.test/disk/mngpage\n");
-  expect(await mainWindow.evaluate("window.isHacked")).toBeUndefined();
-  const pages = browser.contexts().flatMap((one) => one.pages().map((page) => page.url()));
-  expect(pages.filter((page) => /errorTips|away|passwd/.test(page))).toEqual([]);
   await mainWindow.keyboard.press("Escape");
   await notice.waitFor({ state: "detached" });
+
+  const { vid } = await control.halyx();
+  const message = samplePopUps.hostile.content[0]?.replace(/<style>.*<\/style>/, ""); // there it would only hide itself
+  await control.addMessage(vid, { type: 14, message });
+  await mainWindow.getByRole("button", { name: "更多" }).click();
+  await mainWindow.getByRole("menuitem", { name: "消息中心" }).click();
+  const messages = await pageNamed(browser, "notifyCenter.html");
+  await clickAll(messages.locator(".nb_serverMarkup", { hasText: "奖品" }));
+  await expect.poll(opened).toBe("http://away.test/disk/mngpage\n".repeat(2));
+  for (const page of [mainWindow, messages]) expect(await page.evaluate("window.isHacked")).toBeUndefined();
+  const pages = browser.contexts().flatMap((one) => one.pages().map((page) => page.url()));
+  expect(pages.filter((page) => /errorTips|away|passwd/.test(page))).toEqual([]);
+  await messages.close();
 
   await mainWindow.getByRole("button", { name: "最近浏览" }).click();
   await control.addPopUp("news");
