@@ -2,8 +2,8 @@ import { computed, nextTick, shallowRef, watch } from "vue";
 import type { DirectoryRow, MemberTreeRow } from "@/common/contract/directoryRow";
 import { Hxcorplogic_ArchNodeType as NodeType } from "@/common/wire/directory";
 import { useBus } from "@/renderer/bus/bus";
-import { useMessages } from "@/renderer/components/overlay/overlays";
 import { departmentRow } from "@/renderer/members/directoryRows";
+import { useMayLeaveForm } from "@/renderer/members/useMayLeaveForm";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
@@ -26,27 +26,13 @@ export function useShownEntry(around: Surroundings) {
   const ask = invoke.invokeForbidCancelWhenRouteChange;
   const store = useStore();
   const bus = useBus();
-  const { confirm } = useMessages();
+  const mayLeaveForm = useMayLeaveForm();
 
   const shown = shallowRef<DirectoryRow | "adding">();
   const shownRow = computed(() => (shown.value === "adding" ? undefined : shown.value));
   const refreshed = new Set<string>();
   const parents = () => store.state.contact.partyIdParentIdObject.partyIdToParentId ?? {};
 
-  /** Asks before a changed form is lost. Where nobody edits, there is none. */
-  async function mayLeaveForm(): Promise<boolean> {
-    if (!around.isDiskcorp) return true;
-    bus.emit("contact_isChange"); // the form answers by the store, at once
-    if (!store.state.contact.editIsChanged) return true;
-    const answer = await confirm({
-      title: "取消保存",
-      message: "成员的资料尚未保存，确定要离开当前页面吗？",
-      size: "big",
-      cancelButtonText: "留在此页",
-      confirmButtonText: "离开此页",
-    });
-    return answer === "confirm";
-  }
   const forgetForm = (): void => store.commit("contact_getEditIsChanged", { editIsChanged: false });
 
   /** The card shows it, if it is on view. */

@@ -3,6 +3,7 @@ import type { PartyDepartment } from "@/common/contract/partyManager";
 import { useBus } from "@/renderer/bus/bus";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { chinaCode } from "@/renderer/members/countryCodes";
+import { useMayLeaveForm } from "@/renderer/members/useMayLeaveForm";
 import { checkedFields, checkField, fieldsOf, type CheckedField, type MemberFields } from "@/renderer/pages/contact/memberFields";
 import type { MemberRecord } from "@/renderer/pages/contact/memberRecord";
 import { useContactReports } from "@/renderer/pages/contact/useContactReports";
@@ -22,6 +23,7 @@ export function useMemberForm(member: MemberRecord | undefined) {
   const store = useStore();
   const bus = useBus();
   const { confirm } = useMessages();
+  const mayLeaveForm = useMayLeaveForm();
   const tellFailure = useFailureNote();
   const report = useContactReports();
 
@@ -135,16 +137,7 @@ export function useMemberForm(member: MemberRecord | undefined) {
   }
 
   async function cancelSaveMember(): Promise<void> {
-    if (isChanged()) {
-      const answer = await confirm({
-        title: "取消保存",
-        message: "成员的资料尚未保存，确定要离开当前页面吗？",
-        size: "big",
-        cancelButtonText: "留在此页",
-        confirmButtonText: "离开此页",
-      });
-      if (answer !== "confirm") return;
-    }
+    if (!(await mayLeaveForm())) return;
     forgetChanges();
     bus.emit(member ? "contact_gobackContactInfo" : "contact_gobackAddMember");
   }
