@@ -123,6 +123,8 @@ export interface Control {
   expireCodes(): Promise<void>;
   /** The last one that the drive server has sent to this number; "" before. */
   phoneCode(phone: string): Promise<string>;
+  /** Somebody has signed in to the account on a new device: the address of the page that tells its owner. */
+  noteNewDevice(vid: string): Promise<string>;
   /** The Halyx of this profile. */
   halyx(): Promise<HalyxSettings>;
   /** Halyx says nothing of a change by itself: after another `vid`, send "halyx_didLogin". */
@@ -181,6 +183,7 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   changePhone: true,
   expireCodes: true,
   phoneCode: true,
+  noteNewDevice: true,
   halyx: true,
   changeHalyx: true,
   sendFromHalyx: true,

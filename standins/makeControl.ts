@@ -11,6 +11,7 @@ import { Random } from "./company/random";
 import { samplePopUps } from "./company/samplePopUps";
 import { treeOf, type Entry } from "./company/space";
 import type { Control, FileContent } from "./control";
+import { noteNewDevice } from "./drive/newDevices";
 import type { Halyx } from "./halyx/halyx";
 import type { QrCodeServer } from "./qrCode/QrCodeServer";
 import type { Cipher, Content } from "./storage/content";
@@ -141,6 +142,7 @@ export function makeControl(world: World, halyx: Halyx, qrCodes: QrCodeServer, u
     },
     expireCodes: async () => qrCodes.expireCodes(),
     phoneCode: async (phone) => world.phoneCodes.get(phone) ?? "",
+    noteNewDevice: async (vid) => noteNewDevice(world, memberOf(vid)),
     halyx: async () => halyx.settings,
     changeHalyx: async (change) => {
       if (change.vid) memberOf(change.vid);

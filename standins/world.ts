@@ -10,6 +10,7 @@ import { growMessages } from "./company/growMessages";
 import { followNews } from "./company/news";
 import { SpaceChanges } from "./company/spaceChanges";
 import { Filehub } from "./drive/filehub";
+import type { NewDevice } from "./drive/newDevices";
 import { NoticeSockets } from "./drive/noticeSockets";
 import { Previews } from "./drive/previews";
 import { Sessions } from "./drive/sessions";
@@ -59,6 +60,8 @@ export type World = CompanyParts &
     readonly scans: Map<string, Member>;
     /** The last code sent to each phone. */
     readonly phoneCodes: Map<string, string>;
+    /** By the code that signs them out. */
+    readonly newDevices: Map<string, NewDevice>;
     readonly journal: Journal;
     readonly faults: Faults;
     readonly notices: NoticeSockets;
@@ -114,6 +117,7 @@ export function openWorld({ companies, storage, ...shared }: Memory, storageFold
     previews: new Previews(),
     scans: new Map(),
     phoneCodes: new Map(),
+    newDevices: new Map(),
     journal,
     faults,
     notices,

@@ -23,6 +23,7 @@ import { homeEndpoints } from "./home";
 import { managementEndpoints } from "./management";
 import { messageEndpoints } from "./messages";
 import { myFilesEndpoints } from "./myFiles";
+import { newDeviceEndpoints } from "./newDevices";
 import { findPage, type Page } from "./pages";
 import { notifyCenterEndpoints } from "./notifyCenter";
 import { previewEndpoints, viewFile } from "./previews";
@@ -178,6 +179,7 @@ function endpointsOf(world: World): Endpoints {
   const tasks = new Tasks();
   return {
     ...signInEndpoints(world),
+    ...newDeviceEndpoints(world),
     ...homeEndpoints(world),
     ...settingEndpoints(world),
     ...managementEndpoints(world),

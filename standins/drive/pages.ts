@@ -2,6 +2,7 @@ import { renderSVG } from "uqr";
 import { defaultAvatarPath } from "@/common/wire/account";
 import type { World } from "../world";
 import { spaceIconCount } from "./config";
+import { builtAsset, newDevicePage } from "./newDevices";
 import { drawPortrait } from "./portraits";
 import { cookiesOf } from "./sessions";
 import { colours, drawThumbnail } from "./thumbnails";
@@ -38,7 +39,9 @@ export async function findPage(world: World, { pathname, searchParams }: URL): P
     return page(entry && !entry.deletion ? entry.facts.name : company.name);
   }
   if (folder === "scrivo") return page(company.holdersOf(searchParams.get("docid") ?? "")[0]?.facts.name ?? "文档已被删除");
+  if (folder === "assets") return builtAsset(name);
   if (folder !== "disk") return undefined;
+  if (name === "online_kick") return newDevicePage(world, searchParams.get("code") ?? "");
   if (pathname === defaultAvatarPath) return picture(0, "");
   const id = file.replace(/\.svg$/, "");
   if (name === "avatar" && /^\d+$/.test(id)) {

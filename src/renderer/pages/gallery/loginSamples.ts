@@ -2,6 +2,7 @@ import { h } from "vue";
 import type { CorpBrief, CorpItem } from "@/common/contract/corpManager";
 import { longName } from "@/renderer/pages/gallery/sampleTexts";
 import LoginSample from "@/renderer/pages/gallery/LoginSample.vue";
+import OnlineKick from "@/renderer/pages/online_kick/OnlineKick.vue";
 
 const companies = ["澄屿精工科技有限公司", "Chengyu Europe GmbH", "北屿设计工作室", longName];
 
@@ -23,6 +24,20 @@ export const loginAnswers = {
 };
 
 const person = "vid=7&avatar=&corpLogo=&nickname=周雨桐";
+
+export const newDevicePage = () =>
+  h(OnlineKick, {
+    newDevice: {
+      location: "上海",
+      system: "Linux",
+      time: "1767139200",
+      type: "扫码登录",
+      device: longName,
+      status: "0",
+      uin: "7",
+      kick_code: "",
+    },
+  });
 
 export const loginPages = () =>
   h(

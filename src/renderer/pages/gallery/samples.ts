@@ -10,7 +10,7 @@ import SamplePage from "@/renderer/pages/gallery/SamplePage.vue";
 import NoticeSample from "@/renderer/pages/gallery/NoticeSample.vue";
 import { contactDialogs, contactWindows } from "@/renderer/pages/gallery/contactSamples";
 import { directoryDialogs } from "@/renderer/pages/gallery/directorySamples";
-import { loginPages } from "@/renderer/pages/gallery/loginSamples";
+import { loginPages, newDevicePage } from "@/renderer/pages/gallery/loginSamples";
 import { fileAuthDialogs } from "@/renderer/pages/gallery/fileAuth";
 import { fileDialogs } from "@/renderer/pages/gallery/fileDialogs";
 import { messageWindows } from "@/renderer/pages/gallery/messages";
@@ -79,6 +79,7 @@ export const windows: Readonly<Record<string, Component>> = {
   guide: () => h(Guide, { isShowGuide: true }),
   login: LoginUnOpenHalyx,
   "login-by-code": loginPages,
+  "new-device": newDevicePage,
   crashed: Crashed,
   ...contactWindows,
   unreachable: () => h("main", { style: "height: 100%; background: var(--nb_surface)" }, [h(Unreachable)]),
