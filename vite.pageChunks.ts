@@ -3,9 +3,20 @@ import type { HtmlTagDescriptor, Plugin } from "vite";
 /** What loads other parts. In a file of its own it keeps no page waiting for theirs. */
 const loader = "vite/preload-helper";
 
+/** They say a few words, and have to be there at once. */
+const smallPages: ReadonlySet<string> = new Set([
+  "blank",
+  "crashed",
+  "login",
+  "online_kick",
+  "systemDialog",
+  "unreachable",
+  "webview",
+]);
+
 /**
- * Of the main window's modules, those that small windows need too make one file, those that other windows of files need, or any
- * window later, two more, and the rest another. Left alone, the build makes a file of every handful of modules that some pages share,
+ * Of the main window's modules, those that small windows need too make one file, those that larger windows need, or any window
+ * later, two more, and the rest another. Left alone, the build makes a file of every handful of modules that some pages share,
  * and a window waits for dozens of them. The rest opens the main window wherever it is loaded: no other page may need anything of it.
  *
  * The main window's first module waits for the first picture before it asks for them: the browser fetches them meanwhile.
@@ -13,7 +24,7 @@ const loader = "vite/preload-helper";
 export function pageChunks(pages: Readonly<Record<string, string>>): Plugin {
   const mainWindow = new Set<string>();
   const smallWindows = new Set<string>();
-  const fileWindows = new Set<string>();
+  const largeWindows = new Set<string>();
   const laterParts = new Set<string>();
   return {
     name: "page-chunks",
@@ -25,7 +36,7 @@ export function pageChunks(pages: Readonly<Record<string, string>>): Plugin {
               groups: [
                 { name: "loader", test: (id) => id.includes(loader), priority: 4 },
                 { name: "shared", test: (id) => mainWindow.has(id) && smallWindows.has(id), priority: 3 },
-                { name: "files", test: (id) => mainWindow.has(id) && fileWindows.has(id), priority: 2 },
+                { name: "windows", test: (id) => mainWindow.has(id) && largeWindows.has(id), priority: 2 },
                 { name: "later", test: (id) => mainWindow.has(id) && laterParts.has(id), priority: 1 },
                 { name: "main", test: (id) => mainWindow.has(id) },
               ],
@@ -35,20 +46,17 @@ export function pageChunks(pages: Readonly<Record<string, string>>): Plugin {
       },
     }),
     buildEnd() {
-      const follow = (id: string, reached: Set<string>, alsoLater = false): Set<string> => {
-        if (reached.has(id)) return reached;
+      const follow = (id: string, reached: Set<string>, alsoLater = false): void => {
+        if (reached.has(id)) return;
         reached.add(id);
         const { importedIds = [], dynamicallyImportedIds = [] } = this.getModuleInfo(id) ?? {};
         for (const imported of alsoLater ? [...importedIds, ...dynamicallyImportedIds] : importedIds)
           follow(imported, reached, alsoLater);
-        return reached;
       };
-      for (const modules of [mainWindow, smallWindows, fileWindows, laterParts]) modules.clear();
+      for (const modules of [mainWindow, smallWindows, largeWindows, laterParts]) modules.clear();
       for (const [name, entry] of Object.entries(pages)) {
         if (name !== "index") {
-          const needed = follow(entry, new Set());
-          const isOfFiles = [...needed].some((id) => id.includes("/renderer/files/"));
-          for (const id of needed) (isOfFiles ? fileWindows : smallWindows).add(id);
+          follow(entry, smallPages.has(name) ? smallWindows : largeWindows);
           follow(entry, laterParts, true);
         } else
           for (const first of this.getModuleInfo(entry)?.importedIds ?? [])
