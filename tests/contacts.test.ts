@@ -51,16 +51,16 @@ test("an administrator keeps the directory, and a colleague's open address book 
   // Another name and another place.
   await press(own, "编辑成员信息");
   await own.getByLabel("别名").fill("Stu");
-  await own.getByRole("button", { name: "移除 Munich Office" }).click();
+  await own.getByRole("button", { name: "移除 新品部" }).click();
   await press(own, "保存");
   await others.getByRole("heading", { name: "Stu" }).waitFor();
-  await expect.poll(() => others.getByText(`${company!.name}/Munich Office`).count()).toBe(0);
+  await expect.poll(() => others.getByText(`${company!.name}/新品部`).count()).toBe(0);
+  await row(others, "司徒二").waitFor({ state: "detached" });
 
   // Who is deleted is no member any more.
   await press(own, "编辑成员信息");
   await press(own, "删除成员");
   await own.getByRole("alertdialog").getByRole("button", { name: "删除成员" }).click();
-  await row(others, "Stu(司徒二)").waitFor({ state: "detached" });
   await others.getByRole("heading", { name: "添加成员" }).waitFor();
   expect((await admin.control.members()).filter(({ name }) => name === "司徒二")).toEqual([]);
   const { body: found } = await invokeFrom(colleague.mainWindow, "PartyManager.searchUsers", "司徒二");
