@@ -149,7 +149,8 @@ type OwnModules = {
     readonly downloadHistoryFile: (file: HistoryFile, source?: "fileList" | "preview") => Promise<void>;
   };
   readonly PreviewImageDownloader: {
-    readonly downloadImage: (file: HistoryFile, source?: "preview") => Promise<void>;
+    /** Answers where it lies once it is whole; "" when it can't be had, or when another one was asked for meanwhile. */
+    readonly downloadImage: (file: HistoryFile, source?: "preview") => Promise<string>;
     /** Behind `Logic.serverBase` it shows the plain content, for an hour. */
     readonly getContentAddress: (file: HistoryFile) => Promise<string>;
   };

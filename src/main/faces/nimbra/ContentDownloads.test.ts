@@ -53,15 +53,19 @@ test("an earlier version is saved under its name, whatever is in it, and each do
   expect(first?.savePath).toBe("");
 });
 
-test("a picture for the preview lies where the preview looks for it, and nowhere else", async () => {
+test("a picture for the preview lies where the preview looks for it, and one that is left for the next is given up", async () => {
   const { modules, session } = await openPage();
   const { downloadImage } = modules.PreviewImageDownloader;
-  await downloadImage({ id: "f1", name: "a.png", fileId: "s1" });
-  expect(session.downloads).toEqual([]); // there is no preview
+  expect(await downloadImage({ id: "f1", name: "a.png", fileId: "s1" })).toBe(""); // there is no preview
   await modules.windowManager.getOrOpenWindow({ url: "preview.html" });
-  for (const fileId of ["s1", "s2"]) await downloadImage({ id: "f1", name: "/../../../home/a.png", fileId });
-  const paths = ["/cache/images/s1_.._.._.._home_a.png", "/cache/images/s2_.._.._.._home_a.png"]; // no version is shown as another
-  expect(session.downloads.map(({ savePath }) => savePath)).toEqual(paths);
+  const answers: unknown[] = [];
+  for (const fileId of ["s1", "s2"]) {
+    void downloadImage({ id: "f1", name: "/../../../home/a.png", fileId }).then((path) => answers.push(path));
+    await vi.waitFor(() => expect(session.downloads.at(-1)?.savePath).toContain(fileId)); // no version is shown as another
+  }
+  await vi.waitFor(() => expect(answers).toEqual([""]));
+  session.downloads.at(-1)?.end("completed");
+  await vi.waitFor(() => expect(answers).toEqual(["", "/cache/images/s2_.._.._.._home_a.png"]));
 });
 
 test("no member is asked where a picture for the preview should go", async () => {

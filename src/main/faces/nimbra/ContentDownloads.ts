@@ -7,7 +7,11 @@ import { previewPage } from "@/main/windows/NimbraWindowController";
 import type { Shell } from "@/main/shell/index";
 
 /** What is to happen with a download that the shell has begun. */
-type Plan = { readonly savePath?: string; readonly onCompleted?: () => void; readonly onFailed?: () => void };
+type Plan = {
+  readonly savePath?: string;
+  readonly onBegun?: (download: Download) => void;
+  readonly onDone: (state: DownloadState) => void;
+};
 
 /** As the member's list of recent files knows it. */
 const downloadOperation = 9;
@@ -19,6 +23,9 @@ export class ContentDownloads {
   /** By address, in the order in which they were begun: two of one content are two downloads. */
   private readonly plans = new Map<string, Plan[]>();
 
+  /** The preview waits for one picture at a time. */
+  private giveUpImage = (): void => {};
+
   constructor(private readonly shell: Pick<Shell, "desktop" | "driveWindows" | "invoke">) {
     shell.desktop.sessions.default.onDownload((download) => this.follow(download));
   }
@@ -29,28 +36,43 @@ export class ContentDownloads {
     const { id, name, fileId: storeId } = file;
     const preview = source === "preview" ? driveWindows.getWindowByBizId(previewPage) : undefined;
     const page = (preview ?? driveWindows.getInstanceMainWindow())?.page;
-    const onCompleted = (): void => {
-      invoke("RecentFileManager.recordOperation", id, downloadOperation, storeId).catch(() => {}); // logged by the client
+    const onDone = (state: DownloadState): void => {
+      if (state === "completed") invoke("RecentFileManager.recordOperation", id, downloadOperation, storeId).catch(() => {}); // logged by the client
+      if (state === "interrupted") page?.send("showErrorMessageFromMainProcess", "下载失败", name);
     };
-    const onFailed = (): void => page?.send("showErrorMessageFromMainProcess", "下载失败", name);
     try {
-      await this.start(file, page, { onCompleted, onFailed });
+      await this.start(file, page, { onDone });
     } catch (error) {
       this.log.error(`${name} is not downloaded:`, error);
-      onFailed();
+      onDone("interrupted");
     }
   }
 
-  /** Into the folder where the preview looks for it. Never fails: the preview goes on without the picture. */
-  async downloadImage(file: HistoryFile): Promise<void> {
+  /**
+   * Into the folder where the preview looks for it. Answers the path as soon as the file is whole, "" when it can't be had, or when the
+   * preview has asked for another one meanwhile.
+   */
+  async downloadImage(file: HistoryFile): Promise<string> {
     const { name, fileId: storeId } = file;
+    const leaving = new AbortController();
+    this.giveUpImage();
+    this.giveUpImage = () => leaving.abort();
     try {
       const folder = await this.shell.invoke("PreviewManager.getLocalImagePath");
       if (!folder) throw new Error("the preview has no folder for pictures");
       const page = this.shell.driveWindows.getWindowByBizId(previewPage)?.page;
-      await this.start(file, page, { savePath: previewImageFile(folder, storeId, name) });
+      const savePath = previewImageFile(folder, storeId, name);
+      return await new Promise<string>((resolve, reject) => {
+        const onBegun = (download: Download): void => {
+          if (leaving.signal.aborted) download.cancel();
+          else leaving.signal.addEventListener("abort", () => download.cancel());
+        };
+        const onDone = (state: DownloadState): void => resolve(state === "completed" ? savePath : "");
+        this.start(file, page, { savePath, onBegun, onDone }, true).catch(reject);
+      });
     } catch (error) {
       this.log.error(`${name} is not downloaded:`, error);
+      return "";
     }
   }
 
@@ -60,9 +82,9 @@ export class ContentDownloads {
     return pathname + search;
   }
 
-  private async start(file: HistoryFile, page: Page | undefined, plan: Plan): Promise<void> {
+  private async start(file: HistoryFile, page: Page | undefined, plan: Plan, isOnlyLook = false): Promise<void> {
     if (!page) throw new Error("the window that asked is gone");
-    const { href } = await this.open(file);
+    const { href } = await this.open(file, isOnlyLook);
     this.plans.set(href, [...(this.plans.get(href) ?? []), plan]);
     page.download(href);
   }
@@ -88,10 +110,10 @@ export class ContentDownloads {
     else this.plans.delete(href);
     if (plan.savePath) download.setSavePath(plan.savePath);
     download.on("done", (state: DownloadState) => {
-      if (state === "completed") plan.onCompleted?.();
-      else this.log.warn(`a download has ended: ${state}`);
-      if (state === "interrupted") plan.onFailed?.();
+      if (state !== "completed") this.log.warn(`a download has ended: ${state}`);
+      plan.onDone(state);
     });
+    plan.onBegun?.(download);
   }
 }
 

@@ -49,6 +49,16 @@ function useFolderFiles({ curSpaceId: spaceId, previewParentId, curSpaceSortType
   return { children, readAgain };
 }
 
+/** To look at a file makes it the latest one: in their new order the same two would follow each other for ever. */
+const inFirstOrder = (children: () => readonly UIFileItem[]) =>
+  computed<readonly UIFileItem[]>((before = []) => {
+    const places = new Map(before.map(({ id }, index) => [id, index]));
+    const placeOf = ({ id }: UIFileItem): number => places.get(id) ?? -1; // what is new comes first
+    return children()
+      .filter(isNormalFile)
+      .toSorted((one, other) => placeOf(one) - placeOf(other));
+  });
+
 /** The list that the main window has told, for as long as the component lives. */
 export function usePreviewFiles(): PreviewFiles {
   const { curFocusView, ...request } = useStore().state.file;
@@ -56,7 +66,7 @@ export function usePreviewFiles(): PreviewFiles {
 
   if (curFocusView.type === "recent") {
     const { children, read } = useRecentFiles();
-    return { files: onlyFiles(() => children.value), reading: read(), readAgain: read };
+    return { files: inFirstOrder(() => children.value), reading: read(), readAgain: read };
   }
   if (curFocusView.type === "search") {
     const {

@@ -1,0 +1,130 @@
+import { flushPromises } from "@vue/test-utils";
+import { expect, test } from "vitest";
+import type { FileRow } from "@/common/contract/fileRow";
+import { firstFocusView, type FocusView } from "@/common/store/modules/folder";
+import { OperationCodes } from "@/renderer/items/DriveConstants";
+import { fileOf } from "@/renderer/files/operations/operations.fixture";
+import { storedRow } from "@/renderer/files/folder/folders.fixture";
+import Preview from "@/renderer/pages/preview/Preview.vue";
+import type { FakeService } from "@/renderer/platform/fakeService";
+import { openTestPage } from "@/renderer/testPage.fixture";
+
+const everything = Object.values(OperationCodes);
+const rowOf = (name: string): FileRow => storedRow(name, { space_id: "s", father_id: "s_d1" });
+
+async function openPreview(
+  names: readonly string[],
+  shown: string,
+  answer: FakeService = () => undefined,
+  type: FocusView["type"] = "normalSpace",
+) {
+  const rows = { value: names.map(rowOf) };
+  const normalSpace = { curSpaceId: "s", previewParentId: "s_d1", previewFileId: "", curSpaceSortType: "ModifyTime|down" };
+  const asked: unknown[][] = [];
+  const page = await openTestPage(Preview, {
+    prepare: ({ store }) =>
+      store.commit("file_updatePreviewContext", {
+        curPreviewType: type,
+        curPreviewFrom: "nimbra",
+        curPreviewFile: fileOf(shown),
+        curFocusView: { ...firstFocusView, type, normalSpace },
+        globalSearchKeyword: "",
+        searchFolderId: "",
+        searchRoomId: "",
+        searchContactVid: "",
+      }),
+    async service(method, args) {
+      const own = await answer(method, args);
+      if (own !== undefined) return own;
+      if (method === "FileAuthManager.getFileAuthSetting")
+        return { share_auth: {}, role_info: { role: { auth: 2 }, allow_operations: everything } };
+      if (method === "FileAuthManager.getFileRoleInfo")
+        return (args[0] as string[]).map((file_id) => ({ file_id, role_info_simple_json: { allow_operations: everything } }));
+      if (method.endsWith("AndFilterType")) {
+        asked.push([...args]);
+        return { fileList: rows.value };
+      }
+      return method.endsWith("getRecentFiles") ? rows.value : undefined;
+    },
+  });
+  await flushPromises();
+  return {
+    ...page,
+    asked,
+    title: () => page.root.querySelector("h1")?.textContent?.trim(),
+    listed: () => Array.from(page.root.querySelectorAll("[role=option]"), ({ textContent }) => textContent?.trim()),
+    press: async (key: string) => {
+      document.body.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+      await flushPromises();
+    },
+    change: async (left: readonly string[]) => {
+      rows.value = left.map(rowOf);
+      page.platform.Sse.emit("folders_changed", { folderIds: ["s_d1"], movedIds: [] });
+      await flushPromises();
+    },
+  };
+}
+
+test("the keys go from picture to picture and end at the last one; a file that goes leaves its place to the one before it", async () => {
+  const { title, press, change, asked, listed } = await openPreview(["a1.png", "b2.txt", "c3.png", "d4.png"], "a1.png");
+  expect(asked[0]).toEqual(["s", "s_d1", null, null, 3, false]);
+  const seen = [];
+  for (const key of ["ArrowRight", "ArrowDown", "ArrowRight", "ArrowLeft"]) {
+    await press(key);
+    seen.push(title());
+  }
+  expect(seen).toEqual(["c3.png", "d4.png", "d4.png", "c3.png"]);
+  await change(["a1.png", "b2.txt", "d4.png"]);
+  expect(title()).toBe("b2.txt");
+  await change(["d4.png"]);
+  expect(title()).toBe("d4.png");
+  await change([]);
+  expect([title(), listed()]).toEqual([undefined, []]);
+});
+
+test("a program starts for the file that the window was opened for, and for none that somebody steps past", async () => {
+  const started: unknown[] = [];
+  const { root, title } = await openPreview(["a1.zip", "b2.zip"], "a1.zip", (method, args) => {
+    if (method === "MissionManager.add") started.push(args[0]);
+    if (method.endsWith("getFileCheckVirus")) return 0;
+    return method === "MissionManager.add" ? [1] : undefined;
+  });
+  await expect.poll(() => started).toHaveLength(1);
+  for (const at of [1, 0]) {
+    root.querySelectorAll<HTMLElement>("[role=option]")[at]?.click();
+    await flushPromises();
+  }
+  expect([title(), root.textContent?.includes("该文件暂不支持预览")]).toEqual(["a1.zip", true]);
+  expect(started).toHaveLength(1);
+});
+
+test("nothing shows before its watermark is known, and while the server is silent it has one", async () => {
+  let answer = (_setting: object): void => {};
+  const { root } = await openPreview(["a1.png"], "a1.png", (method) =>
+    method.endsWith("getFileAuthSetting") ? new Promise((resolve) => (answer = resolve)) : undefined,
+  );
+  const seen = (): readonly boolean[] =>
+    [".nb_previewImage", ".nb_previewWaterMark"].map((part) => root.querySelector(part) !== null);
+  expect(seen()).toEqual([false, false]);
+  await expect.poll(seen, { timeout: 4_000 }).toEqual([true, true]);
+  answer({ share_auth: {}, role_info: { role: { auth: 2 }, allow_operations: everything } });
+  await expect.poll(seen).toEqual([true, false]);
+});
+
+test("among the recent files the one that is looked at becomes the latest, and stays where it was", async () => {
+  const names = ["a1.png", "b2.png", "c3.png"];
+  const recent = (order: readonly string[]) => order.map((name, at) => ({ ...rowOf(name), recentOperateTime: 9 - at }));
+  let rows = recent(names);
+  const { press, title, listed, platform } = await openPreview(
+    names,
+    "a1.png",
+    (method) => (method.endsWith("getRecentFiles") ? rows : undefined),
+    "recent",
+  );
+  await press("ArrowRight");
+  rows = recent(["b2.png", "a1.png", "c3.png"]);
+  platform.Sse.emit("folders_changed", { folderIds: ["s_d1"], movedIds: [] });
+  await flushPromises();
+  await press("ArrowRight");
+  expect([title(), listed()]).toEqual(["c3.png", names]);
+});
