@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
@@ -15,7 +15,12 @@ test("two members share a space for a day: made, filled, read only, tidied up, h
   onTestFinished(() => rm(profile, { recursive: true, force: true }));
   const openedFiles = await catchOpenedFiles(profile);
   const { control, mainWindow: own } = await startForTest(context, { profile });
-  const { mainWindow: others, control: theirs, browser: theirBrowser } = await startForTest(context, { join: profile });
+  const {
+    mainWindow: others,
+    control: theirs,
+    browser: theirBrowser,
+    profile: theirProfile,
+  } = await startForTest(context, { join: profile });
   const { vid } = await control.halyx();
   const colleague = (await theirs.halyx()).vid;
   const colleagueName = (await control.members()).find((member) => member.vid === colleague)?.name ?? "";
@@ -54,6 +59,8 @@ test("two members share a space for a day: made, filled, read only, tidied up, h
   await writeFile((await openedFiles()).trim(), "我的修改");
   await (await pageNamed(theirBrowser, "systemDialog.html")).getByText("查看文件位置").click();
   await expect.poll(openedFiles, { timeout: 10_000 }).toMatch(/资料\n$/);
+  const driveFolder = () => readdir(join(theirProfile, "NimbraLocal"), { recursive: true });
+  await expect.poll(driveFolder).toContainEqual(expect.stringMatching(`/${name}/资料$`));
   await rowOf(others, "合同.txt").click({ button: "right" });
   await entryOf(others, "文件详情").waitFor();
   expect(await entryOf(others, "重命名").count()).toBe(0);

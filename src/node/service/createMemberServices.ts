@@ -37,7 +37,7 @@ export type MemberServices = ReturnType<typeof createMemberServices>;
 /** Builds anew for each sign-in what belongs to one. What has to end before its store closes says so by `signIn.onEnd`. */
 export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: Parts) {
   const { sseManager, directoryStores, lifeCycler, reports, shell, plugIn } = parts;
-  const { invokeShell } = host;
+  const { invokeShell, preference } = host;
   const getServer = () => parts.rest.getAdminServerConfig();
   signIn.signal.addEventListener("abort", () => {
     sseManager.endAll();
@@ -52,7 +52,8 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     services: files,
   } = createMemberFiles(signIn, {
     ...parts,
-    ...host,
+    invokeShell,
+    preference,
     reports: reports.services.ReportManager,
     getServer,
     broadcast: (message) => sseManager.broadcast(message),
@@ -72,7 +73,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
   };
   const { FileListFetcher: fetcher, RoomManager, UserSettingManager: userSettings } = services;
   servePlugin(plugIn, signIn, { disk, missions, lists: fetcher, spaces: RoomManager, userSettings, shell });
-  const repair = new PathRepair(signIn, host.preference);
+  const repair = new PathRepair(signIn, preference);
   void lifeCycler.onAppDidLogin(signIn, [
     () => missions.setupMissions().then(() => services.FileOperationManager.restore()), // after a failure the first who needs them tries again
     () => services.ReportAdminLogManager.reportAdminLog(Vorlix_AdminLogType.kAdminLogLogin),
