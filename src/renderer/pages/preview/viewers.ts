@@ -2,6 +2,8 @@ import type { Component } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import type { PreviewFooterAction } from "@/renderer/items/DriveConstants";
 import PreviewDocument from "@/renderer/pages/preview/document/PreviewDocument.vue";
+import PreviewMusic from "@/renderer/pages/preview/player/PreviewMusic.vue";
+import PreviewVideo from "@/renderer/pages/preview/player/PreviewVideo.vue";
 import PictureViewer from "@/renderer/pages/preview/PictureViewer.vue";
 
 export type FooterAction = keyof typeof PreviewFooterAction;
@@ -39,5 +41,7 @@ export type ViewerKind = "image" | "video" | "audio" | "document";
 /** A kind without a viewer shows the card of a file that can't be shown. */
 export const viewers: Readonly<Partial<Record<ViewerKind, Component>>> = {
   image: PictureViewer,
+  video: PreviewVideo,
+  audio: PreviewMusic,
   document: PreviewDocument,
 };
