@@ -1,6 +1,7 @@
 /** `npm run bench [-- GROUP]` prints a line a figure: name, value, aim, and "ok" or "short". "transfer" takes in all of "transfer-…". */
 import { measureBrowser } from "./browser";
 import { measureClient } from "./client";
+import { measureContacts } from "./contacts";
 import type { Figure } from "./figure";
 import { measurePages } from "./pages";
 import { measureRuntime } from "./runtime";
@@ -17,6 +18,7 @@ const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
   shell: measureShell,
   pages: measurePages,
   browser: measureBrowser,
+  contacts: measureContacts,
   stores: measureStores,
   client: measureClient,
   "transfer-large": measureLargeTransfers,

@@ -274,6 +274,7 @@ test("people are picked by keyboard alone, and the pointer leaves it on the row 
   await page.getByRole("checkbox", { name: "测试组" }).click();
   expect(await press("ArrowDown")).toBe("硬件工程部");
   expect(await press("ArrowRight")).toBe("硬件工程部");
+  await page.getByRole("treeitem", { name: "陈列与展陈组" }).waitFor();
   expect(await press("ArrowDown")).toBe("陈列与展陈组");
   expect(await chosen()).toHaveLength(4);
   await page.getByRole("heading").click();

@@ -4,24 +4,32 @@ import { shallowReactive, shallowRef, toRaw } from "vue";
 export type TreeFields = Readonly<Record<"key" | "label" | "leaf" | "disabled" | "children", string>>;
 export type TreeKey = string | number;
 
-export type TreeNode<Row extends object = object> = {
-  /** Of all nodes that this tree has ever had. */
-  readonly id: number;
-  /** What it shows. A change of its fields is drawn; the invisible top has none. */
-  data: Row;
-  /** The invisible top is 0. */
-  readonly level: number;
-  readonly parent: TreeNode<Row> | undefined;
-  readonly key: TreeKey;
-  readonly isLeaf: boolean;
-  isExpanded: boolean;
+export class TreeNode<Row extends object = object> {
+  isExpanded = false;
   /** Its children are on their way. */
-  isLoading: boolean;
+  isLoading = false;
   /** Nothing before they have come. */
   children: Array<TreeNode<Row>> | undefined;
   /** Among its parent's children, from 1 on. */
-  position: number;
-};
+  position = 0;
+
+  constructor(
+    /** Of all nodes that this tree has ever had. */
+    readonly id: number,
+    /** As it was given. */
+    public row: Row,
+    readonly parent: TreeNode<Row> | undefined,
+    /** The invisible top is 0. */
+    readonly level: number,
+    readonly key: TreeKey,
+    readonly isLeaf: boolean,
+  ) {}
+
+  /** What it shows. A change of its fields is drawn: of thousands of rows only the few on view have to tell of one. */
+  get data(): Row {
+    return shallowReactive(this.row) as Row;
+  }
+}
 
 /** Called again, it replaces the children. */
 export type Resolve<Row> = (rows: readonly Row[]) => void;
@@ -41,7 +49,7 @@ export class Tree<Row extends object> {
     private readonly load: LoadChildren<Row>,
     private readonly fields: TreeFields,
   ) {
-    this.top = { ...this.createNode({} as Row), level: 0, isLeaf: false };
+    this.top = new TreeNode(this.count++, {} as Row, undefined, 0, "", false);
   }
 
   /** Opens these branches, those that are still to be read as soon as they come. */
@@ -99,7 +107,7 @@ export class Tree<Row extends object> {
     const raw = typeof row === "object" ? toRaw(row) : undefined;
     const key = typeof row === "object" ? this.read(row, "key") : row;
     for (const node of among) {
-      if (toRaw(node.data) === raw || (key !== "" && node.key === key)) return node;
+      if (toRaw(node.row) === raw || (key !== "" && node.key === key)) return node;
       const below = node.children && this.find(row, node.children);
       if (below) return below;
     }
@@ -113,19 +121,9 @@ export class Tree<Row extends object> {
     return (row as Readonly<Record<string, unknown>>)[this.fields[field]];
   }
 
-  private createNode(row: Row, parent?: TreeNode<Row>): TreeNode<Row> {
-    const node: TreeNode<Row> = {
-      id: this.count++,
-      data: shallowReactive(row) as Row,
-      level: (parent?.level ?? 0) + 1,
-      parent,
-      key: (this.read(row, "key") ?? "") as TreeKey,
-      isLeaf: Boolean(this.read(row, "leaf")),
-      isExpanded: false,
-      isLoading: false,
-      children: undefined,
-      position: 0,
-    };
+  private createNode(row: Row, parent: TreeNode<Row>): TreeNode<Row> {
+    const key = (this.read(row, "key") ?? "") as TreeKey;
+    const node = new TreeNode(this.count++, row, parent, parent.level + 1, key, Boolean(this.read(row, "leaf")));
     const children = this.read(row, "children");
     if (Array.isArray(children) && children.length > 0)
       node.children = children.map((child: Row) => this.createNode(child, node));
@@ -142,7 +140,7 @@ export class Tree<Row extends object> {
       const child = known.get(made.key);
       known.delete(made.key);
       if (!child || child.isLeaf !== made.isLeaf) return made;
-      child.data = made.data;
+      child.row = made.row;
       if (made.children || !child.isExpanded) child.children = made.children;
       return child;
     });
@@ -152,9 +150,10 @@ export class Tree<Row extends object> {
   }
 
   private openWanted(nodes: ReadonlyArray<TreeNode<Row>>): void {
+    if (this.wanted.size === 0) return;
     for (const node of nodes) {
       if (this.wanted.delete(node.key) && !node.isExpanded) this.toggle(node);
-      if (this.wanted.size > 0 && node.children) this.openWanted(node.children);
+      if (node.children) this.openWanted(node.children);
     }
   }
 
