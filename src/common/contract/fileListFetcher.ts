@@ -27,6 +27,19 @@ type Order = [sortType?: number, isAscending?: boolean];
 /** A `pageSize` of 0 is the whole folder. */
 type Page = [offset?: number, pageSize?: number];
 
+/** The server's record of a deleted file or folder, as far as pages need it. */
+export type TrashItem = {
+  readonly file_id: string;
+  readonly file_type: number;
+  readonly name: string;
+  readonly size: string;
+  readonly thumb: string;
+  /** When it was deleted, in seconds, by whom and in which space. */
+  readonly oper_time: number;
+  readonly recycle_del_vid: string;
+  readonly recycle_ori_space_id: string;
+};
+
 /**
  * Folders of spaces. The space's own id stands for its top. `isLocal`: what is stored already; else after the server.
  * `isActiveFetchList`: a member waits for it. Nothing is answered without ids.
@@ -77,8 +90,8 @@ export const FileListFetcher = {
   hasListedAll: new Call<() => Promise<boolean>>(),
   /** Those that are gone, or lie below the folder. */
   checkFilesRemovedInDir: new Call<(fileIds: readonly string[], folderId: string) => Promise<readonly string[]>>(),
-  /** The server's records of what lies in the company's trash. */
-  getTrashList: new Call<() => Promise<readonly object[]>>(),
+  /** What lies in the company's trash. */
+  getTrashList: new Call<() => Promise<readonly TrashItem[]>>(),
   updateFileInfoFromServer: new Call<(fileId: string) => Promise<FileRow | null>>(),
   /** Keeps nothing of it. */
   fetchFileInfoFromServer: new Call<(fileId: string) => Promise<FileRow>>(),

@@ -4,7 +4,12 @@ export type FileListViewType = "list" | "grid";
 
 /** Which columns a list has; the name is always there. */
 export type FileListColumns = Partial<
-  Readonly<Record<"status" | "modifyTime" | "expireTime" | "openTime" | "owner" | "updator" | "size", boolean>>
+  Readonly<
+    Record<
+      "status" | "modifyTime" | "expireTime" | "openTime" | "deleteTime" | "owner" | "updator" | "deleter" | "space" | "size",
+      boolean
+    >
+  >
 >;
 
 export type FileListProps = {

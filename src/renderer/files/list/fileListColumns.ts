@@ -7,7 +7,7 @@ export type FileListColumn = {
   /** By what a click on the title sorts. */
   readonly sortKey?: string;
   /** Its place in the row, which has the width. */
-  readonly place: "status" | "time" | "by" | "size";
+  readonly place: "status" | "time" | "by" | "space" | "size";
 };
 
 const columns: readonly FileListColumn[] = [
@@ -15,8 +15,11 @@ const columns: readonly FileListColumn[] = [
   { key: "modifyTime", title: "最近更新", sortKey: "ModifyTime", place: "time" },
   { key: "expireTime", title: "过期时间", sortKey: "ModifyTime", place: "time" },
   { key: "openTime", title: "最近浏览", sortKey: "open_time", place: "time" },
+  { key: "deleteTime", title: "删除时间", sortKey: "ModifyTime", place: "time" },
   { key: "owner", title: "创建者", sortKey: "CreaterName", place: "by" },
   { key: "updator", title: "更新者", sortKey: "CreaterName", place: "by" },
+  { key: "deleter", title: "删除者", sortKey: "CreaterName", place: "by" },
+  { key: "space", title: "空间", sortKey: "space", place: "space" },
   { key: "size", title: "大小", sortKey: "FileSize", place: "size" },
 ];
 

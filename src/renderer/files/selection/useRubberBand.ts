@@ -1,11 +1,12 @@
 import { onScopeDispose, shallowRef } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import type { FileListHandle, RowPlace } from "@/renderer/files/list/FileListProps";
-import type { FilesPage } from "@/renderer/files/filesPage";
+import type { FilesSelection, FilesView } from "@/renderer/files/filesPage";
 import { muteNextClick } from "@/renderer/files/selection/muteNextClick";
 import { useStore } from "@/renderer/platform/useStore";
 
 type Point = { readonly x: number; readonly y: number };
+type RowsToChoose = { readonly view: Pick<FilesView, "getDataSource">; readonly selection: FilesSelection };
 
 /** A hand that trembles draws no frame, and one that is drawn by mistake chooses nothing. */
 const shortestPressMs = 50;
@@ -27,7 +28,7 @@ const overlap = (a: RowPlace, b: RowPlace): boolean =>
   a.x <= b.x + b.width && b.x <= a.x + a.width && a.y <= b.y + b.height && b.y <= a.y + a.height;
 
 /** Chooses files by a frame that is drawn over them, from empty space on. The browser scrolls, and the frame follows. */
-export function useRubberBand({ view, selection }: Pick<FilesPage, "view" | "selection">, list: () => FileListHandle | null) {
+export function useRubberBand({ view, selection }: RowsToChoose, list: () => FileListHandle | null) {
   const store = useStore();
   /** On the screen. */
   const frame = shallowRef<RowPlace>();

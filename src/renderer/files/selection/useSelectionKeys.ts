@@ -8,7 +8,7 @@ import type { useSelection } from "@/renderer/files/selection/useSelection";
 import { useStore } from "@/renderer/platform/useStore";
 
 type SelectionKeysHost = {
-  readonly view: FilesView;
+  readonly view: Pick<FilesView, "getDataSource">;
   readonly selection: ReturnType<typeof useSelection>;
   readonly openFolder: (folder: UIFileItem) => unknown;
   readonly list: () => FileListHandle | null;

@@ -16,13 +16,16 @@ const systemFailure = "系统失败，请稍候重试";
 /** Their pages have something to show without an answer, or show the failure in its place. */
 const quiet: readonly string[] = [
   "createRoom",
+  "deleteDirectoryOrFileInRecycle",
   "getFileAuthSetting",
   "getFileRoleInfo",
   "getHalyxSetting",
   "getMemberInfoList",
   "getPartyListByUin",
   "getRecentFiles",
+  "getRestorePathInRecycle",
   "getRoomListExceptTrashRoom",
+  "restoreDirectoryOrFileInRecycle",
   "getUserDetail",
   "getUsersCount",
   "updateRoomInfoByRoomId",

@@ -1,0 +1,100 @@
+import { computed, shallowRef } from "vue";
+import { VersionState } from "@/common/constants/fileItem";
+import type { TrashItem } from "@/common/contract/fileListFetcher";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { useMessages } from "@/renderer/components/overlay/overlays";
+import { useAliasNames } from "@/renderer/files/folder/useAliasNames";
+import { useMemberNames } from "@/renderer/members/useMemberNames";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+import { useStore } from "@/renderer/platform/useStore";
+import { readSpaces } from "@/renderer/spaces/readSpaces";
+
+type Order = { readonly sortKey: string; readonly sortType: "up" | "down" };
+
+const byText = new Intl.Collator("zh-CN", { numeric: true });
+
+/** What the company's members have deleted, and may have back. */
+export function useTrash() {
+  const { invoke } = usePlatform();
+  const messages = useMessages();
+  const store = useStore();
+  const { getAliasNameMapData } = useAliasNames();
+  const { getNameOrAliasNameById } = useMemberNames();
+  const logger = new Logger("renderer/recycle");
+
+  readSpaces();
+  const items = shallowRef<readonly TrashItem[]>([]);
+  const state = shallowRef<"loading" | "failed" | "ready">("loading");
+  const order = shallowRef<Order>({ sortKey: "ModifyTime", sortType: "down" });
+
+  /** Lists know their rows by numbers. Each file keeps its own, so that what is chosen stays so. */
+  const keys = new Map<string, number>();
+  function keyOf(id: string): number {
+    const key = keys.get(id) ?? keys.size + 1;
+    keys.set(id, key);
+    return key;
+  }
+  const spaces = computed(() => new Map(store.state.folder.spaceList.map(({ id, name }) => [id, name])));
+  const rowOf = (item: TrashItem): UIFileItem =>
+    ({
+      id: item.file_id,
+      fileItemId: keyOf(item.file_id),
+      type: item.file_type,
+      name: item.name,
+      size: item.size,
+      thumbFileId: item.thumb,
+      lastUpdateTime: item.oper_time,
+      updateVid: item.recycle_del_vid,
+      updateName: "",
+      topId: item.recycle_ori_space_id,
+      roomName: spaces.value.get(item.recycle_ori_space_id) ?? "",
+      versionState: VersionState.Not_Synced_Download,
+    }) as UIFileItem;
+
+  const compare: Readonly<Record<string, (one: UIFileItem, other: UIFileItem) => number>> = {
+    ModifyTime: (one, other) => one.lastUpdateTime - other.lastUpdateTime,
+    FileSize: (one, other) => Number(one.size) - Number(other.size),
+    FileName: (one, other) => byText.compare(one.name, other.name),
+    CreaterName: (one, other) => byText.compare(getNameOrAliasNameById(one.updateVid), getNameOrAliasNameById(other.updateVid)),
+    space: (one, other) => byText.compare(one.roomName, other.roomName),
+  };
+  const rows = computed(() => {
+    const { sortKey, sortType } = order.value;
+    const sorted = items.value.map(rowOf).toSorted(compare[sortKey]);
+    return sortType === "up" ? sorted : sorted.toReversed();
+  });
+
+  let newest = 0;
+  async function load(): Promise<void> {
+    const turn = ++newest;
+    try {
+      const found = await invoke("FileListFetcher.getTrashList");
+      if (turn !== newest) return;
+      if (!found) throw new Error("nobody has answered");
+      items.value = found;
+      state.value = "ready";
+      getAliasNameMapData(found.map((item) => ({ update_vid: item.recycle_del_vid, creater_vid: "" })));
+    } catch (error) {
+      if (turn !== newest) return;
+      logger.error("the recycle bin could not be read", error);
+      messages.toast({ type: "error", message: "获取回收站数据失败" });
+      if (state.value !== "ready") state.value = "failed"; // what was read before stays
+    }
+  }
+
+  return {
+    rows,
+    state,
+    order,
+    load,
+    sort(sortKey: string): void {
+      const isAgain = order.value.sortKey === sortKey;
+      order.value = { sortKey, sortType: isAgain && order.value.sortType === "down" ? "up" : "down" };
+    },
+    remove(files: ReadonlyArray<Pick<UIFileItem, "id">>): void {
+      const gone = new Set(files.map(({ id }) => id));
+      items.value = items.value.filter((item) => !gone.has(item.file_id));
+    },
+  };
+}
