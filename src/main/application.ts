@@ -16,6 +16,7 @@ import { guardAutoRun } from "@/main/start/guardAutoRun";
 import { startUpdates } from "@/main/updates/startUpdates";
 import { reportLaunchTimes } from "@/main/start/reportLaunchTimes";
 import { listenToHalyx } from "@/main/faces/halyxMessages";
+import { addLettrioFace } from "@/main/faces/lettrio/addLettrioFace";
 import { addDriveFace } from "@/main/faces/nimbra/addDriveFace";
 import { createShellModules, listenToPages, publishToPages } from "@/main/pageRoads";
 import { startNotices } from "@/main/faces/startNotices";
@@ -44,8 +45,8 @@ export async function startApplication(host: ShellHost): Promise<void> {
   const mainService = createMainService(shell);
   const serviceStart = endLeftService(desktop).then(() => service.start());
   startReports(shell, host.preference);
-  const drive = addDriveFace(shell);
-  publishToPages(shell, { ...createShellModules(shell, mainService), ...drive });
+  const faces = { ...addDriveFace(shell), ...addLettrioFace(shell) };
+  publishToPages(shell, { ...createShellModules(shell, mainService), ...faces });
   listenToPages(shell);
   desktop.sessions.showFiles(() => ({
     media: shell.account.rootDirectory ? [shell.account.rootDirectory] : [],

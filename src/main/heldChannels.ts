@@ -10,4 +10,8 @@ export const heldChannels: ReadonlyArray<keyof WindowMessages> = [
   "jumpToNimbraHomepageFromOtherAccount",
   "MSG_MENU_SETTING",
   "MSG_WINDOW_BROWSER_LOAD_URL",
+  "jumpToLettrioHomepageFromOtherAccount",
+  "redirectRouter",
+  "showFormWindow",
+  "lettrio_docReady",
 ];

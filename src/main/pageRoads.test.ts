@@ -25,7 +25,6 @@ test("pages reach windows, boxes and clipboard by name; what is for trying out a
   await modules().mainService.broadcast("MSG_FILE_OPEN", "/a");
   expect(page.sent).toContainEqual({ channel: "MSG_FILE_OPEN", args: ["/a"] });
   await expect(modules().appConnectionManager.nimbra_winTest("a", {})).rejects.toThrow("nimbra_winTest");
-  expect(modules().LettrioWindowController).toBeUndefined();
 });
 
 test("pages know who is signed in and whether Halyx runs before they hear of a change", async () => {

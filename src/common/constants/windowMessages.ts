@@ -1,3 +1,4 @@
+import type { ShownDocument } from "@/common/contract/documentWindows";
 import type { MissionRecord } from "@/common/contract/missionManager";
 import type { Language } from "@/common/contract/shellModules";
 import type { AdvertFace } from "@/common/store/modules/advert";
@@ -121,6 +122,7 @@ export type WindowMessages = {
   jumpToSpaceFromFileAuthDialog: Jump;
   jumpToHomepage: None;
   jumpToNimbraHomepageFromOtherAccount: None;
+  jumpToLettrioHomepageFromOtherAccount: None;
   showErrorMessageFromMainProcess: (title: string, message: string) => void;
   create_lettrio: None;
   open_lettrio_list_page: None;
@@ -131,6 +133,14 @@ export type WindowMessages = {
   schema_change: (command: unknown) => void;
   /** To the blank window: the address to go to. */
   open_schema_url: (url: string) => void;
+  /** To a document window: see `LETTRIO_TYPE`. */
+  lettrio_docReady: (document: ShownDocument) => void;
+  url_change: (change: { readonly url: string; readonly startTime: number }) => void;
+  network_change: (isOnline: boolean) => void;
+  lettrio_unlockScreen: None;
+  /** Also into full screen and out of it. */
+  lettrio_windowMax: (windowId: number) => void;
+  lettrio_windowMin: (windowId: number) => void;
   MSG_WINDOW_LETTRIO_SHOW: None;
   MSG_WINDOW_LETTRIO_ENTERFULLSCREEN: None;
   MSG_WINDOW_LETTRIO_LEAVEFULLSCREEN: None;

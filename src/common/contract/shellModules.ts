@@ -1,5 +1,6 @@
 import type { WindowMessage } from "@/common/constants/windowMessages";
 import type { PublicUser } from "@/common/contract/account";
+import type { DocCookieKind, DocCookies, DocumentWindowOptions, WantedDocument } from "@/common/contract/documentWindows";
 import type { HalyxVidReply, MessageBox } from "@/common/contract/mainService";
 import type { WindowRef } from "@/common/contract/pageBridge";
 
@@ -36,6 +37,8 @@ export type CodePlace = { readonly code: string; readonly drive: string };
 /** One version: `fileId` names its content, as pages call the `store_id`. */
 export type HistoryFile = { readonly id: string; readonly name: string; readonly fileId: string };
 
+export type FileFilter = { readonly name: string; readonly extensions: readonly string[] };
+
 type OpenWindow = Promise<WindowRef | undefined>;
 
 /** What every build offers. */
@@ -67,6 +70,47 @@ type OwnModules = {
     readonly openExternalBrowser: (url: string) => Promise<void>;
     /** After a change of the proxy setting. */
     readonly updateSessionProxy: () => Promise<void>;
+  };
+  /** The windows of online documents, and the one that lists them. */
+  readonly LettrioWindowController: {
+    /** The JSON text of what the member has chosen, over a window of this face. */
+    readonly showOpenDialog: (
+      kind: "file" | "directory" | "all",
+      multiple: boolean,
+      withSize: boolean,
+      filters: readonly FileFilter[],
+    ) => Promise<string>;
+    readonly openWindow: (url: string, options?: PageWindowOptions) => OpenWindow;
+    readonly getOrOpenWindow: (request: PageWindowOptions & { readonly url: string }) => OpenWindow;
+    readonly openLettrioTmlStore: (options: { readonly query?: Readonly<Record<string, unknown>> }) => Promise<void>;
+    /** Of the document window that asks; nothing in any other. */
+    readonly getDocWindowId: () => Promise<number | undefined>;
+    readonly closeDocWindow: (documentId: string) => Promise<void>;
+    readonly foucsDocWindow: (documentId: string) => Promise<void>;
+    /** Of this face's window with the focus, by which Halyx finds it; "" without one. */
+    readonly getFocusWindowHandle: () => Promise<string>;
+    readonly getFocusWindowPosition: () => Promise<WindowBounds>;
+    /** An address of the documents service. One window for each document: a second request raises it. */
+    readonly openLettrioWindow: (url: string, options?: DocumentWindowOptions) => OpenWindow;
+    readonly openMainWindow: () => Promise<void>;
+    readonly getOrOpenMainWindow: () => OpenWindow;
+    readonly getInstanceMainWindow: () => OpenWindow;
+    readonly hideMainWindow: () => Promise<void>;
+    readonly insureMainWinowMoveTop: (place?: {
+      readonly position?: { readonly x?: number; readonly y?: number };
+      readonly needShowInCenter?: boolean;
+    }) => Promise<void>;
+    /** With `isPreRender` it stays hidden until it is asked for. */
+    readonly openMainFormWindow: (isPreRender?: boolean, query?: Readonly<Record<string, unknown>>) => Promise<void>;
+    /** Signs document windows in. Nothing after a failure. */
+    readonly setDocCookies: (kind?: DocCookieKind) => Promise<DocCookies | undefined>;
+    /** The document stands: tells how long that took. */
+    readonly reportLettrioInitTime: (documentId: string) => Promise<void>;
+    readonly destroyAndReInitCacheLettrioFrameworkWindowByType: (kind: "WORD" | "EXCEL") => Promise<void>;
+  };
+  readonly LettrioSchemaProtocolController: {
+    /** Opens the document's window, or raises it. */
+    readonly openlettrio: (document: WantedDocument, options?: { readonly from?: string }) => OpenWindow;
   };
   readonly LoginWindowController: {
     readonly openLoginWindow: (options?: { readonly from?: string }) => Promise<string | undefined>;
@@ -191,35 +235,8 @@ type OwnModules = {
   };
 };
 
-/** The faces for documents and boards; absent in a build without them. */
+/** The face for boards; absent in a build without it. */
 type OtherFaces = {
-  readonly LettrioWindowController: {
-    readonly showOpenDialog: (
-      kind: "file" | "directory" | "all",
-      multiple: boolean,
-      withSize: boolean,
-      further: readonly unknown[],
-    ) => Promise<string>;
-    readonly openWindow: (url: string, options?: PageWindowOptions) => OpenWindow;
-    readonly getOrOpenWindow: (request: PageWindowOptions & { readonly url: string }) => OpenWindow;
-    readonly openLettrioTmlStore: (options: { readonly query?: Readonly<Record<string, unknown>> }) => Promise<void>;
-    readonly getDocWindowId: () => Promise<number | undefined>;
-    readonly closeDocWindow: (id: number) => Promise<void>;
-    readonly foucsDocWindow: (id: number) => Promise<void>;
-    readonly getFocusWindowHandle: () => Promise<string>;
-    readonly getFocusWindowPosition: () => Promise<WindowBounds>;
-    readonly openLettrioWindow: (...args: unknown[]) => Promise<unknown>;
-    readonly openMainWindow: () => Promise<void>;
-    readonly getInstanceMainWindow: () => OpenWindow;
-    readonly hideMainWindow: () => Promise<void>;
-    readonly insureMainWinowMoveTop: (argument?: unknown) => Promise<void>;
-    readonly openMainFormWindow: (isHotRender: boolean, query?: Readonly<Record<string, unknown>>) => Promise<void>;
-    readonly setDocCookies: (type?: string) => Promise<Readonly<Record<string, string>> | undefined>;
-    readonly destroyAndReInitCacheLettrioFrameworkWindowByType: (type: string) => Promise<void>;
-  };
-  readonly LettrioSchemaProtocolController: {
-    readonly openlettrio: (document: object, options: { readonly from: string }) => Promise<unknown>;
-  };
   readonly ChalkraWindowController: { readonly insureMainWinowMoveTop: (argument?: unknown) => Promise<void> };
 };
 
@@ -259,6 +276,28 @@ export const shellModuleKinds = {
     openExternalBrowser: "call",
     updateSessionProxy: "call",
   },
+  LettrioWindowController: {
+    showOpenDialog: "missing",
+    openWindow: "missing",
+    getOrOpenWindow: "missing",
+    openLettrioTmlStore: "missing",
+    getDocWindowId: "missing",
+    closeDocWindow: "missing",
+    foucsDocWindow: "missing",
+    getFocusWindowHandle: "missing",
+    getFocusWindowPosition: "missing",
+    openLettrioWindow: "missing",
+    openMainWindow: "missing",
+    getOrOpenMainWindow: "missing",
+    getInstanceMainWindow: "missing",
+    hideMainWindow: "missing",
+    insureMainWinowMoveTop: "missing",
+    openMainFormWindow: "missing",
+    setDocCookies: "missing",
+    reportLettrioInitTime: "missing",
+    destroyAndReInitCacheLettrioFrameworkWindowByType: "missing",
+  },
+  LettrioSchemaProtocolController: { openlettrio: "missing" },
   LoginWindowController: {
     openLoginWindow: "call",
     closeLoginWindow: "call",

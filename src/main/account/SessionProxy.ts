@@ -1,4 +1,5 @@
 import { isIPv6 } from "node:net";
+import { LETTRIO_TYPE } from "@/common/constants/LettrioConstants";
 import { Logger } from "@/common/logsink";
 import type { Proxy, ProxyRecord } from "@/common/node/Proxy";
 import type { Sessions } from "@/desktop/types";
@@ -34,7 +35,8 @@ export class SessionProxy {
   }
 
   private all() {
-    return [this.sessions.default, this.sessions.named(outsidePartition)];
+    const { sessions } = this;
+    return [sessions.default, sessions.named(outsidePartition), sessions.named(LETTRIO_TYPE.SESSION_PARTITION)];
   }
 }
 

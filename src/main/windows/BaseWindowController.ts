@@ -1,4 +1,5 @@
 import { routingPage } from "@/common/constants/driveHost";
+import { LETTRIO_TYPE } from "@/common/constants/LettrioConstants";
 import type { WindowMessages } from "@/common/constants/windowMessages";
 import type { PageWindowOptions } from "@/common/contract/shellModules";
 import { Logger } from "@/common/logsink";
@@ -11,10 +12,11 @@ import { followWindow, type LoadOptions, type WindowHooks } from "@/main/windows
 import { outsidePartition } from "@/main/lib/outsidePartition";
 import type { EventCenter } from "@/main/lib/shellEvents";
 
-export const faceId = { drive: "com.quorvane.nimbra" } as const;
+export const faceId = { drive: "com.quorvane.nimbra", docs: "com.quorvane.lettrio" } as const;
 
 /** Our pages that hold web views, and the session of those. Pages never choose it. */
 const webViewPartitions: Readonly<Record<string, string>> = {
+  "document.html": LETTRIO_TYPE.SESSION_PARTITION,
   "preview.html": "default",
   "standaloneLogin.html": outsidePartition,
   "webview.html": outsidePartition,

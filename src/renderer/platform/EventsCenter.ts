@@ -1,3 +1,4 @@
+import { LETTRIO_TYPE } from "@/common/constants/LettrioConstants";
 import type { WindowMessages } from "@/common/constants/windowMessages";
 import type { BridgeListener, PageBridge } from "@/common/contract/pageBridge";
 
@@ -78,6 +79,7 @@ export function createEventsCenter(bridge: PageBridge) {
     jumpToSpaceFromFileAuthDialog: channel("jumpToSpaceFromFileAuthDialog"),
     jumpToHomepage: channel("jumpToHomepage"),
     jumpToNimbraHomepageFromOtherAccount: channel("jumpToNimbraHomepageFromOtherAccount"),
+    jumpToLettrioHomepageFromOtherAccount: channel("jumpToLettrioHomepageFromOtherAccount"),
     showErrorMessageFromMainProcess: channel("showErrorMessageFromMainProcess"),
     insufficientDiskSpace: channel("insufficientDiskSpace"),
 
@@ -91,6 +93,12 @@ export function createEventsCenter(bridge: PageBridge) {
     lettrioWindowShow: channel("MSG_WINDOW_LETTRIO_SHOW"),
     lettrioWindowEnterFullScreen: channel("MSG_WINDOW_LETTRIO_ENTERFULLSCREEN"),
     lettrioWindowLeaveFullScreen: channel("MSG_WINDOW_LETTRIO_LEAVEFULLSCREEN"),
+    documentReady: channel(LETTRIO_TYPE.DOCREADY),
+    documentUrlChange: channel(LETTRIO_TYPE.URL_CHANGE),
+    documentNetworkChange: channel(LETTRIO_TYPE.NETWORK_CHANGE),
+    screenUnlocked: channel(LETTRIO_TYPE.APP_UNLOCK_SCREEN),
+    documentWindowMax: channel(LETTRIO_TYPE.WINDOW_MAX),
+    documentWindowMin: channel(LETTRIO_TYPE.WINDOW_MIN),
     redirectRouter: channel("redirectRouter"),
     showFormWindow: channel("showFormWindow"),
     browserLoadUrl: channel("MSG_WINDOW_BROWSER_LOAD_URL"),

@@ -2,6 +2,7 @@ import { VersionState } from "@/common/constants/fileItem";
 import { pageChannels } from "@/common/constants/pageChannels";
 import type { Calls } from "@/common/contract/calls";
 import type { PageBridge } from "@/common/contract/pageBridge";
+import type { FileFilter } from "@/common/contract/shellModules";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import type { InvokeClient } from "@/common/invoke";
 import { isDirType } from "@/renderer/items/entryTypes";
@@ -127,15 +128,15 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
       return answer as readonly ChosenFile[];
     },
 
-    /** The same over a window of the documents, which not every build has. */
+    /** The same over a window of the documents, for files of some kinds alone. */
     showLettrioAppOpenDialog: async (
       kind: Kind,
       multiSelect = true,
       withSize = false,
-      further: readonly unknown[] = [],
+      filters: readonly FileFilter[] = [],
     ): Promise<readonly ChosenFile[]> => {
       try {
-        const answer = await shell().LettrioWindowController?.showOpenDialog(kind, multiSelect, withSize, further);
+        const answer = await shell().LettrioWindowController.showOpenDialog(kind, multiSelect, withSize, filters);
         return answer ? (JSON.parse(answer) as readonly ChosenFile[]) : [];
       } catch (error) {
         logFailure("showOpenDialog", error);

@@ -100,7 +100,10 @@ export function createServiceMembers(invoke: InvokeClient, getGlobal: GetGlobal)
 
     getNotifyCenterList: (query: NotifyQuery = {}) => invoke("NotifyManager.getList", query),
     getNotifyCenterRedPoint: (query: { readonly read_id?: string } = {}) => invoke("NotifyManager.getRedPoint", query),
-    invokeNativeLevelDB: (operation: StoreOperation, request: unknown) => invoke(`LettrioLevelDB.${operation}`, request),
+    invokeNativeLevelDB: <Name extends StoreOperation>(
+      operation: Name,
+      ...request: Parameters<Calls[`LettrioLevelDB.${Name}`]>
+    ) => invoke(`LettrioLevelDB.${operation}`, ...request),
     copyDoc: (docId: string, second = "") => invoke("DocManager.copyDoc", docId, second),
     blackboardLogin: pass(invoke, "BlackboardManager.login"),
 

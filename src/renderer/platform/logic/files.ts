@@ -30,6 +30,7 @@ export function createFileLogic(bridge: PageBridge, getGlobal: GetGlobal, invoke
   }
 
   async function openlettrio(file: OnlineDocument, { from = "" }: From = {}): Promise<void> {
+    const { id, url = "", name } = file;
     const { corpId } = shell().loginAccount;
     if (file.type) {
       const kind = isWordDocType(file.type) ? "doc" : "sheet";
@@ -37,7 +38,7 @@ export function createFileLogic(bridge: PageBridge, getGlobal: GetGlobal, invoke
       report({ itemname, CropID: corpId, DocID: file.id }, { biz: "lettrio" });
     }
     try {
-      await shell().LettrioSchemaProtocolController?.openlettrio(file, { from });
+      await shell().LettrioSchemaProtocolController.openlettrio({ id, url, name }, { from });
     } catch (error) {
       logger.error("openlettrio1 err:", error);
       throw error;
@@ -75,7 +76,7 @@ export function createFileLogic(bridge: PageBridge, getGlobal: GetGlobal, invoke
       const isChannel = typeof options === "string";
       const { corpId } = shell().loginAccount;
       report({ itemname: "n_template_view", corpid: corpId, channel1: isChannel ? options : channel }, { biz: "new_report" });
-      return shell().LettrioWindowController?.openLettrioTmlStore(isChannel ? {} : options);
+      return shell().LettrioWindowController.openLettrioTmlStore(isChannel ? {} : options);
     },
 
     copy: (text: string) => shell().clipboard.writeText(text),

@@ -52,7 +52,7 @@ export function createSystemLogic(getGlobal: GetGlobal, invoke: InvokeClient) {
 
     openTollan: async (): Promise<void> => {
       const options = { frame: true, show: true, height: 600, width: 900 };
-      const window = await shell().LettrioWindowController?.openWindow(routingPage, options);
+      const window = await shell().LettrioWindowController.openWindow(routingPage, options);
       await window?.onNavigated(() => {
         takeTollanChoice().catch((error: unknown) => logger.error("getTollanContent error =", error));
       });

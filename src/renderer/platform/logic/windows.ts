@@ -5,11 +5,11 @@ import type { PageWindowOptions, ShellModules } from "@/common/contract/shellMod
 import type { GetGlobal } from "@/renderer/platform/getGlobal";
 import { Logger } from "@/renderer/platform/Logger";
 
-type Documents = NonNullable<ShellModules["LettrioWindowController"]>;
+type Documents = ShellModules["LettrioWindowController"];
 
 const logger = new Logger("renderer/platform/shell/Logic");
 
-/** The own window and others. What belongs to documents and boards does nothing in a build without them. */
+/** The own window and others. What belongs to boards does nothing in a build without them. */
 export function createWindowLogic(bridge: PageBridge, getGlobal: GetGlobal) {
   const shell = () => getGlobal("mainProcessModule");
   const windows = () => shell().windowManager;
@@ -80,22 +80,22 @@ export function createWindowLogic(bridge: PageBridge, getGlobal: GetGlobal) {
       await window?.send(channel, ...args);
     },
 
-    openLettrioAppWindow: async (url: string, options: PageWindowOptions = {}) =>
-      documents()?.getOrOpenWindow({ url, ...options }),
-    openLettrioWindow: async (...args: Parameters<Documents["openLettrioWindow"]>) => documents()?.openLettrioWindow(...args),
-    openLettrioMainWindow: async () => documents()?.openMainWindow(),
-    getLettrioMainWindow: async () => documents()?.getInstanceMainWindow(),
-    hideLettrioMainWindow: async () => documents()?.hideMainWindow(),
-    showLettrioMainWindow: async (argument?: unknown) => documents()?.insureMainWinowMoveTop(argument),
-    showLettrioMainFormWindow: async () => documents()?.openMainFormWindow(false),
-    getLettrioFocusWindowPosition: async () => documents()?.getFocusWindowPosition(),
-    destroyAndReInitCacheLettrioFrameworkWindowByType: async (type: string) =>
-      documents()?.destroyAndReInitCacheLettrioFrameworkWindowByType(type),
-    getDocWindowId: async () => documents()?.getDocWindowId(),
-    closeDocWindow: async (id: number) => documents()?.closeDocWindow(id),
-    foucsDocWindow: async (id: number) => documents()?.foucsDocWindow(id),
-    getFocusWindowHandle: async () => documents()?.getFocusWindowHandle(),
-    doclogin: async () => documents()?.setDocCookies(),
+    openLettrioAppWindow: (url: string, options: PageWindowOptions = {}) => documents().getOrOpenWindow({ url, ...options }),
+    openLettrioWindow: (...args: Parameters<Documents["openLettrioWindow"]>) => documents().openLettrioWindow(...args),
+    openLettrioMainWindow: () => documents().openMainWindow(),
+    getLettrioMainWindow: () => documents().getInstanceMainWindow(),
+    hideLettrioMainWindow: () => documents().hideMainWindow(),
+    showLettrioMainWindow: (...args: Parameters<Documents["insureMainWinowMoveTop"]>) =>
+      documents().insureMainWinowMoveTop(...args),
+    showLettrioMainFormWindow: () => documents().openMainFormWindow(false),
+    getLettrioFocusWindowPosition: () => documents().getFocusWindowPosition(),
+    destroyAndReInitCacheLettrioFrameworkWindowByType: (kind: "WORD" | "EXCEL") =>
+      documents().destroyAndReInitCacheLettrioFrameworkWindowByType(kind),
+    getDocWindowId: () => documents().getDocWindowId(),
+    closeDocWindow: (documentId: string) => documents().closeDocWindow(documentId),
+    foucsDocWindow: (documentId: string) => documents().foucsDocWindow(documentId),
+    getFocusWindowHandle: () => documents().getFocusWindowHandle(),
+    doclogin: () => documents().setDocCookies(),
     openBoard: async (argument?: unknown) => shell().ChalkraWindowController?.insureMainWinowMoveTop(argument),
   };
 }
