@@ -85,7 +85,7 @@ const script = `
   let size = 1, angle = 0;
   const actions = {
     changeSize: ({ index }) => { size = index === 2 ? 1 : Math.min(4, Math.max(0.25, size * (index === 1 ? 1.25 : 0.8))); sheet.style.zoom = size; },
-    rotate: () => { angle += 90; sheet.style.rotate = angle + "deg"; },
+    rotate: () => { angle += 90; for (const page of sheet.children) page.style.rotate = angle + "deg"; },
     isEdit: ({ data }) => { document.body.contentEditable = String(data === true); },
   };
   addEventListener("message", ({ data }) => actions[data?.func]?.(data));

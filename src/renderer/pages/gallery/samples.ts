@@ -86,6 +86,7 @@ export const windows: Readonly<Record<string, Component>> = {
   update: () => h(WindowFrame, { headerName: "更新版本" }, { windowFrame_content: () => h(Update, { forceUpdate: true }) }),
   "preview-picture": PreviewPicture,
   "preview-card": () => h(PreviewPanels, { kind: "card" }),
+  "preview-failure": () => h(PreviewPanels, { kind: "failure" }),
   "preview-password": () => h(PreviewPanels, { kind: "password" }),
   "system-message": () => h(SystemDialog, { question: systemMessage, shell: systemShell }),
   "system-files": () => h(SystemDialog, { question: systemFiles, shell: systemShell }),
