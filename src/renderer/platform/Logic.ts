@@ -1,3 +1,4 @@
+import { pageChannels } from "@/common/constants/pageChannels";
 import type { PageBridge } from "@/common/contract/pageBridge";
 import type { InvokeClient } from "@/common/invoke";
 import type { GetGlobal } from "@/renderer/platform/getGlobal";
@@ -17,6 +18,14 @@ export const createLogic = (bridge: PageBridge, getGlobal: GetGlobal, invoke: In
   /** Goes before an address of the drive server. */
   get serverBase(): string {
     return getGlobal("serverBase");
+  },
+  /** What the member answers to an offered version; `product` is the face that is renewed. */
+  updates: {
+    download: (product: string): void => bridge.send(pageChannels.autoUpdate, product),
+    install: (product: string, version: string | undefined): void => bridge.send(pageChannels.updateNow, product, version),
+    acceptHotUpdate: (product: string, version: string | undefined): void =>
+      bridge.send(pageChannels.hotUpdateNotice, product, version),
+    putOff: (): void => bridge.send(pageChannels.closeHotUpdate),
   },
   /** Boxes of the system's own look. */
   get Dialog() {

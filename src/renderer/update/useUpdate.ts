@@ -1,5 +1,4 @@
 import { computed, onScopeDispose, reactive, shallowRef } from "vue";
-import { pageChannels } from "@/common/constants/pageChannels";
 import type { UpdateInfo } from "@/common/contract/auxiliaryServices";
 import { lumiq, type UsageFields } from "@/common/lumiq";
 import { useMessages } from "@/renderer/components/overlay/overlays";
@@ -169,13 +168,13 @@ export function useUpdate({ isHotUpdate, isAdvanceUpdate = false, hotUpdateInfo,
         crossUpdateDownloaded: false,
       });
       startWatch();
-      window.desktop.send(pageChannels.autoUpdate, productName);
+      Logic.updates.download(productName);
       report("forceUpdate-updateAction");
     },
 
     async updatenNow(): Promise<void> {
       if (isCycle) return downloadInExternalBrowser();
-      window.desktop.send(pageChannels.updateNow, productName, updateInfo.value.version);
+      Logic.updates.install(productName, updateInfo.value.version);
       report("forceUpdate-quitAndInstallAction");
     },
 
@@ -183,7 +182,7 @@ export function useUpdate({ isHotUpdate, isAdvanceUpdate = false, hotUpdateInfo,
       if (state.updateDisabled) return;
       state.updateDisabled = true;
       try {
-        window.desktop.send(pageChannels.hotUpdateNotice, productName, hotUpdateInfo?.version);
+        Logic.updates.acceptHotUpdate(productName, hotUpdateInfo?.version);
       } catch (error) {
         logger.error("hotUpdate err：", error);
         state.updateDisabled = false;
