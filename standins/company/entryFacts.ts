@@ -8,17 +8,19 @@ export const entryId = (space: Space, isFolder: boolean, id: bigint | string): s
 /** The first content of a file. */
 export const storeIdOf = (id: string): string => `store.${id.slice(id.lastIndexOf(".") + 1)}`;
 
-/** Kinds of online documents, each with what its document ids begin with: older ones are bare numbers. */
-export const documentKinds: ReadonlyArray<readonly [kind: number, idStart: string]> = [
+/** Kinds of online documents, each with what its document ids have before and behind their number. */
+export const documentKinds: ReadonlyArray<readonly [kind: number, idStart: string, idEnd?: string]> = [
   [EntryType.kEntryWordV2, "w2_"],
   [EntryType.kEntryExcelV2, "e2_"],
-  [EntryType.kEntryCollectTable, "form_"],
-  [EntryType.kEntryWordV1, ""],
-  [EntryType.kEntryExcelV1, ""],
+  [EntryType.kEntryCollectTable, "c2_"],
+  [EntryType.kEntryWordV1, "", "_hx"],
+  [EntryType.kEntryExcelV1, "", "_hx"],
 ];
 
-export const documentIdOf = (kind: number, id: bigint | string): string =>
-  `${documentKinds.find(([known]) => known === kind)?.[1] ?? ""}${id}`;
+export function documentIdOf(kind: number, id: bigint | string): string {
+  const [, start = "", end = ""] = documentKinds.find(([known]) => known === kind) ?? [];
+  return `${start}${id}${end}`;
+}
 
 /** The folders that everybody's personal space begins with: for new online documents, and for files that go after a while. */
 export const ownFolders = { documents: "1", filehub: "2" } as const;

@@ -1,3 +1,4 @@
+import { documentAddressOf } from "@/common/wire/documents";
 import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
 import { MessageType, SpaceEvent } from "@/common/wire/messages";
 import { SpaceType } from "@/common/wire/spaces";
@@ -34,7 +35,8 @@ type Subjects = {
 };
 
 function describeAll({ company, colleague, space, file, document }: Subjects): NewMessage[] {
-  const documentUrl = `{server}/scrivo/word?docid=${document.facts.docId}&scode=${company.shareCodeOf(document)}`;
+  const shareCode = company.shareCodeOf(document);
+  const documentUrl = documentAddressOf("{server}", { page: "document", kind: "word", id: document.facts.docId, shareCode });
   const spaceEvent = { icon_url: "", space_id: space.id, file_id: file.id, dest_id: file.place.id };
   const usage = "企业存储空间已使用 92%，请在月底前联系管理员。查看用量";
   return [

@@ -1,5 +1,6 @@
 import { renderSVG } from "uqr";
 import { defaultAvatarPath } from "@/common/wire/account";
+import { readDocumentAddress } from "@/common/wire/documents";
 import type { World } from "../world";
 import { spaceIconCount } from "./config";
 import { builtAsset, newDevicePage } from "./newDevices";
@@ -28,7 +29,8 @@ const page = (title: string): Page => ({
 });
 
 /** What browsers and windows get from the server: pages to look at, avatars and icons. Nothing at any other address. */
-export async function findPage(world: World, { pathname, searchParams }: URL): Promise<Page | undefined> {
+export async function findPage(world: World, url: URL): Promise<Page | undefined> {
+  const { pathname, searchParams } = url;
   const { company } = world;
   const [, folder, name = "", file = ""] = pathname.split("/");
   if (pathname === "/webdisk/index")
@@ -38,7 +40,8 @@ export async function findPage(world: World, { pathname, searchParams }: URL): P
     const entry = company.entryOfCode(searchParams.get("k") ?? "");
     return page(entry && !entry.deletion ? entry.facts.name : company.name);
   }
-  if (folder === "scrivo") return page(company.holdersOf(searchParams.get("docid") ?? "")[0]?.facts.name ?? "文档已被删除");
+  const document = readDocumentAddress(url.href);
+  if (document && "id" in document) return page(company.holdersOf(document.id)[0]?.facts.name ?? "文档已被删除");
   if (folder === "assets") return builtAsset(name);
   if (folder !== "disk") return undefined;
   if (name === "online_kick") return newDevicePage(world, searchParams.get("code") ?? "");

@@ -1,3 +1,4 @@
+import { documentAddressOf } from "@/common/wire/documents";
 import { Vldiskfilecomm_EntryType as EntryType, Vldiskfilecomm_ObjectStatus as ObjectStatus } from "@/common/wire/files";
 import { RoleCodes, SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import type { Company } from "../company/company";
@@ -45,9 +46,10 @@ const isSheet = (kind: number): boolean => [EntryType.kEntryExcelV1, EntryType.k
 const isForm = (kind: number): boolean => kind === EntryType.kEntryCollectTable;
 
 export function documentUrlOf({ origin, company }: World, entry: Entry): string {
-  const { kind, docId } = entry.facts;
-  const page = isForm(kind) ? "form" : isSheet(kind) ? "excel" : "word";
-  return docId && `${origin}/scrivo/${page}?docid=${docId}&scode=${company.shareCodeOf(entry)}`;
+  const { kind, docId: id } = entry.facts;
+  if (!id || isForm(kind)) return id && documentAddressOf(origin, { page: "form", id });
+  const shareCode = company.shareCodeOf(entry);
+  return documentAddressOf(origin, { page: "document", kind: isSheet(kind) ? "excel" : "word", id, shareCode });
 }
 
 export const describeRole = (world: World, member: Member, place: Place) => {
