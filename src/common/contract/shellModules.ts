@@ -158,6 +158,8 @@ type OwnModules = {
   };
   readonly settingController: {
     readonly getLanguage: () => Promise<Language>;
+    /** What the member has set; `getLanguage` names the one that follows from it. */
+    readonly getChosenLanguage: () => Promise<Language | "systemLanguage">;
     readonly setLanguage: (language: Language | "systemLanguage") => Promise<void>;
     readonly getAutoLogin: () => Promise<boolean>;
     readonly setAutoLogin: (isOn: boolean) => Promise<void>;
@@ -330,7 +332,13 @@ export const shellModuleKinds = {
     setTollaan: "call",
     emit: "call",
   },
-  settingController: { getLanguage: "call", setLanguage: "call", getAutoLogin: "call", setAutoLogin: "call" },
+  settingController: {
+    getLanguage: "call",
+    getChosenLanguage: "call",
+    setLanguage: "call",
+    getAutoLogin: "call",
+    setAutoLogin: "call",
+  },
   CommonController: { getPath: "call", setCookie: "call" },
   mainService: {
     openFileInSystem: "call",

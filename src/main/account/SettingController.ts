@@ -8,6 +8,9 @@ const languages: ReadonlyArray<readonly [Language, readonly string[]]> = [
   ["zh-TW", ["zh-tw", "zh_tw", "zh-hk", "zh_hk"]],
 ];
 
+const findLanguage = (name: string): Language | undefined =>
+  languages.find(([, names]) => names.includes(name.toLowerCase()))?.[0];
+
 /** The language and automatic sign-in that the member has chosen. */
 export class SettingController implements ShellModule<"settingController"> {
   constructor(
@@ -16,9 +19,12 @@ export class SettingController implements ShellModule<"settingController"> {
   ) {}
 
   async getLanguage(): Promise<Language> {
-    const chosen = await this.preference.get<string>("language");
-    const wanted = (!chosen || chosen === "systemLanguage" ? this.systemLocale() : chosen).toLowerCase();
-    return languages.find(([, names]) => names.includes(wanted))?.[0] ?? "zh-CN";
+    const chosen = await this.getChosenLanguage();
+    return findLanguage(chosen === "systemLanguage" ? this.systemLocale() : chosen) ?? "zh-CN";
+  }
+
+  async getChosenLanguage(): Promise<Language | "systemLanguage"> {
+    return findLanguage((await this.preference.get<string>("language")) ?? "") ?? "systemLanguage";
   }
 
   async setLanguage(language: Language | "systemLanguage"): Promise<void> {

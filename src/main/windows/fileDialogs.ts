@@ -2,9 +2,15 @@ import { stat } from "node:fs/promises";
 import type { AppWindow, Dialogs } from "@/desktop/types";
 
 export type ChosenFile = { readonly path: string; readonly size?: number };
-export type ChoiceKind = "file" | "directory" | "all";
+/** "storage" is the place of the drive folder. */
+export type ChoiceKind = "file" | "directory" | "all" | "storage";
 
-const uploadTitles = { file: "上传文件", directory: "上传文件夹", all: "上传" } as const satisfies Record<ChoiceKind, string>;
+const titles = {
+  file: "上传文件",
+  directory: "上传文件夹",
+  all: "上传",
+  storage: "修改存储目录",
+} as const satisfies Record<ChoiceKind, string>;
 
 /** The member sees which window asks. */
 function bringUp(window: AppWindow | undefined): AppWindow | null {
@@ -19,7 +25,7 @@ export async function showSaveDialog(dialogs: Dialogs, mainWindow: AppWindow | u
   return (await dialogs.open(bringUp(mainWindow), options)) ?? cancel("User cancel save");
 }
 
-/** Files or folders of this machine, for an upload. */
+/** Files or folders of this machine, for an upload, or the folder in which the drive is to lie. */
 export async function showOpenDialog(
   dialogs: Dialogs,
   owner: AppWindow | undefined,
@@ -27,7 +33,8 @@ export async function showOpenDialog(
   multiple = true,
   withSize = false,
 ): Promise<readonly ChosenFile[]> {
-  const options = { title: uploadTitles[kind], files: kind !== "directory", folders: kind !== "file", multiple };
+  const files = kind === "file" || kind === "all";
+  const options = { title: titles[kind], files, folders: kind !== "file", multiple, createFolders: kind === "storage" };
   const paths = (await dialogs.open(bringUp(owner), options)) ?? cancel("User cancel upload");
   return Promise.all(paths.map(async (path) => (withSize ? { path, size: (await stat(path)).size } : { path })));
 }

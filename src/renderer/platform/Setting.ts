@@ -31,6 +31,7 @@ export function createSetting({ facts }: PageBridge, getGlobal: GetGlobal, invok
     getAutoLogin: () => shell().getAutoLogin(),
     setAutoLogin: (isOn: boolean) => shell().setAutoLogin(isOn),
     getLanguage: () => shell().getLanguage(),
+    getChosenLanguage: () => shell().getChosenLanguage(),
     setLanguage: (language: Language | "systemLanguage") => shell().setLanguage(language),
     /** The system's. */
     getLocale: (): string => facts.locale,

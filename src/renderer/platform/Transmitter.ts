@@ -118,7 +118,7 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
   return {
     /** Fails with the mark `__CANCEL__` when the member chooses nothing. */
     showOpenDialog: async (
-      kind: Kind,
+      kind: Kind | "storage",
       multiSelect = true,
       withSize = false,
       onMainWindow = true,

@@ -42,4 +42,6 @@ export const settings: Record<keyof typeof sameKeys, string> = {
   升级Nimbra版本: "Update Nimbra",
   同意: "Approve",
   拒绝: "Reject",
+  "文件迁移失败，所有文件仍在原来的位置": "The files could not be moved. All of them are where they were.",
+  "文件迁移中，请勿关闭程序": "Moving your files. Don't close the program.",
 };

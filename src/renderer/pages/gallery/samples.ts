@@ -38,6 +38,8 @@ import { fileMenu, longName } from "@/renderer/pages/gallery/sampleTexts";
 import Guide from "@/renderer/guides/Guide.vue";
 import Crashed from "@/renderer/pages/crashed/Crashed.vue";
 import LoginUnOpenHalyx from "@/renderer/pages/login/LoginUnOpenHalyx.vue";
+import MovingDialog from "@/renderer/pages/index/settings/MovingDialog.vue";
+import SettingsDialog from "@/renderer/pages/index/settings/SettingsDialog.vue";
 import Unreachable from "@/renderer/pages/index/space/Unreachable.vue";
 import SystemDialog from "@/renderer/pages/systemDialog/SystemDialog.vue";
 import FileOperationCard from "@/renderer/transfers/FileOperationCard.vue";
@@ -123,6 +125,8 @@ export const overlays: Readonly<Record<string, (page: PageOverlays) => unknown>>
     }),
   "taken-names": ({ openDialog }) => openDialog(FileOperationConflictDialog, { conflictFileList: sampleFiles.slice(0, 6) }),
   "taken-names-many": ({ openDialog }) => openDialog(FileOperationConflictDialog, { conflictFileList: sampleFiles }),
+  settings: ({ openDialog }) => openDialog(SettingsDialog, {}),
+  moving: ({ openDialog }) => openDialog(MovingDialog, {}),
   "sync-record": ({ openDialog }) => openDialog(TransmissionAssistant, {}),
   "update-needed": ({ openDialog }) => openDialog(ForceUpdateDialog, {}),
   "update-offered": ({ openDialog }) => openDialog(ForceUpdateDialog, { isAdvanceUpdate: true, forceUpdate: false }),

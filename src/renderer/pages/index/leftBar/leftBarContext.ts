@@ -15,6 +15,7 @@ export type LeftBarContext = {
   readonly showSpaceMembers: ReturnType<typeof useSpaceMemberDialog>["showSpaceMembers"];
   /** Opens the address book, at one of its members if need be. */
   readonly toggleContact: (target?: ContactTarget) => Promise<void>;
+  readonly openSettings: () => Promise<void>;
   readonly refeshContactData: () => void;
 };
 
