@@ -9,6 +9,7 @@ import { growCompany, growSecondCompany } from "./company/growCompany";
 import { growMessages } from "./company/growMessages";
 import { followNews } from "./company/news";
 import { SpaceChanges } from "./company/spaceChanges";
+import { DocumentService } from "./documents/DocumentService";
 import { Filehub } from "./drive/filehub";
 import type { NewDevice } from "./drive/newDevices";
 import { NoticeSockets } from "./drive/noticeSockets";
@@ -66,6 +67,7 @@ export type World = CompanyParts &
     readonly faults: Faults;
     readonly notices: NoticeSockets;
     readonly previews: Previews;
+    readonly documents: DocumentService;
     /** Where the drive server answers: what the links in its replies begin with. */
     origin: string;
     /** One for each company on the same servers, all with the same sessions. The sample's own comes first. */
@@ -115,6 +117,7 @@ export function openWorld({ companies, storage, ...shared }: Memory, storageFold
     storage: new Storage(storageFolder, storage, journal, faults),
     codes: new SignInCodes(),
     previews: new Previews(),
+    documents: new DocumentService(),
     scans: new Map(),
     phoneCodes: new Map(),
     newDevices: new Map(),

@@ -4,7 +4,7 @@ import { NoticeType } from "@/common/wire/notices";
 import { OperationCodes as codes, SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import type { Company } from "./company";
 import type { Member } from "./directory";
-import { documentIdOf, entryId, factsOf, storeIdOf } from "./entryFacts";
+import { documentIdOf, entryId, factsOf, linkKindOf, storeIdOf } from "./entryFacts";
 import { freeName, longestName, splitName } from "./names";
 import { tell } from "./news";
 import { Refusal } from "./refusal";
@@ -57,7 +57,8 @@ export class FileChanges {
   /** Another place for an online document, or a copy of a file that was shared. */
   link(by: Member, entry: Entry, { spaceId, folderId }: Target): Entry {
     const place = this.company.placeFor(by, spaceId, folderId, codes.kOperation_SpaceCreateObj);
-    const added = this.add(place, { ...entry.facts, name: freeNameIn(place, entry.facts.name) });
+    const kind = linkKindOf(entry.facts.kind);
+    const added = this.add(place, { ...entry.facts, kind, name: freeNameIn(place, entry.facts.name) });
     this.note(OpType.kOpLink, by, added);
     return added;
   }
@@ -189,7 +190,7 @@ export class FileChanges {
 
   private add(place: Place, facts: Entry["facts"], id = this.company.newId()): Entry {
     const space = spaceOf(place);
-    return space.add(entryId(space, facts.kind === EntryType.kEntryDir, id), place, facts);
+    return space.add(entryId(space, facts.kind, id), place, facts);
   }
 
   private change(kind: number, by: Member, entry: Entry, more?: object): void {

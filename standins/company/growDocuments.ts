@@ -15,7 +15,7 @@ export function growDocuments(random: Random, company: Company): void {
       ["在线文档", ownFolders.documents],
       ["大文件中转站", ownFolders.filehub],
     ] as const)
-      space.add(entryId(space, true, id), space, factsOf(name, EntryType.kEntryDir, member.vid, space.createdAtS));
+      space.add(entryId(space, EntryType.kEntryDir, id), space, factsOf(name, EntryType.kEntryDir, member.vid, space.createdAtS));
   }
   for (const space of new Set(company.members.flatMap((member) => company.spacesOf(member).filter(isShared)))) {
     const folders: Place[] = [space, ...[...space.entries.values()].filter(({ isFolder }) => isFolder)];
@@ -25,10 +25,10 @@ export function growDocuments(random: Random, company: Company): void {
       const taken = new Set([...place.children].map(({ facts }) => facts.name.toLowerCase()));
       const title = freeName((name) => taken.has(name), { stem: random.pick(documentTitles), ending: "" });
       const facts = factsOf(title, kind, creator, random.between(space.createdAtS, lastDayS), documentIdOf(kind, id));
-      space.add(entryId(space, false, id), place, facts);
+      space.add(entryId(space, kind, id), place, facts);
       const member = company.member(creator);
       const own = member && company.ownSpace(member, SpaceType.spaceDocCreate);
-      own?.add(entryId(own, false, id), own, { ...facts });
+      own?.add(entryId(own, kind, id), own, { ...facts });
     }
   }
 }

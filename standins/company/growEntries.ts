@@ -23,7 +23,8 @@ export function growEntries(
   for (let grown = 0; grown < count; grown++) {
     const isFolder = random.chance(folderShare);
     const { place, depth } = random.pick(isFolder ? openFolders : folders);
-    const id = entryId(space, isFolder, random.id());
+    const kind = isFolder ? EntryType.kEntryDir : EntryType.kEntryFile;
+    const id = entryId(space, kind, random.id());
     const createdAtS = random.between(space.createdAtS, lastDayS);
     const { stem, ending, sizeBytes } = isFolder
       ? { stem: random.pick(folderNames), ending: "", sizeBytes: 0 }
@@ -31,7 +32,7 @@ export function growEntries(
     const name = freeName((taken) => takenNames.has(`${place.id}/${taken}`), { stem, ending }, longNameLength);
     takenNames.add(`${place.id}/${name.toLowerCase()}`);
     const entry = space.add(id, place, {
-      kind: isFolder ? EntryType.kEntryDir : EntryType.kEntryFile,
+      kind,
       name,
       sizeBytes,
       createdAtS,
@@ -52,7 +53,7 @@ export function growEntries(
 export function growMany(random: Random, space: Space, users: readonly bigint[], count: number): void {
   const grow = (name: string, files: number, folderShare: number): void => {
     const facts = factsOf(name, EntryType.kEntryDir, space.creator, space.createdAtS);
-    const top = space.add(entryId(space, true, random.id()), space, facts);
+    const top = space.add(entryId(space, EntryType.kEntryDir, random.id()), space, facts);
     growEntries(random, space, users, files, { top, folderShare });
   };
   const inOneFolder = Math.floor(count / 10);

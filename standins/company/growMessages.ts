@@ -5,13 +5,14 @@ import { SpaceType } from "@/common/wire/spaces";
 import type { AccessChanges } from "./accessChanges";
 import { isShared, type Company } from "./company";
 import type { Member } from "./directory";
+import { kindOfEntry } from "./entryFacts";
 import { writeMessage, type NewMessage } from "./messages";
 import type { Entry, Space } from "./space";
 import { lastDayS } from "./words";
 
 /** One message of each kind, for those that people try the program as. The server's address stands for "{server}" in them. */
 export function growMessages(company: Company, access: AccessChanges): void {
-  const documents = company.findEntries(({ facts }) => facts.docId !== "");
+  const documents = company.findEntries(({ facts }) => kindOfEntry(facts.kind) === "word");
   const colleague = company.members[12] as Member;
   for (const member of company.members.slice(0, 2)) {
     const space = company.spacesOf(member).find(isShared) as Space;

@@ -5,6 +5,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { outOfSession } from "@/common/wire/session";
 import type { ServerCertificate } from "../certificates";
 import { Refusal } from "../company/company";
+import { documentEndpoints, findDocumentPage } from "../documents/DocumentService";
 import type { Misdeed } from "../faults";
 import { listenOnLoopback } from "../listenOnLoopback";
 import { readBytes } from "../readBytes";
@@ -146,7 +147,8 @@ export class DriveServer {
   private async answer(request: IncomingMessage, address: URL, name: string, cookies: Cookies, sent: string): Promise<Outcome> {
     const { worlds } = this.world;
     for (const world of request.method === "GET" ? worlds : []) {
-      const page = (await findPage(world, address)) ?? (await viewFile(world, address));
+      const page =
+        findDocumentPage(world, address, cookies) ?? (await findPage(world, address)) ?? (await viewFile(world, address));
       if (page) return page;
     }
     const session = this.world.sessions.find(cookies);
@@ -192,6 +194,7 @@ function endpointsOf(world: World): Endpoints {
     ...taskEndpoints(world, tasks),
     ...createEndpoints(world),
     ...templateEndpoints(world),
+    ...documentEndpoints(world),
     ...collectionFormEndpoints(world),
     ...transferEndpoints(world),
     ...fileAuthEndpoints(world),

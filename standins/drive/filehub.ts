@@ -1,3 +1,4 @@
+import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
 import { Vorlix_FilehubFunc as Func } from "@/common/wire/fileServices";
 import { SpaceType } from "@/common/wire/spaces";
 import type { Member } from "../company/company";
@@ -40,7 +41,7 @@ export function filehubEndpoints(world: World): Endpoints {
   return {
     "disk/filehub": memberEndpoint(hubFields, ({ func, expire_time: seconds = 0 }, member) => {
       const own = company.ownSpace(member, SpaceType.spaceSelf);
-      const hub = own.entries.get(entryId(own, true, ownFolders.filehub));
+      const hub = own.entries.get(entryId(own, EntryType.kEntryDir, ownFolders.filehub));
       const isExpired = (entry: Entry): boolean => entry.facts.changedAtS + seconds < nowS();
       return byFunc(func, {
         [Func.kGetExpiringFiles]: () => ({

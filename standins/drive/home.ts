@@ -1,4 +1,5 @@
 import { invitedAccount, Vorlix_GetInfoFunc as InfoFunc, Vorlix_HomeFunc as Func } from "@/common/wire/account";
+import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
 import { SpaceType } from "@/common/wire/spaces";
 import { isShared, type Member } from "../company/company";
 import { uinOf } from "../company/directory";
@@ -89,8 +90,8 @@ export function homeEndpoints(world: World): Endpoints {
         acct_type: hasJoined,
         is_vip: true,
         vip_expired: false,
-        doc_default_path: entryId(own, true, ownFolders.documents),
-        filehub_path: entryId(own, true, ownFolders.filehub),
+        doc_default_path: entryId(own, EntryType.kEntryDir, ownFolders.documents),
+        filehub_path: entryId(own, EntryType.kEntryDir, ownFolders.filehub),
         filehub_expire_time: filehub.expireTimeOf(member),
       };
     }),

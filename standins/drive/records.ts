@@ -1,8 +1,9 @@
+import { Vldiskfilecomm_ObjectStatus as ObjectStatus } from "@/common/wire/files";
 import { documentAddressOf } from "@/common/wire/documents";
-import { Vldiskfilecomm_EntryType as EntryType, Vldiskfilecomm_ObjectStatus as ObjectStatus } from "@/common/wire/files";
 import { RoleCodes, SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import type { Company } from "../company/company";
 import type { Member } from "../company/directory";
+import { kindOfEntry } from "../company/entryFacts";
 import { memberOperations, operationsOf, operationsOnEntry, type Grant } from "../company/rights";
 import { Space, type Access, type Entry, type Place } from "../company/space";
 import type { World } from "../world";
@@ -42,14 +43,12 @@ export const describeMembers = (company: Company, { grants, quitVids, grantsVers
 export const shareUrlOf = ({ origin, company }: World, entry: Entry): string =>
   `${origin}/cgi-bin/${entry.facts.docId ? "doc" : "disk"}/s?k=${company.shareCodeOf(entry)}`;
 
-const isSheet = (kind: number): boolean => [EntryType.kEntryExcelV1, EntryType.kEntryExcelV2].some((known) => known === kind);
-const isForm = (kind: number): boolean => kind === EntryType.kEntryCollectTable;
-
 export function documentUrlOf({ origin, company }: World, entry: Entry): string {
   const { kind, docId: id } = entry.facts;
-  if (!id || isForm(kind)) return id && documentAddressOf(origin, { page: "form", id });
-  const shareCode = company.shareCodeOf(entry);
-  return documentAddressOf(origin, { page: "document", kind: isSheet(kind) ? "excel" : "word", id, shareCode });
+  const shown = kindOfEntry(kind);
+  if (shown === undefined) return "";
+  if (shown === "form") return documentAddressOf(origin, { page: "form", id });
+  return documentAddressOf(origin, { page: "document", kind: shown, id, shareCode: company.shareCodeOf(entry) });
 }
 
 export const describeRole = (world: World, member: Member, place: Place) => {
