@@ -32,7 +32,7 @@ export function useNotifyList() {
   async function ask(query: NotifyQuery): Promise<NotifyList> {
     const list = await Api.getNotifyCenterList(query);
     if (!list) throw new Error("the question was called off");
-    return list;
+    return { ...list, has_more: list.has_more && list.items.length > 0 }; // else who asks on until the end would never stop
   }
 
   /** One request after the other: each answer meets the list as the one before has left it. */
@@ -97,7 +97,11 @@ export function useNotifyList() {
     const ids = [...changed];
     changed.clear();
     if (ids.length === 0) return;
-    const read = new Map((await ask({ ids })).items.map((item) => [item.msg_id, item]));
+    const answer = await ask({ ids }).catch((error: unknown) => {
+      isBehind.value = true;
+      throw error;
+    });
+    const read = new Map(answer.items.map((item) => [item.msg_id, item]));
     const known = items.value.map((item) => read.get(item.msg_id) ?? item);
     for (const { msg_id } of known) read.delete(msg_id);
     // What has changed further back is read when the member gets there.
@@ -116,7 +120,7 @@ export function useNotifyList() {
     const id = idIn(detail);
     if (!id) return;
     changed.add(id);
-    inTurn(readChanged).catch(() => (isBehind.value = true)); // logged by the client
+    inTurn(readChanged).catch(() => {}); // logged by the client, and made good by reading all of it again
   });
   useShellEvent(EventsCenter.noticesConnected, () => void readAgain());
   useRetries(() => state.value === "failed", load);
