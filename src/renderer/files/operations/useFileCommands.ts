@@ -120,6 +120,8 @@ export function useFileCommands({ hand, ...page }: CommandsHost): FilesCommands 
       // ---- looking at them
       open: (files) => actions.open(files),
       downloadAndOpen: onLast((file) => actions.open([file])),
+      // The preview asks for it: of pictures, too, it wants no other preview.
+      openWithProgram: onLast((file) => actions.openMixinOperation([file])),
       downloadAndQuickLook: onLast((file) => actions.quickLook(file)),
       preview: onLast((file) => actions.preview(file)),
       viewInDisk: onFirst((file) => view.jumpToFilePos(file)),

@@ -38,7 +38,7 @@ test("what another window wants of a file is done once, when its folder is on vi
 
   listing.resolve({ fileList: [], parentSegments: [{ topId: "a", folderid: "folder", name: "合同" }], ret: 0 });
   await flushPromises();
-  expect([openName(), wishes]).toEqual(["合同", [["downloadAndOpen", "file"]]]);
+  expect([openName(), wishes]).toEqual(["合同", [["openWithProgram", "file"]]]);
 
   bridge.emit("jumpToFilePosByOtherWindow", file);
   await flushPromises();

@@ -38,7 +38,7 @@ export function useFileJump(fetchSpaceListByLocal: () => Promise<void>) {
   /** What is to happen there, by the names that other windows send. */
   function wishOf(action: string | undefined, target: JumpTarget): () => void {
     const file = target as UIFileItem;
-    const open = (): void => bus.emit("file_fileOperationClick", "downloadAndOpen", [file]);
+    const open = (): void => bus.emit("file_fileOperationClick", "openWithProgram", [file]);
     switch (action) {
       case "previewOpenAction":
         return open;
