@@ -1,4 +1,4 @@
-import { defineAsyncComponent, onScopeDispose } from "vue";
+import { defineAsyncComponent, onScopeDispose, type Component } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import type { Opened } from "@/renderer/components/overlay/stage";
 import { useDialogs } from "@/renderer/components/overlay/overlays";
@@ -7,6 +7,9 @@ import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
 const FileAuthDialog = defineAsyncComponent(() => import("@/renderer/permissions/fileAuth/FileAuthDialog.vue"));
+const FileShareDialog = defineAsyncComponent(() => import("@/renderer/permissions/fileAuth/FileShareDialog.vue"));
+
+type Place = "spaceFileList" | "preview";
 
 /** Of this window: there is one such dialog at a time, whoever asks for it. */
 let opened: Opened | undefined;
@@ -20,10 +23,9 @@ export function useFileAuthDialog() {
   const closeFileAuthDialog = (): void => own?.close();
   onScopeDispose(closeFileAuthDialog);
 
-  function showFileAuthDialog(file: UIFileItem, from: "spaceFileList" | "preview" = "spaceFileList"): void {
-    if (opened) return;
+  function show(component: Component, file: UIFileItem, from: Place): void {
     const isDir = isDirType(file.type);
-    own = opened = openDialog(FileAuthDialog, {
+    own = opened = openDialog(component, {
       docId: file.doc_id,
       fileId: file.id,
       fileInfo: file,
@@ -33,6 +35,16 @@ export function useFileAuthDialog() {
       from,
     });
     void own.closed.then(() => (own = opened = undefined));
+  }
+
+  /** Lets the member choose who gets a right of their own. */
+  function createShareContact(file: UIFileItem): void {
+    if (!opened) show(FileShareDialog, file, "spaceFileList");
+  }
+
+  function showFileAuthDialog(file: UIFileItem, from: Place = "spaceFileList"): void {
+    if (opened) return;
+    show(FileAuthDialog, file, from);
 
     const CropID = Logic.getCorpInfo().corpid;
     void Api.oss({ itemname: "file_operate_access_control", CropID }, { biz: "file" });
@@ -40,5 +52,5 @@ export function useFileAuthDialog() {
       void Api.oss({ itemname: "lettrio_auth_setting_drive", CropID, DocID: file.doc_id }, { biz: "lettrio" });
   }
 
-  return { showFileAuthDialog, closeFileAuthDialog };
+  return { showFileAuthDialog, createShareContact, closeFileAuthDialog };
 }

@@ -132,4 +132,6 @@ export const members: Record<keyof typeof sameKeys, string> = {
   重新登录: "Sign in again",
   已选择的部门: "Selected departments",
   选择成员所在的部门: "Select the member's departments",
+  未选中任何人: "Nobody is selected",
+  分享: "Share",
 };

@@ -50,7 +50,7 @@ export function useFileCommands({ hand, ...page }: CommandsHost): FilesCommands 
   const { openDialog } = useDialogs();
   const { mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
   const { mayMove } = useFileHub();
-  const { showFileAuthDialog, closeFileAuthDialog } = useFileAuthDialog();
+  const { showFileAuthDialog, createShareContact, closeFileAuthDialog } = useFileAuthDialog();
   const { rename, remove } = useAskedOperations(actions, hand);
   const { reportOperation } = useFileReports();
   const tellFailure = useFailureNote();
@@ -132,6 +132,7 @@ export function useFileCommands({ hand, ...page }: CommandsHost): FilesCommands 
       // ---- giving them to others
       forwardHalyx: (files) => actions.forwardHalyxMixinOperation(files),
       link: onFirst(copyLink),
+      share: onFirst(createShareContact),
       fileAuthManager: manageRights,
       // ---- changing what is there
       new: hand.showCreateFolderInput,

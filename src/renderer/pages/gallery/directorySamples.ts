@@ -1,6 +1,7 @@
 import type { PageOverlays } from "@/renderer/components/overlay/overlays";
 import ContactGroup from "@/renderer/members/ContactGroup.vue";
 import ContactSelector from "@/renderer/members/ContactSelector.vue";
+import FileShareDialog from "@/renderer/permissions/fileAuth/FileShareDialog.vue";
 import { longName } from "@/renderer/pages/gallery/sampleTexts";
 
 /** Departments by id: their name, and the one above. */
@@ -86,10 +87,25 @@ const selector =
       }, 300);
   };
 
+/** As soon as the row is there. */
+function tick(name: string): void {
+  const timer = setInterval(() => {
+    const box = document.querySelector<HTMLElement>(`[role=checkbox][aria-label="${name}"]`);
+    if (box) clearInterval(timer);
+    box?.click();
+  }, 20);
+}
+
 export const directoryDialogs = {
   "people-picker": selector(""),
   "people-picker-search": selector("陈"),
   "people-picker-nothing": selector("没有"),
   "department-picker": ({ openDialog }: PageOverlays) =>
     openDialog(ContactGroup, { checkedContactItems: chosen.slice(1), checkedContactIds: ["13", "14"] }),
+  "people-picker-levels": ({ openDialog }: PageOverlays) => {
+    const fileInfo = { name: longName };
+    openDialog(FileShareDialog, { docId: "", fileId: "file", fileInfo, isNormalFile: true, isDir: false, from: "preview" });
+    tick("Erik Lindqvist(林瑞克)");
+    tick(longName);
+  },
 };

@@ -7,6 +7,7 @@ import { memberMenuOf } from "@/renderer/permissions/fileAuth/fileAuthLevels";
 import { changeMembers, changeParentMembers, setFields } from "@/renderer/permissions/fileAuth/settingChanges";
 import { useAddMembers } from "@/renderer/permissions/fileAuth/useAddMembers";
 import { useFileAuthSetting, type FileAuthControl } from "@/renderer/permissions/fileAuth/useFileAuthSetting";
+import FileShareDialog from "@/renderer/permissions/fileAuth/FileShareDialog.vue";
 import { createDirectory } from "@/renderer/members/directory.fixture";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
@@ -46,7 +47,14 @@ type Text = {
 type SentSetting = { readonly setting: string; readonly lastMtime: number; readonly follows?: boolean };
 
 /** The server keeps what it is sent and refuses what was made from an older state. Halyx knows nobody. */
-async function open({ picked = {} as object, isReachable = true, auth = 3, isNormalFile = true, rights = shared } = {}) {
+async function open({
+  picked = {} as object,
+  isReachable = true,
+  auth = 3,
+  isNormalFile = true,
+  rights = shared,
+  isShared = false,
+} = {}) {
   const server = {
     rights,
     isReachable,
@@ -80,21 +88,15 @@ async function open({ picked = {} as object, isReachable = true, auth = 3, isNor
   };
   let control!: FileAuthControl;
   let add!: () => Promise<void>;
+  const object = { docId: "", fileId: "f", fileInfo: { name: "F" }, isNormalFile, isDir: isNormalFile, from: "preview" } as const;
   const Dialog = defineComponent(() => {
-    control = useFileAuthSetting({
-      docId: "",
-      fileId: "f",
-      fileInfo: { name: "F" },
-      isNormalFile,
-      isDir: isNormalFile,
-      from: "preview",
-    });
+    control = useFileAuthSetting(object);
     add = useAddMembers(control).showSpaceOperation;
     return () => null;
   });
   const isShown = shallowRef(true);
   const directory = createDirectory();
-  const { store } = await openTestPage(() => (isShown.value ? h(Dialog) : null), {
+  const { store } = await openTestPage(() => (isShared ? h(FileShareDialog, object) : isShown.value ? h(Dialog) : null), {
     shell: { answers: { nimbra_message: (name: string) => (name === "halyx/selectContacts" ? picked : {}) } },
     service(method, args) {
       const [first] = args;
@@ -283,18 +285,42 @@ test.each(menus)(
   },
 );
 
+const boxOf = (name: string) => document.querySelector<HTMLElement>(`[role=checkbox][aria-label=${name}]`);
+async function pressButton(name: string, at = 0): Promise<void> {
+  await flushPromises();
+  [...document.querySelectorAll("button")].filter(({ textContent }) => textContent?.trim() === name)[at]?.click();
+  await flushPromises();
+}
+
 test("without Halyx people are picked from the company's own directory", async () => {
   const { store, add, server, saveNow } = await open();
   store.commit("updateIsSupportContactByHalyx", false);
   void add();
-  const box = (name: string) => document.querySelector<HTMLElement>(`[role=checkbox][aria-label=${name}]`);
-  await vi.waitFor(() => expect(box("Ann")).not.toBeNull());
-  for (const name of ["Ann", "Tests"]) box(name)?.click();
-  await flushPromises();
-  [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "确定")?.click();
-  await flushPromises();
+  await vi.waitFor(() => expect(boxOf("Ann")).not.toBeNull());
+  for (const name of ["Ann", "Tests"]) boxOf(name)?.click();
+  await pressButton("确定");
   await saveNow();
   expect(levels(server.saves[0]!)).toBe(
     "vid_list 7=1 by 2, vid_list 5=1 by 2, tk_list 6=4 by , party_list 3=1 by 2, party_list 5=1 by ",
+  );
+});
+
+test("a file is shared with each at their own level, and the dialog stays when the server refuses", async () => {
+  const { server, settle } = await open({ isShared: true });
+  await vi.waitFor(() => expect(boxOf("Ann")).not.toBeNull());
+  await pressButton("分享");
+  expect([document.querySelector(".nb_note")?.textContent, server.saves]).toEqual([expect.stringContaining("未选中任何人"), []]);
+  for (const name of ["Ann", "Tests"]) boxOf(name)?.click();
+  await pressButton("可下载");
+  document.querySelectorAll<HTMLElement>("[role^=menuitem]")[1]?.click();
+  server.refusal = -1;
+  await pressButton("分享");
+  await settle();
+  expect(boxOf("Ann")).not.toBeNull();
+  server.refusal = 0;
+  await pressButton("分享");
+  await settle();
+  expect(levels(server.saves[1]!)).toBe(
+    "vid_list 7=4 by 2, vid_list 5=1 by 2, tk_list 6=4 by , party_list 3=1 by 2, party_list 5=1 by ",
   );
 });

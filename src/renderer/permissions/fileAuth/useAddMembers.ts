@@ -3,6 +3,7 @@ import type { SavedFileAuth } from "@/common/contract/fileAuthManager";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { AuthType } from "@/renderer/items/DriveConstants";
 import { MemberType } from "@/renderer/members/authMemberTree";
+import type { Contact } from "@/renderer/members/directoryRows";
 import { useContactPicker } from "@/renderer/members/useContactPicker";
 import { memberListNames, type MemberItem, type MemberListName } from "@/renderer/permissions/fileAuth/FileAuthSetting";
 import { addMembers } from "@/renderer/permissions/fileAuth/settingChanges";
@@ -32,9 +33,15 @@ const listOfConflict: Readonly<Partial<Record<number, MemberListName>>> = {
 const persons = ["vidList", "applyInnerVidList", "applyTkList", "applyExternalVidList"] as const;
 const logger = new Logger("useAddMembers");
 
+/** In the form of Halyx's answers. */
+export const asPicked = (chosen: readonly Contact[]): FoundContacts => ({
+  [pickedLists.vidList]: chosen.flatMap(({ userId: id, name, iconurl: imageUrl }) => (id ? [{ id, name, imageUrl }] : [])),
+  [pickedLists.partyList]: chosen.flatMap(({ userId, departmentId: id, name }) => (!userId && id ? [{ id, name }] : [])),
+});
+
 /** Gives people a right of their own, whom the member picks in Halyx or in the company's own directory. */
 export function useAddMembers(control: FileAuthControl) {
-  const { object, corp, facts, setting, contacts, changeNow, report, tValue } = control;
+  const { object, corp, facts, setting, contacts, isEditable, changeNow, report, tValue } = control;
   const adapter = usePreloadAdapter();
   const messages = useMessages();
   const store = useStore();
@@ -64,13 +71,8 @@ export function useAddMembers(control: FileAuthControl) {
     });
   }
 
-  /** In the form of Halyx's answers. */
   async function askDirectory(knownIds: readonly string[]): Promise<FoundContacts> {
-    const picked = await pickContacts({ title: "添加成员", knownIds });
-    return {
-      [pickedLists.vidList]: picked.flatMap(({ userId: id, name, iconurl: imageUrl }) => (id ? [{ id, name, imageUrl }] : [])),
-      [pickedLists.partyList]: picked.flatMap(({ userId, departmentId: id, name }) => (!userId && id ? [{ id, name }] : [])),
-    };
+    return asPicked(await pickContacts({ title: "添加成员", knownIds }));
   }
 
   /** No more than the member may do. */
@@ -85,25 +87,38 @@ export function useAddMembers(control: FileAuthControl) {
       logger.error("selectContacts err:", error);
       return {} as FoundContacts;
     });
+    await addPicked(picked);
+  }
+
+  /** Answers whether they have their rights now. */
+  async function addPicked(
+    picked: FoundContacts,
+    levelOf: (type: MemberListName, id: string) => number = authOfNew,
+  ): Promise<boolean> {
     const items = memberListNames.flatMap((type): readonly MemberItem[] =>
       (picked[pickedLists[type]] ?? []).map(({ id }) => ({
         id: String(id),
         type,
-        auth: authOfNew(),
+        auth: levelOf(type, String(id)),
         fromVid: corp.value.vid,
       })),
     );
     // Nobody at all: the picker was closed. Nor is anybody let in by a dialog that is gone.
-    if (!isOpen || items.length === 0) return;
+    if (!isOpen || items.length === 0) return false;
     await contacts.remember(Object.fromEntries(memberListNames.map((type) => [contactLists[type], picked[pickedLists[type]]])));
-    changeNow({
-      change: addMembers(items),
-      action: "addMember",
-      onSaved({ conflict_auth_list: conflicts }) {
-        report("addMember", "addMember");
-        if (conflicts?.items.length > 0) void handleConflictAuthListWhenAddMember(conflicts.items);
-      },
-    });
+    if (!isEditable.value) return false;
+    return new Promise((resolve) =>
+      changeNow({
+        change: addMembers(items),
+        action: "addMember",
+        onSaved({ conflict_auth_list: conflicts }) {
+          report("addMember", "addMember");
+          if (conflicts?.items.length > 0) void handleConflictAuthListWhenAddMember(conflicts.items);
+          resolve(true);
+        },
+        onFailed: () => resolve(false),
+      }),
+    );
   }
 
   /** They are in the space already, which has the say on them. */
@@ -139,5 +154,5 @@ export function useAddMembers(control: FileAuthControl) {
     return areSeveral ? "{x}等人已位于文档所在空间，不可重复授权" : "{x}已位于文档所在空间，不可重复授权";
   }
 
-  return { showSpaceOperation };
+  return { showSpaceOperation, addPicked, authOfNew };
 }

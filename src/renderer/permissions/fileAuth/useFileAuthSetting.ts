@@ -34,6 +34,8 @@ type Doing = {
   readonly change: SettingChange;
   readonly action?: "addMember" | "restoreParentInherit";
   readonly onSaved?: (saved: Saved) => void;
+  /** The member has been told why. */
+  readonly onFailed?: () => void;
 };
 
 /** What the member does within this time, in milliseconds, is saved together. */
@@ -197,6 +199,7 @@ export function useFileAuthSetting(object: FileAuthObject) {
       logger.error("saveAuthSetting err:", error);
       settle();
       tellFailure(error);
+      for (const { onFailed } of sent) onFailed?.();
       await fetchLastDataFromCGI();
     }
   }
