@@ -1,5 +1,5 @@
 import { basename, join } from "node:path";
-import { MSG_FILE, SyncFlag, TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { MSG_FILE, SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import type { ServiceOf } from "@/common/contract/calls";
 import type { FileHistoryRecord, PathSegment } from "@/common/contract/fileManager";
 import type { RowStates } from "@/common/contract/fileRow";
@@ -38,7 +38,7 @@ export type FileManagerParts = {
   readonly tree: Pick<DriveTree, "spaceFolder">;
   readonly copies: Pick<LocalCopies, "drop" | "forget">;
   readonly shell: Pick<ShellManager, "openFile">;
-  readonly missions: Pick<MissionManager, "del">;
+  readonly missions: Pick<MissionManager, "del" | "forget" | "noteSources">;
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
   readonly fileEvents: Pick<FileEvents, "emit">;
   /** Colleagues' machines get files from this one. */
@@ -139,10 +139,9 @@ export class FileManager implements ServiceOf<"FileManager"> {
     const uploads = ended.filter((row) => row.isUploadingFileItem());
     const others = ended.filter((row) => !row.isUploadingFileItem());
     const left = new Set(await clear(others));
-    for (const row of left) row.updateTransformStateAndTransformSubState(TransformState.Idle, TransformSubState.Idle);
     const unkept = others.filter((row) => !left.has(row));
     for (const row of unkept) row.resetUnSync();
-    await files.fastUpdateFileItemState(others);
+    await missions.forget(others);
     await clear(uploads);
     await files.deleteFileItem(uploads);
 
@@ -246,12 +245,8 @@ export class FileManager implements ServiceOf<"FileManager"> {
     return ids.length > 0 ? files.getFileItemByLocalIds(ids) : [];
   }
 
-  async updateUploadMission(changes: Parameters<ServiceOf<"FileManager">["updateUploadMission"]>[0]): Promise<void> {
-    const { files } = this.tables;
-    for (const { fileItemId: local_id, filePath: uploadFilePath, replacedStoreId } of changes) {
-      if (replacedStoreId === undefined) await files.updateUploadFilePath(local_id, uploadFilePath);
-      else await files.updateColumns({ local_id, uploadFilePath, replacedStoreId }, ["uploadFilePath", "replacedStoreId"]);
-    }
+  updateUploadMission(changes: Parameters<ServiceOf<"FileManager">["updateUploadMission"]>[0]): Promise<void> {
+    return this.parts.missions.noteSources(changes);
   }
 
   // Single files

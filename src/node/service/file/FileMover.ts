@@ -1,5 +1,5 @@
 import { basename, join } from "node:path";
-import { TransformState, VersionState } from "@/common/constants/fileItem";
+import { VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import { Vldiskfilecomm_ObjectStatus, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
 import { StringUtils } from "@/node/lib/StringUtils";
@@ -222,12 +222,9 @@ export class FileMover {
       this.log.error(`${from.name} does not follow into the other space`, error);
       return false;
     }
-    const { files } = this.tables;
     const isNewer = to.isFile() && to.baseStoreId !== to.store_id;
     to.versionState = isNewer && from.versionState === Synced_UpToDate ? Synced_OutOfDate : from.versionState;
-    if (from.isUploadingFile()) to.updateTransformStateAndTransformSubState(TransformState.Uploading, from.transformSubState);
-    await files.forceUpdateFileItemState(to);
-    await this.parts.restarter.restartUploadMission(to);
+    await this.parts.restarter.handOn(from, to);
     return true;
   }
 

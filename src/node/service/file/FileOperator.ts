@@ -264,7 +264,9 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
       const now = await files.readAgain(interrupted);
       // Some may have been through just before.
       const uploads = interrupted.filter((row, at) => row.isUploadingFile() && row.store_id === now[at]!.store_id);
-      for (const { local_id, uploadFilePath } of uploads) await files.updateUploadFilePath(local_id!, uploadFilePath);
+      await missions.noteSources(
+        uploads.map(({ local_id, uploadFilePath }) => ({ fileItemId: local_id!, filePath: uploadFilePath })),
+      );
       await missions.upload(uploads, "FileOperator");
       await missions.download(
         interrupted.filter((row) => row.isDownloadingFile()),

@@ -18,7 +18,7 @@ export type ConflictParts = {
   readonly signIn: Pick<SignIn, "tables" | "nickname">;
   readonly disk: LocalFiles["disk"];
   readonly tree: Pick<DriveTree, "isReserved">;
-  readonly missions: Pick<MissionManager, "download" | "emitMessage" | "isSending" | "on">;
+  readonly missions: Pick<MissionManager, "download" | "emitMessage" | "forget" | "isSending" | "on">;
   readonly boxes: Pick<DriveBoxes, "showKeptAside">;
   readonly rights: Pick<FileAuthManager, "isUploadableFolder">;
 };
@@ -118,7 +118,7 @@ export class ConflictCopies {
       row.versionState = VersionState.Synced_OutOfDate; // so it still comes after a restart
       if (!mayCome) row.resetUnSync();
       await files.fastUpdateStatIno(row);
-      await files.forceUpdateFileItemState(row);
+      await (mayCome ? files.updateVersionState(row) : missions.forget([row]));
       return true;
     });
     if (!isWanted) return;

@@ -29,6 +29,7 @@ import { isRefusal, isUnanswered } from "@/node/service/rest/HttpError";
 import type { MissionInitiator } from "@/node/service/file/MissionInitiator";
 import type { ReportManager } from "@/node/service/reporter/ReportManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import type { UploadSource } from "@/node/service/transfer/MissionRows";
 
 const { Synced_LocalChanged, Synced_OutOfDate, Synced_UpToDate } = VersionState;
 const label = "DriveIndexer";
@@ -45,7 +46,7 @@ export type IndexerParts = {
   readonly manager: Pick<FileManager, "noteGone">;
   readonly operator: Pick<FileOperator, "takeDirectory" | "rename" | "moveInSameSpace">;
   readonly rights: Pick<FileAuthManager, "isUploadableFolder">;
-  readonly missions: Pick<MissionManager, "upload">;
+  readonly missions: Pick<MissionManager, "noteSources" | "upload">;
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
   readonly earlyUploads: Pick<EarlyUploads, "replace">;
@@ -271,6 +272,7 @@ export class DriveIndexer {
     const known = await this.files.getFileItemById(edits.map(({ row }) => row.local_id!));
     const current = new Map(known.map((row) => [row.local_id, row]));
     const rows: FileItem[] = [];
+    const sources: UploadSource[] = [];
     for (const { row: judged, path } of edits) {
       const row = current.get(judged.local_id);
       // While it was read, it may have been put aside for a colleague's version, which is there by now.
@@ -281,11 +283,11 @@ export class DriveIndexer {
       if (row.versionState === Synced_UpToDate) row.performVersionAction(VersionAction.UpToDate_trigger_LocalChange);
       else if (row.versionState === Synced_OutOfDate) row.performVersionAction(VersionAction.OutOfDate_trigger_LocalChange);
       else row.versionState = Synced_LocalChanged; // a file that was taken away and has come back
-      row.uploadFilePath = path;
       rows.push(row);
+      sources.push({ fileItemId: row.local_id!, filePath: path });
     }
     await this.files.updateVersionState(rows);
-    await this.files.updateColumns(rows, ["uploadFilePath"]);
+    await this.parts.missions.noteSources(sources);
     await this.parts.missions.upload(rows, label);
   }
 

@@ -24,7 +24,7 @@ import type { MissionEvents } from "@/node/service/transfer/missionEvents";
 import { MissionItem } from "@/node/service/transfer/MissionItem";
 import { MissionNews } from "@/node/service/transfer/MissionNews";
 import type { MissionRepair } from "@/node/service/transfer/MissionRepair";
-import type { MissionRows } from "@/node/service/transfer/MissionRows";
+import type { MissionRows, UploadSource } from "@/node/service/transfer/MissionRows";
 import { SaveAs, type SaveAsFollower, type SaveAsParts } from "@/node/service/transfer/SaveAs";
 
 const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, PEND, SIGNING, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
@@ -253,6 +253,16 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   /** The same for those that are to come down. */
   download(rows: readonly FileItem[], label: string): Promise<void> {
     return this.bring(rows, { syncType: 0 }, label);
+  }
+
+  /** Says where the files lie that are to go up for these rows. They begin with the next `upload`. */
+  noteSources(sources: readonly UploadSource[]): Promise<void> {
+    return this.parts.rows.saveSources(sources);
+  }
+
+  /** Nothing of their transfers is left. What has changed of the rows' version states is stored in the same moment. */
+  forget(rows: readonly FileItem[]): Promise<void> {
+    return this.parts.rows.forget(rows);
   }
 
   /** Tells the service and the windows. */

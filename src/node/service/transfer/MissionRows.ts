@@ -1,3 +1,4 @@
+import { TransformState, TransformSubState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { inChunks } from "@/common/utils/inChunks";
@@ -7,6 +8,9 @@ import type { MissionItem } from "@/node/service/transfer/MissionItem";
 
 /** So many take some milliseconds. */
 const rowsPerWrite = 500;
+
+/** A local file that is to go up for a row, and the version that the member has chosen to replace by it. */
+export type UploadSource = { readonly fileItemId: number; readonly filePath: string; readonly replacedStoreId?: string };
 
 type Change = { readonly mission: MissionItem; readonly isGone: boolean };
 
@@ -96,6 +100,24 @@ export class MissionRows {
       if (!(await this.files.getFileItemByRemoteFileId(file_id)))
         await this.files.updateColumns({ local_id, file_id }, ["file_id"]);
     });
+  }
+
+  async saveSources(sources: readonly UploadSource[]): Promise<void> {
+    const rows = sources.map(({ fileItemId: local_id, filePath: uploadFilePath, replacedStoreId }) => {
+      return { local_id, uploadFilePath, replacedStoreId };
+    });
+    const isReplacing = ({ replacedStoreId }: (typeof rows)[number]): boolean => replacedStoreId !== undefined;
+    const store = await this.files.getSqliteHelper();
+    await store.runTogether(async () => {
+      await this.files.updateColumns(rows, ["uploadFilePath"]);
+      await this.files.updateColumns(rows.filter(isReplacing), ["replacedStoreId"]);
+    });
+  }
+
+  /** Of files without a transfer. With their version states, so that a sudden end leaves both or none. */
+  async forget(rows: readonly FileItem[]): Promise<void> {
+    for (const row of rows) row.updateTransformStateAndTransformSubState(TransformState.Idle, TransformSubState.Idle);
+    await this.files.fastUpdateFileItemState(rows);
   }
 
   private readonly write = together<Change>(async (changes) => {

@@ -1,4 +1,4 @@
-import { TransformSubState } from "@/common/constants/fileItem";
+import { TransformState, TransformSubState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
@@ -31,6 +31,15 @@ export class UploadRestarter {
     } catch (error) {
       this.log.error("uploads are left where they were", row.name, error);
     }
+  }
+
+  /** `to` stands for the entry now, and goes on with what was on its way up. Its version state is stored in the same moment. */
+  async handOn(from: FileItem, to: FileItem): Promise<void> {
+    if (from.isUploadingFile()) {
+      to.updateTransformStateAndTransformSubState(TransformState.Uploading, from.transformSubState);
+      await this.files.forceUpdateFileItemState(to);
+    } else await this.files.updateVersionState(to);
+    await this.restartUploadMission(to);
   }
 
   /** Not where another upload has found the same file: it would go up twice. In a turn, as others reserve files for theirs. */
