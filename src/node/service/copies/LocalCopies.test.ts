@@ -211,7 +211,7 @@ test("a download that ends twice is not expected back when the member has delete
     const gone = await stored(row);
     gone.resetUnSync();
     await tables.files.fastUpdateStatIno(gone);
-    await tables.files.fastUpdateFileItemState(gone);
+    await tables.files.updateVersionState(gone);
   });
   expect(await placeTwice(row)).toEqual(["fulfilled", "rejected"]);
   expect(await stored(row)).toMatchObject({ diskPath: "", versionState: VersionState.Not_Synced_Download });

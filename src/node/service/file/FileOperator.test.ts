@@ -419,7 +419,7 @@ test.each(["a file", "its folder"])("an edit on its way up gets there when the s
   await control.misbehave({ peer: "storage", name: "cargon_handler", misdeed: { kind: "delay", delayMs: 1_000 } });
   const [func, misdeed] = [Vorlix_NewFileMgrFunc.kFileDelete, { kind: "ret", ret: DriveResult.notAllowed } as const];
   await control.misbehave({ peer: "drive", name: "disk/newfilemgr", func, times: 1, misdeed });
-  await tables.files.updateUploadFilePath((await row(file)).local_id!, path);
+  await missions.noteSources([{ fileItemId: (await row(file)).local_id!, filePath: path }]);
   await missions.upload([await row(file)], "Client");
   await vi.waitFor(async () => expect(await tables.files.getTransfersUnderWay()).toHaveLength(1));
   const { local_id = 0 } = await row(what === "a file" ? file : folder);

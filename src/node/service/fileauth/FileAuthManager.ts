@@ -5,7 +5,7 @@ import { Logger } from "@/common/logsink";
 import { Vorlix_FileAuthFunc as Func } from "@/common/wire/fileServices";
 import { DriveResult } from "@/common/wire/results";
 import { OperationCodes } from "@/common/wire/spaces";
-import type { FileColumn } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { PlainColumn } from "@/node/model/db_model/user_domain_model/FileItem";
 import { disk, Vorlix_FileAuthReq, type Vorlix_FileAuthRsp } from "@/node/model/logic_model/disk";
 import { Vldiskfilecomm_ShareAuthInfo, Vldiskfilecomm_UserRoleInfo } from "@/node/model/logic_model/diskcomm";
 import type { SignIn } from "@/node/service/login/SignIn";
@@ -100,7 +100,7 @@ export class FileAuthManager implements ServiceOf<"FileAuthManager"> {
   ): Promise<void> {
     const rows = await this.signIn.tables.files.getFileItemByRemoteFileIds([...rights.keys()]);
     // Only what was asked for: another answer may bring the rest at the same time.
-    const columns = new Set<FileColumn>();
+    const columns = new Set<PlainColumn>();
     for (const row of rows) {
       const { share_auth, role_info } = rights.get(row.file_id) ?? {};
       if (share_auth) row.share_auth_raw_json = Vldiskfilecomm_ShareAuthInfo.bigIntSafeJsonStringify(share_auth);

@@ -2,7 +2,7 @@ import { VersionAction, VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
 import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
-import { FileItem, FileItemRemoteFields, type FileColumn } from "@/node/model/db_model/user_domain_model/FileItem";
+import { FileItem, FileItemRemoteFields, type PlainColumn } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileEvents } from "@/node/service/copies/FileEvents";
@@ -18,7 +18,7 @@ const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;
 const recordsPerTurn = 500;
 
 /** What a listing writes of a row: nothing that this machine knows better. */
-const listedColumns: readonly FileColumn[] = [
+const listedColumns: readonly PlainColumn[] = [
   ...FileItemRemoteFields.getAllFields(),
   "newSortedFilename",
   "corpId",
@@ -116,7 +116,10 @@ export class FileInfoSaver {
     const changes = await this.compare(records, spaceId);
     const [added, changed, moved] = [[...changes.added.values()], [...changes.changed], [...changes.moved]];
     await files.updateColumns(changed, listedColumns);
-    await files.fastUpdateFileItemState(changed);
+    await files.updateVersionState(
+      changed.filter(({ changedStates }) => changedStates.length > 0),
+      true,
+    );
     // New rows are written once, with their places: that is most of the work of a first listing.
     await this.parts.paths.buildPathForFileItems([...added, ...moved], async () => {
       if (added.length > 0) await files.save(added, "FileInfoSaver", isRolledUp);

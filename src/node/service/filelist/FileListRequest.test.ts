@@ -6,6 +6,7 @@ import { Vldiskfilecomm_EntryType, Vorlix_NewFileMgrFunc as Func } from "@/commo
 import { DriveResult } from "@/common/wire/results";
 import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { TransferColumns } from "@/node/model/db_model/user_domain_model/TransferColumns";
 import { SearchFileListFetcher } from "@/node/service/search/SearchFileListFetcher";
 import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 
@@ -117,7 +118,7 @@ test("a refetch finds new versions, new places and deletions of kept files, and 
   for (const id of [edited, moved, gone]) await keep(id);
   const transfer = await row(loading);
   transfer.updateTransformStateAndTransformSubState(2, 3);
-  await member.tables.files.fastUpdateFileItemState(transfer);
+  await new TransferColumns(member.tables.files).fastUpdateFileItemState(transfer);
 
   await member.control.putVersion(member.colleague, edited, Buffer.from("new"));
   await move(moved, b);

@@ -20,6 +20,7 @@ import { lumiq } from "@/common/lumiq";
 import { limitFileSize } from "@/common/node/fullDisk.fixture";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
+import { TransferColumns } from "@/node/model/db_model/user_domain_model/TransferColumns";
 import { DriveComparison } from "@/node/service/sync/DriveComparison";
 import { servedIn, settle, shortTimes, waitUntilQuiet } from "@/node/service/sync/drive.fixture";
 import { TakenFiles } from "@/node/service/disk/TakenFiles";
@@ -426,9 +427,11 @@ test("an upload goes on with the sync drive though the store had no room for its
   await expect.poll(uploads, patience).toMatchObject([{ transformSubState: UploadFail }]);
   await drive.stop();
   const [row] = await uploads();
-  await tables.files.updateColumns(Object.assign(row!, { transformSubState: Uploading }), ["transformSubState"]);
+  await new TransferColumns(tables.files).updateColumns(Object.assign(row!, { transformSubState: Uploading }), [
+    "transformSubState",
+  ]);
   await control.behave();
-  vi.spyOn(tables.files, "fastUpdateTransmitSyncingInfo").mockRejectedValueOnce(new Error("the disk is full"));
+  vi.spyOn(TransferColumns.prototype, "fastUpdateTransmitSyncingInfo").mockRejectedValueOnce(new Error("the disk is full"));
   await drive.start();
   await expect.poll(() => servedIn(member, spaceId), patience).toEqual({ "new.txt": 3 });
 });
@@ -465,7 +468,7 @@ test("a kept file that never got whole to its place comes again, and does not co
   other.resetUnSync();
   other.syncFlag = SyncFlag.Sync;
   await tables.files.fastUpdateStatIno(other);
-  await tables.files.updateColumns(other, ["syncFlag", "versionState", "transformState", "transformSubState"]);
+  await tables.files.updateColumns(other, ["syncFlag", "versionState"]);
   await drive.start();
   await settle(member);
   expect([read("plan.txt"), read("folder/list.txt")]).toEqual(["plan", "list"]);

@@ -124,7 +124,7 @@ export class FolderDownload {
     const changed = folders.filter((folder) => folder.isDirectory() && folder.versionState === VersionState.Not_Synced_Download);
     if (changed.length === 0) return;
     for (const folder of changed) folder.performVersionAction(VersionAction.NotSyncDownload_trigger_UpToDate);
-    await this.tables.files.fastUpdateFileItemState(changed);
+    await this.tables.files.updateVersionState(changed, true);
     this.broadcast({ type: MSG_FILE.DIRECTORY_UPDATE, data: changed });
   }
 }

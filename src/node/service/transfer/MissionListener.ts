@@ -11,6 +11,7 @@ import { isNameRefused } from "@/common/node/isNameRefused";
 import { together } from "@/node/lib/together";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { baseColumns, FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { TransferColumns } from "@/node/model/db_model/user_domain_model/TransferColumns";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 import type { LocalCopies } from "@/node/service/copies/LocalCopies";
@@ -47,7 +48,11 @@ export class MissionListener {
   private readonly log = new Logger("node/service/MissionListener");
   private manager!: MissionManager;
 
-  constructor(private readonly parts: ListenerParts) {}
+  private readonly columns: TransferColumns;
+
+  constructor(private readonly parts: ListenerParts) {
+    this.columns = new TransferColumns(parts.tables.files);
+  }
 
   initEventListener(manager: MissionManager): void {
     this.manager = manager;
@@ -189,11 +194,10 @@ export class MissionListener {
 
   /** Nothing there is replaced. */
   private async saveCopy(mission: MissionItem, row: FileItem): Promise<void> {
-    const { disk, tables } = this.parts;
     const { finishedPath, saveAsPath } = mission;
-    mission.saveAsPath = await disk.giveFreely(finishedPath, saveAsPath);
+    mission.saveAsPath = await this.parts.disk.giveFreely(finishedPath, saveAsPath);
     Object.assign(row, { saveAsPath: mission.saveAsPath, versionState: VersionState.Synced_UpToDate });
-    await tables.files.updateColumns(row, ["saveAsPath", "versionState"]);
+    await this.columns.updateColumns(row, ["saveAsPath", "versionState"]);
   }
 
   /** One that can't be stored keeps no others from it. */
@@ -276,8 +280,8 @@ export class MissionListener {
         // They may have renamed or moved it as well: no list would tell of that any more.
         await paths.buildPathForFileItems([row], () => files.fastUpdateFileInfo(row));
         await files.fastUpdateStatIno(row);
-        await files.forceUpdateFileItemState(row);
-        if (isSent) await files.updateColumns(row, ["uploadFilePath", "uploadFileId", "uploadSource", "replacedStoreId"]);
+        await this.columns.forceUpdateFileItemState(row);
+        if (isSent) await this.columns.updateColumns(row, ["uploadFilePath", "uploadFileId", "uploadSource", "replacedStoreId"]);
         return isSent;
       });
       try {

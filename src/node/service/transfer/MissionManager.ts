@@ -14,6 +14,7 @@ import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
+import { TransferColumns } from "@/node/model/db_model/user_domain_model/TransferColumns";
 import type { FileUtils } from "@/node/service/disk/FileUtils";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { isWithheld } from "@/node/service/transfer/download/AddressRequest";
@@ -59,6 +60,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   private resetting?: Promise<void>;
 
   private readonly files: UserTables["files"];
+  private readonly columns: TransferColumns;
   private readonly news: MissionNews;
   private readonly engines: MissionEngines;
   private readonly folders: FolderDownload;
@@ -68,6 +70,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     super();
     const { tables } = parts.signIn;
     this.files = tables.files;
+    this.columns = new TransferColumns(tables.files);
     this.news = new MissionNews(parts.broadcast, (place) => parts.disk.localPath(place));
     this.folders = new FolderDownload(this, tables, parts.lists, parts.tellPages);
     this.copies = new SaveAs({ ...parts, tables }, this);
@@ -363,7 +366,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     // The others were deleted, and their files may have to go up or come down all the same.
     const lost = untold.filter((row) => !this.missionItems.has(row.local_id!));
     for (const row of lost) row.updateTransformStateAndTransformSubState(null, row.isUploadingFile() ? UploadFail : DownloadFail);
-    await this.files.fastUpdateFileItemState(lost);
+    await this.columns.fastUpdateFileItemState(lost);
   }
 
   /** Completes when no transfer touches the drive folder or the store any more. Their rows show them as failed. */
@@ -391,7 +394,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     const { signIn, repair, tempFiles, rows } = this.parts;
     await this.resetting?.catch(() => {});
     // Nothing runs yet: what rows call running ended with an earlier run of the program.
-    await this.files.fastResetAllFileItemTransiformSubState("MissionManager:setupMissions");
+    await this.columns.fastResetAllFileItemTransiformSubState("MissionManager:setupMissions");
     await repair.repair9007DownloadFail();
     void repair.deleteAllFinishedSaveAsFileItem();
     const lost: MissionItem[] = [];
@@ -430,7 +433,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       });
     void this.news.flush(); // in the store of the next sign-in other files have these ids
     await this.parts.rows.settle();
-    await this.files.fastResetAllFileItemTransiformSubState("MissionManager:tryToStopAllMissionsAndReset");
+    await this.columns.fastResetAllFileItemTransiformSubState("MissionManager:tryToStopAllMissionsAndReset");
   }
 
   /** The server gives only the newest version. Of downloads that had come too late for theirs, the rows may know that by now. */

@@ -4,6 +4,7 @@ import { Logger } from "@/common/logsink";
 import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { TransferColumns } from "@/node/model/db_model/user_domain_model/TransferColumns";
 import type { FolderLists } from "@/node/service/transfer/FolderDownload";
 
 /** Stands before the folder's id in the row of a copy that the member has saved elsewhere. */
@@ -40,7 +41,12 @@ export class MissionRepair {
         row.transformState = TransformState.Uploading;
         row.transformSubState = TransformSubState.UploadPending;
       }
-      await files.updateColumns(uploads, ["transmitErrorCode", "versionState", "transformState", "transformSubState"]);
+      await new TransferColumns(files).updateColumns(uploads, [
+        "transmitErrorCode",
+        "versionState",
+        "transformState",
+        "transformSubState",
+      ]);
     } catch (error) {
       this.log.warn("repair9007DownloadFail", error);
     }

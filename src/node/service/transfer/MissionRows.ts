@@ -4,6 +4,7 @@ import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { inChunks } from "@/common/utils/inChunks";
 import { together } from "@/node/lib/together";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { TransferColumns } from "@/node/model/db_model/user_domain_model/TransferColumns";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 
 /** So many take some milliseconds. */
@@ -30,10 +31,14 @@ export class MissionRows {
   private readonly log = new Logger("node/service/MissionRows");
   private written: Promise<void> = Promise.resolve();
 
+  private readonly columns: TransferColumns;
+
   constructor(
     private readonly files: UserTables["files"],
     private readonly corpId: string,
-  ) {}
+  ) {
+    this.columns = new TransferColumns(files);
+  }
 
   /** A failed write is logged: the transfer itself goes on. */
   save(missions: readonly MissionItem[]): void {
@@ -54,7 +59,7 @@ export class MissionRows {
   async saveNow(missions: readonly MissionItem[]): Promise<void> {
     for (const some of inChunks(missions, rowsPerWrite)) {
       const rows = some.map((mission) => this.rowOf(mission));
-      await this.files.fastUpdateTransmitSyncingInfo(rows, "MissionRows");
+      await this.columns.fastUpdateTransmitSyncingInfo(rows, "MissionRows");
     }
   }
 
@@ -62,7 +67,7 @@ export class MissionRows {
   async saveEnd(missions: readonly MissionItem[]): Promise<void> {
     const rows = missions.map((mission) => this.rowOf(mission));
     await this.settle();
-    await this.files.fastUpdateTransmitSyncingInfo(rows, "MissionRows", ["uploadFilePath", "uploadSource", "replacedStoreId"]);
+    await this.columns.fastUpdateTransmitSyncingInfo(rows, "MissionRows", ["uploadFilePath", "uploadSource", "replacedStoreId"]);
   }
 
   /** Of missions on their way: no folder's mark has to be worked out for it. Most small ones end before. */
@@ -70,7 +75,7 @@ export class MissionRows {
     const rows = missions.map(({ fileItemId: local_id, syncByteCount, storedSubState: transformSubState }) => {
       return { local_id, syncByteCount, transformSubState };
     });
-    this.files
+    this.columns
       .updateColumns(rows, ["syncByteCount", "transformSubState"])
       .catch((error: unknown) => this.log.warn("how far transfers are is not stored", error));
   }
@@ -86,8 +91,8 @@ export class MissionRows {
     const [added, others] = [rows.filter(isNew), rows.filter((row, at) => !isNew(row, at))];
     const store = await this.files.getSqliteHelper();
     await store.runTogether(async () => {
-      await this.files.updateColumns(added, [...registrationColumns, "encry_key"]);
-      await this.files.updateColumns(others, registrationColumns);
+      await this.columns.updateColumns(added, [...registrationColumns, "encry_key"]);
+      await this.columns.updateColumns(others, registrationColumns);
     });
   });
 
@@ -95,10 +100,10 @@ export class MissionRows {
   async saveServed({ fileItemId: local_id, fileItemRemoteId: file_id, overideUploadStoreId }: MissionItem): Promise<void> {
     const store = await this.files.getSqliteHelper();
     await store.runTogether(async () => {
-      await this.files.updateColumns({ local_id, replacedStoreId: overideUploadStoreId }, ["replacedStoreId"]);
+      await this.columns.updateColumns({ local_id, replacedStoreId: overideUploadStoreId }, ["replacedStoreId"]);
       // A list may have been quicker, and have made a row of the file. The upload takes that over at its end.
       if (!(await this.files.getFileItemByRemoteFileId(file_id)))
-        await this.files.updateColumns({ local_id, file_id }, ["file_id"]);
+        await this.columns.updateColumns({ local_id, file_id }, ["file_id"]);
     });
   }
 
@@ -109,15 +114,15 @@ export class MissionRows {
     const isReplacing = ({ replacedStoreId }: (typeof rows)[number]): boolean => replacedStoreId !== undefined;
     const store = await this.files.getSqliteHelper();
     await store.runTogether(async () => {
-      await this.files.updateColumns(rows, ["uploadFilePath"]);
-      await this.files.updateColumns(rows.filter(isReplacing), ["replacedStoreId"]);
+      await this.columns.updateColumns(rows, ["uploadFilePath"]);
+      await this.columns.updateColumns(rows.filter(isReplacing), ["replacedStoreId"]);
     });
   }
 
   /** Of files without a transfer. With their version states, so that a sudden end leaves both or none. */
   async forget(rows: readonly FileItem[]): Promise<void> {
     for (const row of rows) row.updateTransformStateAndTransformSubState(TransformState.Idle, TransformSubState.Idle);
-    await this.files.fastUpdateFileItemState(rows);
+    await this.columns.fastUpdateFileItemState(rows);
   }
 
   private readonly write = together<Change>(async (changes) => {

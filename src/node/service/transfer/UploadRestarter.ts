@@ -2,6 +2,7 @@ import { TransformState, TransformSubState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
+import { TransferColumns } from "@/node/model/db_model/user_domain_model/TransferColumns";
 import type { DriveTree } from "@/node/service/copies/DriveTree";
 import type { FileUtils } from "@/node/service/disk/FileUtils";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -9,13 +10,16 @@ import type { MissionManager } from "@/node/service/transfer/MissionManager";
 /** Uploads that read from the drive folder go on when their files are somewhere else. */
 export class UploadRestarter {
   private readonly log = new Logger("DriveIndexer");
+  private readonly columns: TransferColumns;
 
   constructor(
     private readonly files: FileItemController,
     private readonly disk: FileUtils,
     private readonly tree: Pick<DriveTree, "isClaimed">,
     private readonly missions: Pick<MissionManager, "upload">,
-  ) {}
+  ) {
+    this.columns = new TransferColumns(files);
+  }
 
   /** The entry lies elsewhere now, with all that is in it. What failed in a folder may have failed for that. Never fails. */
   async restartUploadMission(row: FileItem): Promise<void> {
@@ -37,7 +41,7 @@ export class UploadRestarter {
   async handOn(from: FileItem, to: FileItem): Promise<void> {
     if (from.isUploadingFile()) {
       to.updateTransformStateAndTransformSubState(TransformState.Uploading, from.transformSubState);
-      await this.files.forceUpdateFileItemState(to);
+      await this.columns.forceUpdateFileItemState(to);
     } else await this.files.updateVersionState(to);
     await this.restartUploadMission(to);
   }
@@ -46,7 +50,7 @@ export class UploadRestarter {
   private follow(upload: FileItem, path: string): Promise<boolean> {
     return this.disk.inTurn(async () => {
       if (!(await this.disk.exists(path)) || (await this.tree.isClaimed(upload, path))) return false;
-      await this.files.updateUploadFilePath(upload.local_id!, path);
+      await this.columns.updateUploadFilePath(upload.local_id!, path);
       return true;
     });
   }

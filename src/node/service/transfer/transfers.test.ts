@@ -7,6 +7,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
+import { TransferColumns } from "@/node/model/db_model/user_domain_model/TransferColumns";
 import { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { openTestMember, type TestMember } from "@/node/service/member.fixture";
@@ -271,7 +272,7 @@ test("an edit becomes a new version; when a colleague was quicker, both files st
   const path = pathOf(await readRow(id));
   const edit = async (text: string): Promise<void> => {
     writeFileSync(path, text);
-    await tables.files.updateUploadFilePath(id, path);
+    await member.MissionManager.noteSources([{ fileItemId: id, filePath: path }]);
     await tables.files.updateColumns({ local_id: id, versionState: VersionState.Synced_LocalChanged }, ["versionState"]);
     await transfer([id], 1);
   };
@@ -300,7 +301,7 @@ test("an edit that could not end before a colleague's version came with another 
   const path = pathOf(await readRow(id));
   writeFileSync(path, "mine!");
   const edit = { local_id: id, uploadFilePath: path, versionState: VersionState.Synced_LocalChanged };
-  await tables.files.updateColumns(edit, ["uploadFilePath", "versionState"]);
+  await new TransferColumns(tables.files).updateColumns(edit, ["uploadFilePath", "versionState"]);
   await control.misbehave({ peer: "drive", name: "disk/filecreate", func: 5, misdeed: { kind: "status", status: 503 } });
   await expect(transfer([id], 1)).rejects.toThrow();
   await control.behave();
@@ -319,7 +320,7 @@ test("an edit of a file without a key whose end nobody has heard of is no second
   const uploadFilePath = pathOf(await readRow(id));
   writeFileSync(uploadFilePath, "mine!");
   const edit = { local_id: id, uploadFilePath, versionState: VersionState.Synced_LocalChanged };
-  await tables.files.updateColumns(edit, ["uploadFilePath", "versionState"]);
+  await new TransferColumns(tables.files).updateColumns(edit, ["uploadFilePath", "versionState"]);
   await control.misbehave({ peer: "drive", name: "disk/filecreate", func: 5, times: 1, misdeed: { kind: "lost" } });
   const list = { peer: "drive", name: "disk/newfilemgr", func: 2, times: 2 } as const;
   await control.misbehave({ ...list, misdeed: { kind: "status", status: 503 } });

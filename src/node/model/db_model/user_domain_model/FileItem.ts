@@ -137,6 +137,16 @@ export class FileItemLocalFields extends FileItemRemoteFields {
 
 export type FileColumn = keyof FileItemLocalFields;
 
+/** What is known of a file's transfer while none runs. Transfers alone write it. */
+type TransferColumn =
+  | Extract<FileColumn, `transform${string}` | `transmit${string}` | `upload${string}`>
+  | "syncByteCount"
+  | "replacedStoreId"
+  | "isSaveAs"
+  | "saveAsPath";
+/** What everybody may write. */
+export type PlainColumn = Exclude<FileColumn, TransferColumn>;
+
 const stateColumns = ["versionState", "transformState", "transformSubState"] as const;
 export type StateColumn = (typeof stateColumns)[number];
 

@@ -184,9 +184,9 @@ test("only the changed columns of a state are written", async () => {
   await save(item);
   const stale = (await tables.files.getFileItemByRemoteFileId("x"))!;
   item.performVersionAction(VersionAction.NotSyncDownload_trigger_UpToDate);
-  await tables.files.fastUpdateFileItemState(item);
+  await tables.transfers.fastUpdateFileItemState(item);
   stale.updateTransformStateAndTransformSubState(null, TransformSubState.DownloadPause);
-  await tables.files.fastUpdateTransmitSyncingInfo(Object.assign(stale, { syncByteCount: 5 }), "test");
+  await tables.transfers.fastUpdateTransmitSyncingInfo(Object.assign(stale, { syncByteCount: 5 }), "test");
   expect(await tables.files.getFileItemByRemoteFileId("x")).toMatchObject({
     versionState: VersionState.Synced_UpToDate,
     transformSubState: TransformSubState.DownloadPause,
@@ -218,7 +218,7 @@ test("transfers that were under way have failed after a restart, and are listed 
     }),
   );
   await save(...rows);
-  await tables.files.fastResetAllFileItemTransiformSubState("test");
+  await tables.transfers.fastResetAllFileItemTransiformSubState("test");
   const found = await tables.files.getSyncingFileItems("c");
   const { Idle: _, ...expected } = states;
   expect(Object.fromEntries(found.map(({ name, transformSubState }) => [name, transformSubState]))).toEqual(expected);
@@ -305,7 +305,7 @@ test("no query on files reads the whole table", async () => {
     files.isSpaceOutOfStep("s"),
     files.getAllParentToRoomRoot(["a"]),
     files.updateFileSyncFlag(folder, 1),
-    files.fastResetAllFileItemTransiformSubState("test"),
+    tables.transfers.fastResetAllFileItemTransiformSubState("test"),
     files.renameFileOrFolder("a", folder),
     files.deleteByRoomId("s"),
     files.isBeingSent("/a"),

@@ -1,10 +1,10 @@
 import { sep } from "node:path";
 import type { Params, SQLiteHelper } from "@quorvane/nm-db";
-import { TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { VersionState } from "@/common/constants/fileItem";
 import {
   baseColumns,
   FileItemRemoteFields,
-  type FileColumn,
+  type PlainColumn,
   type FileItem,
 } from "@/node/model/db_model/user_domain_model/FileItem";
 import { exchangeCopies } from "@/node/model/db_model/user_domain_model/exchangeCopies";
@@ -14,13 +14,11 @@ import type { RoomItemController } from "@/node/model/db_model/user_domain_model
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { changeAt, type Change } from "@/node/model/db_model/user_domain_model/StateRollUp";
 import { inList, toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
-import { hasTransfer, isInTransfer, isShown } from "@/node/model/db_model/user_domain_model/tables";
+import { isShown } from "@/node/model/db_model/user_domain_model/tables";
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { StringUtils } from "@/node/lib/StringUtils";
 
-const { DownloadFail, UploadFail } = TransformSubState;
-
-type Stored = Pick<FileItem, "local_id">;
+export type Stored = Pick<FileItem, "local_id">;
 
 /** The only way to the files of the store. Whoever writes states has them rolled up to folders, space and company, but for a few. */
 export class FileItemController extends FileItemQueries {
@@ -28,7 +26,8 @@ export class FileItemController extends FileItemQueries {
     store: () => Promise<SQLiteHelper>,
     member: Member,
     rooms: RoomItemController,
-    private readonly onWritten: (store: SQLiteHelper, changes: readonly Change[], isRolledUp: boolean) => void,
+    /** Hears that states are stored. What is above the rows is marked anew when they are rolled up. */
+    readonly onWritten: (store: SQLiteHelper, changes: readonly Change[], isRolledUp: boolean) => void,
   ) {
     super(store, member, rooms);
   }
@@ -50,45 +49,10 @@ export class FileItemController extends FileItemQueries {
   // States
 
   /** Alone: where a transfer stands may have changed since the rows were read. */
-  async updateVersionState(rows: OneOrMore<FileItem>): Promise<void> {
+  async updateVersionState(rows: OneOrMore<FileItem>, isRolledUp = false): Promise<void> {
     for (const { name, versionState } of toList(rows)) this.log.debug("updateVersionState", name, versionState);
     const store = await this.updateRows(toList(rows), () => ["versionState"]);
-    this.onWritten(store, toList(rows), false);
-  }
-
-  async forceUpdateFileItemState(rows: OneOrMore<FileItem>): Promise<void> {
-    for (const { name, versionState, transformState, transformSubState } of toList(rows)) {
-      this.log.debug("forceUpdateFileItemState", name, versionState, transformState, transformSubState);
-    }
-    const store = await this.updateRows(toList(rows), () => ["versionState", "transformState", "transformSubState"]);
-    this.onWritten(store, toList(rows), false);
-  }
-
-  /** Writes what has changed of the rows' states. */
-  async fastUpdateFileItemState(rows: OneOrMore<FileItem>, isRolledUp = true): Promise<void> {
-    const changed = toList(rows).filter(({ changedStates }) => changedStates.length > 0);
-    if (changed.length === 0) return;
-    const store = await this.updateRows(changed, ({ changedStates }) => changedStates);
-    this.onWritten(store, changed, isRolledUp);
-  }
-
-  /** Where a transfer stands, with what has changed of the states. */
-  async fastUpdateTransmitSyncingInfo(
-    rows: OneOrMore<FileItem>,
-    reason: string,
-    others: readonly FileColumn[] = [],
-  ): Promise<void> {
-    const list = toList(rows);
-    for (const item of list) {
-      const { name, syncByteCount, uploadSize, transmitTime, transmitErrorCode } = item;
-      const written = { syncByteCount, uploadSize, transmitTime, transmitErrorCode };
-      this.log.debug("fastUpdateTransmitSyncingInfo filename", name, reason, written);
-    }
-    const store = await this.updateRows(list, ({ changedStates }) => [...transferColumns, ...others, ...changedStates]);
-    this.rollUp(
-      store,
-      list.filter(({ changedStates }) => changedStates.length > 0),
-    );
+    this.onWritten(store, toList(rows), isRolledUp);
   }
 
   /** After many rows of the space have got their place without being rolled up. */
@@ -103,17 +67,6 @@ export class FileItemController extends FileItemQueries {
     const { corpId } = this.member;
     const changes = new Map(places.map((place) => [place.father_id, changeAt({ ...place, corpId })]));
     this.rollUp(await this.getSqliteHelper(), [...changes.values()]);
-  }
-
-  /** After the end of the program, or of all transfers: what was under way has failed. */
-  async fastResetAllFileItemTransiformSubState(reason: string): Promise<void> {
-    this.log.info("fastResetAllFileItemTransiformSubState", reason);
-    const store = await this.getSqliteHelper();
-    await store.runTogether(async () => {
-      await this.update({ transformSubState: DownloadFail }, `${isInTransfer} and transformSubState in (2,3)`, []);
-      await this.update({ transformSubState: UploadFail }, `${isInTransfer} and transformSubState in (8,9,10)`, []);
-      await this.update({ transformSubState: UploadFail }, `${hasTransfer} and file_type=-100 and transformSubState=1`, []); // was about to begin
-    });
   }
 
   async updateFileSyncFlag(folder: FileItem, flag: number): Promise<void> {
@@ -136,7 +89,8 @@ export class FileItemController extends FileItemQueries {
 
   // Some columns of given rows
 
-  async updateColumns(rows: OneOrMore<Partial<FileItem> & Stored>, columns: readonly FileColumn[]): Promise<void> {
+  /** Where a transfer stands can't be among them: that is for the transfers to say. */
+  async updateColumns(rows: OneOrMore<Partial<FileItem> & Stored>, columns: readonly PlainColumn[]): Promise<void> {
     await this.updateRows(toList(rows), () => columns);
     if (columns.includes("diskPath")) this.whenCopiesChange?.();
   }
@@ -208,10 +162,6 @@ export class FileItemController extends FileItemQueries {
   async fastUpdateDirRequestSeq(rows: OneOrMore<FileItem>): Promise<void> {
     for (const folder of toList(rows)) folder.listChildEver = 1;
     await this.updateColumns(rows, ["dirReqSequence", "listChildEver"]);
-  }
-
-  updateUploadFilePath(localId: number, path: string): Promise<void> {
-    return this.update({ uploadFilePath: path }, "local_id=?", [localId]);
   }
 
   updateImageResolution(fileId: string, resolution: string): Promise<void> {
@@ -342,18 +292,6 @@ export class FileItemController extends FileItemQueries {
     );
   }
 }
-
-const transferColumns = [
-  "syncByteCount",
-  "uploadDomain",
-  "uploadFileKey",
-  "uploadFileId",
-  "uploadSize",
-  "uploadSHA",
-  "uploadMD5",
-  "transmitTime",
-  "transmitErrorCode",
-] as const;
 
 const placeColumns = [
   "relativePath",

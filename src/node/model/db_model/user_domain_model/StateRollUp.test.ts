@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
 import { CorpItem } from "./CorpItem";
 import type { FileItem } from "./FileItem";
-import { FileItemController } from "./FileItemController";
+import { TransferColumns } from "./TransferColumns";
 import { RoomItem } from "./RoomItem";
 import { StateRollUp } from "./StateRollUp";
 import { fileItem, openTestTables, type TestTables } from "./tables.fixture";
@@ -36,7 +36,7 @@ async function setState(item: FileItem, versionState: number, subState: number):
   if (versionState === Synced_UpToDate) item.performVersionAction(VersionAction.NotSyncDownload_trigger_UpToDate);
   else item.performVersionAction(VersionAction.MayBeAnyState_trigger_NotSyncDownload);
   item.updateTransformStateAndTransformSubState(null, subState);
-  await tables.files.fastUpdateFileItemState(item);
+  await tables.transfers.fastUpdateFileItemState(item);
 }
 
 test("a download marks the folders above it, and its end the space and the company too", async () => {
@@ -148,9 +148,9 @@ test("a mark that was computed before a later write does not outlast it", async 
   const x = fileItem("a/x");
   await tables.files.save([fileItem("a/"), x], "test");
   const [computed, goOn, written] = [gate(), gate(), gate()];
-  const write = Reflect.get(FileItemController.prototype, "fastUpdateFileItemState") as (...args: unknown[]) => Promise<void>;
-  const spy = vi.spyOn(FileItemController.prototype, "fastUpdateFileItemState");
-  spy.mockImplementation(async function (this: FileItemController, rows, isRolledUp) {
+  const write = Reflect.get(TransferColumns.prototype, "fastUpdateFileItemState") as (...args: unknown[]) => Promise<void>;
+  const spy = vi.spyOn(TransferColumns.prototype, "fastUpdateFileItemState");
+  spy.mockImplementation(async function (this: TransferColumns, rows, isRolledUp) {
     if (isRolledUp !== false) return write.call(this, rows, isRolledUp);
     spy.mockRestore();
     computed.open();

@@ -5,6 +5,7 @@ import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { TransferColumns } from "@/node/model/db_model/user_domain_model/TransferColumns";
 
 const { Synced_UpToDate, Not_Synced_Download } = VersionState;
 const { Idle, Downloading } = TransformSubState;
@@ -38,11 +39,14 @@ export class StateRollUp {
   private waiting = new Map<unknown, Change>();
   private running?: Promise<void>;
   private endedAt = -Infinity;
+  private readonly marks: TransferColumns;
 
   constructor(
     private readonly tables: Pick<UserTables, "files" | "rooms" | "corps" | "states">,
     private readonly broadcast: (message: SseMessage) => void,
-  ) {}
+  ) {
+    this.marks = new TransferColumns(tables.files);
+  }
 
   /** Writers go on meanwhile. It completes when the marks are right again, and never fails. */
   async start(changes: readonly Change[]): Promise<void> {
@@ -95,7 +99,7 @@ export class StateRollUp {
 
     const changed = [...busy, ...quiet].filter((folder) => folder.changedStates.length > 0 || relabelled.has(folder));
     if (changed.length === 0) return;
-    await this.tables.files.fastUpdateFileItemState(changed, false);
+    await this.marks.fastUpdateFileItemState(changed, false);
     this.log.info("DIRECTORY_UPDATE 1 ", changed.length);
     this.broadcast({ type: MSG_FILE.DIRECTORY_UPDATE, data: changed });
   }
@@ -116,7 +120,7 @@ export class StateRollUp {
       if (folder.transformSubState !== subState) folder.updateTransformStateAndTransformSubState(null, subState);
       folder.performVersionAction(isUpToDate ? NotSyncDownload_trigger_UpToDate : UpToDate_trigger_NotSyncDownload);
     }
-    if (relabelled.size > 0) await this.tables.files.updateColumns([...relabelled], ["transmitErrorCode"]);
+    if (relabelled.size > 0) await this.marks.updateColumns([...relabelled], ["transmitErrorCode"]);
     return relabelled;
   }
 

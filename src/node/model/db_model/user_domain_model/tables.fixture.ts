@@ -6,9 +6,11 @@ import type { SseMessage } from "@/common/contract/sseMessages";
 import { createUserTables, type UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
+import { TransferColumns } from "@/node/model/db_model/user_domain_model/TransferColumns";
 import { UserSQLiteOpenHelper } from "@/node/model/db_model/user_domain_model/UserSQLiteOpenHelper";
 
 export type TestTables = UserTables & {
+  readonly transfers: TransferColumns;
   readonly folder: string;
   readonly member: Member;
   store: SQLiteHelper;
@@ -29,24 +31,19 @@ export async function openTestTables(): Promise<TestTables> {
     opened.push(store);
     return store;
   };
-  const tables: TestTables = Object.assign(
-    createUserTables({
-      store: async () => tables.store,
-      member,
-      broadcast: (message) => told.push(message),
-    }),
-    {
-      folder,
-      member,
-      told,
-      openStore,
-      store: await openStore("first"),
-      async close() {
-        await Promise.all(opened.map((store) => store.close()));
-        rmSync(folder, { recursive: true });
-      },
+  const own = createUserTables({ store: async () => tables.store, member, broadcast: (message) => told.push(message) });
+  const tables: TestTables = Object.assign(own, {
+    transfers: new TransferColumns(own.files),
+    folder,
+    member,
+    told,
+    openStore,
+    store: await openStore("first"),
+    async close() {
+      await Promise.all(opened.map((store) => store.close()));
+      rmSync(folder, { recursive: true });
     },
-  );
+  });
   return tables;
 }
 
