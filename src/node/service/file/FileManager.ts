@@ -30,6 +30,7 @@ import { UnsentEdits } from "@/node/service/file/UnsentEdits";
 import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import { isGoingUp } from "@/node/service/transfer/TransferState";
 
 export type FileManagerParts = {
   readonly signIn: SignIn;
@@ -38,7 +39,7 @@ export type FileManagerParts = {
   readonly tree: Pick<DriveTree, "spaceFolder">;
   readonly copies: Pick<LocalCopies, "drop" | "forget">;
   readonly shell: Pick<ShellManager, "openFile">;
-  readonly missions: Pick<MissionManager, "del" | "forget" | "noteSources">;
+  readonly missions: Pick<MissionManager, "del" | "forget" | "noteSources" | "stateOf">;
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
   readonly fileEvents: Pick<FileEvents, "emit">;
   /** Colleagues' machines get files from this one. */
@@ -293,8 +294,8 @@ export class FileManager implements ServiceOf<"FileManager"> {
   /** Whether the file is on its way up from outside the drive folder: that goes on, whatever is kept there. */
   private comesFromElsewhere(row: FileItem): boolean {
     const { uploadFilePath: path } = row;
-    const isGoingUp = path !== "" && (row.isUploadingFileItem() || row.isUploadingFile());
-    return isGoingUp && pathBelow(this.parts.disk.getDriveRoot(), path) === undefined;
+    const isSending = path !== "" && (row.isUploadingFileItem() || isGoingUp(this.parts.missions.stateOf(row)));
+    return isSending && pathBelow(this.parts.disk.getDriveRoot(), path) === undefined;
   }
 
   private logged(what: string) {

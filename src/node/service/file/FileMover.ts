@@ -9,6 +9,7 @@ import { isOutdated } from "@/node/service/filelist/FileInfoSaver";
 import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
 import { UploadsOfMovedFolders } from "@/node/service/file/UploadsOfMovedFolders";
 import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
+import { isComingDown } from "@/node/service/transfer/TransferState";
 
 const { Synced_OutOfDate, Synced_UpToDate } = VersionState;
 
@@ -134,9 +135,10 @@ export class FileMover {
     needAsyncMove = false,
     replaced?: Replaced,
   ): Promise<void> {
-    const { server, news, saveRecords } = this.parts;
+    const { missions, server, news, saveRecords } = this.parts;
     await this.marked(fileIds, folderId, spaceId, async () => {
       const before = await this.read(fileIds);
+      const wereComing = before.map((row) => isComingDown(missions.stateOf(row)));
       const target = { corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
       const { files: records } =
         needAsyncMove || replaced
@@ -150,7 +152,7 @@ export class FileMover {
       const isPaired = before.length === fileIds.length && after.length === fileIds.length;
       if (!isPaired) this.log.warn(`${fileIds.length} entries were moved, ${after.length} have come: the copies follow later`);
       if (isPaired) for (const [at, row] of before.entries()) await this.uploads.redirect(row, after[at]!);
-      await this.parts.missions.del(
+      await missions.del(
         before.map(({ local_id = 0 }) => local_id),
         false,
       );
@@ -163,7 +165,7 @@ export class FileMover {
       await this.tables.files.deleteFileItem(brought);
       if (isPaired) await this.retire(left.filter((row) => !brought.includes(row)));
       const staying = isPaired ? [] : await this.listAgain(before);
-      if (isPaired) await this.downloadAgain(before, after);
+      if (isPaired) await this.downloadAgain(after, wereComing);
       news.gone(before);
       news.added([...staying, ...(await this.read(after.map(({ file_id }) => file_id)))]);
     });
@@ -229,10 +231,10 @@ export class FileMover {
   }
 
   /** What was on its way down goes on in the new place, and a version that nobody has heard of comes. */
-  private async downloadAgain(before: readonly FileItem[], after: readonly FileItem[]): Promise<void> {
+  private async downloadAgain(rows: readonly FileItem[], wereComing: readonly boolean[]): Promise<void> {
     const isWanted = (row: FileItem, at: number): boolean =>
-      row.versionState === Synced_OutOfDate || (row.diskPath === "" && before[at]!.isDownloadingFile());
-    await this.parts.missions.download(after.filter(isWanted), "FileOperator");
+      row.versionState === Synced_OutOfDate || (row.diskPath === "" && wereComing[at]!);
+    await this.parts.missions.download(rows.filter(isWanted), "FileOperator");
   }
 
   /**

@@ -6,7 +6,7 @@ import { OSUtils } from "@/common/OSUtils";
 import { inChunks } from "@/common/utils/inChunks";
 import { Vldiskfilecomm_ObjectStatus, Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
-import { type FileItem, syncing } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Vorlix_NewFileMgrRsp, Vorlix_QueryTaskResultRsp } from "@/node/model/logic_model/disk";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileEvents } from "@/node/service/copies/FileEvents";
@@ -17,8 +17,12 @@ import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
 import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 import type { ReportManager } from "@/node/service/reporter/ReportManager";
 import { HttpError } from "@/node/service/rest/HttpError";
+import { isAtWork, isGoingUp } from "@/node/service/transfer/TransferState";
 
 const requestsAtOnce = 8;
+
+/** A transfer that was ended for a change which the server may refuse. */
+type Interrupted = { readonly row: FileItem; readonly isUpload: boolean };
 
 export type FileOperatorNeeds = FileOperatorParts & {
   readonly builder: FileItemBuilder;
@@ -239,37 +243,45 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
    * New files on their way into a folder go on until that is deleted: the server may refuse it. Answers the others that were under way,
    * by the keys of the chosen rows.
    */
-  private async endTransfers(rows: readonly FileItem[]): Promise<ReadonlyMap<FileItem["local_id"], readonly FileItem[]>> {
+  private async endTransfers(rows: readonly FileItem[]): Promise<ReadonlyMap<FileItem["local_id"], readonly Interrupted[]>> {
     const { files } = this.tables;
-    const interrupted = new Map<FileItem["local_id"], readonly FileItem[]>();
+    const { missions } = this.needs;
+    const interrupted = new Map<FileItem["local_id"], readonly Interrupted[]>();
     const ids: number[] = [];
     for (const row of rows) {
       const inside = row.isDirectory()
-        ? await files.getFieldsOfFilesInside(["local_id", "file_id", "transformSubState"], row)
+        ? await files.getFieldsOfFilesInside(["local_id", "file_id", "file_type", "transformSubState"], row)
         : [row];
       const ended = row.isDirectory() ? inside.filter(({ file_id }) => file_id !== "") : inside;
       for (const { local_id } of ended) ids.push(local_id!);
-      const busy = ended.filter(({ transformSubState }) => syncing.has(transformSubState)).map(({ local_id }) => local_id!);
-      if (busy.length > 0) interrupted.set(row.local_id, await files.getFileItemByLocalIds(busy));
+      const states = new Map(ended.map((file) => [file.local_id!, missions.stateOf(file)]));
+      const busy = [...states.keys()].filter((id) => isAtWork(states.get(id)!));
+      if (busy.length === 0) continue;
+      const found = await files.getFileItemByLocalIds(busy);
+      interrupted.set(
+        row.local_id,
+        found.map((file) => ({ row: file, isUpload: isGoingUp(states.get(file.local_id!)!) })),
+      );
     }
-    await this.needs.missions.del(ids, false);
+    await missions.del(ids, false);
     return interrupted;
   }
 
   /** Nobody else would send what the member has edited before the next start. Never fails. */
-  private async goOnWith(interrupted: readonly FileItem[]): Promise<void> {
+  private async goOnWith(interrupted: readonly Interrupted[]): Promise<void> {
     const { files } = this.tables;
     const { missions } = this.needs;
     try {
-      const now = await files.readAgain(interrupted);
+      const now = await files.readAgain(interrupted.map(({ row }) => row));
       // Some may have been through just before.
-      const uploads = interrupted.filter((row, at) => row.isUploadingFile() && row.store_id === now[at]!.store_id);
+      const isLeft = ({ row, isUpload }: Interrupted, at: number): boolean => isUpload && row.store_id === now[at]!.store_id;
+      const uploads = interrupted.filter(isLeft).map(({ row }) => row);
       await missions.noteSources(
         uploads.map(({ local_id, uploadFilePath }) => ({ fileItemId: local_id!, filePath: uploadFilePath })),
       );
       await missions.upload(uploads, "FileOperator");
       await missions.download(
-        interrupted.filter((row) => row.isDownloadingFile()),
+        interrupted.filter(({ isUpload }) => !isUpload).map(({ row }) => row),
         "FileOperator",
       );
     } catch (error) {

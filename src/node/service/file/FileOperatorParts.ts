@@ -18,9 +18,6 @@ export type FileOperatorParts = {
   /** Takes records of the server over into the rows of a space, in its turn. */
   readonly saveRecords: (records: readonly Vorlix_FileInfo[], spaceId: string) => Promise<unknown>;
   readonly request: Pick<FileListRequest, "fetch" | "fetchDirRecursively">;
-  readonly missions: Pick<
-    MissionManager,
-    "add" | "cancel" | "del" | "download" | "isStopped" | "noteSources" | "stop" | "upload"
-  >;
+  readonly missions: Pick<MissionManager, "add" | "cancel" | "del" | "download" | "noteSources" | "stateOf" | "stop" | "upload">;
   readonly restarter: Pick<UploadRestarter, "handOn" | "restartUploadMission">;
 };

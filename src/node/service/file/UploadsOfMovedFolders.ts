@@ -37,7 +37,7 @@ export class UploadsOfMovedFolders {
     const uploads = (await files.getNewFilesInside(from)).filter((row) => isOutside(row) && !seen.has(row.local_id));
     if (uploads.length === 0) return false;
     for (const { local_id } of uploads) seen.add(local_id);
-    const stopped = new Set(uploads.filter((row) => missions.isStopped(row)).map(({ local_id }) => local_id));
+    const stopped = new Set(uploads.filter((row) => missions.stateOf(row).step === "stopped").map(({ local_id }) => local_id));
     await missions.stop(uploads.map(({ local_id = 0 }) => local_id));
     const room = await rooms.getRoomByRoomId(to.space_id);
     const folders = await this.pairFolders(uploads, from, to);

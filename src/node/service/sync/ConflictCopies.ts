@@ -13,12 +13,13 @@ import { look } from "@/node/service/disk/Stats";
 import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import { isGoingUp } from "@/node/service/transfer/TransferState";
 
 export type ConflictParts = {
   readonly signIn: Pick<SignIn, "tables" | "nickname">;
   readonly disk: LocalFiles["disk"];
   readonly tree: Pick<DriveTree, "isReserved">;
-  readonly missions: Pick<MissionManager, "download" | "emitMessage" | "forget" | "isSending" | "on">;
+  readonly missions: Pick<MissionManager, "download" | "emitMessage" | "forget" | "on" | "stateOf">;
   readonly boxes: Pick<DriveBoxes, "showKeptAside">;
   readonly rights: Pick<FileAuthManager, "isUploadableFolder">;
 };
@@ -91,7 +92,7 @@ export class ConflictCopies {
     const conflictPath = await disk.inTurn(async () => {
       const known = await files.getFileItemById(row.local_id!);
       if (known?.diskPath !== row.diskPath || !(await look(path)) || (await this.bases.hasContent(path, known))) return undefined;
-      if (tree.isReserved(path) || missions.isSending(known.local_id!)) return undefined; // the server finds the conflict, and makes a file of it
+      if (tree.isReserved(path) || isGoingUp(missions.stateOf(known))) return undefined; // the server finds the conflict, and makes a file of it
       const wanted = await this.conflictFilepath(path, source);
       // First the row: should the program end now, the file is a new one, and never a renamed one.
       row.forgetCopy();

@@ -1,5 +1,5 @@
 import { AsyncResource } from "node:async_hooks";
-import { TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { inChunks } from "@/common/utils/inChunks";
@@ -16,16 +16,15 @@ import { look } from "@/node/service/disk/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { ReportManager } from "@/node/service/reporter/ReportManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import { isAtWork, isGoingUp, type TransferState } from "@/node/service/transfer/TransferState";
 
 const label = "DownStreamSynchronizer";
 const entriesAtOnce = 128;
-const { DownloadFail, DownloadPause, DownloadCancel, UploadFail } = TransformSubState;
-const hasEnded = ({ transformSubState: step }: FileItem): boolean =>
-  step === DownloadFail || step === DownloadPause || step === DownloadCancel;
+const hasEndedEarly = ({ step }: TransferState): boolean => step === "failed" || step === "stopped";
 
-/** All of an edit was sent, and nobody knows whether the server has made a version of it, or a file beside a colleague's version. */
-const mayHaveArrived = ({ transformSubState, uploadFileId, syncByteCount, uploadSize }: FileItem): boolean =>
-  transformSubState === UploadFail && uploadFileId !== "" && syncByteCount >= Number(uploadSize);
+/** Whether all of a failed edit was sent: nobody knows whether the server has made a version of it, or a file beside a colleague's. */
+const wasSent = ({ uploadFileId, syncByteCount, uploadSize }: FileItem): boolean =>
+  uploadFileId !== "" && syncByteCount >= Number(uploadSize);
 
 /** What is in a folder comes before it. */
 function byDepth(rows: readonly FileItem[]): ReadonlyArray<readonly FileItem[]> {
@@ -44,7 +43,7 @@ export type DownStreamParts = {
   readonly local: LocalFiles;
   readonly conflicts: Pick<ConflictCopies, "putAside" | "tell">;
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
-  readonly missions: Pick<MissionManager, "upload" | "download" | "del" | "isAtWork" | "isSending" | "isStopped">;
+  readonly missions: Pick<MissionManager, "upload" | "download" | "del" | "stateOf">;
   readonly comparison: Pick<DriveComparison, "findUnknown">;
   readonly fileEvents: Pick<FileEvents, "emit">;
   readonly reports: Pick<ReportManager, "oss">;
@@ -217,7 +216,7 @@ export class DownStreamSynchronizer {
   /** False when something of the member's own stays; undefined when it is left for later. */
   private async removeCopy(row: FileItem, path: string): Promise<boolean | undefined> {
     try {
-      if (row.isSyncing) await this.endTransfers(row);
+      if (isAtWork(this.parts.missions.stateOf(row))) await this.endTransfers(row);
       return await (row.isDirectory() ? this.removeFolder(row, path) : this.parts.local.copies.withdraw(row));
     } catch (error) {
       this.log.error("the copy of a deleted entry is left for later", path, error);
@@ -257,9 +256,11 @@ export class DownStreamSynchronizer {
     const wanted: FileItem[] = [];
     const unsettled: FileItem[] = [];
     for (const row of outdated) {
-      if (missions.isSending(row.local_id!)) this.log.info("skip upgrate download caused by it's a uploading file", row.name);
-      else if (mayHaveArrived(row)) unsettled.push(row);
-      else if (missions.isAtWork(row.local_id!) || (hasEnded(row) && !ids.has(row.file_id))) continue;
+      const state = missions.stateOf(row);
+      const isUpload = state.direction === "up";
+      if (isGoingUp(state)) this.log.info("skip upgrate download caused by it's a uploading file", row.name);
+      else if (isUpload && state.step === "failed" && wasSent(row)) unsettled.push(row);
+      else if (isAtWork(state) || (!isUpload && hasEndedEarly(state) && !ids.has(row.file_id))) continue;
       else if (!(await this.tryToSettleEdit(row))) wanted.push(row);
     }
     await missions.upload(unsettled, label);
@@ -271,7 +272,7 @@ export class DownStreamSynchronizer {
   /** Edits that could not go up must not keep colleagues' versions away. */
   private async getOvertakenEdits(room: RoomItem): Promise<readonly FileItem[]> {
     const edits = await this.files.getOvertakenEdits(room.space_id);
-    return edits.filter((row) => row.hasRemoteContentChange(row) && !this.parts.missions.isStopped(row));
+    return edits.filter((row) => row.hasRemoteContentChange(row) && this.parts.missions.stateOf(row).step !== "stopped");
   }
 
   async startDownloadFile(row: FileItem): Promise<void> {

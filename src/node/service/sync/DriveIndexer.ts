@@ -30,6 +30,7 @@ import type { MissionInitiator } from "@/node/service/file/MissionInitiator";
 import type { ReportManager } from "@/node/service/reporter/ReportManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import type { UploadSource } from "@/node/service/transfer/MissionRows";
+import { isGoingUp } from "@/node/service/transfer/TransferState";
 
 const { Synced_LocalChanged, Synced_OutOfDate, Synced_UpToDate } = VersionState;
 const label = "DriveIndexer";
@@ -46,7 +47,7 @@ export type IndexerParts = {
   readonly manager: Pick<FileManager, "noteGone">;
   readonly operator: Pick<FileOperator, "takeDirectory" | "rename" | "moveInSameSpace">;
   readonly rights: Pick<FileAuthManager, "isUploadableFolder">;
-  readonly missions: Pick<MissionManager, "noteSources" | "upload">;
+  readonly missions: Pick<MissionManager, "noteSources" | "stateOf" | "upload">;
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths">;
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
   readonly earlyUploads: Pick<EarlyUploads, "replace">;
@@ -240,7 +241,7 @@ export class DriveIndexer {
     const earlier = new Map((await this.files.getUploadsFrom(dirname(wanted[0]!))).map((row) => [row.uploadFilePath, row]));
     // One that has failed goes on: a second one beside it would be a second file.
     const again = wanted.flatMap((path) => earlier.get(path) ?? []);
-    const stopped = again.filter((row) => !row.isUploadingFile());
+    const stopped = again.filter((row) => !isGoingUp(this.parts.missions.stateOf(row)));
     await this.parts.missions.upload(stopped, label);
     const added = wanted.filter((path) => !earlier.has(path));
     if (added.length === 0) return;
@@ -318,7 +319,8 @@ export class DriveIndexer {
       this.log.warn("an edit of a file that is not known", path);
       return undefined;
     }
-    const isEdit = !row.isUploadingFile() && (await this.isFree(path)) && (await this.hasNewContent(row, path));
+    const isEdit =
+      !isGoingUp(this.parts.missions.stateOf(row)) && (await this.isFree(path)) && (await this.hasNewContent(row, path));
     return isEdit ? { row, path } : undefined;
   }
 

@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { TransformSubState, VersionState } from "@/common/constants/fileItem";
-import { servedIn, settle, shortTimes } from "@/node/service/sync/drive.fixture";
+import { findTransfers, servedIn, settle, shortTimes } from "@/node/service/sync/drive.fixture";
 import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 
 let member: TestMember;
@@ -89,9 +89,11 @@ test("of an edit and a new file whose uploads the member has ended, the rows tel
   await control.misbehave({ peer: "storage", misdeed: { kind: "silence" } });
   write("stopped/edit.txt", "newer");
   write("stopped/new.txt", "new file");
-  const running = async () => (await missions.getMissions()).filter(({ fileItemId }) => missions.isAtWork(fileItemId));
-  await expect.poll(async () => (await running()).length).toBe(2);
-  const ids = (await running()).map(({ fileItemId }) => fileItemId);
+  const ids = await vi.waitFor(async () => {
+    const running = await findTransfers(missions);
+    expect(running).toHaveLength(2);
+    return running;
+  });
   // As "停止并删除所有任务" does it.
   await missions.cancel(ids);
   await missions.del(ids);

@@ -28,6 +28,7 @@ import { identityOf, look } from "@/node/service/disk/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { SpaceFolders } from "@/node/service/room/SpaceFolders";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import { isGoingUp } from "@/node/service/transfer/TransferState";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import type { WaitingTimes } from "@/node/lib/waitingTimes";
 
@@ -406,7 +407,7 @@ export class DriveManager {
   private async endUploads(): Promise<void> {
     const { signIn, local, missions } = this.parts;
     const uploads = await signIn.tables.files.getUploadsFrom(local.disk.getDriveRoot());
-    await missions.stop(uploads.filter((row) => row.isUploadingFile()).map(({ local_id = 0 }) => local_id));
+    await missions.stop(uploads.filter((row) => isGoingUp(missions.stateOf(row))).map(({ local_id = 0 }) => local_id));
   }
 
   /** Where a program holds a file open, Windows lets no folder above it have another name. */

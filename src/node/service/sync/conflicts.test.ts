@@ -5,8 +5,9 @@ import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from
 import { TransformSubState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
-import { servedIn, settle, shortTimes } from "@/node/service/sync/drive.fixture";
+import { findTransfers, servedIn, settle, shortTimes } from "@/node/service/sync/drive.fixture";
 import { openMemberAt, openTestMember } from "@/node/service/member.fixture";
+import { isGoingUp } from "@/node/service/transfer/TransferState";
 
 vi.setConfig({ testTimeout: 200_000 });
 
@@ -79,12 +80,12 @@ test.each(["while it fails", "later"])(
     const name = `${when}.txt`;
     write(name, "old");
     await settle(member);
-    const { local_id: id = 0, file_id: fileId } = await rowOf(name);
+    const row = await rowOf(name);
     await refuseUploads(-9021);
     write(name, "mine");
     if (when === "later") await hasFailed(name);
-    else await vi.waitFor(() => expect(member.MissionManager.isSending(id)).toBe(true), { ...patience, interval: 5 });
-    await control.putVersion(colleague, fileId, Buffer.from("theirs"));
+    else await vi.waitFor(() => expect(isGoingUp(member.MissionManager.stateOf(row))).toBe(true), { ...patience, interval: 5 });
+    await control.putVersion(colleague, row.file_id, Buffer.from("theirs"));
     await hear();
     const both = [
       [`${when}(own).txt`, "mine"],
@@ -168,7 +169,7 @@ test("a download that waits for a program to stop saving ends as soon as it is c
   const startedAt = performance.now();
   await missions.cancel(id);
   expect(performance.now() - startedAt).toBeLessThan(10_000);
-  expect(missions.isAtWork(id)).toBe(false);
+  expect(await findTransfers(missions)).toEqual([]);
 });
 
 test("a program that saves eighty times a second while a colleague saves makes one conflict copy", async () => {

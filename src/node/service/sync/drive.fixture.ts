@@ -1,6 +1,8 @@
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import type { MissionRecord } from "@/common/contract/missionManager";
 import type { TestMember } from "@/node/service/member.fixture";
+import { isAtWork } from "@/node/service/transfer/TransferState";
 import { waitingTimes, type WaitingTimes } from "@/node/lib/waitingTimes";
 
 /** A hundredth of what members wait, but for what a busy machine needs to notice anything at all. */
@@ -34,10 +36,16 @@ export async function settle(member: TestMember, quietMs = 300): Promise<void> {
 /** No transfer, and nothing that the sync drive knows of. By looks, not by the clock: a busy machine may stand still for longer. */
 export async function waitUntilQuiet({ drive, MissionManager: missions }: TestMember, quietMs: number): Promise<void> {
   for (let looks = quietMs / lookEveryMs; looks > 0; looks--) {
-    const isAtWork = (await missions.getMissions()).some(({ fileItemId }) => missions.isAtWork(fileItemId));
-    if (isAtWork || !drive.isIdle) looks = quietMs / lookEveryMs;
+    if ((await findTransfers(missions)).length > 0 || !drive.isIdle) looks = quietMs / lookEveryMs;
     await delay(lookEveryMs);
   }
+}
+
+/** The keys of the rows whose files are on their way. */
+export async function findTransfers(missions: TestMember["MissionManager"]): Promise<readonly number[]> {
+  const isRunning = ({ fileItemId: local_id, transformSubState }: MissionRecord): boolean =>
+    isAtWork(missions.stateOf({ local_id, file_type: 0, transformSubState }));
+  return (await missions.getMissions()).filter(isRunning).map(({ fileItemId }) => fileItemId);
 }
 
 /** What the server has in a space: the sizes of the files by their paths, -1 for folders. */

@@ -276,7 +276,7 @@ test("nothing stays of a download that had failed when a colleague deletes its f
   const id = await control.putFile(colleague, spaceId, "large", Buffer.alloc(9_000_000), { folderId: plans!.file_id });
   await hear();
   const row = await vi.waitFor(async () => (await tables.files.getFileItemByRemoteFileId(id))!, patience);
-  await vi.waitFor(() => expect([partsOf().length, missions.isAtWork(row.local_id!)]).toEqual([1, false]), patience);
+  await vi.waitFor(() => expect([partsOf().length, missions.stateOf(row).step]).toEqual([1, "failed"]), patience);
   await control.removeFile(colleague, id);
   await hear();
   await settle(member);

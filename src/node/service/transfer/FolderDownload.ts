@@ -4,6 +4,7 @@ import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { isAtWork, type TransferState } from "@/node/service/transfer/TransferState";
 
 /** Brings what the server lists into the store. */
 export type FolderLists = {
@@ -18,7 +19,7 @@ export type FolderLists = {
 type Transfers = {
   add(ids: number | readonly number[], options?: MissionOptions, label?: string): Promise<readonly number[]>;
   start(ids: readonly number[], label?: string): Promise<void>;
-  isAtWork(id: number): boolean;
+  stateOf(row: FileItem): TransferState;
   getMissions(): Promise<ReadonlyArray<{ readonly fileItemId: number }>>;
 };
 
@@ -92,11 +93,11 @@ export class FolderDownload {
         if (left.length === 0) done.push(folder);
         // What lies deeper was there before its folder was listed, perhaps. The member may have stopped keeping some of it meanwhile.
         const fresh = left.filter(
-          ({ local_id, syncFlag, versionState }) =>
-            !begun.has(local_id) &&
-            syncFlag !== NotSync &&
-            versionState !== VersionState.Synced_LocalChanged && // it has to go up
-            !this.transfers.isAtWork(local_id!),
+          (row) =>
+            !begun.has(row.local_id) &&
+            row.syncFlag !== NotSync &&
+            row.versionState !== VersionState.Synced_LocalChanged && // it has to go up
+            !isAtWork(this.transfers.stateOf(row)),
         );
         for (const { local_id } of fresh) begun.add(local_id);
         if (fresh.length > 0) await this.download(fresh, { ...options, isBulk: true }, label);

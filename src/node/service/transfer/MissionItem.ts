@@ -1,6 +1,7 @@
 import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import { readState, type TransferState } from "@/node/service/transfer/TransferState";
 
 const {
   DownloadPending,
@@ -154,6 +155,13 @@ export class MissionItem {
   get storedSubState(): number {
     if (!this.isArriving) return this.transformSubState;
     return this.isDownload() ? Downloading : Uploading;
+  }
+
+  get state(): TransferState {
+    const direction = this.isDownload() ? "down" : "up";
+    const { step } = readState(this.transformSubState);
+    const isHeld = this.unStoppablePromise !== undefined && !this.isUnderWay() && step !== "stopped";
+    return { direction, step: isHeld ? "arriving" : step };
   }
 
   /** Whether the server knows this upload already, so that it can go on. */

@@ -39,6 +39,21 @@ test("a transfer under way is begun once, however often it is asked for", async 
   expect(rig.downloader.calls.slice(2)).toEqual(["cancel a", "add a"]);
 });
 
+test("how a transfer stands is not asked of rows that tell it late, or tell of one that nobody carries out", async () => {
+  const [id = 0] = await rig.addFiles("a");
+  const early = (await rowOf(id))!;
+  await manager.start(await manager.add(id));
+  expect(manager.stateOf(early)).toEqual({ direction: "down", step: "waiting" });
+  const [mission] = rig.downloader.held;
+  rig.downloader.emit("Start", mission!);
+  const running = await vi.waitUntil(async () => (await rowOf(id))!.isSyncing && rowOf(id));
+  rig.downloader.emit("Complete", mission!);
+  expect(manager.stateOf(running)).toEqual({ direction: "down", step: "arriving" });
+  await manager.del(id);
+  expect(manager.stateOf(running)).toEqual({ step: "none" });
+  expect(manager.stateOf(fileItem("f/", { transformSubState: SubState.Downloading })).step).toBe("running"); // something in it
+});
+
 test("a folder of a big space, which comes piece by piece, holds up nothing that the member opens", async () => {
   const { tables, downloader } = rig;
   await tables.rooms.save(Object.assign(new RoomItem(), { corpId: "c", space_id: "s", pageRequest: true }));

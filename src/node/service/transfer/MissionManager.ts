@@ -10,7 +10,7 @@ import { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { inChunks } from "@/common/utils/inChunks";
-import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
+import { Vldiskfilecomm_EntryType, Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
@@ -27,9 +27,11 @@ import { MissionNews } from "@/node/service/transfer/MissionNews";
 import type { MissionRepair } from "@/node/service/transfer/MissionRepair";
 import type { MissionRows, UploadSource } from "@/node/service/transfer/MissionRows";
 import { SaveAs, type SaveAsFollower, type SaveAsParts } from "@/node/service/transfer/SaveAs";
+import { isAtWork, readState, type TransferState } from "@/node/service/transfer/TransferState";
 
 const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, PEND, SIGNING, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
 const { Synced_LocalChanged, Synced_OutOfDate, Synced_UpToDate, Not_Synced_Upload } = VersionState;
+const { kEntryDir } = Vldiskfilecomm_EntryType;
 const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;
 const { DownloadPause, UploadPause, DownloadCancel, UploadCancel, DownloadFail, UploadFail } = TransformSubState;
 const paused: EndStates = { download: DownloadPause, upload: UploadPause };
@@ -39,6 +41,8 @@ const cancelled: EndStates = { download: DownloadCancel, upload: UploadCancel };
 const missionsPerTurn = 1000;
 /** A member who chooses or saves so many together waits for each of them. */
 const mostSingle = 10;
+
+type TransferRow = Pick<FileItem, "local_id" | "file_type" | "transformSubState">;
 
 export type MissionParts = EngineParts & {
   readonly signIn: Pick<SignIn, "corpId" | "tables">;
@@ -295,21 +299,15 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     if (mission) mission.name = name;
   }
 
-  /** Whether a transfer runs for that row, or its end is still to be noted. Rows tell the same, but later. */
-  isAtWork(id: number): boolean {
-    const mission = this.missionItems.get(id);
-    return mission !== undefined && (mission.isUnderWay() || mission.unStoppablePromise !== undefined);
-  }
-
-  /** The same of a local file on its way up. */
-  isSending(id: number): boolean {
-    return this.isAtWork(id) && !this.missionItems.get(id)!.isDownload();
-  }
-
-  /** Whether the member has stopped its transfer. The row tells the same, but later. */
-  isStopped({ local_id: id = 0, transformSubState }: FileItem): boolean {
-    const step = this.missionItems.get(id)?.transformSubState ?? transformSubState;
-    return ([DownloadPause, UploadPause, DownloadCancel, UploadCancel] as number[]).includes(step);
+  /**
+   * How the transfer of a file stands: the one answer for whoever acts on that. Rows tell the same, but later, and of what none carries out
+   * they may still say that it runs. A folder's mark tells of what is below it.
+   */
+  stateOf({ local_id: id = 0, file_type, transformSubState }: TransferRow): TransferState {
+    const known = this.missionItems.get(id)?.state;
+    if (known) return known;
+    const stored = readState(transformSubState);
+    return isAtWork(stored) && file_type !== kEntryDir ? { step: "none" } : stored;
   }
 
   /** The server has made the file of a new upload, whether or not it has said so to the upload. */
@@ -359,7 +357,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       if (mission?.noteCopy(row)) here.push(mission);
     }
     await this.removeParts(here);
-    const untold = (await this.files.getTransfersUnderWay()).filter((row) => !this.isAtWork(row.local_id!));
+    const untold = (await this.files.getTransfersUnderWay()).filter((row) => !isAtWork(this.stateOf(row)));
     const missions = this.find(untold.map(({ local_id = 0 }) => local_id));
     await this.parts.rows.saveNow([...here, ...missions.filter((mission) => mission.hasEndedEarly())]);
     await this.parts.rows.saveEnd(missions.filter((mission) => !mission.hasEndedEarly()));
