@@ -111,7 +111,7 @@ test("what the server had no room for goes up as soon as another file gets throu
 
 test("a file whose version was replaced before it could come is asked for at once, and then only now and then", async () => {
   const { items, fail, started } = await openRetries(["saved twice"], 1_000_000);
-  items[0]!.transformState = TransformState.Downloading;
+  Object.assign(items[0]!, { transformState: TransformState.Downloading });
   fail(0, DownloadError.GET_URL_FAIL, -9046);
   await vi.waitFor(() => expect(started()).toEqual([0]));
   fail(0, DownloadError.GET_URL_FAIL, -9046);
@@ -141,7 +141,7 @@ const troubles = [
 ];
 test.each(troubles)("after a trouble of the server's own a $name goes on, a refused one does not", async (how) => {
   const { items, fail, started } = await openRetries(["troubled", "closed"], 1);
-  for (const item of items) item.transformState = how.state;
+  for (const item of items) Object.assign(item, { transformState: how.state });
   fail(1, how.refusal, -28010);
   fail(0, how.trouble, -5);
   await vi.waitFor(() => expect(started()).toEqual([0]));

@@ -142,7 +142,7 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
     const askAddress = () => unlessStopped(parts.addresses.send(mission, stop.signal), stop.signal);
     const askedAt = performance.now();
     const content = new StoredContent(parts.road, await askAddress(), askAddress, stop.signal);
-    mission.transferSize = await findStoredSize(mission, content);
+    mission.noteStoredSize(await findStoredSize(mission, content));
     const cipher = mission.fileInfoEncryKey === "" ? "aes" : await unlessStopped(parts.cipher.ofDownloads(), stop.signal);
     const file = await this.thread.open(await describeTask(mission, cipher), stop.signal);
     try {

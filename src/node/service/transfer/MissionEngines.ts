@@ -1,14 +1,10 @@
-import { TransformSubState } from "@/common/constants/fileItem";
 import { DownloadError } from "@/common/constants/MissionErrorCode";
 import { Logger } from "@/common/logsink";
 import type { DownloadEngine, DownloadEvents, PeerEngine, TransferFailure } from "@/node/service/transfer/engines";
-import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { EarlyEnd, MissionItem } from "@/node/service/transfer/MissionItem";
 import type { TempFiles } from "@/node/service/transfer/TempFiles";
 import { TransferProgress } from "@/node/service/transfer/TransferProgress";
 import type { Uploader } from "@/node/service/transfer/Uploader";
-
-const { DownloadPending, Downloading, DownloadSuccess, DownloadFail } = TransformSubState;
-const { UploadPending, UploadSigning, Uploading, UploadSuccess, UploadFail } = TransformSubState;
 
 /** Colleagues' machines are asked for larger files only. */
 const mostBytesFromServer = 10_485_760;
@@ -23,9 +19,6 @@ export type EngineParts = {
   /** Whether large files come from colleagues' machines. */
   readonly shouldP2PDownload?: () => boolean;
 };
-
-/** Sub-states of missions that run no more. */
-export type EndStates = { readonly download: number; readonly upload: number };
 
 type One = (mission: MissionItem) => void;
 type Several = (missions: readonly MissionItem[]) => void;
@@ -59,7 +52,7 @@ export class MissionEngines {
     if (!parts.peers) return;
     parts.peers.on(
       "Prepare",
-      this.ifRunning((mission) => void (mission.isP2PDownloading = true)),
+      this.ifRunning((mission) => mission.notePeers()),
     );
     this.followDownloads(parts.peers, this.ifRunning(this.takeFromServer));
   }
@@ -69,28 +62,27 @@ export class MissionEngines {
   }
 
   /** From now on it is under way. */
-  take(mission: MissionItem): void {
+  take(mission: MissionItem, isOneOfMany: boolean): void {
     this.running.add(mission);
-    mission.transmitErrorCode = 0;
-    mission.transformSubState = mission.isDownload() ? DownloadPending : UploadPending;
+    mission.begin(isOneOfMany);
   }
 
   begin(mission: MissionItem): void {
     const { downloader, uploader, peers, tempFiles } = this.parts;
     if (!this.running.has(mission)) return; // stopped by somebody who has heard of it
     if (!mission.isDownload()) return mission.shouldResumeUpload() ? uploader.resume(mission) : uploader.add(mission);
-    mission.downloadTmpPath = tempFiles.pathOf(mission);
     const isForPeers = mission.size > mostBytesFromServer && mission.size <= mostBytesFromPeers;
-    mission.isP2PDownload = !mission.cargonDownload && isForPeers && !!this.parts.shouldP2PDownload?.();
+    const mayAskPeers = !mission.cargonDownload && isForPeers && !!this.parts.shouldP2PDownload?.();
+    mission.comeFrom(mayAskPeers ? "peers" : "server", tempFiles.pathOf(mission));
     if (peers && mission.isP2PDownload) peers.createDownloadTaskWithMissionItem(mission);
     else downloader.add(mission);
   }
 
   /** Completes when nothing of it runs any more. Those that are not under way stay as they are. */
-  async takeBack(mission: MissionItem, ended: EndStates): Promise<void> {
+  async takeBack(mission: MissionItem, how: EarlyEnd): Promise<void> {
     const { downloader, uploader, peers } = this.parts;
     if (!mission.isUnderWay()) return;
-    this.hasEnded(mission, mission.isDownload() ? ended.download : ended.upload);
+    this.release(mission).end(how);
     if (!mission.isDownload()) uploader.cancel(mission);
     else if (peers && mission.isP2PDownload) await peers.suspendDownloadWithMissionItem(mission);
     else await downloader.cancel(mission);
@@ -105,7 +97,7 @@ export class MissionEngines {
   private followDownloads(engine: Pick<DownloadEngine, "on">, onError: DownloadEvents["Error"]): void {
     engine.on(
       "Start",
-      this.ifRunning((mission) => this.hasStarted(mission, Downloading)),
+      this.ifRunning((mission) => this.hasStarted(mission)),
     );
     engine.on(
       "Download",
@@ -113,7 +105,7 @@ export class MissionEngines {
     );
     engine.on(
       "Complete",
-      this.ifRunning((mission) => this.news.arrived(this.hasArrived(mission, DownloadSuccess))),
+      this.ifRunning((mission) => this.news.arrived(this.hasArrived(mission))),
     );
     engine.on("Error", onError);
   }
@@ -122,73 +114,75 @@ export class MissionEngines {
     const { uploader } = this.parts;
     uploader.on("Sign", (missions, percentages) => {
       const signing = missions.filter((mission, at) => {
-        if (mission.transformSubState === UploadPending) mission.transformSubState = UploadSigning;
-        mission.signingProgress = percentages[at] ?? 0;
+        mission.sign(percentages[at] ?? 0);
         return this.running.has(mission);
       });
       if (signing.length > 0) this.news.signing(signing);
     });
     uploader.on(
       "Create",
-      this.ifRunning((mission) => this.hasStarted(mission, Uploading)),
+      this.ifRunning((mission) => this.hasStarted(mission)),
     );
     uploader.on(
       "Upload",
       this.ifRunning((mission, byteCount: number) => {
-        mission.transformSubState = Uploading;
+        mission.run();
         this.progress.note(mission, byteCount);
       }),
     );
     uploader.on(
       "Complete",
-      this.ifRunning((mission) => this.news.arrived(this.hasArrived(mission, UploadSuccess))),
+      this.ifRunning((mission) => this.news.arrived(this.hasArrived(mission))),
     );
     uploader.on(
       "Conflict",
-      this.ifRunning((mission) => this.news.hasConflict(this.hasArrived(mission, UploadSuccess))),
+      this.ifRunning((mission) => this.news.hasConflict(this.hasArrived(mission))),
     );
     uploader.on(
       "Error",
-      this.ifRunning((mission, error: TransferFailure) => this.news.failed(this.hasEnded(mission, UploadFail), error)),
+      this.ifRunning((mission, error: TransferFailure) => this.fail(mission, error)),
     );
     uploader.on(
       "Cancel",
-      this.ifRunning((mission) => this.news.refused(this.hasEnded(mission, TransformSubState.Idle))),
+      this.ifRunning((mission) => {
+        this.release(mission).refuse();
+        this.news.refused(mission);
+      }),
     );
   }
 
-  private hasStarted(mission: MissionItem, subState: number): void {
-    mission.transformSubState = subState;
+  private hasStarted(mission: MissionItem): void {
+    mission.run();
     this.news.started(mission);
   }
 
-  private hasEnded(mission: MissionItem, subState: number): MissionItem {
+  /** No engine has it any more. */
+  private release(mission: MissionItem): MissionItem {
     this.running.delete(mission);
     this.progress.end(mission);
-    mission.transformSubState = subState;
     return mission;
   }
 
-  private hasArrived(mission: MissionItem, subState: number): MissionItem {
-    mission.beginUnstoppable();
-    this.hasEnded(mission, subState);
-    mission.isArriving = true;
-    mission.syncByteCount = mission.size;
-    mission.transmitTime = Date.now() / 1000;
+  private hasArrived(mission: MissionItem): MissionItem {
+    this.release(mission).arrive();
     return mission;
+  }
+
+  private fail(mission: MissionItem, error: TransferFailure): void {
+    this.release(mission).end("failed");
+    this.news.failed(mission, error);
   }
 
   private readonly failDownload = (mission: MissionItem, error: TransferFailure): void => {
     const { errorCode = DownloadError.DOWNLOAD_UNKNOWN_ERROR } = error;
-    this.news.failed(this.hasEnded(mission, DownloadFail), Object.assign(error, { errorCode }));
+    this.fail(mission, Object.assign(error, { errorCode }));
   };
 
   /** What colleagues do not have. */
   private readonly takeFromServer = (mission: MissionItem, error: TransferFailure): void => {
     this.log.info("the server gives what colleagues did not", mission.name, error.message);
     this.progress.end(mission);
-    Object.assign(mission, { isP2PDownload: false, isP2PDownloading: false, syncByteCount: 0 });
-    mission.transformSubState = DownloadPending;
+    mission.leavePeers();
     this.parts.downloader.add(mission); // goes on where it has left off itself
   };
 }

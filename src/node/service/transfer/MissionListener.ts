@@ -154,9 +154,7 @@ export class MissionListener {
 
   private takeFailure(mission: MissionItem, error: NodeJS.ErrnoException, reason?: number): void {
     this.log.error("a finished transfer is not in its place:", mission.name, error);
-    const { DownloadFail, UploadFail } = TransformSubState;
-    const [state, code] = mission.isDownload() ? [DownloadFail, reason ?? codeOfMove(error)] : [UploadFail, codeOfCopy(error)];
-    this.manager.setMissionItemError(mission, state, code);
+    this.manager.setMissionItemError(mission, mission.isDownload() ? (reason ?? codeOfMove(error)) : codeOfCopy(error));
     mission.unStoppablePromiseResolve();
   }
 
@@ -182,7 +180,7 @@ export class MissionListener {
     // The server may have another version by now: the copy is of the one that was asked for.
     Object.assign(row, { store_id: storeId, size: String(size), md5: fileInfoMD5 });
     const stopping = new AbortController();
-    mission.stopWaiting = () => stopping.abort();
+    mission.waitInPlace(() => stopping.abort());
     const { conflictPath } = await this.parts.copies.place(row, finishedPath, undefined, stopping.signal);
     this.manager.emit(FILE_MOVED, mission, conflictPath);
     const { autoOpenAfterDownload, autoQuickLookAfterDownload } = mission;
@@ -195,7 +193,7 @@ export class MissionListener {
   /** Nothing there is replaced. */
   private async saveCopy(mission: MissionItem, row: FileItem): Promise<void> {
     const { finishedPath, saveAsPath } = mission;
-    mission.saveAsPath = await this.parts.disk.giveFreely(finishedPath, saveAsPath);
+    mission.noteSavedCopy(await this.parts.disk.giveFreely(finishedPath, saveAsPath));
     Object.assign(row, { saveAsPath: mission.saveAsPath, versionState: VersionState.Synced_UpToDate });
     await this.columns.updateColumns(row, ["saveAsPath", "versionState"]);
   }

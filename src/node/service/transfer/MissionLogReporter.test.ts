@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { TransformState, TransformSubState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
@@ -25,12 +24,13 @@ test("a finished download tells its speed and marks the files of a folder togeth
     recent: { recordOperation },
     tellHolder,
   }).initEventListener(manager);
-  const missions = ["a", "b", "copy"].map((name, local_id) => new MissionItem(fileItem(name, { local_id, size: "10000000" })));
-  missions[2]!.isSaveAsMission = true;
+  const missions = ["a", "b", "copy"].map(
+    (name, local_id) => new MissionItem(fileItem(name, { local_id, size: "10000000", isSaveAs: Number(name === "copy") })),
+  );
   for (const mission of missions) {
-    mission.transformState = TransformState.Downloading;
+    mission.wantDownload({}, true);
     manager.emit(MSG_MISSION.START, mission);
-    mission.transformSubState = TransformSubState.DownloadSuccess;
+    mission.arrive();
   }
   vi.advanceTimersByTime(10_000);
   manager.emit(MSG_MISSION.COMPLETE, missions);

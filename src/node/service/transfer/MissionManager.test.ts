@@ -8,6 +8,7 @@ import { type FileItem, uploadPlaceholderType } from "@/node/model/db_model/user
 import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import type { UploadedFile } from "@/node/service/transfer/engines";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import { openTestManager } from "@/node/service/transfer/manager.fixture";
@@ -204,7 +205,7 @@ test("a pause waits for the end of an upload that the server has taken", async (
   const [mission] = rig.uploader.held;
   mission!.beginUnstoppable();
   const stopped = manager.stop(id);
-  mission!.newFileInfo = new Vorlix_FileInfo({ file_id: "a", space_id: "s", father_id: "s", name: "a" });
+  mission!.noteOutcome({ file: new Vorlix_FileInfo({ file_id: "a", space_id: "s", father_id: "s", name: "a" }) });
   rig.uploader.emit("Complete", mission!);
   await stopped;
   expect(await statesOf()).toEqual({ a: SubState.UploadSuccess });
@@ -243,12 +244,12 @@ test("a new file that changes while the server takes it gets a new version, not 
   const id = upload.local_id!;
   await manager.start(await manager.add(id, { syncType: 1 }));
   const [mission] = rig.uploader.held;
-  mission!.beginUnstoppable();
+  mission!.noteSent({ fileId: "1", size: 10 } as UploadedFile);
   const read = vi.spyOn(rig.tables.files, "getFileItemById");
   const added = manager.add(id, { syncType: 1 });
   await read.mock.results[0]!.value;
-  mission!.uploadFileId = "1";
-  mission!.newFileInfo = new Vorlix_FileInfo({ file_id: "f", store_id: "1", space_id: "s", father_id: "s", name: "new (2)" });
+  const file = new Vorlix_FileInfo({ file_id: "f", store_id: "1", space_id: "s", father_id: "s", name: "new (2)" });
+  mission!.noteOutcome({ file });
   rig.uploader.emit("Complete", mission!);
   await manager.start(await added);
   const version = { fileItemRemoteId: "f", name: "new (2)", isOverrideUpload: true, overideUploadStoreId: "1" };

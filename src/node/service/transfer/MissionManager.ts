@@ -20,9 +20,9 @@ import type { SignIn } from "@/node/service/login/SignIn";
 import { isWithheld } from "@/node/service/transfer/download/AddressRequest";
 import type { TransferFailure } from "@/node/service/transfer/engines";
 import { FolderDownload, type FolderLists } from "@/node/service/transfer/FolderDownload";
-import { MissionEngines, type EndStates, type EngineNews, type EngineParts } from "@/node/service/transfer/MissionEngines";
+import { MissionEngines, type EngineNews, type EngineParts } from "@/node/service/transfer/MissionEngines";
 import type { MissionEvents } from "@/node/service/transfer/missionEvents";
-import { MissionItem } from "@/node/service/transfer/MissionItem";
+import { MissionItem, type EarlyEnd } from "@/node/service/transfer/MissionItem";
 import { MissionNews } from "@/node/service/transfer/MissionNews";
 import type { MissionRepair } from "@/node/service/transfer/MissionRepair";
 import type { MissionRows, UploadSource } from "@/node/service/transfer/MissionRows";
@@ -30,12 +30,10 @@ import { SaveAs, type SaveAsFollower, type SaveAsParts } from "@/node/service/tr
 import { isAtWork, readState, type TransferState } from "@/node/service/transfer/TransferState";
 
 const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, PEND, SIGNING, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
-const { Synced_LocalChanged, Synced_OutOfDate, Synced_UpToDate, Not_Synced_Upload } = VersionState;
+const { Synced_LocalChanged, Synced_UpToDate, Not_Synced_Upload } = VersionState;
 const { kEntryDir } = Vldiskfilecomm_EntryType;
 const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;
-const { DownloadPause, UploadPause, DownloadCancel, UploadCancel, DownloadFail, UploadFail } = TransformSubState;
-const paused: EndStates = { download: DownloadPause, upload: UploadPause };
-const cancelled: EndStates = { download: DownloadCancel, upload: UploadCancel };
+const { UploadCancel, DownloadFail, UploadFail } = TransformSubState;
 
 /** A first sync has 100,000, and pages are answered in between. */
 const missionsPerTurn = 1000;
@@ -109,38 +107,26 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     const missions: MissionItem[] = [];
     for (const row of rows.values()) {
       if (missions.length % missionsPerTurn === missionsPerTurn - 1) await setImmediate();
-      const mission = new MissionItem(row);
-      if (hasBegunAnew.has(mission.fileItemId) || mission.isDownloadSuccess()) mission.syncByteCount = 0;
-      if (isDownload) {
-        if (mission.storeId === "") {
-          this.log.warn(`found a empty storeid, cancel this download mission ${mission.name}`);
-          continue;
-        }
-        mission.isOutOfDateDownload = mission.versionState === Synced_OutOfDate;
-        mission.autoOpenAfterDownload = options.openAfterDownload ?? false;
-        mission.autoQuickLookAfterDownload = options.quickLookAfterDownload ?? false;
-        mission.cargonDownload = options.cargonDownload ?? false;
-        mission.isBulk = options.isBulk ?? false;
-      } else {
-        mission.isClientUpload = label === "Client";
-        mission.batchUpload = inFolders.has(row);
+      if (isDownload && row.store_id === "") {
+        this.log.warn(`found a empty storeid, cancel this download mission ${row.name}`);
+        continue;
       }
-      mission.transformState = isDownload ? TransformState.Downloading : TransformState.Uploading;
-      mission.transformSubState = TransformSubState.Idle;
-      mission.transmitTime = Date.now() / 1000;
-      mission.transmitErrorCode = 0;
+      const mission = new MissionItem(row);
+      const isFromStart = hasBegunAnew.has(mission.fileItemId);
+      if (isDownload) mission.wantDownload(options, isFromStart);
+      else mission.wantUpload(label === "Client", inFolders.has(row), isFromStart);
       missions.push(mission);
     }
     const ids = missions.map(({ fileItemId }) => fileItemId);
     const outdated: MissionItem[] = [];
     // Somebody else may have begun them meanwhile.
-    await this.inHand(ids, cancelled, () => {
+    await this.inHand(ids, "cancelled", () => {
       for (const mission of missions) {
         const last = this.missionItems.get(mission.fileItemId);
         // The row was read before it told of that.
         if (!isDownload && last?.isUploadSuccess() && last.endedAt > readAt) mission.becomeVersionOf(last);
         // The server's newer version came to the file's place: else that would go up beside itself.
-        if (!isDownload && last?.isDownloadSuccess() && last.endedAt > readAt) mission.overideUploadStoreId = last.storeId;
+        if (!isDownload && last?.isDownloadSuccess() && last.endedAt > readAt) mission.replaceVersion(last.storeId);
         const isOther = !isDownload || last?.storeId !== mission.storeId;
         if (last?.isDownload() && last.hasEndedEarly() && isOther) outdated.push(last);
         this.missionItems.set(mission.fileItemId, mission);
@@ -169,10 +155,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       const idle = found.filter(
         (mission) => !this.engines.has(mission) && !mission.isDownloadSuccess() && !mission.isUploadSuccess(),
       );
-      for (const mission of idle) {
-        mission.isBulk ||= idle.length > mostSingle; // a retry begins each by itself
-        this.engines.take(mission);
-      }
+      for (const mission of idle) this.engines.take(mission, idle.length > mostSingle);
       return idle;
     });
     if (missions.length === 0) return;
@@ -186,7 +169,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
 
   async stop(ids: OneOrMore<number>, silent = false): Promise<void> {
     await this.setupMissions();
-    await this.inHand(toList(ids), paused, (missions) => {
+    await this.inHand(toList(ids), "paused", (missions) => {
       if (!silent && missions.length > 0) this.emitMessage(STOP, missions);
     });
   }
@@ -195,7 +178,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   async cancel(ids: OneOrMore<number>, internal = false): Promise<void> {
     await this.setupMissions();
     const wanted = internal ? toList(ids) : await this.withFilesInFolders(toList(ids));
-    await this.inHand(wanted, paused, async (missions) => {
+    await this.inHand(wanted, "paused", async (missions) => {
       const parts: MissionItem[] = [];
       for (const mission of missions) {
         if (mission.isDownloadSuccess() || mission.isUploadSuccess()) continue;
@@ -204,8 +187,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
           continue;
         }
         if (mission.isDownload()) parts.push(mission);
-        mission.syncByteCount = 0;
-        mission.transformSubState = mission.isDownload() ? cancelled.download : cancelled.upload;
+        mission.cancel();
       }
       await this.removeParts(parts);
       if (!internal && missions.length > 0) this.emitMessage(CANCEL, missions);
@@ -220,16 +202,11 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     if (toList(ids).length === 0) return;
     await this.setupMissions();
     const wanted = await this.withFilesInFolders(toList(ids));
-    await this.inHand(wanted, cancelled, async (missions) => {
+    await this.inHand(wanted, "cancelled", async (missions) => {
       await this.removeParts(missions.filter((mission) => mission.isDownload() && !mission.isDownloadSuccess()));
       const left = new Set(deleteWithoutSave ? [] : await this.findUnsent(missions));
       for (const mission of missions) {
-        mission.syncByteCount = 0;
-        mission.uploadFilePath = "";
-        mission.uploadFileId = "";
-        if (!left.has(mission)) mission.transformState = TransformState.Idle;
-        mission.transformSubState = left.has(mission) ? UploadFail : TransformSubState.Idle;
-        mission.isDeleteWithoutSave = deleteWithoutSave;
+        mission.forget(left.has(mission), deleteWithoutSave);
         this.missionItems.delete(mission.fileItemId);
       }
       if (missions.length > 0) this.emitMessage(DELETE, missions);
@@ -285,18 +262,16 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   }
 
   /** The engine was done, but the file did not get to its place. */
-  setMissionItemError(mission: MissionItem, subState: number, errorCode: number): void {
+  setMissionItemError(mission: MissionItem, errorCode: number): void {
     const { fileItemId: id } = mission;
     if (this.missionItems.get(id) !== mission) return this.log.warn("no mission to fail", id);
-    mission.transformSubState = subState;
-    mission.isArriving = false;
+    mission.end("failed");
     this.fail(mission, Object.assign(new Error(`setMissionErrorCode ${errorCode}`), { errorCode }));
   }
 
   /** The server calls the file otherwise now. */
   updateMissionName(id: number, name: string): void {
-    const mission = this.missionItems.get(id);
-    if (mission) mission.name = name;
+    this.missionItems.get(id)?.rename(name);
   }
 
   /**
@@ -312,8 +287,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
 
   /** The server has made the file of a new upload, whether or not it has said so to the upload. */
   noteFile(id: number, fileId: string): void {
-    const mission = this.missionItems.get(id);
-    if (mission) mission.fileItemRemoteId = fileId;
+    this.missionItems.get(id)?.noteFile(fileId);
   }
 
   /** Files were deleted on the server: nobody goes on with what has come of them. A retry still tells why it can't. Never fails. */
@@ -426,7 +400,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   private async reset(): Promise<void> {
     // Again for what somebody was just adding. Whoever waits to begin one finds it gone.
     while (this.missionItems.size > 0)
-      await this.inHand([...this.missionItems.keys()], { download: DownloadFail, upload: UploadFail }, (missions) => {
+      await this.inHand([...this.missionItems.keys()], "failed", (missions) => {
         for (const { fileItemId } of missions) this.missionItems.delete(fileItemId);
       });
     void this.news.flush(); // in the store of the next sign-in other files have these ids
@@ -458,7 +432,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
    */
   private async inHand<Result>(
     ids: readonly number[],
-    ended: EndStates | undefined,
+    ended: EarlyEnd | undefined,
     act: (missions: readonly MissionItem[]) => Result | Promise<Result>,
   ): Promise<Result> {
     for (;;) {
@@ -558,13 +532,14 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     hasConflict: (mission) => this.emitMessage(CONFLICT, mission.conflictFileInfo!, mission.newFileInfo!, mission),
     failed: (mission, error) => this.fail(mission, error),
     refused: (mission) => {
-      mission.transmitErrorCode ||= UploadError.NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED; // or it would look like a wish of the member
+      // Without a code it would look like a wish of the member.
+      if (mission.transmitErrorCode === 0) mission.noteError(UploadError.NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED);
       this.del(mission.fileItemId).catch((error: unknown) => this.log.warn("a refused upload is left", error));
     },
   };
 
   private fail(mission: MissionItem, error: TransferFailure): void {
-    mission.transmitErrorCode = error.errorCode ?? 0;
+    mission.noteError(error.errorCode ?? 0);
     if (mission.isDownload() && isWithheld(error.cgiErrorCode)) void this.removeParts([mission]);
     this.emit(ERROR, mission, error);
     this.news.tell(ERROR, [mission]);

@@ -14,15 +14,14 @@ export class TransferProgress {
   constructor(private readonly tell: (missions: readonly MissionItem[]) => void) {}
 
   note(mission: MissionItem, byteCount: number): void {
-    mission.currentSyncByteCount = byteCount;
+    mission.noteBytes(byteCount);
     if (!this.samples.has(mission)) this.samples.set(mission, [[performance.now(), byteCount]]);
     this.timer ??= setInterval(() => this.tick(), tellEveryMs).unref();
   }
 
   /** It moves no more. */
   end(mission: MissionItem): void {
-    if (this.samples.delete(mission)) mission.syncByteCount = mission.currentSyncByteCount;
-    mission.speed = 0;
+    if (this.samples.delete(mission)) mission.noteProgress();
   }
 
   private tick(): void {
@@ -40,8 +39,7 @@ export class TransferProgress {
     samples.push([now, currentSyncByteCount]);
     while (samples.length > 2 && now - samples[1]![0] >= measuredMs) samples.shift();
     const [since, before] = samples[0]!;
-    mission.speed = Math.max(0, Math.round(((currentSyncByteCount - before) * 1000) / (now - since)));
-    mission.syncByteCount = currentSyncByteCount;
+    mission.noteProgress(Math.max(0, Math.round(((currentSyncByteCount - before) * 1000) / (now - since))));
     return mission.syncByteCount !== syncByteCount || mission.speed !== speed;
   }
 }

@@ -166,8 +166,7 @@ export class Uploader extends Events<UploaderEvents> {
       // A later run may have read the file anew meanwhile.
       if (!run || this.runs.get(mission) !== run) throw new Error("the upload was stopped");
       const domain = dns || url;
-      Object.assign(mission, { uploadDomain: domain, uploadFileKey: fileKey, uploadFileId: fileId, sha, md5, size });
-      Object.assign(mission, { uploadSize: String(size), uploadSource: file.source });
+      mission.register(file, { uploadDomain: domain, uploadFileKey: fileKey, uploadFileId: fileId });
       if (size >= leastBytesToResume) await this.parts.rows.saveRegistration(mission);
       this.emit("Create", mission);
       return { domain, fileKey, fileId, isExist };
@@ -180,9 +179,9 @@ export class Uploader extends Events<UploaderEvents> {
   }
 
   /** From here on the upload can't be stopped: the server may have it, whatever it answers. */
-  private async report({ raw: mission, fileId, size, source }: UploadedFile): Promise<void> {
-    mission.beginUnstoppable();
-    Object.assign(mission, { uploadFileId: fileId, size, syncByteCount: size, uploadSize: String(size), uploadSource: source });
+  private async report(file: UploadedFile): Promise<void> {
+    const { raw: mission, fileId, size } = file;
+    mission.noteSent(file);
     let outcome: UploadOutcome;
     try {
       // A later run of the program finds out by this whether the file is there.
@@ -195,10 +194,10 @@ export class Uploader extends Events<UploaderEvents> {
     this.finish(mission, outcome);
   }
 
-  private finish(mission: MissionItem, { file, conflict }: UploadOutcome): void {
+  private finish(mission: MissionItem, outcome: UploadOutcome): void {
+    const { file, conflict } = outcome;
     this.runs.delete(mission);
-    mission.newFileInfo = file;
-    mission.conflictFileInfo = conflict;
+    mission.noteOutcome(outcome);
     if (!conflict) return this.emit("Complete", mission);
     this.log.info("the upload is a file of its own:", file.store_id, conflict.store_id, conflict.update_vid);
     this.emit("Conflict", mission);
@@ -216,10 +215,10 @@ export class Uploader extends Events<UploaderEvents> {
         this.log.error("the row of a refused file is as it was", reason),
       );
       this.runs.delete(mission);
-      if (!isGone) mission.transmitErrorCode = NIMBRA_CGI_ERROR_NOT_PERMISSION;
+      if (!isGone) mission.noteError(NIMBRA_CGI_ERROR_NOT_PERMISSION);
       return this.emit("Cancel", mission);
     }
-    if (isRefusal(error)) mission.uploadFileId = ""; // so it is known that no file was made
+    if (isRefusal(error)) mission.noteRefusal();
     // It was registered before a colleague's newer version brought another key.
     if (isRefusal(error) && this.runs.get(mission)?.isResumed) return this.add(mission);
     // Nothing was reported: its registration could not be stored.
@@ -253,8 +252,7 @@ export class Uploader extends Events<UploaderEvents> {
   }
 
   private describe(mission: MissionItem): NewUpload {
-    // That of the versions before, if there are any: members' programs have it.
-    mission.fileInfoEncryKey ||= randomBytes(16).toString("base64");
+    mission.takeKey(() => randomBytes(16).toString("base64"));
     const { fileItemId: id, uploadFilePath: path, size, fileInfoEncryKey: contentKey, isBulk } = mission;
     return { id, path, size, contentKey, isBulk, followsLinks: !this.parts.isInDrive(path), raw: mission };
   }

@@ -1,7 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { vi } from "vitest";
-import { TransformState, TransformSubState } from "@/common/constants/fileItem";
 import { HttpRoad } from "@/common/node/HttpRoad";
 import { Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -38,13 +37,13 @@ export function openTestDownloader({ signIn, server }: TestMember, temp: string)
       const { name, store_id, md5, encry_key, encry_size, size } = file!;
       const row = { local_id: ++ids, file_id: fileId, name, store_id, md5, encry_key, encry_size: Number(encry_size), size };
       const mission = new MissionItem(Object.assign(new FileItem(), row));
-      mission.downloadTmpPath = join(temp, `${signIn.corpId}-${ids}-${store_id}`);
+      mission.wantDownload({}, true);
+      mission.comeFrom("server", join(temp, `${signIn.corpId}-${ids}-${store_id}`));
       return mission;
     },
     /** Completes with the download; fails with its error. */
     run(mission: MissionItem): Promise<void> {
-      mission.transformState = TransformState.Downloading;
-      mission.transformSubState = TransformSubState.DownloadPending;
+      mission.begin(false);
       return new Promise((done, fail) => {
         const undos = [
           downloader.on("Complete", (ended) => ended === mission && end(done)),

@@ -72,7 +72,7 @@ test("files without a key go as they are, in smaller blocks", async () => {
   const path = write(randomBytes(2_000_000));
   const { uploader, ending } = uploads.restart(new CargonUploader(testRoad(), new WorkerQueue(1)));
   const upload = uploads.newUpload(path);
-  upload.raw.fileInfoEncryKey = "";
+  Object.assign(upload.raw, { fileInfoEncryKey: "" });
   const end = ending(upload.id);
   uploader.add([upload]);
   const { file } = await end;
@@ -204,7 +204,7 @@ test.each(resumptions)("an upload that was paused $name", async (how) => {
   const before = (await offsetsOf(earlier)).length;
   const { uploader, ending } = isRestarted ? uploads.restart() : uploads;
   const end = ending(earlier.id);
-  if (hasOtherKey) earlier.raw.fileInfoEncryKey = CdnUploader.GenerateRandomKey128();
+  if (hasOtherKey) Object.assign(earlier.raw, { fileInfoEncryKey: CdnUploader.GenerateRandomKey128() });
   uploader.resumeUpload({ ...earlier, contentKey: earlier.raw.fileInfoEncryKey, ...(isEarlierRow && { source: "" }) });
   const { file, errorCode } = await end;
   expect(errorCode).toBeUndefined();
