@@ -2,7 +2,7 @@ import { constants, createReadStream } from "node:fs";
 import { type FileHandle, open, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { P2PChunkSize } from "@/node/service/peers/P2PRequest";
-import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Download } from "@/node/service/transfer/Download";
 
 /** Bytes of a file on this machine. */
 export type FileRange = { readonly path: string; readonly start: number; readonly length: number };
@@ -32,7 +32,7 @@ export class ChunkFiles {
   private saving = Promise.resolve();
 
   constructor(
-    private readonly mission: Pick<MissionItem, "downloadTmpPath" | "finishedPath" | "size" | "storeId">,
+    private readonly mission: Pick<Download, "downloadTmpPath" | "finishedPath" | "size" | "storeId">,
     private readonly isSupportSparseFile: boolean,
   ) {
     this.totalIndex = Math.ceil(mission.size / P2PChunkSize);

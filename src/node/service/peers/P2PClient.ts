@@ -18,7 +18,7 @@ import { P2PAction, P2PChunkSize, type P2PRequest, type PeerTimes } from "@/node
 import type { PeerCalls } from "@/node/service/peers/PeerCalls";
 import { StoredChunks, type StorageParts } from "@/node/service/peers/StoredChunks";
 import type { DownloadEvents, PeerEngine } from "@/node/service/transfer/engines";
-import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Download } from "@/node/service/transfer/Download";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 export type P2PClientParts = {
@@ -41,14 +41,14 @@ const maxCurrentDownloadCount = 3;
 export const processStoreId = (storeId: string): string => createHash("md5").update(storeId).digest("hex");
 
 /** Downloads large files from colleagues' machines, and gives them what this one has. Begins and ends with a sign-in. */
-export class P2PClient extends Events<DownloadEvents & { Prepare: (mission: MissionItem) => void }> implements PeerEngine {
+export class P2PClient extends Events<DownloadEvents & { Prepare: (mission: Download) => void }> implements PeerEngine {
   /** The disk takes files with gaps. */
   isSupportSparseFile = true;
   private readonly answers: P2PAnswers;
   private begun: Promise<void> | undefined;
   private readonly log = new Logger("node/service/p2p/P2PClient");
   /** Both by the key of the file's row: a copy for the member has the same file id as the file. */
-  private readonly downloadQueue = new Map<number, MissionItem>();
+  private readonly downloadQueue = new Map<number, Download>();
   private readonly tasks = new Map<number, P2PDownloader>();
   private readonly mapOfFileIdAndToekn = new Map<string, Promise<string>>();
   /** Until the file is in its place. */
@@ -99,7 +99,7 @@ export class P2PClient extends Events<DownloadEvents & { Prepare: (mission: Miss
     missions.on(MSG_MISSION.FILE_MOVED, (mission) => void this.tellComplete(mission));
   }
 
-  createDownloadTaskWithMissionItem(mission: MissionItem): void {
+  createDownloadTaskWithMissionItem(mission: Download): void {
     const { fileItemId, fileInfoMD5 } = mission;
     if (!isKnownDigest(fileInfoMD5)) return this.emit("Error", mission, new Error("nobody would notice a wrong chunk"));
     const task = this.tasks.get(fileItemId);
@@ -107,7 +107,7 @@ export class P2PClient extends Events<DownloadEvents & { Prepare: (mission: Miss
     return this._tryNextMission();
   }
 
-  async suspendDownloadWithMissionItem({ fileItemId }: MissionItem): Promise<void> {
+  async suspendDownloadWithMissionItem({ fileItemId }: Download): Promise<void> {
     this.downloadQueue.delete(fileItemId);
     await this.tasks.get(fileItemId)?.suspendP2PDownload();
   }
@@ -121,7 +121,7 @@ export class P2PClient extends Events<DownloadEvents & { Prepare: (mission: Miss
     }
   }
 
-  private async carryOut(id: number, mission: MissionItem): Promise<void> {
+  private async carryOut(id: number, mission: Download): Promise<void> {
     const task = this.createDownloader(mission);
     this.tasks.set(id, task);
     let failure: Error | undefined;
@@ -144,7 +144,7 @@ export class P2PClient extends Events<DownloadEvents & { Prepare: (mission: Miss
     this._tryNextMission();
   }
 
-  private createDownloader(mission: MissionItem): P2PDownloader {
+  private createDownloader(mission: Download): P2PDownloader {
     const { manager, calls, times, disk, storage, report } = this.parts;
     const { fileItemRemoteId: fileId, storeId } = mission;
     return new P2PDownloader(mission, {
@@ -208,7 +208,7 @@ export class P2PClient extends Events<DownloadEvents & { Prepare: (mission: Miss
       if (task.hasSourceAt(request.host)) task.handleNotifyComplete(request.valueForKey("Address"));
   }
 
-  private async tellComplete({ fileItemRemoteId: FileId }: MissionItem): Promise<void> {
+  private async tellComplete({ fileItemRemoteId: FileId }: Download): Promise<void> {
     const sources = this.mapOfFileIdAndDownloadSrcSet.get(FileId) ?? [];
     this.mapOfFileIdAndDownloadSrcSet.delete(FileId);
     const { calls, manager } = this.parts;

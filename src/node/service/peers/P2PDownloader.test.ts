@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest";
 import { decryptKeyWithToken } from "@/node/service/peers/P2PCrypto";
 import { P2PDownloader, type P2PDownloaderParts } from "@/node/service/peers/P2PDownloader";
 import { P2PChunkSize, peerTimes } from "@/node/service/peers/P2PRequest";
-import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Download } from "@/node/service/transfer/Download";
 
 const never = (): Promise<never> => new Promise(() => {});
 const source = "10.0.0.1:2000";
@@ -37,7 +37,7 @@ function start(more: Partial<P2PDownloaderParts> = {}) {
     ...more,
   };
   const mission = { storeId: "s", size: 100 * P2PChunkSize, downloadTmpPath: "/none", finishedPath: "/none.plain" };
-  const download = new P2PDownloader(mission as MissionItem, parts as never);
+  const download = new P2PDownloader(mission as Download, parts as never);
   download.ended.catch(() => {});
   return { download, written };
 }

@@ -16,7 +16,7 @@ import { PeerBusyError, type PeerCalls } from "@/node/service/peers/PeerCalls";
 import type { StoredChunks } from "@/node/service/peers/StoredChunks";
 import { hasRoomFor } from "@/node/service/transfer/download/hasRoomFor";
 import { DownloaderError } from "@/node/service/transfer/DownloaderError";
-import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Download } from "@/node/service/transfer/Download";
 
 export type P2PDownloaderParts = {
   readonly calls: PeerCalls;
@@ -73,7 +73,7 @@ export class P2PDownloader {
   private readonly fetchedBytes = { fromPeers: 0, fromStorage: 0 };
 
   constructor(
-    readonly mission: MissionItem,
+    readonly mission: Download,
     private readonly parts: P2PDownloaderParts,
   ) {
     this.log = new Logger(`node/service/p2p/P2PDownloader_${mission.name}`);

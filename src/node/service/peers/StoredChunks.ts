@@ -8,7 +8,7 @@ import { blockBytes, BlockStream } from "@/node/service/transfer/download/BlockS
 import type { ContentThread } from "@/node/service/transfer/download/ContentThread";
 import { Rooms } from "@/node/service/transfer/Rooms";
 import { type ContentAddress, StoredContent } from "@/node/service/transfer/download/StoredContent";
-import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Download } from "@/node/service/transfer/Download";
 
 export type StorageParts = {
   readonly road: Pick<HttpRoad, "open">;
@@ -25,7 +25,7 @@ export class StoredChunks {
 
   constructor(
     private readonly parts: StorageParts,
-    private readonly mission: MissionItem,
+    private readonly mission: Download,
   ) {}
 
   /** Of the part that is on its way. */

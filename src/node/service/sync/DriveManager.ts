@@ -261,7 +261,10 @@ export class DriveManager {
       earlyUploads.listen(missions),
       missions.on(MSG_MISSION.COMPLETE, (done) => void this.checkArrivals(done)),
       // A colleague's version may have waited for the edit.
-      missions.on(MSG_MISSION.ERROR, (mission) => void (mission.isOverrideUpload && downStream.syncRoom(mission.roomId, []))),
+      missions.on(
+        MSG_MISSION.ERROR,
+        (mission) => void ((mission.isDownload() || mission.isOverrideUpload) && downStream.syncRoom(mission.roomId, [])),
+      ),
       events.on("ONLINE_CHANGE", (isOnline) => void this.followConnection(isOnline)),
       events.on("SPACE_RIGHT_GROWN", (spaceId) => void this.followRight(spaceId)),
       events.on("SERVER_BACK", () => this.retryFirst()),

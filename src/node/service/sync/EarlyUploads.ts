@@ -4,7 +4,7 @@ import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileOperator } from "@/node/service/file/FileOperator";
-import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Upload } from "@/node/service/transfer/Upload";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 /** What tells whether anybody has touched the file on the server since. */
@@ -28,7 +28,7 @@ export class EarlyUploads {
   ) {}
 
   listen(missions: Pick<MissionManager, "on">): () => void {
-    return missions.on(MSG_MISSION.COMPLETE, (done) => void this.take(done.filter((mission) => !mission.isDownload())));
+    return missions.on(MSG_MISSION.COMPLETE, (done) => void this.take(done.filter((mission) => mission.isUpload())));
   }
 
   /** `row` was renamed over the copy of `other`. */
@@ -38,7 +38,7 @@ export class EarlyUploads {
     if (other.versionState === VersionState.Synced_UpToDate) await this.clear(other.local_id!);
   }
 
-  private async take(uploads: readonly MissionItem[]): Promise<void> {
+  private async take(uploads: readonly Upload[]): Promise<void> {
     for (const { fileItemId, isOverrideUpload, storeId: store_id, name, parentId: father_id } of uploads)
       if (!isOverrideUpload) this.sent.set(fileItemId, versionOf({ store_id, name, father_id }));
     for (const { fileItemId } of uploads) await this.clear(fileItemId);

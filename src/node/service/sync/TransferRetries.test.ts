@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { TransformState, TransformSubState } from "@/common/constants/fileItem";
+import { SyncFlag, TransformSubState } from "@/common/constants/fileItem";
 import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -11,12 +11,13 @@ import { fileItem, openTestTables } from "@/node/model/db_model/user_domain_mode
 import { TransferRetries, type RetryParts } from "@/node/service/sync/TransferRetries";
 import { openTestDisk } from "@/node/service/disk/disk.fixture";
 import { DriveTree } from "@/node/service/copies/DriveTree";
-import { MissionItem } from "@/node/service/transfer/MissionItem";
+import { Download } from "@/node/service/transfer/Download";
+import { Upload } from "@/node/service/transfer/Upload";
 
 const hasRoomFor = vi.hoisted(() => vi.fn(async () => true));
 vi.mock(import("@/node/service/transfer/download/hasRoomFor"), () => ({ hasRoomFor }));
 
-async function openRetries(names: readonly string[], retryMs: number) {
+async function openRetries(names: readonly string[], retryMs: number, Kind: typeof Upload | typeof Download = Upload) {
   const tables = await openTestTables();
   const { files, member } = tables;
   const disk = openTestDisk(() => member.driveRoot);
@@ -27,7 +28,8 @@ async function openRetries(names: readonly string[], retryMs: number) {
     fileItem(name, {
       file_id: "",
       file_type: uploadPlaceholderType,
-      transformSubState: TransformSubState.UploadFail,
+      transformSubState: Kind === Upload ? TransformSubState.UploadFail : TransformSubState.DownloadFail,
+      syncFlag: SyncFlag.Sync,
       uploadFilePath: join(space, name),
     }),
   );
@@ -46,12 +48,12 @@ async function openRetries(names: readonly string[], retryMs: number) {
     stop();
     await tables.close();
   });
-  const items = uploads.map((upload) => new MissionItem(upload));
+  const items = uploads.map((upload) => new Kind(upload));
   const fail = (at: number, errorCode = 1, cgiErrorCode?: number) =>
     news.emit(MSG_MISSION.ERROR, items[at], { errorCode, cgiErrorCode });
   const complete = (at: number) => news.emit(MSG_MISSION.COMPLETE, [items[at]]);
   const started = (): readonly number[] => start.mock.calls.map(([id]) => uploads.findIndex(({ local_id }) => local_id === id));
-  return { files, items, retries, fail, complete, started };
+  return { files, retries, fail, complete, started };
 }
 
 test("a failed upload goes on, but never with the server's file that has come to its place", async () => {
@@ -110,8 +112,7 @@ test("what the server had no room for goes up as soon as another file gets throu
 });
 
 test("a file whose version was replaced before it could come is asked for at once, and then only now and then", async () => {
-  const { items, fail, started } = await openRetries(["saved twice"], 1_000_000);
-  Object.assign(items[0]!, { transformState: TransformState.Downloading });
+  const { fail, started } = await openRetries(["saved twice"], 1_000_000, Download);
   fail(0, DownloadError.GET_URL_FAIL, -9046);
   await vi.waitFor(() => expect(started()).toEqual([0]));
   fail(0, DownloadError.GET_URL_FAIL, -9046);
@@ -122,26 +123,25 @@ test("a file whose version was replaced before it could come is asked for at onc
 const troubles = [
   {
     name: "download",
-    state: TransformState.Downloading,
+    kind: Download,
     trouble: DownloadError.GET_URL_FAIL,
     refusal: DownloadError.GET_URL_FAIL,
   },
   {
     name: "upload",
-    state: TransformState.Uploading,
+    kind: Upload,
     trouble: UploadError.NIMBRA_CGI_ERROR_BEFORE_CARGON,
     refusal: UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION,
   },
   {
     name: "complete upload",
-    state: TransformState.Uploading,
+    kind: Upload,
     trouble: UploadError.NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED,
     refusal: UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION,
   },
 ];
 test.each(troubles)("after a trouble of the server's own a $name goes on, a refused one does not", async (how) => {
-  const { items, fail, started } = await openRetries(["troubled", "closed"], 1);
-  for (const item of items) Object.assign(item, { transformState: how.state });
+  const { fail, started } = await openRetries(["troubled", "closed"], 1, how.kind);
   fail(1, how.refusal, -28010);
   fail(0, how.trouble, -5);
   await vi.waitFor(() => expect(started()).toEqual([0]));

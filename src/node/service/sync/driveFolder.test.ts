@@ -468,7 +468,12 @@ test("a kept file that never got whole to its place comes again, and does not co
   other.resetUnSync();
   other.syncFlag = SyncFlag.Sync;
   await tables.files.fastUpdateStatIno(other);
-  await tables.files.updateColumns(other, ["syncFlag", "versionState"]);
+  await new TransferColumns(tables.files).updateColumns(other, [
+    "syncFlag",
+    "versionState",
+    "transformState",
+    "transformSubState",
+  ]);
   await drive.start();
   await settle(member);
   expect([read("plan.txt"), read("folder/list.txt")]).toEqual(["plan", "list"]);

@@ -8,7 +8,7 @@ import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 import { ContentThread } from "@/node/service/transfer/download/ContentThread";
 import { openTestDownloader } from "@/node/service/transfer/engines.fixture";
-import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Download } from "@/node/service/transfer/Download";
 import type { Misdeed } from "../../../../standins/faults";
 import type { Cipher } from "../../../../standins/storage/content";
 
@@ -31,8 +31,8 @@ afterAll(async () => {
 const put = (plain: Buffer, cipher: Cipher = "aes-128-cbc"): Promise<string> =>
   member.control.putFile(member.vid, spaceId, `${randomBytes(4).toString("hex")}.bin`, plain, { cipher });
 
-const hasArrived = ({ finishedPath }: MissionItem, plain: Buffer): boolean => readFileSync(finishedPath).equals(plain);
-const filesOf = ({ downloadTmpPath }: MissionItem): string[] =>
+const hasArrived = ({ finishedPath }: Download, plain: Buffer): boolean => readFileSync(finishedPath).equals(plain);
+const filesOf = ({ downloadTmpPath }: Download): string[] =>
   readdirSync(temp).filter((name) => join(temp, name).startsWith(downloadTmpPath));
 
 /** What storage was asked for since `from`, as first and last byte. */

@@ -14,7 +14,7 @@ import { Rooms } from "@/node/service/transfer/Rooms";
 import { StoredContent } from "@/node/service/transfer/download/StoredContent";
 import { DownloaderError } from "@/node/service/transfer/DownloaderError";
 import type { DownloadEngine, DownloadEvents } from "@/node/service/transfer/engines";
-import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Download } from "@/node/service/transfer/Download";
 import type { PieceCipher } from "@/node/service/transfer/pieceCipher";
 
 export type DownloaderParts = {
@@ -41,7 +41,7 @@ class Run {
   stream: BlockStream | undefined;
   reportedBytes = -1;
 
-  constructor(readonly mission: MissionItem) {}
+  constructor(readonly mission: Download) {}
 }
 
 /** Downloads from the company's storage. */
@@ -50,7 +50,7 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
   private readonly thread = new ContentThread();
   private readonly rooms = new Rooms(blockBytes);
   /** Both by the key of the file's row; those that wait in the order they came. A file that is wanted now does not wait for thousands. */
-  private readonly waiting = { single: new Map<number, MissionItem>(), bulk: new Map<number, MissionItem>() };
+  private readonly waiting = { single: new Map<number, Download>(), bulk: new Map<number, Download>() };
   private readonly runs = new Map<number, Run>();
   private progressTimer: NodeJS.Timeout | undefined;
 
@@ -58,7 +58,7 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
     super();
   }
 
-  add(mission: MissionItem): void {
+  add(mission: Download): void {
     if (!mission.isDownload() || mission.transformSubState !== TransformSubState.DownloadPending)
       return this.log.warn("You should add mission before starting it", mission.fileItemId);
     const isRunning = this.runs.get(mission.fileItemId)?.stop.signal.aborted === false;
@@ -66,7 +66,7 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
     return this.startNext();
   }
 
-  async cancel({ fileItemId }: MissionItem): Promise<void> {
+  async cancel({ fileItemId }: Download): Promise<void> {
     this.waiting.single.delete(fileItemId);
     this.waiting.bulk.delete(fileItemId);
     const run = this.runs.get(fileItemId);
@@ -91,7 +91,7 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
   }
 
   /** Both kinds have places of their own, so that both go on. */
-  private startFirst(waiting: Map<number, MissionItem>, isBulk: boolean): void {
+  private startFirst(waiting: Map<number, Download>, isBulk: boolean): void {
     let count = [...this.runs.values()].filter(({ mission }) => mission.isBulk === isBulk).length;
     for (const [id, mission] of waiting) {
       if (count >= maxCurrentDownloadCount) return;
@@ -125,7 +125,7 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
     this.startNext();
   }
 
-  private describe({ fileItemId, name }: MissionItem, failure: unknown): DownloaderError {
+  private describe({ fileItemId, name }: Download, failure: unknown): DownloaderError {
     this.log.error("download error", { fileItemId, name }, failure);
     if (failure instanceof DownloaderError) return failure;
     return new DownloaderError("ERROR_UNKNOWN", DownloadError.DOWNLOAD_UNKNOWN_ERROR);
@@ -160,7 +160,7 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
   }
 
   /** Beside those that run already. */
-  private async ensureRoom({ downloadTmpPath }: MissionItem): Promise<void> {
+  private async ensureRoom({ downloadTmpPath }: Download): Promise<void> {
     const missing = await Promise.all([...this.runs.values()].map(({ mission }) => countMissingBytes(mission)));
     const moreBytes = missing.reduce((sum, bytes) => sum + bytes, 0);
     if (!(await hasRoomFor(downloadTmpPath, moreBytes)))
@@ -180,13 +180,13 @@ export class Downloader extends Events<DownloadEvents> implements DownloadEngine
   }
 }
 
-async function countMissingBytes({ downloadTmpPath, finishedPath, size }: MissionItem): Promise<number> {
+async function countMissingBytes({ downloadTmpPath, finishedPath, size }: Download): Promise<number> {
   const here = await Promise.all([downloadTmpPath, finishedPath].map((path) => stat(path).catch(() => ({ size: 0 }))));
   return Math.max(0, size - Math.max(...here.map((file) => file.size)));
 }
 
 /** Old records of enciphered files don't have it. */
-async function findStoredSize(mission: MissionItem, content: StoredContent): Promise<number> {
+async function findStoredSize(mission: Download, content: StoredContent): Promise<number> {
   const { size, transferSize, fileInfoEncryKey: key } = mission;
   if (key === "" || size === 0) return size;
   if (transferSize > 0) return transferSize;
@@ -196,7 +196,7 @@ async function findStoredSize(mission: MissionItem, content: StoredContent): Pro
   return total;
 }
 
-async function describeTask(mission: MissionItem, cipher: PieceCipher): Promise<ContentTask> {
+async function describeTask(mission: Download, cipher: PieceCipher): Promise<ContentTask> {
   const { downloadTmpPath: path, finishedPath, size: sizeBytes, transferSize, fileInfoMD5, fileInfoEncryKey: key } = mission;
   const isKnown = fileInfoMD5 !== "" && !fileInfoMD5.endsWith("00000");
   // The program may have ended before a complete download was put in its place.

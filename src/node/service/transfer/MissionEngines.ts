@@ -1,9 +1,12 @@
 import { DownloadError } from "@/common/constants/MissionErrorCode";
 import { Logger } from "@/common/logsink";
 import type { DownloadEngine, DownloadEvents, PeerEngine, TransferFailure } from "@/node/service/transfer/engines";
-import type { EarlyEnd, MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Download } from "@/node/service/transfer/Download";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { TempFiles } from "@/node/service/transfer/TempFiles";
+import type { EarlyEnd } from "@/node/service/transfer/Transfer";
 import { TransferProgress } from "@/node/service/transfer/TransferProgress";
+import type { Upload } from "@/node/service/transfer/Upload";
 import type { Uploader } from "@/node/service/transfer/Uploader";
 
 /** Colleagues' machines are asked for larger files only. */
@@ -30,7 +33,7 @@ export type EngineNews = {
   readonly started: One;
   readonly arrived: One;
   /** The server has the upload beside a colleague's file. */
-  readonly hasConflict: One;
+  readonly hasConflict: (mission: Upload) => void;
   readonly failed: (mission: MissionItem, error: TransferFailure) => void;
   /** The file that was to get a new version is gone. */
   readonly refused: One;
@@ -88,8 +91,8 @@ export class MissionEngines {
     else await downloader.cancel(mission);
   }
 
-  private ifRunning<Rest extends unknown[]>(handle: (mission: MissionItem, ...rest: Rest) => void) {
-    return (mission: MissionItem, ...rest: Rest): void => {
+  private ifRunning<Mission extends MissionItem, Rest extends unknown[]>(handle: (mission: Mission, ...rest: Rest) => void) {
+    return (mission: Mission, ...rest: Rest): void => {
       if (this.running.has(mission)) handle(mission, ...rest);
     };
   }
@@ -157,13 +160,13 @@ export class MissionEngines {
   }
 
   /** No engine has it any more. */
-  private release(mission: MissionItem): MissionItem {
+  private release<Mission extends MissionItem>(mission: Mission): Mission {
     this.running.delete(mission);
     this.progress.end(mission);
     return mission;
   }
 
-  private hasArrived(mission: MissionItem): MissionItem {
+  private hasArrived<Mission extends MissionItem>(mission: Mission): Mission {
     this.release(mission).arrive();
     return mission;
   }
@@ -179,7 +182,7 @@ export class MissionEngines {
   };
 
   /** What colleagues do not have. */
-  private readonly takeFromServer = (mission: MissionItem, error: TransferFailure): void => {
+  private readonly takeFromServer = (mission: Download, error: TransferFailure): void => {
     this.log.info("the server gives what colleagues did not", mission.name, error.message);
     this.progress.end(mission);
     mission.leavePeers();

@@ -18,9 +18,11 @@ import type { LocalCopies } from "@/node/service/copies/LocalCopies";
 import type { PathBuilder } from "@/node/service/copies/PathBuilder";
 import { readTravelled } from "@/node/service/copies/readTravelled";
 import type { FolderLists } from "@/node/service/transfer/FolderDownload";
+import type { Download } from "@/node/service/transfer/Download";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import type { SaveAsParts } from "@/node/service/transfer/SaveAs";
+import type { Upload } from "@/node/service/transfer/Upload";
 import type { MissionRows } from "@/node/service/transfer/MissionRows";
 import { SavePlaceError } from "@/node/service/transfer/SavePlaceError";
 
@@ -69,8 +71,9 @@ export class MissionListener {
   }
 
   private prepareCopy(mission: MissionItem): void {
+    if (!mission.isUpload()) return;
     const source = readTravelled(mission.uploadSource);
-    if (!mission.isDownload() && source) this.parts.copies.copyEarly(mission.uploadFilePath, source);
+    if (source) this.parts.copies.copyEarly(mission.uploadFilePath, source);
   }
 
   private readonly forgetCopy = (mission: MissionItem): void => {
@@ -110,7 +113,7 @@ export class MissionListener {
   }
 
   async handleUploadSuccessMissionInfos(missions: readonly MissionItem[], rows: readonly FileItem[]): Promise<void> {
-    const uploads = missions.filter((mission) => !mission.isDownload());
+    const uploads = missions.filter((mission) => mission.isUpload());
     await this.finish(uploads, rows, async (mission, row) => {
       await this.takeOver({ row, file: mission.newFileInfo! });
       await this.copyFileToDrive(mission, row);
@@ -118,10 +121,10 @@ export class MissionListener {
   }
 
   /** One that fails does so alone. */
-  private async finish(
-    missions: readonly MissionItem[],
+  private async finish<Mission extends MissionItem>(
+    missions: readonly Mission[],
     rows: readonly FileItem[],
-    bringHome: (mission: MissionItem, row: FileItem) => Promise<void>,
+    bringHome: (mission: Mission, row: FileItem) => Promise<void>,
   ): Promise<void> {
     const byId = new Map(rows.map((row) => [row.local_id, row]));
     await Promise.all(
@@ -135,7 +138,8 @@ export class MissionListener {
         } catch (error) {
           // Whoever has stopped it sees to the rest.
           if (mission.isDownload() && (error as Error).name === "AbortError") return mission.turnBack();
-          const fault = mission.isSaveAsMission ? await SavePlaceError.find(dirname(mission.saveAsPath)) : undefined;
+          const isCopy = mission.isDownload() && mission.isSaveAsMission;
+          const fault = isCopy ? await SavePlaceError.find(dirname(mission.saveAsPath)) : undefined;
           this.takeFailure(mission, error as NodeJS.ErrnoException, fault?.ret);
           await this.dropLost(mission);
         }
@@ -171,7 +175,7 @@ export class MissionListener {
     this.manager.emitMessage(COMPLETE, missions);
   });
 
-  private async placeDownload(mission: MissionItem, row: FileItem): Promise<void> {
+  private async placeDownload(mission: Download, row: FileItem): Promise<void> {
     const { finishedPath, storeId, size, fileInfoMD5 } = mission;
     const { size: found } = await stat(finishedPath);
     if (found !== size) throw new Error(`download move size error, ${found} bytes in place of ${size}`);
@@ -191,7 +195,7 @@ export class MissionListener {
   }
 
   /** Nothing there is replaced. */
-  private async saveCopy(mission: MissionItem, row: FileItem): Promise<void> {
+  private async saveCopy(mission: Download, row: FileItem): Promise<void> {
     const { finishedPath, saveAsPath } = mission;
     mission.noteSavedCopy(await this.parts.disk.giveFreely(finishedPath, saveAsPath));
     Object.assign(row, { saveAsPath: mission.saveAsPath, versionState: VersionState.Synced_UpToDate });
@@ -238,14 +242,14 @@ export class MissionListener {
   }
 
   /** Of an edit that has become a file beside `holder`, whose copy it was. False when it came from outside the drive folder. */
-  private async noteSent(mission: MissionItem, row: FileItem, holder: FileItem): Promise<boolean> {
+  private async noteSent(mission: Upload, row: FileItem, holder: FileItem): Promise<boolean> {
     const travelled = readTravelled(mission.uploadSource || holder.uploadSource);
     tellOfSentVersion(row, mission);
     return travelled !== undefined && this.parts.copies.sent.note(row, mission.uploadFilePath, travelled, holder.local_id);
   }
 
   /** The member's own file stays where it is. If it has changed since it went up, there is no copy here. */
-  private async copyFileToDrive(mission: MissionItem, row: FileItem): Promise<void> {
+  private async copyFileToDrive(mission: Upload, row: FileItem): Promise<void> {
     const travelled = readTravelled(mission.uploadSource || row.uploadSource);
     tellOfSentVersion(row, mission);
     const { hasCopy } = await this.parts.copies.place(row, mission.uploadFilePath, travelled);
@@ -256,7 +260,7 @@ export class MissionListener {
   }
 
   /** The colleague's file keeps the row, and the member's gets one of its own. */
-  private async handleMissionConflict(mission: MissionItem): Promise<void> {
+  private async handleMissionConflict(mission: Upload): Promise<void> {
     const { tables, disk, paths, tellPages } = this.parts;
     const { files } = tables;
     try {
@@ -303,7 +307,7 @@ export class MissionListener {
 }
 
 /** The server tells of the file as it is now, maybe with a colleague's newer version: the copy is of the one that was sent. */
-function tellOfSentVersion(row: FileItem, { uploadFileId: store_id, uploadSize: size, sha, md5 }: MissionItem): void {
+function tellOfSentVersion(row: FileItem, { uploadFileId: store_id, uploadSize: size, sha, md5 }: Upload): void {
   Object.assign(row, { store_id, size, sha, md5 });
 }
 

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
-import { MissionItem } from "@/node/service/transfer/MissionItem";
+import { Download } from "@/node/service/transfer/Download";
 import { MissionLogReporter } from "@/node/service/transfer/MissionLogReporter";
 import { Events } from "@/common/events";
 import type { MissionEvents } from "@/node/service/transfer/missionEvents";
@@ -25,10 +25,10 @@ test("a finished download tells its speed and marks the files of a folder togeth
     tellHolder,
   }).initEventListener(manager);
   const missions = ["a", "b", "copy"].map(
-    (name, local_id) => new MissionItem(fileItem(name, { local_id, size: "10000000", isSaveAs: Number(name === "copy") })),
+    (name, local_id) => new Download(fileItem(name, { local_id, size: "10000000", isSaveAs: Number(name === "copy") })),
   );
   for (const mission of missions) {
-    mission.wantDownload({}, true);
+    mission.want({}, true);
     manager.emit(MSG_MISSION.START, mission);
     mission.arrive();
   }

@@ -94,13 +94,13 @@ export class MissionLogReporter {
   }
 
   private reportSpeed(mission: MissionItem): void {
-    const { fileItemId, size, isP2PDownloading } = mission;
+    const { fileItemId, size } = mission;
     const begun = this.speedCacheMap.get(fileItemId);
     if (!begun) return this.log.warn("MissionLogReport error start info not exist", fileItemId);
     this.speedCacheMap.delete(fileItemId);
     const megabytesPerSecond = (size - begun.startSize) / (Math.max(1, Date.now() - begun.startTime) * 1000);
     const speed = megabytesPerSecond.toFixed(2);
-    if (mission.isUploadSuccess()) {
+    if (mission.isUpload()) {
       this.logItem("file_operate_upload");
       this.logItem(`file_operate_upload_speed##${speed}`);
       return this.logItem("file_operate_upload_normal_success");
@@ -109,7 +109,7 @@ export class MissionLogReporter {
     this.logItem(`file_operate_download_speed##${speed}`);
     if (mission.autoOpenAfterDownload)
       for (const name of ["file_operate_open", "file_operate_open/double_click_download"]) this.logItem(name, "space_operate");
-    if (isP2PDownloading) return;
+    if (mission.isP2PDownloading) return;
     this.logItem(`file_operate_download_speed_normal##${speed}`);
     return this.logItem("file_operate_download_normal_success");
   }
@@ -143,7 +143,6 @@ export class MissionLogReporter {
 
   private onLumiq(name: string, mission: MissionItem, more: UsageFields = {}): void {
     const { size, storeId, md5, sha, fileItemRemoteId: fileId } = mission;
-    const isP2P = mission.isP2PDownload ? "P2P" : "Normal";
     lumiq.onEvent(name, {
       ...more,
       size,
@@ -153,7 +152,7 @@ export class MissionLogReporter {
       sha,
       fileId,
       from: originOf(mission),
-      ...(mission.isDownload() && { isP2P }),
+      ...(mission.isDownload() && { isP2P: mission.isP2PDownload ? "P2P" : "Normal" }),
     });
   }
 }

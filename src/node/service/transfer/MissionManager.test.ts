@@ -9,6 +9,7 @@ import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { UploadedFile } from "@/node/service/transfer/engines";
+import type { Download } from "@/node/service/transfer/Download";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import { openTestManager } from "@/node/service/transfer/manager.fixture";
@@ -162,7 +163,7 @@ test("a paused download that is forgotten leaves nothing of it", async () => {
 test("of a file that the member may not have any more nothing is left, of one that failed otherwise all that has come", async () => {
   await manager.start(await manager.add(await rig.addFiles("withheld", "cut")));
   for (const { downloadTmpPath } of rig.downloader.held) writeFileSync(downloadTmpPath, "part");
-  const [withheld, cut] = rig.downloader.held as [MissionItem, MissionItem];
+  const [withheld, cut] = rig.downloader.held as [Download, Download];
   rig.downloader.emit("Error", cut, new Error("cut"));
   rig.downloader.emit("Error", withheld, Object.assign(new Error("refused"), { errorCode: -50005, cgiErrorCode: -28010 }));
   await expect.poll(() => readdirSync(rig.temp)).toEqual([basename(cut.downloadTmpPath)]);

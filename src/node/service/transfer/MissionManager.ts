@@ -1,5 +1,5 @@
 import { setImmediate } from "node:timers/promises";
-import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import type { WindowMessage } from "@/common/constants/windowMessages";
@@ -22,7 +22,10 @@ import type { TransferFailure } from "@/node/service/transfer/engines";
 import { FolderDownload, type FolderLists } from "@/node/service/transfer/FolderDownload";
 import { MissionEngines, type EngineNews, type EngineParts } from "@/node/service/transfer/MissionEngines";
 import type { MissionEvents } from "@/node/service/transfer/missionEvents";
-import { MissionItem, type EarlyEnd } from "@/node/service/transfer/MissionItem";
+import { Download } from "@/node/service/transfer/Download";
+import { readMission, type MissionItem } from "@/node/service/transfer/MissionItem";
+import type { EarlyEnd } from "@/node/service/transfer/Transfer";
+import { Upload } from "@/node/service/transfer/Upload";
 import { MissionNews } from "@/node/service/transfer/MissionNews";
 import type { MissionRepair } from "@/node/service/transfer/MissionRepair";
 import type { MissionRows, UploadSource } from "@/node/service/transfer/MissionRows";
@@ -111,10 +114,10 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
         this.log.warn(`found a empty storeid, cancel this download mission ${row.name}`);
         continue;
       }
-      const mission = new MissionItem(row);
+      const mission = isDownload ? new Download(row) : new Upload(row);
       const isFromStart = hasBegunAnew.has(mission.fileItemId);
-      if (isDownload) mission.wantDownload(options, isFromStart);
-      else mission.wantUpload(label === "Client", inFolders.has(row), isFromStart);
+      if (mission.isDownload()) mission.want(options, isFromStart);
+      else mission.want(label === "Client", inFolders.has(row), isFromStart);
       missions.push(mission);
     }
     const ids = missions.map(({ fileItemId }) => fileItemId);
@@ -123,10 +126,12 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     await this.inHand(ids, "cancelled", () => {
       for (const mission of missions) {
         const last = this.missionItems.get(mission.fileItemId);
-        // The row was read before it told of that.
-        if (!isDownload && last?.isUploadSuccess() && last.endedAt > readAt) mission.becomeVersionOf(last);
-        // The server's newer version came to the file's place: else that would go up beside itself.
-        if (!isDownload && last?.isDownloadSuccess() && last.endedAt > readAt) mission.replaceVersion(last.storeId);
+        if (mission.isUpload() && last && last.endedAt > readAt) {
+          // The row was read before it told of that.
+          if (last.isUploadSuccess()) mission.becomeVersionOf(last);
+          // The server's newer version came to the file's place: else that would go up beside itself.
+          if (last.isDownloadSuccess()) mission.replaceVersion(last.storeId);
+        }
         const isOther = !isDownload || last?.storeId !== mission.storeId;
         if (last?.isDownload() && last.hasEndedEarly() && isOther) outdated.push(last);
         this.missionItems.set(mission.fileItemId, mission);
@@ -182,10 +187,6 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       const parts: MissionItem[] = [];
       for (const mission of missions) {
         if (mission.isDownloadSuccess() || mission.isUploadSuccess()) continue;
-        if (mission.transformState === TransformState.Idle) {
-          this.log.error("mission is not in Downloading or Uploading", mission.fileItemId);
-          continue;
-        }
         if (mission.isDownload()) parts.push(mission);
         mission.cancel();
       }
@@ -328,7 +329,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     const here: MissionItem[] = [];
     for (const row of await this.files.getFileItemById(ended.map(({ fileItemId }) => fileItemId))) {
       const mission = this.missionItems.get(row.local_id!);
-      if (mission?.noteCopy(row)) here.push(mission);
+      if (mission?.isDownload() && mission.noteCopy(row)) here.push(mission);
     }
     await this.removeParts(here);
     const untold = (await this.files.getTransfersUnderWay()).filter((row) => !isAtWork(this.stateOf(row)));
@@ -375,10 +376,10 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       const hasBegun = this.missionItems.has(row.local_id!); // by somebody who was at it during the last reset
       if (isFinishedCopy || isOfReports(row.space_id) || hasBegun) continue;
       if (this.missionItems.size % missionsPerTurn === missionsPerTurn - 1) await setImmediate();
-      const mission = new MissionItem(row);
+      const mission = readMission(row);
       this.missionItems.set(mission.fileItemId, mission);
       if (mission.isUploadingMission()) lost.push(mission);
-      if (mission.noteCopy(row)) rows.save([mission]); // the program ended before the row said so
+      if (mission.isDownload() && mission.noteCopy(row)) rows.save([mission]); // the program ended before the row said so
     }
     await tempFiles.removeUnlessWanted((id) => this.missionItems.get(id));
     if (lost.length > 0) void this.startLost(lost);
@@ -411,7 +412,8 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   /** The server gives only the newest version. Of downloads that had come too late for theirs, the rows may know that by now. */
   private async renewReplaced(ids: readonly number[]): Promise<void> {
     const { GET_URL_FAIL } = DownloadError;
-    const refused = this.find(ids).filter((mission) => mission.isDownloadFail() && mission.transmitErrorCode === GET_URL_FAIL);
+    const downloads = this.find(ids).filter((mission) => mission.isDownload());
+    const refused = downloads.filter((mission) => mission.isDownloadFail() && mission.transmitErrorCode === GET_URL_FAIL);
     if (refused.length === 0) return;
     const rows = await this.files.getFileItemById(refused.map(({ fileItemId }) => fileItemId));
     const current = new Map(rows.map((row) => [row.local_id, row.store_id]));
@@ -442,7 +444,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       if (others.length + running.length === 0) return this.hold(missions, () => act(missions));
       for (const some of inChunks(running, missionsPerTurn))
         await this.hold(some, () => Promise.all(some.map((mission) => this.engines.takeBack(mission, ended!))));
-      if (ended) for (const mission of missions) mission.stopWaiting();
+      if (ended) for (const mission of missions) if (mission.isDownload()) mission.stopWaiting();
       await Promise.all(others);
     }
   }
@@ -507,7 +509,8 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
 
   private async findUnsent(missions: readonly MissionItem[]): Promise<readonly MissionItem[]> {
     const { isInDrive, disk } = this.parts;
-    const stopped = missions.filter((one) => one.transformSubState === UploadCancel && isInDrive(one.uploadFilePath));
+    const uploads = missions.filter((mission) => mission.isUpload());
+    const stopped = uploads.filter((one) => one.transformSubState === UploadCancel && isInDrive(one.uploadFilePath));
     const areThere = await Promise.all(stopped.map(({ uploadFilePath }) => disk.exists(uploadFilePath).catch(() => true)));
     return stopped.filter((_mission, at) => areThere[at]);
   }

@@ -36,7 +36,7 @@ export class MissionNews {
   }
 
   describe = (mission: MissionItem): MissionRecord => {
-    const { fileItemRemoteId, isSaveAsMission, saveAsPath } = mission;
+    const { fileItemRemoteId, isSaveAsMission } = mission;
     const hasNewFile = mission.isUploadSuccess() && fileItemRemoteId !== "";
     return {
       fileItemId: mission.fileItemId,
@@ -45,18 +45,18 @@ export class MissionNews {
       parentId: mission.parentId,
       name: mission.name,
       size: mission.size,
-      localPath: isSaveAsMission ? saveAsPath : this.localPath(mission),
+      localPath: mission.isDownload() && isSaveAsMission ? mission.saveAsPath : this.localPath(mission),
       versionState: mission.versionState,
       transformState: mission.transformState,
       transformSubState: mission.transformSubState,
       syncByteCount: mission.syncByteCount,
-      signingProgress: mission.signingProgress,
+      signingProgress: mission.isUpload() ? mission.signingProgress : 0,
       speed: mission.speed,
       transmitTime: mission.transmitTime,
       transmitErrorCode: mission.transmitErrorCode,
-      isClientUpload: mission.isClientUpload,
+      isClientUpload: mission.isUpload() && mission.isClientUpload,
       isSaveAsMission,
-      isP2PDownloading: mission.isP2PDownloading,
+      isP2PDownloading: mission.isDownload() && mission.isP2PDownloading,
       ...(hasNewFile && { newFileInfo: { file_id: fileItemRemoteId } }),
     };
   };

@@ -6,6 +6,7 @@ import { together } from "@/node/lib/together";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { TransferColumns } from "@/node/model/db_model/user_domain_model/TransferColumns";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Upload } from "@/node/service/transfer/Upload";
 
 /** So many take some milliseconds. */
 const rowsPerWrite = 500;
@@ -81,7 +82,7 @@ export class MissionRows {
   }
 
   /** Before the server hears that an upload is complete. Then a later run finds out whether it has made the file. */
-  readonly saveRegistration = together<MissionItem>(async (missions) => {
+  readonly saveRegistration = together<Upload>(async (missions) => {
     const rows = missions.map((mission) => {
       const { fileInfoEncryKey: encry_key, uploadSource } = mission;
       return Object.assign(this.rowOf(mission), { encry_key, uploadSource });
@@ -97,7 +98,7 @@ export class MissionRows {
   });
 
   /** The server has made a file of an earlier state of the upload, which is its next version now. */
-  async saveServed({ fileItemId: local_id, fileItemRemoteId: file_id, overideUploadStoreId }: MissionItem): Promise<void> {
+  async saveServed({ fileItemId: local_id, fileItemRemoteId: file_id, overideUploadStoreId }: Upload): Promise<void> {
     const store = await this.files.getSqliteHelper();
     await store.runTogether(async () => {
       await this.columns.updateColumns({ local_id, replacedStoreId: overideUploadStoreId }, ["replacedStoreId"]);

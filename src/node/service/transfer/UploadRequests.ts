@@ -5,7 +5,7 @@ import { disk, Vorlix_FileCreateReq, type Vorlix_FileCreateRsp, Vorlix_NewFileMg
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { UploadedFile } from "@/node/service/transfer/engines";
-import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Upload } from "@/node/service/transfer/Upload";
 
 /** What the server has made of an upload: a file or its new version, or a file beside that of a colleague who was quicker. */
 export type UploadOutcome = { readonly file: Vorlix_FileInfo; readonly conflict?: Vorlix_FileInfo };
@@ -23,7 +23,7 @@ export class UploadRequests {
   /** The latest of a folder. Many uploads into it are retried together. */
   private readonly listings = new Map<string, Listing>();
   /** When the server was last told that the upload is complete. */
-  private readonly reportedAt = new WeakMap<MissionItem, number>();
+  private readonly reportedAt = new WeakMap<Upload, number>();
 
   constructor(private readonly signIn: Pick<SignIn, "identity" | "rest" | "signal">) {}
 
@@ -45,7 +45,7 @@ export class UploadRequests {
   }
 
   /** Makes the file, once: when an answer is lost, the folder tells whether it is there. */
-  report(mission: MissionItem, store_id: string, size: number): Promise<UploadOutcome> {
+  report(mission: Upload, store_id: string, size: number): Promise<UploadOutcome> {
     const { isOverrideUpload, fileItemRemoteId } = mission;
     const version = {
       update: true,
@@ -76,7 +76,7 @@ export class UploadRequests {
   }
 
   /** What has become of an upload whose report may have reached the server. */
-  async find(mission: MissionItem, storeId: string): Promise<UploadOutcome | undefined> {
+  async find(mission: Upload, storeId: string): Promise<UploadOutcome | undefined> {
     const { parentId, fileItemRemoteId, isOverrideUpload } = mission;
     let listing = this.listings.get(parentId);
     if (!listing || listing.startedAt <= (this.reportedAt.get(mission) ?? mission.createdAt)) {
@@ -94,7 +94,7 @@ export class UploadRequests {
     return { file, ...(isBesideOther && { conflict: conflict ?? file }) };
   }
 
-  private async list({ roomId: space_id, parentId: father_id }: MissionItem): Promise<readonly Vorlix_FileInfo[]> {
+  private async list({ roomId: space_id, parentId: father_id }: Upload): Promise<readonly Vorlix_FileInfo[]> {
     const func = Vorlix_NewFileMgrFunc.kGetFileListWithDir;
     const found: Vorlix_FileInfo[] = [];
     for (let seq = 0; ;) {

@@ -19,25 +19,25 @@ import type {
   TransferFailure,
   UploadedFile,
 } from "@/node/service/transfer/engines";
-import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Upload } from "@/node/service/transfer/Upload";
 import type { MissionRepair } from "@/node/service/transfer/MissionRepair";
 import type { MissionRows } from "@/node/service/transfer/MissionRows";
 import type { UploadOutcome, UploadRequests } from "@/node/service/transfer/UploadRequests";
 
-type One = (mission: MissionItem) => void;
+type One = (mission: Upload) => void;
 
 export type UploaderEvents = {
   Add: One;
   /** How far files have been read before they are sent, in per cent. */
-  Sign: (missions: readonly MissionItem[], percentages: readonly number[]) => void;
+  Sign: (missions: readonly Upload[], percentages: readonly number[]) => void;
   /** The server has registered it. */
   Create: One;
-  Upload: (mission: MissionItem, byteCount: number) => void;
+  Upload: (mission: Upload, byteCount: number) => void;
   /** The server has the file. */
   Complete: One;
   /** It has it beside that of a colleague who was quicker. */
   Conflict: One;
-  Error: (mission: MissionItem, error: TransferFailure) => void;
+  Error: (mission: Upload, error: TransferFailure) => void;
   /** The file that was to get a new version is gone, or closed to the member. */
   Cancel: One;
 };
@@ -88,15 +88,15 @@ function reportBlock(error: BlockFailure): void {
 export class Uploader extends Events<UploaderEvents> {
   private readonly log = new Logger("node/module/Uploader");
   /** With the run that each is in: what an earlier one still does must not disturb it. */
-  private readonly runs = new Map<MissionItem, { readonly isResumed: boolean }>();
-  private signingMap = new Map<MissionItem, number>();
+  private readonly runs = new Map<Upload, { readonly isResumed: boolean }>();
+  private signingMap = new Map<Upload, number>();
   private readonly reports = new PQueue({ concurrency: reportsAtOnce });
 
   constructor(private readonly parts: UploaderParts) {
     super();
     const { blocks } = parts;
     blocks.createFile = (file) => this.createFile(file);
-    const ifHeld = (mission: MissionItem, act: () => void): void => {
+    const ifHeld = (mission: Upload, act: () => void): void => {
       if (this.runs.has(mission)) act();
     };
     blocks.on("fileAdd", ({ raw }) => ifHeld(raw, () => this.emit("Add", raw)));
@@ -107,13 +107,13 @@ export class Uploader extends Events<UploaderEvents> {
     blocks.on("httpError", reportBlock);
   }
 
-  add(mission: MissionItem): void {
+  add(mission: Upload): void {
     this.runs.set(mission, { isResumed: false });
     this.parts.blocks.add([this.describe(mission)]);
   }
 
   /** Goes on with what the server has registered, and with what storage has. */
-  resume(mission: MissionItem): void {
+  resume(mission: Upload): void {
     const run = { isResumed: true };
     this.runs.set(mission, run);
     const isCurrent = (): boolean => this.runs.get(mission) === run;
@@ -122,7 +122,7 @@ export class Uploader extends Events<UploaderEvents> {
     });
   }
 
-  cancel(mission: MissionItem): void {
+  cancel(mission: Upload): void {
     if (!this.runs.delete(mission)) return;
     this.signingMap.delete(mission);
     try {
@@ -132,7 +132,7 @@ export class Uploader extends Events<UploaderEvents> {
     }
   }
 
-  private async goOn(mission: MissionItem, isCurrent: () => boolean): Promise<void> {
+  private async goOn(mission: Upload, isCurrent: () => boolean): Promise<void> {
     const { uploadFileId: fileId } = mission;
     const outcome = await this.parts.requests.find(mission, fileId);
     const isEdited = outcome !== undefined && !outcome.conflict && (await this.hasChanged(mission));
@@ -194,7 +194,7 @@ export class Uploader extends Events<UploaderEvents> {
     this.finish(mission, outcome);
   }
 
-  private finish(mission: MissionItem, outcome: UploadOutcome): void {
+  private finish(mission: Upload, outcome: UploadOutcome): void {
     const { file, conflict } = outcome;
     this.runs.delete(mission);
     mission.noteOutcome(outcome);
@@ -203,7 +203,7 @@ export class Uploader extends Events<UploaderEvents> {
     this.emit("Conflict", mission);
   }
 
-  private async takeRefusal(mission: MissionItem, error: Error & { readonly ret?: number }): Promise<void> {
+  private async takeRefusal(mission: Upload, error: Error & { readonly ret?: number }): Promise<void> {
     const { ret } = error;
     const { repair } = this.parts;
     const { fileItemRemoteId: fileId, isOverrideUpload } = mission;
@@ -226,13 +226,13 @@ export class Uploader extends Events<UploaderEvents> {
     this.fail(mission, failure(error, reportErrors.get(ret) ?? UploadError.NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED));
   }
 
-  private fail(mission: MissionItem, error: TransferFailure): void {
+  private fail(mission: Upload, error: TransferFailure): void {
     this.runs.delete(mission);
     this.signingMap.delete(mission);
     this.emit("Error", mission, error);
   }
 
-  private noteSigning(mission: MissionItem, percent: number): void {
+  private noteSigning(mission: Upload, percent: number): void {
     if (this.signingMap.size === 0) setTimeout(() => this.tellSigning(), signGatherMs).unref();
     this.signingMap.set(mission, percent);
   }
@@ -244,14 +244,14 @@ export class Uploader extends Events<UploaderEvents> {
   }
 
   /** Since it was read for the upload. In the drive folder a colleague's file may have come to its place, which is no edit of it. */
-  private async hasChanged({ uploadFilePath: path, uploadSource, drivePath }: MissionItem): Promise<boolean> {
+  private async hasChanged({ uploadFilePath: path, uploadSource, drivePath }: Upload): Promise<boolean> {
     const [noted, found] = [readNoted(uploadSource), await readSource(path, !this.parts.isInDrive(path)).catch(() => undefined)];
     if (!noted || !found || compareSources(noted, found) !== "changed") return false;
     const spaceFolder = join(sep, ...drivePath.split(sep).slice(0, 2), sep);
     return found.statIno === noted.statIno || !path.includes(spaceFolder);
   }
 
-  private describe(mission: MissionItem): NewUpload {
+  private describe(mission: Upload): NewUpload {
     mission.takeKey(() => randomBytes(16).toString("base64"));
     const { fileItemId: id, uploadFilePath: path, size, fileInfoEncryKey: contentKey, isBulk } = mission;
     return { id, path, size, contentKey, isBulk, followsLinks: !this.parts.isInDrive(path), raw: mission };

@@ -12,7 +12,8 @@ import type { CargonUploader } from "@/node/service/transfer/blocks/CargonUpload
 import { CdnUploader } from "@/node/service/transfer/blocks/CdnUploader";
 import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 import type { NewUpload, TransferFailure, UploadedFile } from "@/node/service/transfer/engines";
-import { MissionItem } from "@/node/service/transfer/MissionItem";
+import { Download } from "@/node/service/transfer/Download";
+import { Upload } from "@/node/service/transfer/Upload";
 import type { PieceCipher } from "@/node/service/transfer/pieceCipher";
 
 export const testRoad = (): HttpRoad => new HttpRoad({ getProxyConfig: async () => ({}) as never });
@@ -31,18 +32,18 @@ export function openTestDownloader({ signIn, server }: TestMember, temp: string)
     downloader,
     refused,
     /** A download of what the server has now. */
-    async missionOf(fileId: string): Promise<MissionItem> {
+    async missionOf(fileId: string): Promise<Download> {
       const request = new Vorlix_NewFileMgrReq({ ...signIn.identity, func: Vorlix_NewFileMgrFunc.kGetFileInfo, file_id: fileId });
       const { file } = await disk.newfilemgr(signIn.rest, request);
       const { name, store_id, md5, encry_key, encry_size, size } = file!;
       const row = { local_id: ++ids, file_id: fileId, name, store_id, md5, encry_key, encry_size: Number(encry_size), size };
-      const mission = new MissionItem(Object.assign(new FileItem(), row));
-      mission.wantDownload({}, true);
+      const mission = new Download(Object.assign(new FileItem(), row));
+      mission.want({}, true);
       mission.comeFrom("server", join(temp, `${signIn.corpId}-${ids}-${store_id}`));
       return mission;
     },
     /** Completes with the download; fails with its error. */
-    run(mission: MissionItem): Promise<void> {
+    run(mission: Download): Promise<void> {
       mission.begin(false);
       return new Promise((done, fail) => {
         const undos = [
@@ -66,12 +67,12 @@ type Sent = { readonly file: UploadedFile; readonly errorCode?: number };
 export function openTestUploader(member: TestMember, spaceId: string) {
   const cipher = { value: "aes" as PieceCipher };
   const registered: UploadedFile[] = [];
-  const place = (raw: MissionItem) => ({ space_id: spaceId, father_id: spaceId, encry_key: raw.fileInfoEncryKey });
+  const place = (raw: Upload) => ({ space_id: spaceId, father_id: spaceId, encry_key: raw.fileInfoEncryKey });
   let ids = 0;
 
   const startCdnUploader = () => new CdnUploader(testRoad(), new WorkerQueue(2), { ofUploads: async () => cipher.value });
   /** As the next run of the program has it. */
-  const start = (uploader: CargonUploader<MissionItem> = startCdnUploader()) => {
+  const start = (uploader: CargonUploader<Upload> = startCdnUploader()) => {
     uploader.createFile = async (file) => {
       registered.push(file);
       const { name, sha, md5, raw } = file;
@@ -102,7 +103,7 @@ export function openTestUploader(member: TestMember, spaceId: string) {
     registered,
     newUpload(path: string): NewUpload & { readonly id: number } {
       const contentKey = CdnUploader.GenerateRandomKey128();
-      const raw = new MissionItem(Object.assign(new FileItem(), { local_id: ++ids, encry_key: contentKey }));
+      const raw = new Upload(Object.assign(new FileItem(), { local_id: ++ids, encry_key: contentKey }));
       return { id: ids, path, size: 0, contentKey, raw };
     },
     /** Answers the server's id of the file. */

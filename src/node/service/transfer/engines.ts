@@ -1,7 +1,8 @@
 import type { IncomingHttpHeaders } from "node:http";
 import type { Events } from "@/common/events";
 import type { FileState } from "@/node/service/disk/Stats";
-import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Download } from "@/node/service/transfer/Download";
+import type { Upload } from "@/node/service/transfer/Upload";
 import type { PieceCipher } from "@/node/service/transfer/pieceCipher";
 
 // What the mission manager needs of those who move the bytes. A failure's `errorCode` is one of `MissionErrorCode`.
@@ -21,24 +22,24 @@ export type BlockFailure = TransferFailure & {
 
 export type DownloadEvents = {
   /** It has its turn. */
-  Start: (mission: MissionItem) => void;
+  Start: (mission: Download) => void;
   /** So many plain bytes are there. */
-  Download: (mission: MissionItem, byteCount: number) => void;
+  Download: (mission: Download, byteCount: number) => void;
   /** The plain content lies complete at the mission's `finishedPath`, written through to the disk. */
-  Complete: (mission: MissionItem) => void;
-  Error: (mission: MissionItem, error: TransferFailure) => void;
+  Complete: (mission: Download) => void;
+  Error: (mission: Download, error: TransferFailure) => void;
 };
 
 /** Takes missions in sub-state DownloadPending. Its files are `downloadTmpPath` and names that begin with it. */
 export type DownloadEngine = Pick<Events<DownloadEvents>, "on"> & {
   /** Goes on where an earlier attempt has ended. A mission that has just been cancelled may be added again at once. */
-  add(mission: MissionItem): void;
+  add(mission: Download): void;
   /** Pauses it: no event follows. Completes when nothing of the run touches its files any more. */
-  cancel(mission: MissionItem): Promise<void>;
+  cancel(mission: Download): Promise<void>;
 };
 
 /** A file that is to go up. */
-export type NewUpload<Raw = MissionItem> = {
+export type NewUpload<Raw = Upload> = {
   /** Of the owner. Without one the file gets an id of its own. */
   readonly id?: number;
   readonly path: string;
@@ -54,7 +55,7 @@ export type NewUpload<Raw = MissionItem> = {
 };
 
 /** An upload that was registered before, with what was noted of it then. */
-export type EarlierUpload<Raw = MissionItem> = NewUpload<Raw> & {
+export type EarlierUpload<Raw = Upload> = NewUpload<Raw> & {
   readonly name: string;
   readonly sha: string;
   readonly md5: string;
@@ -68,7 +69,7 @@ export type EarlierUpload<Raw = MissionItem> = NewUpload<Raw> & {
 };
 
 /** A file in the block uploader's hands. */
-export type UploadedFile<Raw = MissionItem> = {
+export type UploadedFile<Raw = Upload> = {
   readonly id: number;
   readonly name: string;
   /** Plain bytes, as found on the disk. */
@@ -103,7 +104,7 @@ export type Registration = {
   readonly isExist: boolean;
 };
 
-export type BlockUploadEvents<Raw = MissionItem> = {
+export type BlockUploadEvents<Raw = Upload> = {
   fileAdd: (file: UploadedFile<Raw>) => void;
   fileSign: (file: UploadedFile<Raw>, percent: number) => void;
   fileUpload: (percent: number, file: UploadedFile<Raw>) => void;
@@ -125,7 +126,7 @@ export type BlockUploader = Pick<Events<BlockUploadEvents>, "on"> & {
 };
 
 /** Downloads large files from colleagues' machines. What it can't get is the other engine's. */
-export type PeerEngine = Pick<Events<DownloadEvents & { Prepare: (mission: MissionItem) => void }>, "on"> & {
-  createDownloadTaskWithMissionItem(mission: MissionItem): void;
-  suspendDownloadWithMissionItem(mission: MissionItem): Promise<void>;
+export type PeerEngine = Pick<Events<DownloadEvents & { Prepare: (mission: Download) => void }>, "on"> & {
+  createDownloadTaskWithMissionItem(mission: Download): void;
+  suspendDownloadWithMissionItem(mission: Download): Promise<void>;
 };

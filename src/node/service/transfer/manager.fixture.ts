@@ -4,7 +4,9 @@ import { Events } from "@/common/events";
 import type { WindowMessage } from "@/common/constants/windowMessages";
 import { fileItem, openTestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import type { DownloadEvents, PeerEngine } from "@/node/service/transfer/engines";
-import { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Download } from "@/node/service/transfer/Download";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Upload } from "@/node/service/transfer/Upload";
 import { MissionListener } from "@/node/service/transfer/MissionListener";
 import { MissionManager, type MissionParts } from "@/node/service/transfer/MissionManager";
 import { MissionRepair } from "@/node/service/transfer/MissionRepair";
@@ -13,33 +15,39 @@ import { TempFiles } from "@/node/service/transfer/TempFiles";
 import type { UploaderEvents } from "@/node/service/transfer/Uploader";
 
 /** Does nothing by itself: the test says what happens. */
-class ScriptedEngine<Table extends { [K in keyof Table]: (...args: never[]) => unknown }> extends Events<Table> {
-  private readonly holding = new Set<MissionItem>();
+class ScriptedEngine<
+  Mission extends MissionItem,
+  Table extends { [K in keyof Table]: (...args: never[]) => unknown },
+> extends Events<Table> {
+  private readonly holding = new Set<Mission>();
   readonly calls: string[] = [];
 
-  get held(): readonly MissionItem[] {
+  get held(): readonly Mission[] {
     return [...this.holding];
   }
 
-  add(mission: MissionItem): void {
+  add(mission: Mission): void {
     this.calls.push(`add ${mission.name}`);
     this.holding.add(mission);
   }
 
-  resume(mission: MissionItem): void {
+  resume(mission: Mission): void {
     this.calls.push(`resume ${mission.name}`);
     this.holding.add(mission);
   }
 
-  async cancel(mission: MissionItem): Promise<void> {
+  async cancel(mission: Mission): Promise<void> {
     this.calls.push(`cancel ${mission.name}`);
     this.holding.delete(mission);
   }
 }
 
-class ScriptedPeers extends ScriptedEngine<DownloadEvents & { Prepare: (mission: MissionItem) => void }> implements PeerEngine {
-  createDownloadTaskWithMissionItem = (mission: MissionItem): void => this.add(mission);
-  suspendDownloadWithMissionItem = (mission: MissionItem): Promise<void> => this.cancel(mission);
+class ScriptedPeers
+  extends ScriptedEngine<Download, DownloadEvents & { Prepare: (mission: Download) => void }>
+  implements PeerEngine
+{
+  createDownloadTaskWithMissionItem = (mission: Download): void => this.add(mission);
+  suspendDownloadWithMissionItem = (mission: Download): Promise<void> => this.cancel(mission);
 }
 
 /** The manager over a store of its own, with engines that the test speaks for. */
@@ -47,8 +55,8 @@ export async function openTestManager() {
   const tables = await openTestTables();
   const temp = join(tables.folder, "temp");
   mkdirSync(temp);
-  const downloader = new ScriptedEngine<DownloadEvents>();
-  const uploader = new ScriptedEngine<UploaderEvents>();
+  const downloader = new ScriptedEngine<Download, DownloadEvents>();
+  const uploader = new ScriptedEngine<Upload, UploaderEvents>();
   const peers = new ScriptedPeers();
   const heard: WindowMessage[] = [];
   const placed: string[] = [];

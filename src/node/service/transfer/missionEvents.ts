@@ -1,7 +1,9 @@
 import type { MSG_MISSION } from "@/common/constants/transfers";
 import type { ConflictFile } from "@/common/constants/windowMessages";
 import type { TransferFailure } from "@/node/service/transfer/engines";
+import type { Download } from "@/node/service/transfer/Download";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Upload } from "@/node/service/transfer/Upload";
 
 type Names = typeof MSG_MISSION;
 type One = (mission: MissionItem) => void;
@@ -15,10 +17,10 @@ export type MissionEvents = {
   [Name in Names["START" | "SYNCED"]]: One;
 } & {
   /** Now it is. The path is that of the member's own version, if they had changed the copy that was replaced; else empty. */
-  [Name in Names["FILE_MOVED"]]: (mission: MissionItem, conflictPath: string) => void;
+  [Name in Names["FILE_MOVED"]]: (mission: Download, conflictPath: string) => void;
 } & {
   [Name in Names["ERROR"]]: (mission: MissionItem, error: TransferFailure) => void;
 } & {
   /** The colleague's file, the member's, and the upload if there was one. */
-  [Name in Names["CONFLICT"]]: (other: ConflictFile, own: ConflictFile, mission?: MissionItem) => void;
+  [Name in Names["CONFLICT"]]: (other: ConflictFile, own: ConflictFile, mission?: Upload) => void;
 };

@@ -8,10 +8,10 @@ import { digestOfKey, readNoted } from "@/node/service/transfer/blocks/sourceSta
 import type { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 import type { CompanyCipher } from "@/node/service/transfer/CompanyCipher";
 import type { BlockUploader } from "@/node/service/transfer/engines";
-import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Upload } from "@/node/service/transfer/Upload";
 
 /** Sends the files of the drive, enciphered with a key of their own, a piece a block. */
-export class CdnUploader extends CargonUploader<MissionItem> implements BlockUploader {
+export class CdnUploader extends CargonUploader<Upload> implements BlockUploader {
   /** Sixteen bytes as Base64 text. */
   static GenerateRandomKey128(): string {
     return randomBytes(16).toString("base64");
@@ -26,7 +26,7 @@ export class CdnUploader extends CargonUploader<MissionItem> implements BlockUpl
   }
 
   /** An upload that goes on keeps its cipher, whatever the company uses now, and its key: half of each could not be opened. */
-  protected override async prepare(file: CargonFile<MissionItem>): Promise<void> {
+  protected override async prepare(file: CargonFile<Upload>): Promise<void> {
     const { cipher: earlier, keyDigest } = readNoted(file.source) ?? {};
     if (!earlier || keyDigest !== digestOfKey(file.contentKey)) file.forgetRegistration();
     const cipher = file.isRegistered && earlier ? earlier : await this.cipher.ofUploads(file.stop.signal);
@@ -36,7 +36,7 @@ export class CdnUploader extends CargonUploader<MissionItem> implements BlockUpl
   }
 
   protected override async sendData(
-    file: CargonFile<MissionItem>,
+    file: CargonFile<Upload>,
     plainOffset: number,
     md5: string,
     data: Uint8Array,

@@ -10,7 +10,7 @@ import { disk, Vorlix_DownloadReq, Vorlix_FileAuthReq } from "@/node/model/logic
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { ContentAddress } from "@/node/service/transfer/download/StoredContent";
 import { DownloaderError } from "@/node/service/transfer/DownloaderError";
-import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { Download } from "@/node/service/transfer/Download";
 
 /** What becomes of rows whose file the server refuses. All take the server's file id. */
 export type RefusedFiles = Readonly<
@@ -48,7 +48,7 @@ export class AddressRequest {
     private readonly refused: RefusedFiles,
   ) {}
 
-  async send({ storeId, fileItemRemoteId: fileId }: MissionItem, signal: AbortSignal): Promise<ContentAddress> {
+  async send({ storeId, fileItemRemoteId: fileId }: Download, signal: AbortSignal): Promise<ContentAddress> {
     for (let attempt = 1; ; attempt++) {
       try {
         return await this.ask(storeId, fileId, signal);
@@ -70,7 +70,7 @@ export class AddressRequest {
    * the server can't be asked, what has come counts. An address is asked for only when the right seems to be gone: the server may count each
    * as a download.
    */
-  async confirm(mission: MissionItem, signal: AbortSignal): Promise<void> {
+  async confirm(mission: Download, signal: AbortSignal): Promise<void> {
     const patience = AbortSignal.any([signal, AbortSignal.timeout(mostConfirmMs)]);
     const mayDownload = await this.askRight(mission.fileItemRemoteId, patience).catch(
       ({ ret }: { readonly ret?: number }) => !isWithheld(ret),
