@@ -56,5 +56,5 @@ export const FileAuthManager = {
     ) => Promise<SavedFileAuth>
   >(change),
   /** Answers somebody's request for a right; 255 rejects it. */
-  approveNotifyCardFileAuth: new Call<(answer: { readonly taskid: string; readonly auth: number }) => Promise<void>>(),
+  approveNotifyCardFileAuth: new Call<(answer: { readonly taskid: string; readonly auth: number }) => Promise<void>>(change),
 };
