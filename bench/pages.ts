@@ -49,7 +49,7 @@ const noteTexts = `new MutationObserver((_, observer) => {
   if (!document.querySelector("[role=alert]")?.textContent) return;
   observer.disconnect();
   globalThis.textsAt = performance.timeOrigin + performance.now();
-}).observe(document, { childList: true, subtree: true })`;
+}).observe(document, { childList: true, characterData: true, subtree: true })`;
 
 async function openSmallWindow({ browser, mainWindow }: Nimbra, id: string): Promise<SmallWindow> {
   const wishedAt = await mainWindow.evaluate(
