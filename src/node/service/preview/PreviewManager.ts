@@ -21,6 +21,7 @@ const largeImageBytes = 5 * 1024 ** 2;
 const mostPageBytes = 500 * 1024 ** 2;
 /** What the names of pages begin with that a password has opened. */
 const openedPage = "opened_";
+const openedForMs = 60_000;
 
 /** Shows files that have no copy here: as pages that the server makes of them, and as pictures that the shell fetches. */
 export class PreviewManager implements Service {
@@ -38,7 +39,10 @@ export class PreviewManager implements Service {
     const folder = await this.getLocalHtmlPath();
     if (password) {
       const page = join(folder, `${openedPage}${randomUUID()}.html`);
-      return (await this.noteFailure(this.fetchPage(content, page, password))) ? pathToFileURL(page).href : "";
+      if (!(await this.noteFailure(this.fetchPage(content, page, password)))) return "";
+      // The window may close before it has shown it. What is left even so goes with the next sign-in.
+      setTimeout(() => void rm(page, { force: true }).catch(() => {}), openedForMs).unref();
+      return pathToFileURL(page).href;
     }
     const page = join(folder, `preview_${this.getPreviewFileStoreId(content.storeId)}.html`);
     const isKnown = await this.disk.exists(page);

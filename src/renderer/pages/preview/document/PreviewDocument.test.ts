@@ -21,12 +21,19 @@ const reply = (ret: number, url?: string, cgi = "viewfile"): string =>
 const page = "file:///tmp/.previewTmp/preview%201.html";
 
 /** `texts` are what the view's pages hold, one after the other; the last one stays. */
-async function openDocument(texts: ReadonlyArray<string | null>, preview: (password: string) => unknown = () => "") {
+async function openDocument(
+  texts: ReadonlyArray<string | null>,
+  preview: (password: string) => unknown = () => "",
+  loading = Promise.resolve(),
+) {
   const events = new Events<WebViewEvents>();
   const loads: string[] = [];
   const view = {
     on: (name: keyof WebViewEvents, listener: never) => events.on(name, listener),
-    load: async (url: string) => void loads.push(url),
+    load(url: string) {
+      loads.push(url);
+      return loading;
+    },
     run: async () => texts[Math.min(loads.length, texts.length) - 1],
     send: vi.fn(async () => {}),
   } as unknown as WebView;
@@ -96,23 +103,34 @@ test.each(outcomes)("$name", async ({ texts, shown, says }) => {
   expect([isShown(), root.textContent?.includes(says)]).toEqual([shown, true]);
 });
 
+const onlyWith = (right: string) => (password: string) => {
+  if (password === right) return page;
+  throw -9205;
+};
+async function enter(root: HTMLElement, password: string): Promise<void> {
+  const field = root.querySelector("input") as HTMLInputElement;
+  expect(field.value).toBe("");
+  field.value = password;
+  field.dispatchEvent(new Event("input"));
+  field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+  await flushPromises();
+}
+
 test("a password opens the page, which is forgotten once it is there; a wrong one is said to be wrong", async () => {
-  const { root, loads, isShown, asked } = await openDocument(["text"], (password) => {
-    if (password === "right") return page;
-    throw -9205;
-  });
-  const enter = async (password: string): Promise<void> => {
-    const field = root.querySelector("input") as HTMLInputElement;
-    expect(field.value).toBe("");
-    field.value = password;
-    field.dispatchEvent(new Event("input"));
-    field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
-    await flushPromises();
-  };
-  await enter("wrong");
+  const { root, loads, isShown, asked } = await openDocument(["text"], onlyWith("right"));
+  await enter(root, "wrong");
   expect(root.textContent).toContain("密码错误");
-  await enter("right");
+  await enter(root, "right");
   expect([loads, isShown(), asked.at(-1)]).toEqual([["/_local/tmp/.previewTmp/preview%201.html"], true, "forgetPage"]);
+});
+
+test("a page that a password has opened is forgotten as well when it is left before it has come", async () => {
+  const { root, asked, isOpen } = await openDocument([], onlyWith("right"), new Promise(() => {}));
+  await enter(root, "right");
+  expect(asked.at(-1)).toBe("preview");
+  isOpen.value = false;
+  await flushPromises();
+  expect(asked.at(-1)).toBe("forgetPage");
 });
 
 test("a page that says it has nothing gives way to the card, and a file that is gone is said to be", async () => {

@@ -21,6 +21,8 @@ type Host = {
 
 const mostReloads = 30;
 const reloadPauseMs = 2_000;
+/** A frame says nothing of a page that it saves or that never ends. */
+const longestLoadMs = 60_000;
 
 /** The page's first texts, or nothing when it has not come: a reply of the server's is short, and a document may be very long. */
 const readPage = `(() => {
@@ -75,7 +77,7 @@ export function useDocumentPage(frameName: string, { content, onGone, onLink, gr
   async function load(address: string, open: typeof show, signal: AbortSignal): Promise<string> {
     signal.throwIfAborted();
     const startedAt = performance.now();
-    await open(address);
+    await unlessOver(open(address), signal);
     const text = hasFailed.value ? null : await view.run<string | null>(readPage);
     signal.throwIfAborted();
     if (text === null) throw new Error("the page did not load");
@@ -112,7 +114,7 @@ export function useDocumentPage(frameName: string, { content, onGone, onLink, gr
         throw Object.assign(new Error(`the server has no page: ${ret}`), { code: ret });
       }
       if (reloads === mostReloads) throw new Error("the page takes too long");
-      if (reloads > 0) await pause(signal);
+      if (reloads > 0) await pause(reloadPauseMs, signal);
       address = nextAddress(reply, address, Date.now());
     }
   }
@@ -121,7 +123,7 @@ export function useDocumentPage(frameName: string, { content, onGone, onLink, gr
     let page = "";
     for (let tries = 0; page === ""; tries++) {
       if (tries > mostReloads) throw new Error("the page takes too long");
-      if (tries > 0) await pause(signal);
+      if (tries > 0) await pause(reloadPauseMs, signal);
       page = await askForPage(password);
     }
     try {
@@ -177,12 +179,26 @@ export function useDocumentPage(frameName: string, { content, onGone, onLink, gr
   };
 }
 
-const pause = (signal: AbortSignal): Promise<void> =>
+/** Fails when the signal comes first. */
+const pause = (ms: number, signal: AbortSignal): Promise<void> =>
   new Promise((resolve, reject) => {
     signal.throwIfAborted();
-    const timer = setTimeout(resolve, reloadPauseMs);
+    const timer = setTimeout(resolve, ms);
     signal.addEventListener("abort", () => {
       clearTimeout(timer);
       reject(signal.reason as Error);
     });
   });
+
+/** A frame that is gone never ends its load. */
+async function unlessOver(loading: Promise<void>, signal: AbortSignal): Promise<void> {
+  const loaded = new AbortController();
+  const late = pause(longestLoadMs, AbortSignal.any([signal, loaded.signal])).then(() =>
+    Promise.reject(new Error("nothing comes")),
+  );
+  try {
+    await Promise.race([loading, late]);
+  } finally {
+    loaded.abort();
+  }
+}
