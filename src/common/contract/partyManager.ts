@@ -150,7 +150,7 @@ export const PartyManager = {
     (key: string, parties: PartyListMap) => Promise<ReadonlyArray<PartyDepartment | RootedMember> | undefined>
   >(),
   /** A member of several of them counts once. */
-  getUsersCount: new Call<(partyIds: readonly string[]) => Promise<number>>(),
+  getUsersCount: new Call<(partyIds: readonly string[]) => Promise<number>>(lasting),
   getUsersCountAndUserInfoList: new Call<
     (
       partyIds: readonly string[],

@@ -163,3 +163,4 @@ export function useShownEntry(around: Surroundings) {
 
   return { shown, shownRow, show, showByUser, startAdding, startAddingByUser, showMember };
 }
+export type ShownEntry = ReturnType<typeof useShownEntry>;
