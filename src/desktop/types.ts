@@ -345,8 +345,14 @@ export interface Session {
   /** "" for none, "http://host:port" or "socks5://host:port". Takes effect with the next request. */
   setProxy(options: { readonly rules: string; readonly bypass: string }): Promise<void>;
   onProxyLogin(answer: () => Promise<{ readonly username: string; readonly password: string } | undefined>): Undo;
-  /** Off with `null`. No answer fails the request; "pass" lets it go out. */
-  answerRequests(answer: ((request: PageRequest) => Promise<PageAnswer | "pass" | undefined>) | null): Promise<void>;
+  /**
+   * Off with `null`. No answer fails the request; "pass" lets it go out. Each request makes a detour of some milliseconds: with
+   * `addresses`, in which "*" stands for any text, only those do.
+   */
+  answerRequests(
+    answer: ((request: PageRequest) => Promise<PageAnswer | "pass" | undefined>) | null,
+    addresses?: readonly string[],
+  ): Promise<void>;
   /** Header names are in lower case. Only requests to these hosts pass through the shell. */
   onRequestHeaders(
     hosts: readonly string[],

@@ -42,6 +42,15 @@ export interface WindowRef {
   isFullScreen(): boolean;
 }
 
+/** How a page is shown in a web view. What is not said stays as it was at the last load. */
+export type WebViewOptions = {
+  readonly userAgent?: string;
+  /** Runs before the page's own first script, with its function `sendToHost`: only in the view's own document, and only below that address. */
+  readonly startScript?: { readonly source: string; readonly below: string };
+  /** Lets `print()` do something. */
+  readonly mayPrint?: boolean;
+};
+
 export type WebViewEvents = {
   startLoading: () => void;
   domReady: () => void;
@@ -51,14 +60,16 @@ export type WebViewEvents = {
   /** The shown page wants a new window; it gets none by itself. */
   newWindow: (url: string) => void;
   console: (text: string) => void;
-  /** What the shown page has given to its function `sendToHost`. */
-  hostMessage: (text: string) => void;
+  /** What the shown page has given to its function `sendToHost`. Frames in that page can't speak. */
+  hostMessage: (text: string, origin: string) => void;
+  /** It shows nothing until it is loaded anew. */
+  crashed: () => void;
 };
 
 /** An outside page in a frame of an own page. It gets no bridge. */
 export interface WebView {
   /** Ends when the frame shows something, be it an error page: `failLoad` tells. */
-  load(url: string, options?: { readonly userAgent?: string }): Promise<void>;
+  load(url: string, options?: WebViewOptions): Promise<void>;
   reload(): Promise<void>;
   /** Runs a script in the shown page. */
   run<T>(code: string): Promise<T>;

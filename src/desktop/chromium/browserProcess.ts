@@ -187,6 +187,12 @@ async function prepare(target: Target, isWaiting: boolean, preparers: readonly P
   if (failed && !target.isDetached()) throw failed.reason;
 }
 
+const wantedFeatures = [
+  "NetworkServiceInProcess2", // one process less to start
+  "BlockingFocusWithoutUserActivation", // a page in a frame can be kept from taking the focus
+  "DisableProcessReuse", // one that hangs holds up no other
+];
+
 const unwantedFeatures = [
   "NetworkTimeServiceQuerying",
   "OptimizationHints",
@@ -232,7 +238,7 @@ function browserArguments(options: BrowserOptions): string[] {
     "--disable-component-update",
     "--disable-sync",
     "--gaia-url=http://127.0.0.1:9",
-    "--enable-features=NetworkServiceInProcess2", // one process less to start
+    `--enable-features=${wantedFeatures.join(",")}`,
     `--disable-features=${unwantedFeatures.join(",")}`, // only the last such switch counts
     ...(options.headless ? ["--headless=new", "--screen-info={1600x1000}"] : ["--ozone-platform=x11"]),
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []), // Chromium refuses to start as root without it

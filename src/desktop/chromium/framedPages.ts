@@ -30,6 +30,10 @@ export class FramedPages implements PauseRule {
     return [...this.watchCookies(target), ...(this.viewIn(target)?.follow(target) ?? [])];
   }
 
+  prepareView(target: Target): Array<Promise<unknown>> {
+    return this.viewIn(target)?.placeStartScript() ?? [];
+  }
+
   patterns(target: Target): readonly Protocol.Fetch.RequestPattern[] {
     if (!this.refused.has(target)) return [];
     return [

@@ -158,7 +158,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     },
     facts: pageFacts(options),
     download: (partition, url) => sessions.named(partition ?? defaultPartition).download(url),
-    webViewsIn: (partition, opened) => sessions.named(partition).webViewsIn(opened),
+    webViewsIn: (partition, ...view) => sessions.named(partition).webViewsIn(...view),
   });
   const drag = displayName ? new FileDrag(displayName, icons, options.icon, (xWindow) => windows.owns(xWindow)) : noDrag;
   sessions.addPreparer(preparePage);

@@ -277,7 +277,12 @@ export class ChromiumPage implements Page {
     target.on("Page.lifecycleEvent", ({ name, frameId }) => {
       if (name === "firstPaint" && frameId === mainFrame) this.painted();
     });
-    target.on("Page.javascriptDialogOpening", ({ type }) => {
+    target.on("Page.javascriptDialogOpening", ({ type, frameId }) => {
+      if (frameId !== mainFrame) {
+        // Over the whole window, and in its name. A page in a frame may be left, and gets no answer to its questions.
+        void this.command(() => target.send("Page.handleJavaScriptDialog", { accept: type === "beforeunload" }));
+        return;
+      }
       if (type !== "beforeunload") return; // the browser shows those to the user
       const isLeaving = this.state === "starting"; // for another page; what the page itself starts is not even asked
       void this.command(() => target.send("Page.handleJavaScriptDialog", { accept: isLeaving }));

@@ -9,17 +9,34 @@ type Headers = Readonly<Record<string, string>>;
 type Answer = Parameters<Session["answerRequests"]>[0];
 type HeaderChange = { readonly hosts: readonly string[]; readonly change: (url: string, headers: Headers) => Headers };
 
+export const allAddresses = ["http://*", "https://*"] as const;
+
+/** Other rules stop requests, too. */
+function matches(url: string, address: string): boolean {
+  const [start = "", ...rest] = address.split("*");
+  if (!url.startsWith(start)) return false;
+  let from = start.length;
+  for (const part of rest.slice(0, -1)) {
+    const at = url.indexOf(part, from);
+    if (at < 0) return false;
+    from = at + part.length;
+  }
+  const end = rest.at(-1);
+  return end === undefined ? url.length === from : url.length >= from + end.length && url.endsWith(end);
+}
+
 /** Requests of a session's pages that the shell answers itself. */
 export class AnsweredRequests implements PauseRule {
   answer: Answer = null;
+  addresses: readonly string[] = allAddresses;
 
   patterns(): readonly Protocol.Fetch.RequestPattern[] {
-    return this.answer ? [{ urlPattern: "http://*" }, { urlPattern: "https://*" }] : [];
+    return this.answer ? this.addresses.map((address) => ({ urlPattern: address.replace(/[?\\]/g, "\\$&") })) : [];
   }
 
   async handle(target: Target, paused: PausedRequest): Promise<boolean> {
     const request = toPageRequest(paused);
-    if (!this.answer || !request) return false;
+    if (!this.answer || !request || !this.addresses.some((address) => matches(request.url, address))) return false;
     const answer = await this.answer(request);
     if (answer === "pass") return false;
     const { requestId } = paused;

@@ -7,9 +7,10 @@ import type { Target } from "@/desktop/chromium/devTools";
 import { type AskSavePath, Downloads } from "@/desktop/chromium/downloads";
 import { FramedPages } from "@/desktop/chromium/framedPages";
 import { PausedRequests } from "@/desktop/chromium/pausedRequests";
-import { AnsweredRequests, ChangedHeaders } from "@/desktop/chromium/requestRules";
+import { allAddresses, AnsweredRequests, ChangedHeaders } from "@/desktop/chromium/requestRules";
 import type { Route } from "@/desktop/chromium/route";
 import { WebViews } from "@/desktop/chromium/webView";
+import type { KeyPress } from "@/desktop/system/accelerators";
 import type { Download, Session, SessionRequest, SessionResponse } from "@/desktop/types";
 
 export type SessionParts = {
@@ -53,6 +54,11 @@ export class ChromiumSession implements Session {
     target.onDetached(() => this.targets.delete(target));
     const forView = this.framedPages.prepare(target); // first: it decides what else is paused
     return [...forView, ...this.pausedRequests.prepare(target), ...this.nameBrowser(target)];
+  }
+
+  /** What runs in web views behind the bridge's own script. */
+  prepareViews(target: Target): Array<Promise<unknown>> {
+    return this.framedPages.prepareView(target);
   }
 
   /** A browser process of the session is starting. */
@@ -99,8 +105,8 @@ export class ChromiumSession implements Session {
     };
   }
 
-  async answerRequests(answer: Parameters<Session["answerRequests"]>[0]): Promise<void> {
-    this.answers.answer = answer;
+  async answerRequests(...[answer, addresses = allAddresses]: Parameters<Session["answerRequests"]>): Promise<void> {
+    Object.assign(this.answers, { answer, addresses });
     await this.pausedRequests.updateAll();
   }
 
@@ -124,8 +130,8 @@ export class ChromiumSession implements Session {
   }
 
   /** The views in frames of the page. Asked for before the page loads. */
-  webViewsIn(opened: Promise<{ readonly target: Target }>): WebViews {
-    const views = new WebViews(opened, this.cookies);
+  webViewsIn(opened: Promise<{ readonly target: Target }>, press: (keys: KeyPress) => void): WebViews {
+    const views = new WebViews(opened, this.cookies, press);
     opened
       .then(({ target }) => Promise.all([this.framedPages.hold(target, views), this.pausedRequests.update(target)]))
       .catch(() => {}); // the page is gone

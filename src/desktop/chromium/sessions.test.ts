@@ -134,6 +134,12 @@ test("answers requests in the place of the network while it is switched on", asy
   expect(await fetchText(page, "/through")).toBe("GET ");
   expect(await fetchText(page, "/gone")).toContain("Failed to fetch");
   expect(await fetchText(page, "/other")).toContain("GET /other a=1; b=2");
+  await docs.answerRequests(async () => ({ statusCode: 200, headers: {}, data: "ours" }), ["https://drive.test/oth*r?*"]);
+  expect(await Promise.all(["/other?1", "/other/1", "/headers"].map((path) => fetchText(page, path)))).toEqual([
+    "ours",
+    expect.stringContaining("GET /other/1"),
+    expect.stringContaining("user-agent"),
+  ]);
   await docs.answerRequests(null);
   expect(await fetchText(page, "/through")).toContain("user-agent");
 });

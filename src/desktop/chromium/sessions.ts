@@ -149,7 +149,11 @@ export class ChromiumSessions implements Sessions {
       relayPort,
       relayKeyHash: this.relay.certificate.keyHash,
     };
-    const prepare: Preparer = (target) => [...session.prepare(target), ...this.preparers.flatMap((preparer) => preparer(target))];
+    const prepare: Preparer = (target) => [
+      ...session.prepare(target),
+      ...this.preparers.flatMap((preparer) => preparer(target)),
+      ...session.prepareViews(target),
+    ];
     const prepareBrowser = async (browser: Target): Promise<void> => {
       const permissions = { origin: ownOrigin, permissions: ownPermissions };
       const guard = { ...this.ownPages.guard, url: ownOrigin, httpOnly: true, sameSite: "Strict" } as const;

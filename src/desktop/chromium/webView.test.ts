@@ -18,6 +18,7 @@ let sessions: ChromiumSessions;
 let view: ChromiumWebView;
 let beside: ChromiumWebView;
 let holder: Target;
+const pressed: string[] = [];
 
 beforeAll(async () => {
   network = await TestNetwork.start(["sign.test"], ({ url, headers }, response) => {
@@ -25,6 +26,7 @@ beforeAll(async () => {
       const cookies = ["sid=1; HttpOnly; SameSite=Lax; Max-Age=99", "skey=2; SameSite=Strict", "uin=3"];
       return void response.writeHead(302, { location: "/index?rsp_data=4", "set-cookie": cookies }).end();
     }
+    if (url === "/docs/inner") return void response.setHeader("content-type", "text/html").end("<p>inner</p>");
     const policy = "default-src * 'unsafe-inline'; frame-ancestors 'none'";
     response.writeHead(200, { "content-type": "text/html", "x-frame-options": "DENY", "content-security-policy": policy });
     return void response.end(`<p>${headers.cookie} ${headers["user-agent"]}</p><a href="/new" target="_blank">new</a>
@@ -61,7 +63,7 @@ beforeAll(async () => {
   );
   const process = await sessions.process(partition);
   const opened = new Promise<{ target: Target }>((resolve) => process.onPage((target) => resolve({ target })));
-  const views = sessions.named(partition).webViewsIn(opened);
+  const views = sessions.named(partition).webViewsIn(opened, ({ key }) => pressed.push(key));
   [view, beside] = [views.named("webview"), views.named("beside")];
   await process.anchor.run("void window.open('about:blank', '_blank', 'popup,noopener')", { userGesture: true });
   holder = (await opened).target;
@@ -75,13 +77,20 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-const next = <E extends "navigated" | "newWindow" | "hostMessage" | "console" | "failLoad">(name: E): Promise<unknown> =>
+const next = (name: "navigated" | "newWindow" | "hostMessage" | "console" | "failLoad" | "crashed"): Promise<unknown> =>
   new Promise((resolve) => {
-    const undo = view.on(name, (value: unknown) => {
+    const undo = view.on(name, (value?: unknown) => {
       undo();
       resolve(value);
     });
   });
+
+async function clickLink(): Promise<void> {
+  const place = await view.run<{ x: number; y: number }>("document.querySelector('a').getBoundingClientRect().toJSON()");
+  const frame = await holder.run<{ x: number; y: number }>("document.querySelector('iframe').getBoundingClientRect().toJSON()");
+  const at = { x: frame.x + place.x + 5, y: frame.y + place.y + 5, button: "left", clickCount: 1 } as const;
+  for (const type of ["mousePressed", "mouseReleased"] as const) await holder.send("Input.dispatchMouseEvent", { type, ...at });
+}
 
 test("signs in on a page that forbids frames, and keeps all of its cookies", async () => {
   const line = next("console");
@@ -104,14 +113,55 @@ test("gives the shown page one way to speak, and leaves its new windows to the s
   expect(await message).toBe('{"text":"</script> 中"}');
   const asked = next("newWindow");
   await view.run("open('/unasked'), document.querySelector('a').click()");
-  const place = await view.run<{ x: number; y: number }>("document.querySelector('a').getBoundingClientRect().toJSON()");
-  const frame = await holder.run<{ x: number; y: number }>("document.querySelector('iframe').getBoundingClientRect().toJSON()");
-  const at = { x: frame.x + place.x + 5, y: frame.y + place.y + 5, button: "left", clickCount: 1 } as const;
-  for (const type of ["mousePressed", "mouseReleased"] as const) await holder.send("Input.dispatchMouseEvent", { type, ...at });
+  await clickLink();
   expect(await asked).toBe("https://sign.test/new");
   expect(await view.run("[typeof desktop, typeof toView, typeof toShell]")).toEqual(["undefined", "undefined", "undefined"]);
   await view.run("void (top.location = 'https://sign.test/')").catch(() => {});
   expect(await holder.run("location.origin")).toBe(ownOrigin);
+});
+
+test("runs a start script ahead of the page, below its address alone, and tells which page speaks", async () => {
+  const source = 'globalThis.started = true; sendToHost("started " + location.pathname + typeof document.body);';
+  const heard: unknown[] = [];
+  const undo = view.on("hostMessage", (...message) => heard.push(message));
+  await view.load("https://sign.test/docs/1", { startScript: { source, below: "https://sign.test/docs/" } });
+  await view.run(`new Promise((resolve) => {
+    const frame = Object.assign(document.createElement("iframe"), { src: "/docs/inner", onload: () => resolve() });
+    document.body.append(frame);
+  })`);
+  expect(await view.run("[globalThis.started, frames[0].started]")).toEqual([true, null]);
+  await view.run("void frames[0].eval('globalThis.sendToHost?.(1)')");
+  await view.load("https://sign.test/elsewhere");
+  expect(await view.run("typeof started")).toBe("undefined");
+  await view.load("https://sign.test/docs/2", { startScript: { source: "sendToHost('later')", below: "https://sign.test/" } });
+  undo();
+  expect(heard).toEqual([
+    ["started /docs/1object", "https://sign.test"],
+    ["later", "https://sign.test"],
+  ]);
+});
+
+test("takes links to the outermost page for links to its own, and hands on the program's keys", async () => {
+  await view.load("https://sign.test/");
+  await view.run("void Object.assign(document.querySelector('a'), { target: '_top', href: '/next' })");
+  const navigated = next("navigated");
+  await clickLink();
+  expect(await navigated).toBe("https://sign.test/next");
+  expect(await holder.run("location.origin")).toBe(ownOrigin);
+  const press = async (): Promise<string | undefined> => {
+    await holder.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "F5", windowsVirtualKeyCode: 116 });
+    return pressed[0];
+  };
+  await expect.poll(press).toBe("F5"); // the page has to be there
+});
+
+test("tells that its page has crashed, and shows it again", async () => {
+  await view.load("https://sign.test/");
+  const crashed = next("crashed");
+  (Reflect.get(view, "frame") as Target).send("Page.crash").catch(() => {}); // it never answers
+  await crashed;
+  await view.load("https://sign.test/again", { userAgent: "Scan/2" });
+  expect(await view.run("location.pathname + navigator.userAgent")).toBe("/againScan/2");
 });
 
 test("shows several pages side by side", async () => {

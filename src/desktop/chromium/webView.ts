@@ -1,13 +1,15 @@
 import type { Protocol } from "devtools-protocol";
 import type { Undo } from "@/common/cleanup";
-import type { WebView, WebViewEvents } from "@/common/contract/pageBridge";
+import type { WebView, WebViewEvents, WebViewOptions } from "@/common/contract/pageBridge";
 import { Events } from "@/common/events";
 import type { Target } from "@/desktop/chromium/devTools";
-import { WindowRight } from "@/desktop/chromium/userActs";
+import { onUserAct, WindowRight } from "@/desktop/chromium/userActs";
+import type { KeyPress } from "@/desktop/system/accelerators";
 import type { Cookie, Cookies } from "@/desktop/types";
 
 /** Keeps the shown page from replacing ours. */
 const sandbox = "allow-scripts allow-same-origin allow-forms allow-downloads";
+const dialogs = "allow-modals";
 
 /** The outside pages in frames of one of our own. */
 export class WebViews {
@@ -16,10 +18,12 @@ export class WebViews {
   constructor(
     private readonly holder: Promise<{ readonly target: Target }>,
     private readonly sessionCookies: Cookies,
+    /** Menus and hotkeys of the program act on keys that are pressed in a view, too. */
+    private readonly press: (keys: KeyPress) => void,
   ) {}
 
   named(frameName: string): ChromiumWebView {
-    const view = this.views.get(frameName) ?? new ChromiumWebView(frameName, this.holder, this.sessionCookies);
+    const view = this.views.get(frameName) ?? new ChromiumWebView(frameName, this.holder, this.sessionCookies, this.press);
     this.views.set(frameName, view);
     return view;
   }
@@ -36,24 +40,31 @@ export class ChromiumWebView implements WebView {
   frameId: string | undefined;
   private readonly events = new Events<WebViewEvents>();
   private frame: Target | undefined;
-  private userAgent: string | undefined;
+  private options: WebViewOptions = {};
+  private startScriptId: Promise<string> | undefined;
   private hasFailed = false;
 
   constructor(
     private readonly frameName: string,
     private readonly holder: Promise<{ readonly target: Target }>,
     private readonly sessionCookies: Cookies,
+    private readonly press: (keys: KeyPress) => void,
   ) {}
 
   on<E extends keyof WebViewEvents>(name: E, handler: WebViewEvents[E]): Undo {
     return this.events.on(name, handler);
   }
 
-  async load(url: string, { userAgent }: { readonly userAgent?: string } = {}): Promise<void> {
+  async load(url: string, options: WebViewOptions = {}): Promise<void> {
     const { target: page } = await this.holder;
-    this.userAgent = userAgent ?? this.userAgent;
+    this.options = { ...this.options, ...options };
+    await this.frame?.revive().catch(() => {}); // it has given way to a new one
     // The frame's first request goes out in the name of the page that holds it.
-    await Promise.all([...this.nameBrowser(page), ...(this.frame ? this.nameBrowser(this.frame) : [])]);
+    await Promise.all([
+      ...this.nameBrowser(page),
+      ...(this.frame ? this.nameBrowser(this.frame) : []),
+      ...this.placeStartScript(),
+    ]);
     const { result: element } = await page.send("Runtime.evaluate", {
       expression: `[...document.querySelectorAll("iframe")].find(({ name }) => name === ${JSON.stringify(this.frameName)})`,
     });
@@ -65,7 +76,7 @@ export class ChromiumWebView implements WebView {
       functionDeclaration: `function (sandbox, src) {
         return new Promise((resolve) => Object.assign(this, { sandbox, onload: () => resolve(), src }));
       }`,
-      arguments: [{ value: sandbox }, { value: url }],
+      arguments: [{ value: this.options.mayPrint ? `${sandbox} ${dialogs}` : sandbox }, { value: url }],
       awaitPromise: true,
     });
   }
@@ -95,6 +106,7 @@ export class ChromiumWebView implements WebView {
   /** The frame shows its first outside page. Answers what it needs before it runs. */
   follow(frame: Target): Array<Promise<unknown>> {
     this.frame = frame;
+    this.startScriptId = undefined;
     frame.onDetached(() => {
       if (this.frame === frame) this.frame = undefined;
     });
@@ -115,9 +127,20 @@ export class ChromiumWebView implements WebView {
       this.events.emit("console", args.map(({ value, description }) => String(value ?? description)).join(" "));
     });
     const windowRight = new WindowRight(frame);
-    frame.on("Runtime.bindingCalled", ({ name, payload }) => {
-      if (name === "toView") this.receive(payload, windowRight);
+    onUserAct(frame, ({ keys }) => keys && this.press(keys));
+    /** Who may speak: the scripts of the view's own document. */
+    const origins = new Map<number, string>();
+    frame.on("Runtime.executionContextCreated", ({ context }) => {
+      const { isDefault, frameId } = context.auxData as { isDefault: boolean; frameId: string };
+      if (isDefault && isShown(frameId)) origins.set(context.id, context.origin);
     });
+    frame.on("Runtime.executionContextDestroyed", ({ executionContextId }) => origins.delete(executionContextId));
+    frame.on("Runtime.executionContextsCleared", () => origins.clear());
+    frame.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+      const origin = origins.get(executionContextId);
+      if (name === "toView" && origin !== undefined) this.receive(payload, origin, windowRight);
+    });
+    frame.on("Inspector.targetCrashed", () => this.events.emit("crashed"));
     this.events.emit("startLoading");
     return [
       frame.send("Page.enable"),
@@ -127,13 +150,30 @@ export class ChromiumWebView implements WebView {
     ];
   }
 
+  /** In place of that of an earlier load. */
+  placeStartScript(): Array<Promise<unknown>> {
+    const { frame } = this;
+    const { source, below } = this.options.startScript ?? {};
+    const last = this.startScriptId;
+    this.startScriptId = undefined;
+    if (!frame) return [];
+    const removal = last?.then((identifier) => frame.send("Page.removeScriptToEvaluateOnNewDocument", { identifier }));
+    if (source === undefined) return removal ? [removal] : [];
+    const isWanted = `parent === top && location.href.startsWith(${JSON.stringify(below)})`;
+    const script = `if (${isWanted}) (() => {\n${source}\n})();`;
+    const placed = frame.send("Page.addScriptToEvaluateOnNewDocument", { source: script });
+    this.startScriptId = placed.then(({ identifier }) => identifier);
+    this.startScriptId.catch(() => {}); // told by the other one
+    return removal ? [removal, placed] : [placed];
+  }
+
   private navigated({ url, urlFragment = "", unreachableUrl }: Protocol.Page.Frame): void {
     this.hasFailed = unreachableUrl !== undefined;
     if (this.hasFailed) this.events.emit("failLoad", `can't reach ${unreachableUrl}`);
     else this.events.emit("navigated", url + urlFragment);
   }
 
-  private receive(payload: string, right: WindowRight): void {
+  private receive(payload: string, origin: string, right: WindowRight): void {
     let message: { readonly open?: unknown; readonly text?: unknown } | null;
     try {
       message = JSON.parse(payload) as typeof message;
@@ -141,10 +181,11 @@ export class ChromiumWebView implements WebView {
       return; // the page has meddled with its own scripts
     }
     if (typeof message?.open === "string" && right.take()) this.events.emit("newWindow", message.open);
-    if (typeof message?.text === "string") this.events.emit("hostMessage", message.text);
+    if (typeof message?.text === "string") this.events.emit("hostMessage", message.text, origin);
   }
 
   private nameBrowser(target: Target): Array<Promise<unknown>> {
-    return this.userAgent === undefined ? [] : [target.send("Emulation.setUserAgentOverride", { userAgent: this.userAgent })];
+    const { userAgent } = this.options;
+    return userAgent === undefined ? [] : [target.send("Emulation.setUserAgentOverride", { userAgent })];
   }
 }

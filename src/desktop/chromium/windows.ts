@@ -32,7 +32,7 @@ export type WindowParts = {
   readonly services: Omit<PageServices, "windows">;
   readonly facts: Omit<PageFacts, "pageId">;
   readonly download: (partition: string | undefined, url: string) => void;
-  readonly webViewsIn: (partition: string, opened: Promise<OpenedPage>) => WebViews;
+  readonly webViewsIn: (partition: string, opened: Promise<OpenedPage>, press: PageServices["press"]) => WebViews;
 };
 
 /** Opens the windows that the shell asks for, and finds them again when a page or the display speaks of them. */
@@ -80,7 +80,8 @@ export class ChromiumWindows {
     const { display, icon, icons, services, download, webViewsIn } = this.parts;
     const key = randomBytes(16).toString("base64url");
     const opened = this.open(id, key, options);
-    const views = options.webViewPartition === undefined ? undefined : webViewsIn(options.webViewPartition, opened);
+    const views =
+      options.webViewPartition === undefined ? undefined : webViewsIn(options.webViewPartition, opened, services.press);
     const startDownload = (url: string): void => download(options.partition, url);
     const page = new ChromiumPage(id, opened, { ...services, windows: this.list }, startDownload, views);
     this.pages.set(key, page);

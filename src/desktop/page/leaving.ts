@@ -11,17 +11,24 @@ export function askBeforeClosing(): void {
   });
 }
 
+const thisWindow: ReadonlySet<string> = new Set(["_self", "_top", "_parent"]);
+
 /** The shell decides where an address opens that the page wants in a new window. */
 export function askForNewWindows(ask: (url: string) => void): void {
-  window.open = (url) => {
-    ask(new URL(url ?? "about:blank", document.baseURI).href);
+  window.open = (url, target = "") => {
+    const address = new URL(url ?? "about:blank", document.baseURI).href;
+    if (!thisWindow.has(target)) ask(address);
+    else location.href = address;
     return null;
   };
   const onClick = (event: MouseEvent): void => {
     const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement || target instanceof HTMLAreaElement);
     if (event.defaultPrevented || !link?.href || event.button > 1) return;
-    const staysHere = ["", "_self", "_top", "_parent"].includes(link.target);
-    if (staysHere && event.button === 0 && !event.ctrlKey && !event.shiftKey && !event.metaKey) return;
+    const staysHere = link.target === "" || thisWindow.has(link.target);
+    if (staysHere && event.button === 0 && !event.ctrlKey && !event.shiftKey && !event.metaKey) {
+      if (self !== top) link.target = ""; // in a web view the page itself is the outermost
+      return;
+    }
     event.preventDefault();
     ask(link.href);
   };

@@ -13,11 +13,16 @@ declare global {
  * name, and what its scripts make up doesn't count.
  */
 export function reportActs(tell: (text: string) => void): void {
+  const mayReachProgram = parent === top; // also in a web view
   const report = (event: Event, act: UserAct): void => {
     if (event.isTrusted) tell(JSON.stringify(act));
   };
   addEventListener("pointerdown", (event) => report(event, {}), true);
-  addEventListener("keydown", (event) => report(event, self === top && isForProgram(event) ? { keys: keysOf(event) } : {}), true);
+  addEventListener(
+    "keydown",
+    (event) => report(event, mayReachProgram && isForProgram(event) ? { keys: keysOf(event) } : {}),
+    true,
+  );
 }
 
 /** Menus and hotkeys of the program act on them. What is merely typed stays in the page. */

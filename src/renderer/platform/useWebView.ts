@@ -1,5 +1,5 @@
 import { onScopeDispose, shallowRef } from "vue";
-import type { WebViewEvents } from "@/common/contract/pageBridge";
+import type { WebViewEvents, WebViewOptions } from "@/common/contract/pageBridge";
 import { outsideAddress } from "@/common/outsideAddress";
 
 /** A page of others in the frame of that name. The frame has to stand before anything is shown in it. */
@@ -7,7 +7,7 @@ export function useWebView(frameName: string) {
   const view = window.desktop.webView(frameName);
   const hasFailed = shallowRef(false);
   let address = "";
-  let userAgent: string | undefined;
+  let options: WebViewOptions = {};
 
   const on = <E extends keyof WebViewEvents>(name: E, listener: WebViewEvents[E]): void =>
     onScopeDispose(view.on(name, listener));
@@ -17,7 +17,7 @@ export function useWebView(frameName: string) {
   async function load(url: string): Promise<void> {
     address = url;
     hasFailed.value = false;
-    await view.load(url, userAgent === undefined ? {} : { userAgent });
+    await view.load(url, options);
   }
 
   return {
@@ -25,11 +25,11 @@ export function useWebView(frameName: string) {
     /** Until the component ends. */
     on,
     hasFailed,
-    /** Nothing happens with what is no page of the web. It keeps the browser's name that it was given last. */
-    show: async (url: string, options: { readonly userAgent?: string } = {}): Promise<void> => {
+    /** Nothing happens with what is no page of the web. What it has been told once holds for later pages, too. */
+    show: async (url: string, changes: WebViewOptions = {}): Promise<void> => {
       const outside = outsideAddress(url);
       if (!outside) return;
-      userAgent = options.userAgent ?? userAgent;
+      options = { ...options, ...changes };
       await load(outside);
     },
     /** The page of a document that lies on this machine, by the address that the local service has named: never by one from outside. */
