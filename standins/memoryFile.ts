@@ -12,6 +12,7 @@ import { Random } from "./company/random";
 import { Entry, Space } from "./company/space";
 import { SpaceChanges } from "./company/spaceChanges";
 import { Uploads } from "./company/uploads";
+import { DocumentTexts } from "./documents/DocumentTexts";
 import { Filehub } from "./drive/filehub";
 import { Sessions } from "./drive/sessions";
 import { Templates } from "./drive/templates";
@@ -30,6 +31,7 @@ const classes: Readonly<Record<string, () => object>> = {
   Random: () => new Random(""),
   Messages: () => new Messages(),
   Uploads: () => new Uploads(),
+  DocumentTexts: () => new DocumentTexts(),
   DirectoryChanges: () => new DirectoryChanges(newCompany()),
   SpaceChanges: () => new SpaceChanges(newCompany()),
   FileChanges: () => new FileChanges(newCompany()),

@@ -9,7 +9,8 @@ import { growCompany, growSecondCompany } from "./company/growCompany";
 import { growMessages } from "./company/growMessages";
 import { followNews } from "./company/news";
 import { SpaceChanges } from "./company/spaceChanges";
-import { DocumentService } from "./documents/DocumentService";
+import { DocumentImports } from "./documents/DocumentImports";
+import { DocumentSessions } from "./documents/DocumentSessions";
 import { Filehub } from "./drive/filehub";
 import type { NewDevice } from "./drive/newDevices";
 import { NoticeSockets } from "./drive/noticeSockets";
@@ -67,7 +68,8 @@ export type World = CompanyParts &
     readonly faults: Faults;
     readonly notices: NoticeSockets;
     readonly previews: Previews;
-    readonly documents: DocumentService;
+    readonly documentSessions: DocumentSessions;
+    readonly documentImports: DocumentImports;
     /** Where the drive server answers: what the links in its replies begin with. */
     origin: string;
     /** One for each company on the same servers, all with the same sessions. The sample's own comes first. */
@@ -117,7 +119,8 @@ export function openWorld({ companies, storage, ...shared }: Memory, storageFold
     storage: new Storage(storageFolder, storage, journal, faults),
     codes: new SignInCodes(),
     previews: new Previews(),
-    documents: new DocumentService(),
+    documentSessions: new DocumentSessions(),
+    documentImports: new DocumentImports(),
     scans: new Map(),
     phoneCodes: new Map(),
     newDevices: new Map(),

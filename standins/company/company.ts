@@ -1,12 +1,17 @@
 import { createHash } from "node:crypto";
+import type { DocSetting } from "@/common/contract/documentServices";
+import { isOfFirstGeneration } from "@/common/wire/documents";
 import { DriveResult } from "@/common/wire/results";
 import { SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import { Directory, type Department, type Member } from "./directory";
+import { accessOf } from "./accessChanges";
 import { Messages } from "./messages";
 import { growOwnSpaces } from "./growOwnSpaces";
+import { firstDocSetting, grantsBySetting } from "./oldDocuments";
 import { Random } from "./random";
 import { Refusal } from "./refusal";
 import { operationsOf, strongest, type Grant } from "./rights";
+import { DocumentTexts } from "../documents/DocumentTexts";
 import { grownContent, type Content } from "../storage/content";
 import { Entry, Space, type Place, type Version } from "./space";
 import { Uploads } from "./uploads";
@@ -35,6 +40,9 @@ export const firstSettings = {
   mostMembers: 0,
   /** Clients fetch large files from one another. */
   p2p: true,
+  /** What the window of online documents shows above its list, by the names of the service. */
+  documentsBanner: { open: true } as Readonly<Record<string, unknown>>,
+  offersForms: true,
   /** The most entries that a page of a list has; 0 leaves it to the client. */
   largestPage: 0,
 };
@@ -56,6 +64,9 @@ export class Company extends Directory {
   readonly popUps: PopUp[] = [];
   readonly messages = new Messages();
   readonly uploads = new Uploads();
+  readonly texts = new DocumentTexts();
+  /** Of documents of the first generation. */
+  readonly docSettings = new Map<string, DocSetting>();
   private readonly spaces: Map<string, Space>;
   private readonly laterIds: Random;
   /** Whose own spaces nobody has asked for yet: thousands may join, few of them sign in. */
@@ -140,12 +151,42 @@ export class Company extends Directory {
     return quitVids.includes(member.vid) ? AuthType.kNoAuth : this.granted(grants, member);
   }
 
-  private rightOnEntry({ place, access }: Entry, member: Member, known?: Map<Place, number>): number {
+  private rightOnEntry({ place, access, space, facts }: Entry, member: Member, known?: Map<Place, number>): number {
+    if (isList(space) && space.creator === member.vid) return this.rightOnDocument(facts.docId, member);
     const above = this.rightIn(place, member, known);
     if (!access) return above;
     const isLimited = access.limits && above !== AuthType.kNoAuth && above !== AuthType.kManage;
     const inherited = isLimited ? this.granted(access.limits, member) : above;
     return strongest([inherited, this.granted(access.extra, member)]);
+  }
+
+  /** A document may be open to the member by another place, or by its link. */
+  rightOn(entry: Entry, member: Member): number {
+    return entry.facts.docId ? this.rightOnDocument(entry.facts.docId, member) : this.rightIn(entry, member);
+  }
+
+  /**
+   * The strongest right that the member has through any place of the document, as its maker, or by its link. That it stands in one of
+   * their own lists gives them none.
+   */
+  rightOnDocument(docId: string, member: Member): number {
+    const holders = this.holdersOf(docId);
+    const rights = holders.map((holder) => {
+      if (holder.facts.creator === member.vid) return AuthType.kManage;
+      return isList(holder.space) && holder.space.creator === member.vid ? AuthType.kNoAuth : this.rightIn(holder, member);
+    });
+    return holders.length === 0 ? AuthType.kNoAuth : strongest([...rights, this.rightByLink(docId, member)]);
+  }
+
+  /** Of what has been set in several places of the document, the latest counts. */
+  private rightByLink(docId: string, member: Member): number {
+    if (isOfFirstGeneration(docId)) {
+      const given = grantsBySetting(this.docSettings.get(docId) ?? firstDocSetting);
+      return typeof given === "number" ? given : this.granted(given, member);
+    }
+    const [latest] = this.holdersOf(docId).sort((a, b) => (b.access?.mtime ?? 0) - (a.access?.mtime ?? 0));
+    const { link } = accessOf(latest as Entry);
+    return link.enable_corp_internal ? link.internal_auth : AuthType.kNoAuth;
   }
 
   /** The member's own grant decides, else that of the nearest department. */
@@ -221,7 +262,12 @@ export class Company extends Directory {
 
   /** The places that hold an online document. */
   holdersOf(docId: string): Entry[] {
-    return this.findEntries(({ facts }) => facts.docId === docId);
+    return this.everyHolderOf(docId).filter(({ deletion }) => !deletion);
+  }
+
+  /** Also those that were deleted. */
+  everyHolderOf(docId: string): Entry[] {
+    return [...this.spaces.values()].flatMap(({ documents }) => [...documents].filter(({ facts }) => facts.docId === docId));
   }
 
   /** What links name a space or entry by: nobody guesses it from the id. */
@@ -230,14 +276,15 @@ export class Company extends Directory {
   }
 
   shareCodeOf(entry: Entry): string {
-    entry.shareCode ||= this.codeOf(entry.id);
+    entry.shareCode ||= this.codeOf(entry.facts.docId || entry.id);
     this.shared.set(entry.shareCode, entry);
     return entry.shareCode;
   }
 
-  /** Finds deleted ones too. */
+  /** Finds deleted ones too. A document is there as long as one of its places is. */
   entryOfCode(shareCode: string): Entry | undefined {
-    return this.shared.get(shareCode);
+    const entry = this.shared.get(shareCode);
+    return (entry?.deletion && this.holdersOf(entry.facts.docId)[0]) || entry;
   }
 
   /** Enciphers the account's copies of directories, so it outlives a restart of the servers. */
@@ -246,4 +293,6 @@ export class Company extends Directory {
   }
 }
 
+/** Of a member's own documents, which lie elsewhere or nowhere. */
+export const isList = ({ type }: Space): boolean => type === SpaceType.spaceDocCreate || type === SpaceType.spaceDocOpen;
 export const isShared = ({ type }: Space): boolean => type === SpaceType.spaceNormal;

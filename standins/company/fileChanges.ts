@@ -2,7 +2,7 @@ import { Vldiskfilecomm_EntryType as EntryType, Vldiskfilecomm_OpType as OpType 
 import { DriveResult } from "@/common/wire/results";
 import { NoticeType } from "@/common/wire/notices";
 import { OperationCodes as codes, SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
-import type { Company } from "./company";
+import { isList, type Company } from "./company";
 import type { Member } from "./directory";
 import { documentIdOf, entryId, factsOf, linkKindOf, storeIdOf } from "./entryFacts";
 import { freeName, longestName, splitName } from "./names";
@@ -25,17 +25,26 @@ const noticeTypes: Readonly<Record<number, number>> = {
   [OpType.kOpRestore]: NoticeType.fileRestored,
 };
 
+/** What gives a document a place or takes it. */
+const placings: readonly number[] = [
+  OpType.kOpCreate,
+  OpType.kOpCopy,
+  OpType.kOpLink,
+  OpType.kOpMove,
+  OpType.kOpDelete,
+  OpType.kOpRestore,
+];
+
 /** What members do with files: one way for every request, which asks for their rights first. */
 export class FileChanges {
   constructor(private readonly company: Company) {}
 
-  create(by: Member, { spaceId, folderId }: Target, name: string, kind: number, sizeBytes = 0): Entry {
+  create(by: Member, { spaceId, folderId }: Target, name: string, kind: number, sizeBytes = 0, id = this.company.newId()): Entry {
     const place = this.company.placeFor(by, spaceId, folderId, codes.kOperation_SpaceCreateObj);
-    const id = this.company.newId();
     const facts = factsOf(freeNameIn(place, name), kind, by.vid, nowS(), isDocument(kind) ? documentIdOf(kind, id) : "");
     const entry = this.add(place, { ...facts, sizeBytes, storeId: kind === EntryType.kEntryFile ? storeIdOf(id) : "" }, id);
     this.note(kind === EntryType.kEntryFile ? OpType.kOpUpload : OpType.kOpCreate, by, entry);
-    if (facts.docId) this.list(by, SpaceType.spaceDocCreate, entry);
+    if (facts.docId) for (const list of [SpaceType.spaceDocCreate, SpaceType.spaceDocOpen]) this.list(by, list, entry);
     return entry;
   }
 
@@ -57,10 +66,7 @@ export class FileChanges {
   /** Another place for an online document, or a copy of a file that was shared. */
   link(by: Member, entry: Entry, { spaceId, folderId }: Target): Entry {
     const place = this.company.placeFor(by, spaceId, folderId, codes.kOperation_SpaceCreateObj);
-    const kind = linkKindOf(entry.facts.kind);
-    const added = this.add(place, { ...entry.facts, kind, name: freeNameIn(place, entry.facts.name) });
-    this.note(OpType.kOpLink, by, added);
-    return added;
+    return this.give(by, entry, place, linkKindOf(entry.facts.kind));
   }
 
   rename(by: Member, id: string, name: string): Entry {
@@ -86,6 +92,7 @@ export class FileChanges {
     }
     return entries.map((entry) => {
       if (replaces) this.clear(by, place, entry);
+      if (isList(entry.space)) return this.give(by, entry, place, entry.facts.kind); // it stays in the list
       const from = { ori_father_id: entry.place.id };
       const name = freeNameIn(place, entry.facts.name, entry);
       const moved = entry.space === spaceOf(place) ? this.relocate(entry, place) : this.transplant(by, entry, place);
@@ -104,7 +111,8 @@ export class FileChanges {
       if (!this.company.may(by, entry, codes.kOperation_SpaceObjCopy)) return void failed.push(entry);
       const { kind, sizeBytes, storeId, docId } = entry.facts;
       const below = [...entry.children]; // read first: the copy may go into the folder itself
-      const copy = this.add(at, { ...factsOf(name, kind, by.vid, nowS(), docId), sizeBytes, storeId });
+      const creator = docId ? entry.facts.creator : by.vid; // the document stays the same one
+      const copy = this.add(at, { ...factsOf(name, kind, creator, nowS(), docId), sizeBytes, storeId });
       for (const child of below) copyInto(copy, child, child.facts.name);
       return copy;
     };
@@ -117,13 +125,22 @@ export class FileChanges {
     return { copies, failed };
   }
 
-  /** Into the recycle bin. Those that are gone already don't keep the others. */
+  /**
+   * Into the recycle bin. Those that are gone already don't keep the others. In a list of documents, the member's own are deleted in all
+   * their places; others only leave the list.
+   */
   remove(by: Member, ids: readonly string[]): void {
     const isThere = (entry: Entry | undefined): boolean => entry !== undefined && this.company.sees(by, entry);
     const left = ids.filter((id) => isThere(this.company.entry(id)));
     if (left.length === 0) throw new Refusal(DriveResult.noSuchFile, "none of the files is there");
-    const entries = left.map((id) => this.company.entryFor(by, id, codes.kOperation_SpaceObjDelete));
-    for (const entry of entries) this.demandAllBelow(by, entry, codes.kOperation_SpaceObjDelete);
+    const isOnlyListed = ({ space, facts }: Entry): boolean => isList(space) && facts.creator !== by.vid;
+    const seen = left.map((id) => this.company.entryFor(by, id));
+    const entries = seen.filter((entry) => !isOnlyListed(entry));
+    for (const entry of entries) {
+      this.company.entryFor(by, entry.id, codes.kOperation_SpaceObjDelete);
+      this.demandAllBelow(by, entry, codes.kOperation_SpaceObjDelete);
+    }
+    for (const entry of seen.filter(isOnlyListed)) this.takeAway(by, [entry]);
     for (const entry of entries) if (!entry.deletion) this.discard(by, entry);
   }
 
@@ -143,14 +160,18 @@ export class FileChanges {
 
   restore(by: Member, id: string): Entry {
     const entry = this.binned(by, id, codes.kOperation_SpaceObjRestore);
-    const place = restoredTo(entry);
-    entry.facts.name = freeNameIn(place, entry.facts.name);
+    const { deletion, facts } = entry;
     entry.space.bin.delete(entry);
-    entry.place = place;
-    place.children.add(entry);
-    for (const below of treeOf(entry)) {
-      delete below.deletion;
-      below.space.touch(below);
+    const alsoGone = facts.docId ? this.company.everyHolderOf(facts.docId).filter((holder) => holder.deletion === deletion) : [];
+    for (const one of new Set([entry, ...alsoGone])) {
+      const place = restoredTo(one);
+      one.facts.name = freeNameIn(place, one.facts.name);
+      one.place = place;
+      place.children.add(one);
+      for (const below of treeOf(one)) {
+        delete below.deletion;
+        below.space.touch(below);
+      }
     }
     this.note(OpType.kOpRestore, by, entry);
     return entry;
@@ -176,9 +197,17 @@ export class FileChanges {
   /** Puts an online document into one of the lists that a member has of their own. */
   list(by: Member, type: typeof SpaceType.spaceDocCreate | typeof SpaceType.spaceDocOpen, { facts }: Entry): void {
     const own = this.company.ownSpace(by, type);
-    const listed = [...own.children].find((entry) => entry.facts.docId === facts.docId);
-    if (listed) own.touch(listed);
-    else this.add(own, { ...facts });
+    const known = [...own.children].find((entry) => entry.facts.docId === facts.docId);
+    const listed = known ?? this.add(own, { ...facts });
+    listed.markOf(by.vid).openedAtS = nowS();
+    own.touch(listed);
+  }
+
+  /** One more place for what stays where it is. */
+  private give(by: Member, { facts }: Entry, place: Place, kind: number): Entry {
+    const added = this.add(place, { ...facts, kind, name: freeNameIn(place, facts.name) });
+    this.note(OpType.kOpLink, by, added);
+    return added;
   }
 
   private addFile(by: Member, place: Place, name: string, { storeId, sizeBytes }: Version): Entry {
@@ -202,6 +231,20 @@ export class FileChanges {
   private note(kind: number, by: Member, entry: Entry, more?: object): void {
     entry.space.note(kind, by.vid, entry);
     this.tell(kind, by, entry, more);
+    if (entry.facts.docId && placings.includes(kind)) this.tellPlaces(by, entry);
+  }
+
+  /** Lists tell where their documents lie: whoever has it in one hears that this has changed. */
+  private tellPlaces(by: Member, { facts: { docId } }: Entry): void {
+    const lists = this.company.holdersOf(docId).filter(({ space }) => isList(space));
+    for (const listed of lists) listed.space.touch(listed);
+    for (const [type, notice] of [
+      [SpaceType.spaceDocCreate, NoticeType.createdDocumentsChanged],
+      [SpaceType.spaceDocOpen, NoticeType.openedDocumentsChanged],
+    ] as const) {
+      const owners = new Set(lists.filter(({ space }) => space.type === type).map(({ space }) => space.creator));
+      tell(this.company, { type: notice, by: by.vid, reaches: ({ vid }) => owners.has(vid) });
+    }
   }
 
   private tell(kind: number, { vid }: Member, entry: Entry, more: object = {}): void {
@@ -210,7 +253,10 @@ export class FileChanges {
       type: noticeTypes[kind] ?? NoticeType.fileUpdated,
       by: vid,
       place: entry,
-      reaches: (member) => this.company.rightIn(entry, member) !== AuthType.kNoAuth,
+      reaches: (member) =>
+        isList(entry.space)
+          ? member.vid === entry.space.creator // the document itself may be gone
+          : this.company.rightIn(entry, member) !== AuthType.kNoAuth,
       file: { id, father_id: place.id, file_name: facts.name, type: facts.kind, ...more },
     });
   }
@@ -222,14 +268,20 @@ export class FileChanges {
   }
 
   private discard(by: Member, entry: Entry): void {
-    const deletion = { by: by.vid, atS: nowS(), isFinal: false };
-    entry.place.children.delete(entry);
-    for (const below of treeOf(entry)) {
-      below.deletion = deletion;
-      below.space.touch(below);
-    }
     entry.space.bin.add(entry);
-    this.note(OpType.kOpDelete, by, entry);
+    this.takeAway(by, isList(entry.space) ? this.company.holdersOf(entry.facts.docId) : [entry]);
+  }
+
+  private takeAway(by: Member, entries: readonly Entry[]): void {
+    const deletion = { by: by.vid, atS: nowS(), isFinal: false };
+    for (const entry of entries) {
+      entry.place.children.delete(entry);
+      for (const below of treeOf(entry)) {
+        below.deletion = deletion;
+        below.space.touch(below);
+      }
+      this.note(OpType.kOpDelete, by, entry);
+    }
   }
 
   private clear(by: Member, place: Place, entry: Entry): void {

@@ -1,10 +1,10 @@
 import { Vldiskfilecomm_EntryType as EntryType, Vldiskfilecomm_OpType as OpType } from "@/common/wire/files";
 import { SpaceType } from "@/common/wire/spaces";
 import { isShared, type Company } from "./company";
-import { documentIdOf, documentKinds, entryId, factsOf, ownFolders } from "./entryFacts";
+import { documentIdOf, documentKinds, entryId, factsOf, kindOfEntry, ownFolders } from "./entryFacts";
 import { freeName } from "./names";
 import type { Random } from "./random";
-import type { Place } from "./space";
+import type { EntryFacts, Place } from "./space";
 import { documentTitles, lastDayS } from "./words";
 
 /** Online documents in the shared spaces, each of them also in its creator's own list. */
@@ -26,11 +26,21 @@ export function growDocuments(random: Random, company: Company): void {
       const title = freeName((name) => taken.has(name), { stem: random.pick(documentTitles), ending: "" });
       const facts = factsOf(title, kind, creator, random.between(space.createdAtS, lastDayS), documentIdOf(kind, id));
       space.add(entryId(space, kind, id), place, facts);
+      company.texts.write(facts.docId, sampleTextOf(facts));
       const member = company.member(creator);
       const own = member && company.ownSpace(member, SpaceType.spaceDocCreate);
       own?.add(entryId(own, kind, id), own, { ...facts });
     }
   }
+}
+
+/** What everybody expects of a document with that title. Rows of sheets are lines, their cells stand between tabs. */
+function sampleTextOf({ kind, name }: EntryFacts): string {
+  const shown = kindOfEntry(kind);
+  if (shown === "form") return `${name}\n姓名\n部门\n备注`;
+  if (shown === "excel")
+    return "日期\t负责人\t事项\t状态\n6月3日\t王磊\t整理需求\t完成\n6月5日\t李娜\t联调接口\t进行中\n6月10日\t陈静\t验收\t未开始";
+  return `${name}\n\n本周完成了接口联调和两轮测试，遗留问题见下。\n\n一、进展\n登录流程已上线，反馈良好。\n\n二、问题\n大文件上传偶尔超时，正在排查。\n\n三、下周计划\n完成验收，准备发布说明。`;
 }
 
 /** What the first members have opened lately, and marked with a star. */

@@ -4,6 +4,8 @@ import type { Place } from "./space";
 
 /** What somebody has done, as the others hear of it. */
 export type News = {
+  /** That of the drive when absent. */
+  readonly notifyType?: number;
   /** A `NoticeType`. */
   readonly type: number;
   readonly by: bigint;
@@ -12,6 +14,8 @@ export type News = {
   readonly reaches: (member: Member) => boolean;
   /** What notices say of the file. */
   readonly file?: object;
+  /** What they say besides. */
+  readonly more?: object;
 };
 
 type Listener = {

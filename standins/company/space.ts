@@ -123,6 +123,8 @@ export function* treeOf(place: Place): Generator<Entry> {
 export class Space {
   readonly children = new Set<Entry>();
   readonly entries = new Map<string, Entry>();
+  /** Those of the entries that are online documents, deleted ones too. */
+  readonly documents = new Set<Entry>();
   /** Deleted entries that can come back, without what was deleted with them. */
   readonly bin = new Set<Entry>();
   /** What happened here, the oldest first. */
@@ -172,6 +174,7 @@ export class Space {
   add(id: string, place: Place, facts: EntryFacts): Entry {
     const entry = new Entry(id, this, place, facts);
     this.entries.set(id, entry);
+    if (facts.docId) this.documents.add(entry);
     place.children.add(entry);
     this.touch(entry);
     return entry;

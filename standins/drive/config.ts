@@ -40,7 +40,7 @@ const previewTypes: ReadonlyArray<{ readonly type: number; readonly suffixes: st
  * | kClosePopUps | `task_ids need_report only_report` | empty |
  * | kGetSpaceIcons | nothing | `icon_list[{index, icon_url}]`, `index` for `space_icon_index` |
  *
- * `service_config` has `canUseWhiteBoard contact_service contact_service_menu first_time_create_room isSupportPreviewAuth
+ * `service_config` has `canUseWhiteBoard contact_service contact_service_menu first_time_create_room importDocButtonVisible isSupportPreviewAuth
  * isSupportPreviewFromCGI supportPreviewTypeList[{type, suffix[], open_double_click}] suffixNameList[]`: names as the pages
  * read them. `only_report` tells that notices were seen and stay on view; without it they were closed, and `need_report`
  * says whether that counts as seen too.
@@ -67,6 +67,7 @@ export function configEndpoints(world: World): Endpoints {
             contact_service: true,
             contact_service_menu: 1,
             first_time_create_room: false,
+            importDocButtonVisible: true,
             isSupportPreviewAuth: true,
             isSupportPreviewFromCGI: true,
             supportPreviewTypeList: previewTypes.map(({ type, suffixes, opens }) => ({

@@ -4,8 +4,7 @@ import { Refusal, type Member } from "../company/company";
 import type { Entry } from "../company/space";
 import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
-import { nameOf, pathOf } from "./files";
-import { describeFile } from "./records";
+import { describeFile, nameOf, pathOf } from "./records";
 import { templateKinds } from "./templates";
 import { registerUpload, reportUpload } from "./uploads";
 
@@ -71,8 +70,10 @@ export function createEndpoints(world: World): Endpoints {
       if (!template) throw new Refusal(DriveResult.documentDeleted, "no such template");
       const { space_id: spaceId = "", father_id: folderId = "", name } = fields;
       const kind = templateKinds[template.type] as number;
-      const entry = create(member, spaceId, folderId, name || template.tpl_name, kind);
       world.templates.noteUse(member, template);
+      if (kind === EntryType.kEntryCollectTable) return {}; // the form's own page makes it
+      const entry = create(member, spaceId, folderId, name || template.tpl_name, kind);
+      world.company.texts.write(entry.facts.docId, template.text);
       return { item: describeFile(world, member, entry), doc_path: pathOf(entry).map(nameOf).join("/") };
     }),
   };

@@ -5,7 +5,8 @@ import { setTimeout as delay } from "node:timers/promises";
 import { outOfSession } from "@/common/wire/session";
 import type { ServerCertificate } from "../certificates";
 import { Refusal } from "../company/company";
-import { documentEndpoints, findDocumentPage } from "../documents/DocumentService";
+import { documentEndpoints } from "../documents/documentEndpoints";
+import { answerDocumentPage } from "../documents/documentPages";
 import type { Misdeed } from "../faults";
 import { listenOnLoopback } from "../listenOnLoopback";
 import { readBytes } from "../readBytes";
@@ -40,7 +41,7 @@ import { templateEndpoints } from "./templates";
 import { transferEndpoints } from "./transfers";
 
 const formType = "application/x-www-form-urlencoded";
-const largestFormBytes = 16 * 1024 ** 2;
+const largestFormBytes = 40 * 1024 ** 2;
 
 type SentForm = string | Readonly<Record<string, string | readonly string[]>>;
 
@@ -108,7 +109,7 @@ export class DriveServer {
       peer: "drive",
       name,
       vid: session ? String(session.member.vid) : "",
-      sent,
+      sent: withoutFiles(sent),
       cookies,
       answer: answerText(outcome),
       refusal: typeof outcome === "object" && "refusal" in outcome ? outcome.refusal : "",
@@ -146,9 +147,10 @@ export class DriveServer {
 
   private async answer(request: IncomingMessage, address: URL, name: string, cookies: Cookies, sent: string): Promise<Outcome> {
     const { worlds } = this.world;
+    const documentPage = answerDocumentPage(this.world, { method: request.method ?? "", address, cookies, sent });
+    if (documentPage) return documentPage;
     for (const world of request.method === "GET" ? worlds : []) {
-      const page =
-        findDocumentPage(world, address, cookies) ?? (await findPage(world, address)) ?? (await viewFile(world, address));
+      const page = (await findPage(world, address)) ?? (await viewFile(world, address));
       if (page) return page;
     }
     const session = this.world.sessions.find(cookies);
@@ -228,6 +230,10 @@ function send(response: ServerResponse, outcome: Exclude<Outcome, string>): void
   const text = withBareIds({ head: { ret, msg: refusal }, body: reply?.body ?? {} });
   response.writeHead(200, { "content-type": "application/json; charset=utf-8" }).end(text);
 }
+
+/** An import brings a whole file along. */
+const withoutFiles = (sent: SentForm): SentForm =>
+  typeof sent === "string" || sent["data"] === undefined ? sent : { ...sent, data: `${sent["data"].length} signs` };
 
 /** For the record: the pairs by name, those that come more than once as lists; a body that is no form as it came. */
 function formOrText(body: string): SentForm {

@@ -1,11 +1,11 @@
 import { parse, parseNumberAndBigInt } from "lossless-json";
 import { Vorlix_FileAuthFunc as Func } from "@/common/wire/fileServices";
-import { DriveResult } from "@/common/wire/results";
 import { OperationCodes as codes, RoleCodes, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import { accessOf } from "../company/accessChanges";
-import { Refusal, type Member } from "../company/company";
-import type { Grant } from "../company/rights";
+import { Refusal } from "../company/company";
+import { operationsOf, type Grant } from "../company/rights";
 import { Space, type Access, type Entry, type LinkSettings } from "../company/space";
+import { findDocument } from "../documents/findDocument";
 import type { World } from "../world";
 import { byFunc, done, memberEndpoint, type Endpoints } from "./endpoint";
 import { notUnderstood } from "./form";
@@ -43,12 +43,18 @@ export function fileAuthEndpoints(world: World): Endpoints {
   const { company, access, spaces } = world;
   return {
     "disk/fileauth": memberEndpoint(authFields, (fields, member) => {
-      const entry = (): Entry => findEntry(world, member, fields.file_id, fields.doc_id);
+      const { file_id: id = "", doc_id: docId } = fields;
+      const entry = (): Entry => (docId ? findDocument(company, member, docId).entry : company.entryFor(member, id));
       return byFunc(fields.func, {
         [Func.kGetFileAuth]: () => {
-          const right = company.rightIn(entry(), member);
-          const canShare = company.may(member, entry(), codes.kOperation_SpaceObjShare);
-          return { auth: right, can_modify_share_auth: canShare, can_get_share_url: canShare, from_external_corp: false };
+          const right = company.rightOn(entry(), member);
+          const canShare = operationsOf(right).includes(codes.kOperation_SpaceObjShare);
+          return {
+            auth: right,
+            can_modify_share_auth: canShare,
+            can_get_share_url: canShare || docId !== undefined,
+            from_external_corp: false,
+          };
         },
         [Func.kGetFileRoleInfo]: () => {
           const seen = fields.file_ids.flatMap((id) => company.entry(id) ?? []).filter((asked) => company.sees(member, asked));
@@ -57,7 +63,7 @@ export function fileAuthEndpoints(world: World): Endpoints {
         [Func.kGetFileAuthSetting]: () => {
           const { space } = entry();
           return {
-            auth: company.rightIn(entry(), member),
+            auth: company.rightOn(entry(), member),
             from_share_space: company.rightIn(space, member) === AuthType.kNoAuth,
             share_auth: describeAccess(world, entry()),
             role_info: describeRole(world, member, entry()),
@@ -85,13 +91,6 @@ export function fileAuthEndpoints(world: World): Endpoints {
       });
     }),
   };
-}
-
-function findEntry({ company }: World, member: Member, fileId = "", docId = ""): Entry {
-  if (!docId) return company.entryFor(member, fileId);
-  const held = company.holdersOf(docId).find((entry) => company.sees(member, entry));
-  if (!held) throw new Refusal(DriveResult.documentDeleted, "no such document for this member");
-  return held;
 }
 
 const describeExtra = ({ id, right, by }: Grant) => ({ id, auth: right, from_vid: by });

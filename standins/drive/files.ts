@@ -12,7 +12,7 @@ import type { World } from "../world";
 import { byFunc, done, memberEndpoint, type Endpoints } from "./endpoint";
 import { notUnderstood, type Fields } from "./form";
 import { readKnownIds } from "./knownIds";
-import { avatarUrl, describeFile } from "./records";
+import { avatarUrl, describeFile, describePlaces, nameOf, pathOf } from "./records";
 import type { Tasks } from "./tasks";
 
 const fileFields = {
@@ -89,11 +89,7 @@ export function fileEndpoints(world: World, tasks: Tasks): Endpoints {
           const path = pathOf(company.entryFor(member, id));
           return { father_name: path.map(nameOf), father_id: path.map((at) => at.id) };
         },
-        [Func.kGetDocPathList]: () => {
-          const holders = company.holdersOf(docId).filter((entry) => company.sees(member, entry));
-          const pairs = (entry: Entry): object[] => pathOf(entry).map((at) => ({ id: at.id, name: nameOf(at) }));
-          return { doc_path_list: { items: holders.map((entry) => ({ pair_items: pairs(entry) })) } };
-        },
+        [Func.kGetDocPathList]: () => ({ doc_path_list: describePlaces(company, member, docId) }),
         [Func.kGetFileRecord]: () => ({
           cgi_oper_record_list: recordsOf(world, company.entryFor(member, id, codes.kOperation_SpaceObjHistory)),
         }),
@@ -117,13 +113,6 @@ export function fileEndpoints(world: World, tasks: Tasks): Endpoints {
       });
     }),
   };
-}
-
-export const nameOf = (place: Place): string => (place instanceof Space ? place.name : place.facts.name);
-
-/** From the space down to the place itself. */
-export function pathOf(place: Place): Place[] {
-  return place instanceof Space ? [place] : [...pathOf(place.place), place];
 }
 
 function listSpace(world: World, member: Member, { space_id: id = "", seq = 0, start = 0, limit = 0 }: FileFields): object {

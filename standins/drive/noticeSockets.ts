@@ -46,13 +46,13 @@ export class NoticeSockets {
   }
 
   /** To everybody whom it reaches, the one who did it among them. */
-  tell(company: Company, { type, by, place, reaches, file }: News): void {
+  tell(company: Company, { notifyType = NotifyType.drive, type, by, place, reaches, file, more }: News): void {
     const space = place instanceof Space ? place : place?.space;
     for (const [client, member] of this.listeners) {
       if (company.member(member.vid) !== member || !reaches(member)) continue;
-      const detail = { type, room_id: space?.id, msg_detail: { oper_vid: by, ...(file && { msg_file: file }) } };
+      const detail = { type, room_id: space?.id, msg_detail: { oper_vid: by, ...(file && { msg_file: file }), ...more } };
       this.push(client, {
-        notify_type: NotifyType.drive,
+        notify_type: notifyType,
         corp_id: company.id,
         room_id: space?.id,
         new_num: space ? countUnread(space, member) : 0,

@@ -1,11 +1,11 @@
 import { Vldiskfilecomm_ObjectStatus as ObjectStatus } from "@/common/wire/files";
 import { documentAddressOf } from "@/common/wire/documents";
 import { RoleCodes, SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
-import type { Company } from "../company/company";
+import { isList, type Company } from "../company/company";
 import type { Member } from "../company/directory";
 import { kindOfEntry } from "../company/entryFacts";
 import { memberOperations, operationsOf, operationsOnEntry, type Grant } from "../company/rights";
-import { Space, type Access, type Entry, type Place } from "../company/space";
+import { nowS, Space, type Access, type Entry, type Place } from "../company/space";
 import type { World } from "../world";
 import { describeThumbnail } from "./thumbnails";
 
@@ -52,7 +52,7 @@ export function documentUrlOf({ origin, company }: World, entry: Entry): string 
 }
 
 export const describeRole = (world: World, member: Member, place: Place) => {
-  const right = world.company.rightIn(place, member);
+  const right = place instanceof Space ? world.company.rightIn(place, member) : world.company.rightOn(place, member);
   const isOnlyForManagers = place instanceof Space && right !== AuthType.kManage && place.secureSetting.add_member_only_admin;
   const allowed = place instanceof Space ? operationsOf(right) : operationsOnEntry(right);
   return {
@@ -113,9 +113,24 @@ export function describeFile(world: World, member: Member, entry: Entry, known?:
     doc_id: facts.docId,
     doc_url: documentUrlOf(world, entry),
     share_code: facts.docId && company.shareCodeOf(entry),
+    ...(isList(space) && { doc_path_list: describePlaces(company, member, facts.docId) }),
     ...(entry.access && { share_auth: describeShareAuth(entry.access) }),
     ...(deletion && { recycle_del_vid: deletion.by, recycle_ori_space_id: space.id }),
   };
+}
+
+/** Where a document lies in the drive, as far as the member sees it. */
+export function describePlaces(company: Company, member: Member, docId: string): object {
+  const places = company.holdersOf(docId).filter((holder) => !isList(holder.space) && company.sees(member, holder));
+  const describe = (place: Place): object => ({ id: place.id, name: nameOf(place) });
+  return { items: places.map((place) => ({ pair_items: pathOf(place).map(describe) })), time: nowS() };
+}
+
+export const nameOf = (place: Place): string => (place instanceof Space ? place.name : place.facts.name);
+
+/** From the space down to the place itself. */
+export function pathOf(place: Place): Place[] {
+  return place instanceof Space ? [place] : [...pathOf(place.place), place];
 }
 
 /** What lists tell of it: whom it lets in they leave out. */

@@ -1,4 +1,6 @@
 import { Vldiskacctcomm_MsgType as MsgType, Vorlix_UserSettingFunc as Func } from "@/common/wire/account";
+import { NoticeType } from "@/common/wire/notices";
+import { tell } from "../company/news";
 import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
 import type { Fields } from "./form";
@@ -34,7 +36,7 @@ const first: OwnSettings = {
 };
 
 /** What each member has set for themselves, and the list of files they have pinned. */
-export function settingEndpoints({ settings }: World): Endpoints {
+export function settingEndpoints({ company, settings }: World): Endpoints {
   return {
     "disk/usersetting": memberEndpoint(settingFields, ({ func, setting: wanted, doc_top_info: top }, member) => {
       const own = settings.get(member) ?? { ...first };
@@ -49,6 +51,7 @@ export function settingEndpoints({ settings }: World): Endpoints {
         [Func.kGetDocTopInfo]: () => (own.pinned.length > 0 ? { doc_top_info: { file_id: own.pinned } } : {}),
         [Func.kSetDocTopInfo]: () => {
           own.pinned = top?.file_id ?? [];
+          tell(company, { type: NoticeType.pinsChanged, by: member.vid, reaches: ({ vid }) => vid === member.vid });
           return {};
         },
       });

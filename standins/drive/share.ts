@@ -5,6 +5,7 @@ import { OperationCodes as codes } from "@/common/wire/spaces";
 import { accessOf } from "../company/accessChanges";
 import { Refusal, type Member } from "../company/company";
 import { nowS, type Entry, type Operation } from "../company/space";
+import { findDocument } from "../documents/findDocument";
 import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
 import { avatarUrl, describeFile, documentUrlOf, shareUrlOf } from "./records";
@@ -92,12 +93,14 @@ export function shareEndpoints(world: World): Endpoints {
         [Func.kGetShareUrls]: () => {
           const asked = [
             ...fields.file_ids.map((id) => company.entry(id)),
-            ...fields.doc_ids.map((id) => company.holdersOf(id).find((entry) => company.sees(member, entry))),
+            ...fields.doc_ids.map((id) =>
+              company.holdersOf(id).length > 0 ? findDocument(company, member, id).entry : undefined,
+            ),
           ];
-          const entries = asked.filter(
-            (entry): entry is Entry =>
-              entry !== undefined && company.sees(member, entry) && company.may(member, entry, codes.kOperation_SpaceObjShare),
-          );
+          // Whoever reads a document may pass its link on: it opens no more than it is set to.
+          const mayShare = (entry: Entry): boolean =>
+            entry.facts.docId ? true : company.sees(member, entry) && company.may(member, entry, codes.kOperation_SpaceObjShare);
+          const entries = asked.filter((entry): entry is Entry => entry !== undefined && mayShare(entry));
           if (entries.length === 0) throw new Refusal(DriveResult.notAllowed, "nothing that the member may share");
           return {
             share_urls: entries.map((entry) => ({

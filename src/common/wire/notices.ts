@@ -9,7 +9,7 @@ export const SocketRequest = { hello: "/online/socket_check", keepAlive: "/onlin
 export const keptAliveCid = "104";
 
 /** `notify_type`: whom a notice is for. */
-export const NotifyType = { drive: 0, notifyCenter: 20011 } as const;
+export const NotifyType = { drive: 0, documents: 2, notifyCenter: 20011 } as const;
 
 /** `type` within `msg_detail`: what has happened. From 200 to 299 to files, below that to spaces. */
 export const NoticeType = {
@@ -35,10 +35,19 @@ export const NoticeType = {
   fileRestored: 205,
   fileUploaded: 222,
   fileCopied: 223,
+  documentTemplatesChanged: 301,
+  /** Until the program ends, documents are asked of the server alone. */
+  offlineDocumentsOff: 3005,
+  /** What was kept of documents for the time without a network has to go. */
+  offlineDocumentsCleared: 3006,
   logsWanted: 19999,
   docDefaultPathChanged: 20003,
   recentFilesChanged: 20004,
   authFlagsChanged: 20005,
+  /** The places of documents that the member has made, and of those that they have opened. */
+  createdDocumentsChanged: 20006,
+  openedDocumentsChanged: 20007,
   spaceListChanged: 20008,
   spaceListIncrement: 20009,
+  pinsChanged: 20012,
 } as const;
