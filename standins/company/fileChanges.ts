@@ -126,8 +126,8 @@ export class FileChanges {
   }
 
   /**
-   * Into the recycle bin. Those that are gone already don't keep the others. In a list of documents, the member's own are deleted in all
-   * their places; others only leave the list.
+   * Into the recycle bin. Those that are gone already don't keep the others. The member's own documents are deleted in all their places;
+   * others that stand in a list only leave it.
    */
   remove(by: Member, ids: readonly string[]): void {
     const isThere = (entry: Entry | undefined): boolean => entry !== undefined && this.company.sees(by, entry);
@@ -269,7 +269,9 @@ export class FileChanges {
 
   private discard(by: Member, entry: Entry): void {
     entry.space.bin.add(entry);
-    this.takeAway(by, isList(entry.space) ? this.company.holdersOf(entry.facts.docId) : [entry]);
+    const { docId, creator, kind } = entry.facts;
+    const isTheDocument = docId !== "" && creator === by.vid && linkKindOf(kind) !== kind;
+    this.takeAway(by, isTheDocument ? this.company.holdersOf(docId) : [entry]);
   }
 
   private takeAway(by: Member, entries: readonly Entry[]): void {
