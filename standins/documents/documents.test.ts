@@ -83,7 +83,7 @@ test("what two members write at once stays, also when an answer was lost, and wh
   expect(await guest.save(docId, "2", "二")).toBe(DriveResult.notAllowed);
   await control.shareFile(owner.vid, fileId, guest.vid, AuthType.kEdit);
   expect(await guest.save(docId, "2", "二")).toBe(0);
-  expect([...(await owner.read(docId))].sort()).toEqual(["一", "二"]);
+  expect(["一二", "二一"]).toContain(await owner.read(docId));
 
   owner.documents.cookies = { ...owner.documents.cookies, scrivo_sid: "other" };
   await expect(owner.read(docId)).rejects.toThrow(String(outOfSession));
