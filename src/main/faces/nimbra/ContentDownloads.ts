@@ -23,8 +23,8 @@ export class ContentDownloads {
   /** By address, in the order in which they were begun: two of one content are two downloads. */
   private readonly plans = new Map<string, Plan[]>();
 
-  /** The preview waits for one picture at a time. */
-  private giveUpImage = (): void => {};
+  /** The picture that the preview waits for, or will want next: one at a time. */
+  private image: { readonly storeId: string; readonly path: Promise<string>; readonly giveUp: () => void } | undefined;
 
   constructor(private readonly shell: Pick<Shell, "desktop" | "driveWindows" | "invoke">) {
     shell.desktop.sessions.default.onDownload((download) => this.follow(download));
@@ -52,11 +52,20 @@ export class ContentDownloads {
    * Into the folder where the preview looks for it. Answers the path as soon as the file is whole, "" when it can't be had, or when the
    * preview has asked for another one meanwhile.
    */
-  async downloadImage(file: HistoryFile): Promise<string> {
-    const { name, fileId: storeId } = file;
+  downloadImage(file: HistoryFile): Promise<string> {
+    const { fileId: storeId } = file;
+    if (this.image?.storeId === storeId) return this.image.path;
+    this.image?.giveUp();
     const leaving = new AbortController();
-    this.giveUpImage();
-    this.giveUpImage = () => leaving.abort();
+    const path = this.fetchImage(file, leaving.signal).finally(() => {
+      if (this.image === image) this.image = undefined;
+    });
+    const image = (this.image = { storeId, path, giveUp: () => leaving.abort() });
+    return path;
+  }
+
+  private async fetchImage(file: HistoryFile, signal: AbortSignal): Promise<string> {
+    const { name, fileId: storeId } = file;
     try {
       const folder = await this.shell.invoke("PreviewManager.getLocalImagePath");
       if (!folder) throw new Error("the preview has no folder for pictures");
@@ -64,8 +73,8 @@ export class ContentDownloads {
       const savePath = previewImageFile(folder, storeId, name);
       return await new Promise<string>((resolve, reject) => {
         const onBegun = (download: Download): void => {
-          if (leaving.signal.aborted) download.cancel();
-          else leaving.signal.addEventListener("abort", () => download.cancel());
+          if (signal.aborted) download.cancel();
+          else signal.addEventListener("abort", () => download.cancel());
         };
         const onDone = (state: DownloadState): void => resolve(state === "completed" ? savePath : "");
         this.start(file, page, { savePath, onBegun, onDone }, true).catch(reject);

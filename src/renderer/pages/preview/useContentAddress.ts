@@ -15,16 +15,29 @@ export function useContentAddress() {
   };
 }
 
+/** A larger one would keep the member's connection busy for what they may never look at. */
+const mostAheadBytes = 10 * 1024 * 1024;
+
 /** Pictures that the member may have are fetched once: who comes back to one sees it at once, also without a network. */
 export function usePictureAddress() {
   const { Logic, invoke } = usePlatform();
   const findContent = useContentAddress();
-  return async function findPicture(file: UIFileItem, mayDownload: boolean, signal: AbortSignal): Promise<string> {
-    const { id, name, fileId } = file;
-    if (isKept(file) && mayDownload) invoke("RecentFileManager.recordFileOpenOpToRecent", id).catch(() => {}); // logged by the client
-    if (isKept(file) || !mayDownload) return findContent(file);
+
+  /** "" when it can't be had, or when another one is wanted by now. */
+  async function fetchPicture({ id, name, fileId }: UIFileItem): Promise<string> {
     const path = (await Logic.getLocalImageTmpPath(fileId, name)) || (await Logic.downloadImage({ id, name, fileId }, "preview"));
-    if (path) return localAddress(path, fileId);
-    return signal.aborted ? "" : findContent(file);
+    return path && localAddress(path, fileId);
+  }
+
+  return {
+    async findPicture(file: UIFileItem, mayDownload: boolean, signal: AbortSignal): Promise<string> {
+      if (isKept(file) && mayDownload) invoke("RecentFileManager.recordFileOpenOpToRecent", file.id).catch(() => {}); // logged by the client
+      if (isKept(file) || !mayDownload) return findContent(file);
+      return (await fetchPicture(file)) || (signal.aborted ? "" : findContent(file));
+    },
+    /** The member is about to go there. */
+    async fetchAhead(file: UIFileItem): Promise<void> {
+      if (!isKept(file) && Number(file.size) <= mostAheadBytes) await fetchPicture(file);
+    },
   };
 }

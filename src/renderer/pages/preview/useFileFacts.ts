@@ -79,7 +79,7 @@ export function useFileFacts(fileId: () => string | undefined) {
 
   return {
     facts: facts as Readonly<ShallowRef<FileFacts | undefined>>,
-    /** The member is about to go there. */
-    prepare: (id: string | undefined): void => void (id && !known.has(id) && ask(id).catch(() => {})), // it is asked for again
+    /** The member is about to go there. Nothing when the server does not say it: it is asked again. */
+    prepare: async (id: string): Promise<FileFacts | undefined> => known.get(id) ?? ask(id).catch(() => undefined),
   };
 }

@@ -20,6 +20,8 @@ export type ViewerProps = {
 };
 
 export type ViewerEvents = {
+  /** It stands there whole. */
+  mainAreaLoadSuccess: [];
   /** It can't be shown: a card takes its place. */
   mainAreaLoadError: [reason: string];
   /** In another program: the member wants it. */
