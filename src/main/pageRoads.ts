@@ -11,6 +11,7 @@ import { bareNames } from "@/main/calls/mainService";
 import { openAppLogsData } from "@/main/calls/openAppLogsData";
 import { showInFolder } from "@/main/calls/showInFolder";
 import { ThirdPartyAppChecker } from "@/main/halyx/ThirdPartyAppChecker";
+import { readSystemProxies } from "@/main/lib/readSystemProxies";
 import type { ShellModuleTable } from "@/main/lib/ShellModule";
 import type { Shell } from "@/main/shell/index";
 
@@ -53,6 +54,7 @@ export function publishToPages({ base, desktop: { published } }: Shell, modules:
   published.set("mainWindowShownTime", 0);
   published.set("halyxLanguage", "");
   published.set("serverBase", "");
+  published.set("systemProxies", readSystemProxies(process.env));
 }
 
 /** A page can name what is missing; its call is then refused. */

@@ -400,6 +400,8 @@ export type ShellGlobals = {
   readonly halyxLanguage: Language | "";
   /** Where pages reach the drive server: "/~/" and its host. "" before a member is signed in. */
   readonly serverBase: string;
+  /** What the system's variables name, without passwords; "" for none. */
+  readonly systemProxies: { readonly http: string; readonly https: string };
   /** What the window of that page file was opened with. */
   readonly [option: `${string}option`]: PageWindowOptions | undefined;
 };

@@ -127,7 +127,7 @@ export class NimbraWindowController extends BaseWindowController implements Shel
 
   /** For the member who can't get on with a proxy set wrongly. */
   openProxyWindow(): void {
-    this.getOrOpenWindow({ url: "proxy.html", width: 480, height: 420, resizable: false, maximizable: false });
+    this.getOrOpenWindow({ url: "proxy.html", width: 480, height: 460, resizable: false, maximizable: false });
   }
 
   /** Shows a new member around. */

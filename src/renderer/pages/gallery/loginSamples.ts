@@ -20,6 +20,7 @@ const brief: CorpBrief = {
 
 export const loginAnswers = {
   "CorpManager.getCorpListFromCGI": () => brief,
+  "UserSettingManager.autoLaunchEnabled": () => true,
   "LoginManager.getUserName": () => "周雨桐",
 };
 

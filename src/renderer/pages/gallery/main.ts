@@ -18,7 +18,11 @@ const emptyView = { on: () => () => {}, load: async () => {} } as unknown as Web
 Object.assign(window, {
   desktop: createFakeBridge({
     globals,
-    modules: { appConnectionManager: { halyx_getHalyxLangConfig }, loginAccount: { vid: "1", corpId: "1" } },
+    modules: {
+      settingController: { getAutoLogin: async () => true, getLanguage: async () => "en", getChosenLanguage: async () => "en" },
+      appConnectionManager: { halyx_getHalyxLangConfig },
+      loginAccount: { vid: "1", corpId: "1", rootDirectory: "/home/zhouyutong/文档/Nimbra" },
+    },
     webView: () => emptyView,
     answers: { [pageChannels.nimbra_message]: answerHalyx },
   }),

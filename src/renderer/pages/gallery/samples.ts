@@ -41,6 +41,7 @@ import LoginUnOpenHalyx from "@/renderer/pages/login/LoginUnOpenHalyx.vue";
 import MovingDialog from "@/renderer/pages/index/settings/MovingDialog.vue";
 import SettingsDialog from "@/renderer/pages/index/settings/SettingsDialog.vue";
 import Unreachable from "@/renderer/pages/index/space/Unreachable.vue";
+import ProxySetting from "@/renderer/pages/proxy/ProxySetting.vue";
 import SystemDialog from "@/renderer/pages/systemDialog/SystemDialog.vue";
 import FileOperationCard from "@/renderer/transfers/FileOperationCard.vue";
 import TransmissionAssistant from "@/renderer/transfers/TransmissionAssistant.vue";
@@ -82,6 +83,7 @@ export const windows: Readonly<Record<string, Component>> = {
   login: LoginUnOpenHalyx,
   "login-by-code": loginPages,
   "new-device": newDevicePage,
+  proxy: ProxySetting,
   crashed: Crashed,
   ...contactWindows,
   unreachable: () => h("main", { style: "height: 100%; background: var(--nb_surface)" }, [h(Unreachable)]),
