@@ -18,6 +18,7 @@ export default defineConfig({
       "@sentry/node",
       "better-sqlite3-multiple-ciphers",
       "bufferutil",
+      "classic-level",
       "fs-xattr",
       "playwright-core",
       "protobufjs",

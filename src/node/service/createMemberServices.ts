@@ -4,6 +4,7 @@ import { createAccountServices } from "@/node/service/createAccountServices";
 import { createMemberFiles } from "@/node/service/createMemberFiles";
 import type { Stores } from "@/node/service/createStores";
 import { PathRepair } from "@/node/service/copies/PathRepair";
+import { LettrioLevelDB } from "@/node/service/document/LettrioLevelDB";
 import type { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { NotifyManager } from "@/node/service/notify/NotifyManager";
@@ -65,6 +66,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
   const services = {
     ...createAccountServices(signIn, host, { ...parts, disk, missions, driveManager, report: reports.report }),
     ...files,
+    LettrioLevelDB: new LettrioLevelDB(signIn, host.paths.userData),
     NotifyManager: new NotifyManager(signIn),
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),
     PreviewManager: new PreviewManager(signIn, disk, getServer),
