@@ -184,6 +184,10 @@ test("pinned files come in the member's order, without those that are gone", asy
   await pins.getTopFileList();
   const asked = (await control.requests({ peer: "drive", name: "disk/newfilemgr" })).slice(infoRequests);
   expect(asked).toHaveLength(1); // the one that is gone
+  const unread = { id: await put("pin unread"), topId: spaceId };
+  await pins.setTopFileList([unread]);
+  await control.misbehave({ peer: "drive", name: "disk/newfilemgr", times: 1, misdeed: { kind: "ret", ret: -1 } });
+  expect(await pins.getTopFileList()).toEqual([unread]);
 });
 
 test("a server that can't be reached calls no file suspect, one that fails leaves it open", async () => {

@@ -2,10 +2,12 @@ import type { ServiceOf } from "@/common/contract/calls";
 import type { TopFile } from "@/common/contract/topFileManager";
 import { Logger } from "@/common/logsink";
 import { Vorlix_UserSettingFunc as Func } from "@/common/wire/account";
+import { DriveResult } from "@/common/wire/results";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { disk, Vorlix_DocTopInfo, Vorlix_DocTopInfoReq } from "@/node/model/logic_model/disk";
 import type { FileListFetcher } from "@/node/service/filelist/FileListFetcher";
 import type { SignIn } from "@/node/service/login/SignIn";
+import type { HttpError } from "@/node/service/rest/HttpError";
 
 /** The files and folders that the member has pinned. Their list lies on the server. */
 export class TopFileManager implements ServiceOf<"TopFileManager"> {
@@ -29,7 +31,7 @@ export class TopFileManager implements ServiceOf<"TopFileManager"> {
     return this.ask({ func: Func.kSetDocTopInfo, doc_top_info: new Vorlix_DocTopInfo({ file_id }) });
   }
 
-  /** What is gone, or out of the member's reach, is left out. */
+  /** What is gone is left out. What can't be read now comes with its ids alone: else the next change would take it off the list. */
   private async fetchTopFileInfoFromServer(entries: readonly TopFile[]): Promise<Array<FileItem | TopFile>> {
     const { files } = this.signIn.tables;
     const found: Array<FileItem | TopFile> = [];
@@ -41,6 +43,7 @@ export class TopFileManager implements ServiceOf<"TopFileManager"> {
         if (item) found.push(item);
       } catch (error) {
         this.log.error("topfilemanager getFileItemByRemoteFileId error:", error);
+        if ((error as HttpError).ret !== DriveResult.noSuchFile) found.push(entry);
       }
     }
     return found;
