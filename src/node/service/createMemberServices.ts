@@ -5,6 +5,7 @@ import { createMemberFiles } from "@/node/service/createMemberFiles";
 import type { Stores } from "@/node/service/createStores";
 import { PathRepair } from "@/node/service/copies/PathRepair";
 import { LettrioLevelDB } from "@/node/service/document/LettrioLevelDB";
+import { DocManager } from "@/node/service/document/DocManager";
 import type { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { NotifyManager } from "@/node/service/notify/NotifyManager";
@@ -30,6 +31,8 @@ type Parts = Pick<Network, "events" | "sseManager" | "road"> &
     readonly reports: Reports;
     readonly shell: ShellManager;
     readonly plugIn: PluginService;
+    /** Of the session as it is now. */
+    readonly getSkey: () => string;
     readonly p2pServer: P2PServer;
   };
 
@@ -67,6 +70,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     ...createAccountServices(signIn, host, { ...parts, disk, missions, driveManager, report: reports.report }),
     ...files,
     LettrioLevelDB: new LettrioLevelDB(signIn, host.paths.userData),
+    DocManager: new DocManager(signIn, parts.getSkey),
     NotifyManager: new NotifyManager(signIn),
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),
     PreviewManager: new PreviewManager(signIn, disk, getServer),

@@ -58,6 +58,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
   const plugIn = new PluginService(account, new FavouriteLinks(new Registry(host.paths.userData)));
   const p2pServer = new P2PServer(() => DeviceIdUtils.getDeviceId(host.preference), process.env["NB_PEER_ADDRESS"]);
   cleanup.add(() => p2pServer.close());
+  const getSkey = (): string => account.session.vlSkey;
   const hashWorkers = new WorkerQueue(Math.min(4, Math.ceil(cpus().length / 2)));
   account.setWork({
     begin: (signal) =>
@@ -75,6 +76,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
           hashWorkers,
           p2pServer,
           halyx: ofProcess.NimbraPipeIpc,
+          getSkey,
         };
         return { signIn, services: createMemberServices(signIn, host, parts) };
       }),
@@ -88,7 +90,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
   return {
     findService: createFindService(ofProcess, (): Omit<Services, keyof typeof ofProcess> => signIns.now.services),
     sseManager: network.sseManager,
-    getSkey: () => account.session.vlSkey,
+    getSkey,
     lifeCycler,
     lateServers: [new FileExplorerPluginServer({ ports: host.plugInPorts, service: plugIn, shell, cleanup }), p2pServer],
   };
