@@ -7,6 +7,7 @@ const loader = "vite/preload-helper";
 const smallPages: ReadonlySet<string> = new Set([
   "blank",
   "crashed",
+  "errorTips",
   "login",
   "online_kick",
   "systemDialog",

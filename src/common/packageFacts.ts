@@ -6,6 +6,7 @@ import {
   halyxPictureHost,
   name,
   partner,
+  productPages,
   reportRoomId,
   storageOrigin,
   supportCodes,
@@ -39,6 +40,8 @@ export {
   name,
   /** A company whose directory another one shares, and its topmost, own and common departments there; without them nobody's is. */
   partner,
+  /** The maker's web site, terms of use and privacy policy; "" for one that there isn't. */
+  productPages,
   /** The space that error reports are kept in; empty where there is none. */
   reportRoomId,
   /** What download addresses begin with, in place of the company's own server. */

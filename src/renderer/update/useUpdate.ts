@@ -54,6 +54,8 @@ export function useUpdate({ isHotUpdate, isAdvanceUpdate = false, hotUpdateInfo,
     crossUpdateDownloaded: false,
   });
   let hasAlert = false;
+  /** The service knows of no newer version. */
+  const isUpToDate = shallowRef(false);
   /** This version was installed once already, and the old one still runs. */
   let isCycle = false;
 
@@ -134,7 +136,8 @@ export function useUpdate({ isHotUpdate, isAdvanceUpdate = false, hotUpdateInfo,
       : usual;
     if (isAdvanceUpdate) logger.info("isAdvanceUpdate update info:", updateInfo.value);
     const { version, hadTryToForceUpdateVersion } = updateInfo.value;
-    if (!version || version !== hadTryToForceUpdateVersion) return;
+    isUpToDate.value = !version || version === Logic.getPackageVersion();
+    if (isUpToDate.value || version !== hadTryToForceUpdateVersion) return;
     logger.error("update cycle:", version);
     isCycle = true;
     await showFailure(failures.again);
@@ -148,6 +151,7 @@ export function useUpdate({ isHotUpdate, isAdvanceUpdate = false, hotUpdateInfo,
   return {
     state,
     updateInfo,
+    isUpToDate,
     downloadInExternalBrowser,
 
     sizeText: computed(() => {

@@ -1,4 +1,5 @@
 import { h, type Component } from "vue";
+import { StartupError } from "@/common/contract/startupErrors";
 import RowTip from "@/renderer/files/rowTip/RowTip.vue";
 import FileOperationConflictDialog from "@/renderer/files/upload/FileOperationConflictDialog.vue";
 import { sampleFiles } from "@/renderer/pages/gallery/widgets/sampleFiles";
@@ -36,6 +37,8 @@ import States from "@/renderer/pages/gallery/widgets/States.vue";
 import ToolTips from "@/renderer/pages/gallery/widgets/ToolTips.vue";
 import { fileMenu, longName } from "@/renderer/pages/gallery/sampleTexts";
 import Guide from "@/renderer/guides/Guide.vue";
+import About from "@/renderer/pages/about/About.vue";
+import ErrorTips from "@/renderer/pages/errorTips/ErrorTips.vue";
 import Crashed from "@/renderer/pages/crashed/Crashed.vue";
 import LoginUnOpenHalyx from "@/renderer/pages/login/LoginUnOpenHalyx.vue";
 import MovingDialog from "@/renderer/pages/index/settings/MovingDialog.vue";
@@ -88,6 +91,8 @@ export const windows: Readonly<Record<string, Component>> = {
   ...contactWindows,
   unreachable: () => h("main", { style: "height: 100%; background: var(--nb_surface)" }, [h(Unreachable)]),
   update: () => h(WindowFrame, { headerName: "更新版本" }, { windowFrame_content: () => h(Update, { forceUpdate: true }) }),
+  about: About,
+  ...Object.fromEntries(Object.values(StartupError).map((type) => [`startup-error-${type}`, () => h(ErrorTips, { type })])),
   "preview-picture": PreviewPicture,
   "preview-card": () => h(PreviewPanels, { kind: "card" }),
   "preview-failure": () => h(PreviewPanels, { kind: "failure" }),

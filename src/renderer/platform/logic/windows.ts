@@ -22,6 +22,7 @@ export function createWindowLogic(bridge: PageBridge, getGlobal: GetGlobal) {
     logger.info("focusMainWindow");
     return windows().getOrOpenMainWindow(true);
   }
+  const fixed = { resizable: false, minimizable: false, maximizable: false };
   const openWindow = (url: string, options: PageWindowOptions = {}) => windows().getOrOpenWindow({ url, ...options });
 
   return {
@@ -48,6 +49,8 @@ export function createWindowLogic(bridge: PageBridge, getGlobal: GetGlobal) {
     openWindowWithoutFrame: (url: string, options: PageWindowOptions = { frame: true, show: true, height: 600, width: 900 }) =>
       windows().openWindow(url, options),
     openInnerBrowser: (url: string, options: PageWindowOptions = {}) => windows().getOrOpenInnerBrowser({ url, ...options }),
+    openAboutWindow: () => openWindow("about.html", { height: 370, width: 555, minHeight: 370, minWidth: 555, ...fixed }),
+    openUpdateWindow: () => openWindow("update.html", { height: 320, width: 460, minHeight: 320, minWidth: 460, ...fixed }),
     openRecycleWindow: (options: PageWindowOptions = {}) =>
       openWindow("recycle.html", { height: 600, width: 835, minHeight: 580, minWidth: 600, ...options }),
     openNotifyCenterWindow: (options: PageWindowOptions = {}) =>

@@ -7,6 +7,7 @@ import { useMessages } from "@/renderer/components/overlay/overlays";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
+import { offeredVersion } from "@/renderer/update/offeredVersion";
 
 const hourMs = 3_600_000;
 /** Hours after the start, and again after each day. */
@@ -53,13 +54,13 @@ export function useUpdateCheck() {
     const uin = String(store.state.account.uin);
     const program = { ...Logic.getCorpInfo(), uin, appVersion, systemType: systemType(), halyxVersion };
     const answer = await invoke.invokeForbidCancelWhenRouteChange("autoUpdateManager.debounceCheckoutForUpdate", program);
-    const { advanceTargetVersion, standardUpdate } = answer?.updateInfo ?? {};
+    const offered = offeredVersion(answer ?? {}, appVersion);
     if (answer?.force) Object.assign(state, { isShowForceUpdateDialog: true, isForceUpdate: true });
     else if (answer?.needUpdateHalyx) await askForHalyx();
-    else if (advanceTargetVersion && standardUpdate && advanceTargetVersion !== appVersion) {
+    else if (offered) {
       state.isShowUpdateVersionEntry = true;
       const setting = await Setting.fetchUserSettingByLocal();
-      state.isShowUpdateRedPoint = setting?.checkedUpdateVersion !== advanceTargetVersion;
+      state.isShowUpdateRedPoint = setting?.checkedUpdateVersion !== offered;
     }
     await Logic.checkUpdateMenu();
   }
