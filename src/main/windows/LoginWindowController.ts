@@ -107,7 +107,8 @@ export class LoginWindowController extends BaseWindowController implements Shell
   }
 
   async beginScan(): Promise<CodePlace> {
-    const place = await this.options.codeSignIn.begin();
+    // Early in a start the windows don't know the proxy yet.
+    const [place] = await Promise.all([this.options.codeSignIn.begin(), this.updateSessionProxy()]);
     // The local service may still know the server of a session that came by Halyx.
     if (!(await this.options.isStandalone())) await this.options.invoke("RestManager.getAdminServerConfigBashUrl");
     return place;
