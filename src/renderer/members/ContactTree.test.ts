@@ -14,6 +14,7 @@ async function open(props: PropsOf<typeof ContactTree>, directory = createDirect
   const listeners = {
     onTreeNodeClick: (row: DirectoryRow, isChecked: boolean) => chosen.push(`${row.name} ${isChecked}`),
     onConfirm: () => told.push("confirm"),
+    onNoOneMoreContactInCorp: () => told.push("nobody"),
     onStartContactAdmin: () => told.push("adding"),
     onStartContactDetailAdmin: () => told.push("card"),
   };
@@ -81,6 +82,21 @@ test("a directory without a key asks for another sign-in", async () => {
   root.querySelector("button")?.click();
   await flushPromises();
   expect(leave).toHaveBeenCalledWith("checkContactTicketFail");
+});
+
+test("friends are there without any directory; who is alone in the company is told so", async () => {
+  const directory = createDirectory();
+  const { answers } = directory;
+  answers["LoginManager.checkContactTicket"] = () => false;
+  answers["PartyManager.getTkFriend"] = () => [{ userId: "f", name: "Mia", iconurl: "", leaf: true }];
+  const friends = await open({ fromDialog: true, isGetTkFriendMode: true }, directory);
+  await friends.click("Mia");
+  expect([friends.shown(), friends.chosen]).toEqual([["Mia true"], ["Mia true"]]);
+
+  answers["LoginManager.checkContactTicket"] = () => true;
+  answers["PartyManager.getUsersCount"] = () => 1;
+  expect((await open({ fromDialog: true }, directory)).told).toEqual(["nobody"]);
+  expect((await open({ fromDialog: true, fromAdmin: true }, directory)).told).toEqual([]);
 });
 
 test("whoever sits in two departments is chosen in both, and the choice is taken back in both", async () => {
