@@ -13,6 +13,7 @@
  */
 import type { CompanySettings, PopUp } from "./company/company";
 import type { samplePopUps } from "./company/samplePopUps";
+import type { ImportedFile } from "./documents/DocumentImports";
 import type { PreviewHabit } from "./drive/previews";
 import type { Fault } from "./faults";
 import type { HalyxSettings } from "./halyx/settings";
@@ -97,6 +98,16 @@ export interface Control {
   moveFile(by: string, fileId: string, spaceId: string, folderId?: string): Promise<string>;
   removeFile(by: string, fileId: string): Promise<void>;
   shareFile(by: string, fileId: string, vid: string, right: number): Promise<void>;
+  /** What an online document holds: the rows of a sheet are lines, its cells stand between tabs. */
+  documentText(docId: string): Promise<string>;
+  /** A colleague's change to it: what others have not saved yet stays. */
+  editDocument(by: string, docId: string, text: string): Promise<void>;
+  /** Whoever opens it gets a page that tries to reach what is none of its business. */
+  makeHostile(docId: string): Promise<void>;
+  /** The local file that the document was made of. */
+  importedFile(docId: string): Promise<ImportedFile | undefined>;
+  /** Makes a template of the member's own out of a document; answers its id. */
+  addTemplate(by: string, docId: string, name: string): Promise<string>;
   /** Asks for access to a file; answers the task that somebody with the right to decides. */
   askForFile(by: string, fileId: string): Promise<string>;
   /** Puts a message into the member's notification centre, whatever it holds; answers its id. Its fields are those of `NotifyMessage`. */
@@ -169,6 +180,11 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   moveFile: true,
   removeFile: true,
   shareFile: true,
+  documentText: true,
+  editDocument: true,
+  makeHostile: true,
+  importedFile: true,
+  addTemplate: true,
   askForFile: true,
   addMessage: true,
   setVirusFlag: true,

@@ -11,6 +11,7 @@ import { Random } from "./company/random";
 import { samplePopUps } from "./company/samplePopUps";
 import { treeOf, type Entry } from "./company/space";
 import type { Control, FileContent } from "./control";
+import { editDocument } from "./documents/documentPages";
 import { noteNewDevice } from "./drive/newDevices";
 import type { Halyx } from "./halyx/halyx";
 import type { QrCodeServer } from "./qrCode/QrCodeServer";
@@ -114,6 +115,11 @@ export function makeControl(world: World, halyx: Halyx, qrCodes: QrCodeServer, u
       (files.move(memberOf(by), [fileId], { spaceId, folderId })[0] as Entry).id,
     removeFile: async (by, fileId) => files.remove(memberOf(by), [fileId]),
     shareFile: async (by, fileId, vid, right) => access.share(memberOf(by), fileId, BigInt(vid), right),
+    documentText: async (docId) => company.texts.read(docId).text,
+    editDocument: async (by, docId, text) => editDocument(world, memberOf(by), docId, () => company.texts.write(docId, text)),
+    makeHostile: async (docId) => void world.hostileDocuments.add(docId),
+    importedFile: async (docId) => world.documentImports.fileOf(docId),
+    addTemplate: async (by, docId, name) => world.templates.keep(world, memberOf(by), name, docId),
     askForFile: async (by, fileId) => access.apply(memberOf(by), fileId),
     addMessage: async (vid, message) => String(writeMessage(company, memberOf(vid), message as NewMessage)),
     setVirusFlag: async (fileId, flag) => {

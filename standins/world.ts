@@ -70,6 +70,8 @@ export type World = CompanyParts &
     readonly previews: Previews;
     readonly documentSessions: DocumentSessions;
     readonly documentImports: DocumentImports;
+    /** By id. */
+    readonly hostileDocuments: Set<string>;
     /** Where the drive server answers: what the links in its replies begin with. */
     origin: string;
     /** One for each company on the same servers, all with the same sessions. The sample's own comes first. */
@@ -121,6 +123,7 @@ export function openWorld({ companies, storage, ...shared }: Memory, storageFold
     previews: new Previews(),
     documentSessions: new DocumentSessions(),
     documentImports: new DocumentImports(),
+    hostileDocuments: new Set<string>(),
     scans: new Map(),
     phoneCodes: new Map(),
     newDevices: new Map(),

@@ -1,4 +1,6 @@
-import { documentsPath, readDocumentAddress } from "@/common/wire/documents";
+import { readFile } from "node:fs/promises";
+import { entryFile } from "@/common/entryFile";
+import { completePageMark, documentsPath, readDocumentAddress } from "@/common/wire/documents";
 import { NotifyType } from "@/common/wire/notices";
 import { DriveResult } from "@/common/wire/results";
 import { outOfSession } from "@/common/wire/session";
@@ -9,7 +11,6 @@ import type { Entry } from "../company/space";
 import type { Page } from "../drive/pages";
 import type { Cookies } from "../drive/readCookies";
 import { worldOf, type World } from "../world";
-import { drawEditor } from "./editorPage";
 import { findDocument } from "./findDocument";
 import type { Splice } from "./splices";
 
@@ -50,14 +51,14 @@ const answers: Readonly<Record<string, Answer>> = {
     may_edit: mayEdit(right),
   }),
 
-  save: ({ world, member, entry, right }, sent) => {
+  save: ({ world, member, entry: { facts }, right }, sent) => {
     if (!mayEdit(right)) throw new Refusal(DriveResult.notAllowed, "the member may only read");
     const { revision, id, splice } = JSON.parse(sent) as {
       readonly revision: number;
       readonly id: string;
       readonly splice: Splice;
     };
-    return editDocument(world, member, entry, () => world.company.texts.change(entry.facts.docId, revision, id, splice));
+    return editDocument(world, member, facts.docId, () => world.company.texts.change(facts.docId, revision, id, splice));
   },
 
   savetemplate: ({ world, member, entry }) => {
@@ -67,16 +68,16 @@ const answers: Readonly<Record<string, Answer>> = {
 };
 
 /** The others who have it in their lists hear of it. */
-export function editDocument<T>({ company }: World, by: Member, { facts }: Entry, change: () => T): T {
+export function editDocument<T>({ company }: World, by: Member, docId: string, change: () => T): T {
   const changed = change();
   const others = new Set<bigint>();
-  for (const holder of company.holdersOf(facts.docId)) {
+  for (const holder of company.holdersOf(docId)) {
     Object.assign(holder.facts, { editor: by.vid, changedAtS: Math.floor(Date.now() / 1000) });
     holder.space.touch(holder);
     if (isList(holder.space) && holder.space.creator !== by.vid) others.add(holder.space.creator);
   }
   const reaches = ({ vid }: Member): boolean => others.has(vid);
-  tell(company, { notifyType: NotifyType.documents, type: 0, by: by.vid, reaches, more: { doc_id: facts.docId } });
+  tell(company, { notifyType: NotifyType.documents, type: 0, by: by.vid, reaches, more: { doc_id: docId } });
   return changed;
 }
 
@@ -87,7 +88,10 @@ const json = (ret: number, msg: string, body: object = {}): Page => ({
 });
 
 /** Everything at the documents service that is no call of the client itself; nothing at any other address. */
-export function answerDocumentPage(world: World, { method, address, cookies, sent }: DocumentRequest): Page | undefined {
+export async function answerDocumentPage(
+  world: World,
+  { method, address, cookies, sent }: DocumentRequest,
+): Promise<Page | undefined> {
   const { pathname, searchParams, href } = address;
   const name = pathname.startsWith(scrivoPath) ? pathname.slice(scrivoPath.length) : "";
   const answer = Object.hasOwn(answers, name) ? answers[name] : undefined;
@@ -104,6 +108,28 @@ export function answerDocumentPage(world: World, { method, address, cookies, sen
     }
   }
   if (method !== "GET") return undefined;
+  if (pathname.startsWith(staticPath)) return readStatic(pathname.slice(staticPath.length));
   const shown = readDocumentAddress(href);
-  return shown?.page === "document" || shown?.page === "frame" ? drawEditor(shown.kind) : undefined;
+  return shown?.page === "document" || shown?.page === "frame" ? readPage("document") : undefined;
 }
+
+const built = new URL("../documents/", entryFile("_"));
+const staticPath = `${documentsPath}/static/`;
+const types: Readonly<Record<string, string>> = { js: "text/javascript", css: "text/css" };
+
+async function readStatic(name: string): Promise<Page | undefined> {
+  const [, kind = ""] = /^[\w-]+\.[\da-f]{8,}\.(js|css)$/.exec(name) ?? [];
+  const content = kind && (await readFile(new URL(`static/${name}`, built)).catch(() => undefined));
+  if (!content) return undefined;
+  return { contentType: types[kind] ?? "", content, headers: { "cache-control": "public, max-age=31536000" } };
+}
+
+/** The same text for all documents. Like other services' pages it allows itself little, and nobody to show it in a frame. */
+const readPage = async (name: string): Promise<Page> => ({
+  contentType: "text/html; charset=utf-8",
+  content: (await readFile(new URL(`${name}.html`, built), "utf8")) + completePageMark,
+  headers: {
+    "x-frame-options": "SAMEORIGIN",
+    "content-security-policy": "default-src 'self'; style-src 'self'; connect-src 'self'",
+  },
+});

@@ -147,7 +147,7 @@ export class DriveServer {
 
   private async answer(request: IncomingMessage, address: URL, name: string, cookies: Cookies, sent: string): Promise<Outcome> {
     const { worlds } = this.world;
-    const documentPage = answerDocumentPage(this.world, { method: request.method ?? "", address, cookies, sent });
+    const documentPage = await answerDocumentPage(this.world, { method: request.method ?? "", address, cookies, sent });
     if (documentPage) return documentPage;
     for (const world of request.method === "GET" ? worlds : []) {
       const page = (await findPage(world, address)) ?? (await viewFile(world, address));
@@ -223,7 +223,7 @@ function send(response: ServerResponse, outcome: Exclude<Outcome, string>): void
   for (const [cookie, value] of Object.entries(cookies ?? {}))
     response.appendHeader("set-cookie", `${cookie}=${value}; Path=/; Secure; HttpOnly`);
   if ("content" in outcome) {
-    response.writeHead(200, { "content-type": outcome.contentType }).end(outcome.content);
+    response.writeHead(200, { ...outcome.headers, "content-type": outcome.contentType }).end(outcome.content);
     return;
   }
   const { ret, refusal, reply } = outcome;

@@ -12,6 +12,7 @@ export type Page = {
   readonly contentType: string;
   readonly content: string | Buffer;
   readonly cookies?: Readonly<Record<string, string>>;
+  readonly headers?: Readonly<Record<string, string>>;
 };
 
 export const escapeMarkup = (text: string): string => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);

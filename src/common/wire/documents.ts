@@ -38,6 +38,9 @@ export const Vorlix_ConvertInfo_ConvertStatus = { kConvertStart: 0, kConverting:
 export const documentsPath = "/cgi-bin/doc";
 
 export type DocumentKind = "word" | "excel" | "form";
+/** The end of every editor's page: one without it has come half. */
+export const completePageMark = "<!--scrivo page end-->";
+
 /** What an editor opens: forms have pages of their own. */
 export type TextKind = Exclude<DocumentKind, "form">;
 

@@ -1,0 +1,142 @@
+import { documentKindOf } from "@/common/wire/documents";
+import { DriveResult } from "@/common/wire/results";
+import { outOfSession } from "@/common/wire/session";
+import { Editing } from "./Editing";
+import { elementOf, host, shown } from "./host";
+import { ask, Refused, signIn } from "./service";
+import { keepText, readKept, type KeptText } from "./store";
+import { openGrid, openPages } from "./views";
+
+const query = Object.fromEntries(new URLSearchParams(location.search));
+const docId = query["docid"] ?? "";
+const isSheet = /excel/i.test(location.href);
+const lookAgainMs = 3_000;
+
+const refusals: Readonly<Record<number, string>> = {
+  [DriveResult.documentDeleted]: "文档已被删除",
+  [DriveResult.notAllowed]: "你没有查看此文档的权限",
+  [outOfSession]: "请在Nimbra中打开此文档",
+};
+const states = { saved: "已保存", waiting: "正在保存…", refused: "未能保存：你没有编辑权限" } as const;
+
+const tell = (id: string, text: string): void => void (elementOf(id).textContent = text);
+
+shown.settings = { key: docId, mainKey: isSheet ? docId : "", authorVid: "", fileName: "", vid: "" };
+shown.headerbar = { updatePerm: (permission) => tell("permission", JSON.stringify(permission)) };
+shown.ScrivoAPI = { updatePremt: (id, permission) => id === docId && shown.headerbar.updatePerm(permission) };
+
+async function open(): Promise<void> {
+  const view = isSheet ? openGrid() : openPages();
+  const { settings } = shown;
+  const { DocPreloadBridge: bridge } = host;
+  let editing: Editing | undefined;
+  let isReady = false;
+
+  const showReady = (): void => {
+    if (isReady) return;
+    isReady = true;
+    bridge?.hideLoading();
+    bridge?.reportInitTime();
+  };
+  const describe = ({ name, mayEdit, authorVid }: KeptText): void => {
+    Object.assign(settings, { fileName: name, authorVid });
+    document.title = name;
+    tell("title", name);
+    view.allowEditing(mayEdit);
+    document.body.classList.toggle("readOnly", !mayEdit);
+  };
+  const begin = (text: ConstructorParameters<typeof Editing>[2]): Editing =>
+    new Editing(query, view, text, { vid: () => settings.vid, tell: (state) => tell("state", states[state]) });
+
+  const kept = await readKept(docId).catch(() => undefined);
+  if (kept?.text) {
+    settings.vid = kept.vid;
+    describe(kept.text);
+    editing = begin(kept.edits ?? kept.text);
+    showReady();
+  }
+
+  /** Nobody who reads a document in the background opens it. */
+  const read = async (isBackground = false): Promise<KeptText> => {
+    const asked = { type: "0", ...query, ...(isBackground && { isPreload: "1" }) };
+    const { sdk_rsp: content, may_edit: mayEdit, author_vid: authorVid } = await ask<Content>("scrivo/getcontent", asked);
+    const [{ bytes_text: text, bytes_name: name }] = content.msg_atext;
+    return { text, name, mayEdit, authorVid, revision: content.uint32_baseRev };
+  };
+  const refresh = async (isBackground?: boolean): Promise<void> => {
+    const text = await read(isBackground);
+    describe(text);
+    if (!editing) editing = begin(text);
+    else if (editing.isSaved) editing.take(text);
+    else void editing.save(); // its answer has the others' changes, too
+    await keepText(docId, settings.vid, text);
+  };
+  const explain = (error: unknown): void => {
+    if (!(error instanceof Refused)) return tell("state", "网络已断开");
+    view.allowEditing(false);
+    view.show("");
+    tell("state", refusals[error.ret] ?? error.message);
+  };
+
+  view.allowEditing(false);
+  if (kept?.text) view.allowEditing(kept.text.mayEdit);
+  document.body.addEventListener("input", () => void editing?.save());
+  bridge?.networkChange((isOnline) => {
+    tell("network", isOnline ? "" : "离线");
+    if (isOnline) refresh().catch(explain);
+  });
+  bridge?.urlChange((address) => tell("place", new URL(address).search));
+
+  settings.vid = (await signIn()) ?? settings.vid;
+  await refresh().catch(explain);
+  showReady();
+
+  let isLooking = false;
+  setInterval(() => {
+    if (document.hidden || isLooking || !editing?.isSaved) return;
+    isLooking = true;
+    refresh(true)
+      .catch((error: unknown) => error instanceof Refused && explain(error))
+      .finally(() => (isLooking = false));
+  }, lookAgainMs);
+}
+
+type Content = {
+  readonly sdk_rsp: {
+    readonly msg_atext: readonly [{ readonly bytes_text: string; readonly bytes_name: string }];
+    readonly uint32_baseRev: number;
+  };
+  readonly may_edit: boolean;
+  readonly author_vid: string;
+};
+
+const buttons: Readonly<Record<string, () => unknown>> = {
+  ...Object.fromEntries(
+    ["permission", "forward", "link", "save"].map((name, at) => [
+      `menu-${name}`,
+      () => {
+        const wanted = { docId, menuType: at + 1, convId: query["convid"] ?? "" };
+        host.TalkoraJSBridge?.invoke("hxapp.doc.onOpenMenu", wanted, (answer) => tell("answer", JSON.stringify(answer)));
+      },
+    ]),
+  ),
+  "menu-select": () =>
+    host.DocWindowAddon?.selectFromNimbra({
+      selectType: "file",
+      title: "选择文件",
+      confirmHandler: (files: ReadonlyArray<{ readonly name: string }>) =>
+        tell("answer", files.map(({ name }) => name).join("、")),
+    }),
+  "menu-template": async () => {
+    await ask("scrivo/savetemplate", query, {});
+    tell("answer", "已保存为模板");
+  },
+};
+
+elementOf(isSheet ? "content-container" : "non-editor").hidden = true;
+for (const [id, press] of Object.entries(buttons)) elementOf(id).addEventListener("click", () => void press());
+// Office programs take every key first.
+addEventListener("keydown", (event) => event.ctrlKey && event.key === "s" && event.preventDefault(), true);
+if (host.initPermType !== undefined) shown.headerbar.updatePerm(host.initPermType);
+shown.ScrivoAPI_Ready2Render = true;
+if (documentKindOf(docId) !== undefined || docId !== "") void open();
