@@ -32,15 +32,15 @@ afterAll(async () => {
 });
 
 /** As the program's own store answers. */
-function answerFrom(store: Map<string, unknown>, { method, params }: StoreRequest): unknown {
-  const matches = (key: string): boolean =>
-    (params[0]._conditions ?? params[0]).some(({ type, value }: any) =>
-      type === 4 ? key === value : key.startsWith(value.lower),
-    );
-  if (method === "set") return void params[0].forEach(({ key, value }: any) => store.set(key, value));
-  const found = [...store].filter(([key]) => matches(key)).map(([key, value]) => ({ key, value }));
-  if (method === "deleteAndWrite") return void found.forEach(({ key }) => store.delete(key));
-  return params[1] ? found : [];
+function answerFrom(store: Map<string, unknown>, { method, params: [first, second] }: StoreRequest): unknown {
+  const conditions = { getAll: first._conditions, deleteAndWrite: first }[method] ?? [];
+  const isMeant = (key: string): boolean =>
+    conditions.some(({ type, value }: any) => (type === 4 ? key === value : key.startsWith(value.lower)));
+  const found = [...store].filter(([key]) => isMeant(key));
+  if (method === "getAll") return second ? found.map(([key, value]) => ({ key, value })) : [];
+  for (const [key] of found) store.delete(key);
+  for (const { key, value } of method === "set" ? first : second) store.set(key, value);
+  return undefined;
 }
 
 /** The page as the program shows it, with what is kept on this machine. */
