@@ -3,6 +3,7 @@ import type { FileBase, FileItem } from "@/node/model/db_model/user_domain_model
 import type { FileUtils } from "@/node/service/disk/FileUtils";
 import { isKnownDigest } from "@/node/lib/isKnownDigest";
 import { isSureIdentity, stateOf, Stats, type FileState } from "@/node/service/disk/Stats";
+import type { Turn } from "@/node/service/disk/Turn";
 
 /** What a copy was when it and the server's file were last equal, but for its place. */
 export type Base = Omit<FileBase, "diskPath">;
@@ -63,6 +64,7 @@ export class CopyBases {
    * the turn: a large file is read then, while others go on.
    */
   async whileTaken<Result>(
+    _turn: Turn,
     path: string,
     bases: readonly Content[],
     served: FileState | undefined,

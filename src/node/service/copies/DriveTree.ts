@@ -9,6 +9,7 @@ import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem"
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { isEmptyFolder, type FileUtils } from "@/node/service/disk/FileUtils";
 import { identityOf, look } from "@/node/service/disk/Stats";
+import type { Turn } from "@/node/service/disk/Turn";
 
 /** Members go on working: a place that was free a moment ago may be taken. */
 const mostTries = 5;
@@ -97,11 +98,11 @@ export class DriveTree {
 
   /** The server has moved an entry into another space, where it has another row. Its copy goes along, a folder with all that is in it. */
   bring(from: FileItem, to: FileItem): Promise<boolean> {
-    return this.disk.inTurn(async () => {
+    return this.disk.inTurn(async (turn) => {
       const path = this.disk.copyPath(from);
       const copy = await this.disk.findCopy(path, from.isDirectory());
       if (!copy) return false;
-      const { diskPath: place, found } = await this.openPlace(to);
+      const { diskPath: place, found } = await this.openPlace(to, turn);
       const wanted = join(this.spaceFolder(to), place);
       const target = found ? await this.findFreePath(to, wanted) : wanted;
       await this.disk.rename(path, target);
@@ -144,13 +145,13 @@ export class DriveTree {
     return this.disk.localPath({ drivePath: isKnown ? join(corpName, indexedDriveRoomName) : "" });
   }
 
-  // In a turn of the caller's
+  // In the caller's turn
 
   /**
    * Where the copy of an entry lies, or is to lie, below the space's folder; the folders above it are there then. No other row lays
    * claim to the place, and no folder stands in it. `row` has just been read.
    */
-  async openPlace(row: FileItem): Promise<Place> {
+  async openPlace(row: FileItem, _turn: Turn): Promise<Place> {
     const journey = startJourney();
     const top = this.spaceFolder(row);
     const { diskPath } = await this.settle(row, journey);
@@ -170,7 +171,7 @@ export class DriveTree {
   }
 
   /** The folder of a row that has just been read, and those above it. Whether it is there. */
-  async openFolder(folder: FileItem): Promise<boolean> {
+  async openFolder(folder: FileItem, _turn: Turn): Promise<boolean> {
     const journey = startJourney();
     const { diskPath } = await this.settle(folder, journey, true);
     await this.settleAll(journey.displaced);

@@ -158,8 +158,8 @@ test("a place that was looked at while the drive folder was away tells nothing o
   await download(row, "one");
   disk.root.hold(await disk.root.identify());
   const open = tree.openPlace.bind(tree);
-  vi.spyOn(tree, "openPlace").mockImplementationOnce(async (known) => {
-    const { diskPath } = await open(known);
+  vi.spyOn(tree, "openPlace").mockImplementationOnce(async (known, own) => {
+    const { diskPath } = await open(known, own);
     renameSync(driveRoot, `${driveRoot}-away`);
     return { diskPath, found: undefined };
   });
@@ -222,8 +222,8 @@ test("downloads get to their folder though that is renamed while they are given 
   await save(...rows);
   const turn = disk.inTurn(() => delay(1000)); // until both have come so far
   const open = tree.openPlace.bind(tree);
-  vi.spyOn(tree, "openPlace").mockImplementationOnce(async (row) => {
-    const place = await open(row);
+  vi.spyOn(tree, "openPlace").mockImplementationOnce(async (row, own) => {
+    const place = await open(row, own);
     await tables.files.renameFileOrFolder(rows[0]!.file_id, { name: "g", mtime: 1 });
     return place;
   });

@@ -15,6 +15,7 @@ import { servedAmong, versionColumns } from "@/node/service/disk/PrivateTrash";
 import { Placements } from "@/node/service/copies/Placements";
 import { SentFiles } from "@/node/service/copies/SentFiles";
 import { identityOf, look, stateOf, Stats, type FileState } from "@/node/service/disk/Stats";
+import type { Turn } from "@/node/service/disk/Turn";
 
 /** Programs save in several steps, and databases without end. */
 const usualQuietMs = 500;
@@ -186,9 +187,9 @@ export class LocalCopies {
   }
 
   private readonly dropTogether = askTogether((asked: readonly Unwanted[]) =>
-    this.disk.inTurn(async () => {
+    this.disk.inTurn(async (turn) => {
       const trashed = new Map<string, FileState>();
-      const ends = await Promise.allSettled(asked.map((copy) => this.takeAway(copy, trashed)));
+      const ends = await Promise.allSettled(asked.map((copy) => this.takeAway(copy, turn, trashed)));
       const rowsOf = (end: boolean): FileItem[] => {
         const isMeant = (one: PromiseSettledResult<boolean | undefined>): boolean =>
           one.status === "fulfilled" && one.value === end;
@@ -244,7 +245,7 @@ export class LocalCopies {
 
   /** Colleagues delete whole folders: each turn waits for those of others. */
   private readonly takeAwayTogether = askTogether((asked: readonly Unwanted[]) =>
-    this.disk.inTurn(() => Promise.allSettled(asked.map((copy) => this.takeAway(copy)))),
+    this.disk.inTurn((turn) => Promise.allSettled(asked.map((copy) => this.takeAway(copy, turn)))),
   );
 
   /** Whoever removes or replaces the copy asks before the turn. */
@@ -254,12 +255,16 @@ export class LocalCopies {
   }
 
   /** Only what the server has, or had. Programs may have it open, so it goes into the private trash. */
-  private async takeAway({ row, served }: Unwanted, trashed = new Map<string, FileState>()): Promise<boolean | undefined> {
+  private async takeAway(
+    { row, served }: Unwanted,
+    turn: Turn,
+    trashed = new Map<string, FileState>(),
+  ): Promise<boolean | undefined> {
     const path = this.disk.copyPath(row);
     if (path === "") return true;
     if (!(await this.disk.findCopy(path, false))) return undefined;
     this.disk.whiteList.addFileToWhiteList(path);
-    return this.bases.whileTaken(path, [row], served, async (file, state) => {
+    return this.bases.whileTaken(turn, path, [row], served, async (file, state) => {
       if (state) {
         trashed.set(await this.disk.trash.withdraw(file, state, path), state);
         return true;

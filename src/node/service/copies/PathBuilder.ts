@@ -15,6 +15,7 @@ import type { DriveTree } from "@/node/service/copies/DriveTree";
 import type { FileUtils } from "@/node/service/disk/FileUtils";
 import type { LocalCopies } from "@/node/service/copies/LocalCopies";
 import { look } from "@/node/service/disk/Stats";
+import type { Turn } from "@/node/service/disk/Turn";
 
 const filesAtOnce = 16;
 const childColumns = [
@@ -178,11 +179,11 @@ export class PathBuilder {
     // The member has perhaps removed the folder above it. That of the space is made with the first one in it.
     if (path === "" || !(item.isRootItem() || (await disk.exists(dirname(path)).catch(() => false)))) return false;
     const { statIno } = item;
-    const open = async (): Promise<void> => {
+    const open = async (turn: Turn): Promise<void> => {
       // Read in the turn: somebody may just have noted which folder it is.
       const known = await this.needs.files.getFileItemById(item.local_id!);
       if (!known || watchEvents.hasMoveOrRenameEven(item.file_id)) return;
-      await tree.openFolder(known);
+      await tree.openFolder(known, turn);
       Object.assign(item, { diskPath: known.diskPath, statIno: known.statIno });
     };
     await disk.inTurn(open).catch((error: unknown) => this.log.error("a folder is not here yet", item.file_id, error));

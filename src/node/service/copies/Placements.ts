@@ -13,6 +13,7 @@ import type { Base, CopyBases } from "@/node/service/copies/CopyBases";
 import type { DriveTree } from "@/node/service/copies/DriveTree";
 import type { FileUtils } from "@/node/service/disk/FileUtils";
 import { identityOf, look, type FileState } from "@/node/service/disk/Stats";
+import type { Turn } from "@/node/service/disk/Turn";
 
 /** Members save at any moment, also while their last version is being put aside. */
 const mostTries = 10;
@@ -72,28 +73,28 @@ export class Placements {
       this.waiting.push({ ...placement, tries: 0, conflictPath: "", done, failed });
       if (this.waiting.length > 1) return; // the turn of the first takes all that wait
       this.disk
-        .inTurn(() => this.work())
+        .inTurn((turn) => this.work(turn))
         .catch((error: unknown) => {
           for (const { failed: fail } of this.waiting.splice(0)) fail(error);
         });
     });
   }
 
-  private async work(): Promise<void> {
+  private async work(turn: Turn): Promise<void> {
     const batch = this.waiting;
     this.waiting = [];
     for (const part of inChunks(batch, placesAtOnce)) {
-      for (let left = part; left.length > 0;) left = await this.placeAll(left);
+      for (let left = part; left.length > 0;) left = await this.placeAll(left, turn);
     }
   }
 
   /** Answers those whose place was taken again meanwhile. */
-  private async placeAll(placements: readonly Placement[]): Promise<readonly Placement[]> {
+  private async placeAll(placements: readonly Placement[], turn: Turn): Promise<readonly Placement[]> {
     const aimed = new Map<string, Aimed>();
     const left: Placement[] = [];
     const take = async (placement: Placement): Promise<void> => {
       try {
-        const aim = await this.aim(placement);
+        const aim = await this.aim(placement, turn);
         if (!aim) return placement.done({ isPlaced: true, conflictPath: "" });
         if (aimed.has(aim.path)) left.push(placement);
         else aimed.set(aim.path, aim);
@@ -136,7 +137,7 @@ export class Placements {
   }
 
   /** Clears the place. Undefined when the file is there already: a transfer that was started twice ends twice, with one file. */
-  private async aim(placement: Placement): Promise<Aimed | undefined> {
+  private async aim(placement: Placement, turn: Turn): Promise<Aimed | undefined> {
     const { row, base, ownPlace, file } = placement;
     if (ownPlace !== undefined) {
       this.disk.whiteList.addFileToWhiteList(file); // it gets its marks
@@ -145,7 +146,7 @@ export class Placements {
     if (++placement.tries > mostTries) throw new Error(`${row.name} does not stop changing`);
     const known = await this.files.getFileItemById(row.local_id!);
     if (!known) throw new Error(`${row.name} is gone`);
-    const { diskPath: place, found: old } = await this.tree.openPlace(known);
+    const { diskPath: place, found: old } = await this.tree.openPlace(known, turn);
     // It must not make way for nothing.
     if (old && !(await look(file))) {
       if (identityOf(old) === base.statIno) return undefined;
@@ -154,7 +155,7 @@ export class Placements {
     const path = join(this.tree.spaceFolder(known), place);
     this.disk.whiteList.addFileToWhiteList(path);
     if (old?.isFile()) await chmod(file, old.mode & 0o777).catch(() => {}); // a script stays one; some volumes have no rights
-    if (old) placement.conflictPath = (await this.putAside(known, path, placement)) || placement.conflictPath;
+    if (old) placement.conflictPath = (await this.putAside(known, path, placement, turn)) || placement.conflictPath;
     return { placement, place, path, earlier: known };
   }
 
@@ -188,11 +189,11 @@ export class Placements {
   }
 
   /** Answers the conflict copy's path if the old file becomes one. */
-  private async putAside(known: FileItem, path: string, { base, served }: Placement): Promise<string> {
+  private async putAside(known: FileItem, path: string, { base, served }: Placement, turn: Turn): Promise<string> {
     // First the row: should the new version not get there, nobody takes the old one for removed by the member.
     if (known.hasWholeCopy())
       await this.files.updateColumns({ local_id: known.local_id, versionState: VersionState.Synced_OutOfDate }, ["versionState"]);
-    return this.bases.whileTaken(path, [known, base], served, async (file, state) => {
+    return this.bases.whileTaken(turn, path, [known, base], served, async (file, state) => {
       if (state) {
         await this.disk.trash.withdraw(file, state, path);
         return "";

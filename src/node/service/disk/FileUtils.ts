@@ -25,6 +25,7 @@ import { FsRetrySet } from "@/node/service/disk/FsRetrySet";
 import { isAsServed, PrivateTrash, type ServedFiles } from "@/node/service/disk/PrivateTrash";
 import { findName, identityOf, isOfKind, listNames, look, type FileState } from "@/node/service/disk/Stats";
 import { TakenFiles } from "@/node/service/disk/TakenFiles";
+import { Turn } from "@/node/service/disk/Turn";
 import { isKnownDigest } from "@/node/lib/isKnownDigest";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
@@ -81,14 +82,14 @@ export class FileUtils {
 
   /**
    * Runs when nobody else changes places in the drive folder, and fails while that is away, or when another one has taken its place
-   * since the call. Never from within another turn: it would wait for ever.
+   * since the call. What runs in a turn takes that as an argument: to ask for another one there would be to wait for ever.
    */
-  inTurn<Result>(task: () => Promise<Result>): Promise<Result> {
+  inTurn<Result>(task: (turn: Turn) => Promise<Result>): Promise<Result> {
     const { identity } = this.root;
     return this.alone(async () => {
       if (identity !== "" && this.root.identity !== identity) throw new Error("the drive folder is another one by now");
       await this.checkRoot();
-      return task();
+      return task(new Turn());
     });
   }
 
