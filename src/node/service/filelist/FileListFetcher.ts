@@ -82,6 +82,11 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
     return { roomId: spaceId, dirId: folderId, pageRequest, isWhole, fileList, recentFileList: [], parentSegments, ret };
   }
 
+  /** Brings the stored list up to date though no window waits for it. Answers 0, or why it may be an old one. */
+  listForDrive({ spaceId, folderId }: { readonly spaceId: string; readonly folderId: string }): Promise<number> {
+    return this.refresh(spaceId, folderId, false);
+  }
+
   listFileInDirByOrderTypeInLocalDB(
     spaceId: string,
     folderId: string,

@@ -15,7 +15,7 @@ export class DriveLists {
 
   constructor(
     private readonly tables: Pick<UserTables, "rooms" | "files">,
-    private readonly fetcher: Pick<FileListFetcher, "listFileInDirByOrderType">,
+    private readonly fetcher: Pick<FileListFetcher, "listForDrive">,
   ) {}
 
   /** From now on everything is to be listed again. */
@@ -51,8 +51,7 @@ export class DriveLists {
   }
 
   private async list(spaceId: string, folderId: string): Promise<void> {
-    const answer = await this.fetcher.listFileInDirByOrderType(spaceId, folderId, false, 0, 1, undefined, true, false, false);
-    const ret = answer?.ret ?? 0;
+    const ret = await this.fetcher.listForDrive({ spaceId, folderId });
     if (ret === 0) return;
     const isRefused = ret !== ErrorCode.ServiceError;
     throw new HttpError("the folder can't be listed", { ...(isRefused && { ret }), url: "disk/newfilemgr" });
