@@ -313,8 +313,7 @@ export class DriveTree {
       await this.files.moveDiskPath(owner!, relative(top, free));
       return true;
     }
-    await this.disk.rename(path, free);
-    if (await look(path)) return false;
+    if ((await this.disk.rename(path, free)) === "taken") return false;
     this.log.info(`${path} makes way as ${free}`);
     if (owner) {
       await this.noteMoved(owner, relative(top, free));

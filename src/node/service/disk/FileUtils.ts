@@ -41,11 +41,14 @@ const codeOf = (error: unknown): string => String((error as NodeJS.ErrnoExceptio
 
 const copiesAtOnce = 32;
 
+/** What has become of a change of places: nothing is there to change, or something stands in the way. */
+export type Outcome = "done" | "missing" | "taken";
+
 export type TempCopy = { readonly path: string; readonly state: FileState };
 
 /**
  * The one door to what lies in the member's drive folder. It tells the watcher which changes are the program's own. What can't
- * be done because of what is or isn't on the disk is logged and left: callers look at the disk afterwards.
+ * be done because of what is or isn't on the disk is logged and left, and the answer says so.
  */
 export class FileUtils {
   /** Spaces' folders change one after the other, and not while the whole drive folder moves. */
@@ -230,35 +233,40 @@ export class FileUtils {
   // Changes
 
   /** Never overwrites. */
-  async rename(from: string, to: string): Promise<void> {
+  async rename(from: string, to: string): Promise<Outcome> {
     this.log.info(`rename from ${from} to ${to}`);
-    if (from === to) return;
-    if (!(await this.existsCaseSensitive(from)))
-      return this.log.error(`quit rename operation! caused by prewLocalPath not exist ${from}`);
-    if (await this.existsCaseSensitive(to)) return this.log.error(`quit rename operation! caused by nextLocalPath exist ${to}`);
-    if (await this.leadsOutside(to)) return;
-    await this.change("rename", from, to, () => this.changePlace(from, to));
+    if (from === to) return "done";
+    if (!(await this.existsCaseSensitive(from))) return this.quit("rename", "missing", from);
+    if (await this.existsCaseSensitive(to)) return this.quit("rename", "taken", to);
+    if (await this.leadsOutside(to)) return "taken";
+    return this.change("rename", from, to, () => this.changePlace(from, to));
   }
 
   /** What stands at the new place goes into the private trash. */
-  async move(from: string, to: string): Promise<void> {
+  async move(from: string, to: string): Promise<Outcome> {
     this.log.info(`move from ${from} to ${to}`);
-    if (from === to) return;
-    if (!(await look(from))) return this.log.error(`quit move operation! caused by prewLocalPath not exist ${from}`);
-    if (await this.leadsOutside(to)) return;
-    await this.change("move", from, to, async () => {
+    if (from === to) return "done";
+    if (!(await look(from))) return this.quit("move", "missing", from);
+    if (await this.leadsOutside(to)) return "taken";
+    return this.change("move", from, to, async () => {
       if ((await look(to)) && !(await this.sameFile(from, to))) await this.remove(to);
-      await this.changePlace(from, to);
+      return this.changePlace(from, to);
     });
   }
 
   /** A folder with all that is in it. Never overwrites. */
-  async copy(from: string, to: string): Promise<void> {
-    if (!(await this.exists(from))) return this.log.error(`quit copy operation! caused by prewLocalPath not exist ${from}`);
-    if (await look(to)) return this.log.error(`quit copy operation! caused by nextLocalPath exist ${to}`);
-    if (await this.leadsOutside(to)) return;
+  async copy(from: string, to: string): Promise<Outcome> {
+    if (!(await this.exists(from))) return this.quit("copy", "missing", from);
+    if (await look(to)) return this.quit("copy", "taken", to);
+    if (await this.leadsOutside(to)) return "taken";
     this.copying.add(to);
-    await this.change("copy", from, to, () => this.copyPatiently(from, to)).finally(() => this.copying.delete(to));
+    return this.change("copy", from, to, () => this.copyPatiently(from, to)).finally(() => this.copying.delete(to));
+  }
+
+  private quit(name: "rename" | "move" | "copy", outcome: "missing" | "taken", path: string): Outcome {
+    const cause = outcome === "missing" ? "prewLocalPath not exist" : "nextLocalPath exist";
+    this.log.error(`quit ${name} operation! caused by ${cause} ${path}`);
+    return outcome;
   }
 
   /**
@@ -348,12 +356,16 @@ export class FileUtils {
   }
 
   /** A folder never replaces one that holds something. */
-  private async changePlace(from: string, to: string): Promise<void> {
-    if (!(await look(from))?.isFile() || (await this.sameFile(from, to))) return rename(from, to);
-    await this.whileTaken(from, async (file) => {
-      if (await this.taken.give(file, to)) return;
+  private async changePlace(from: string, to: string): Promise<Outcome> {
+    if (!(await look(from))?.isFile() || (await this.sameFile(from, to))) {
+      await rename(from, to);
+      return "done";
+    }
+    return this.whileTaken(from, async (file) => {
+      if (await this.taken.give(file, to)) return "done";
       const back = await this.giveFreely(file, from);
       this.log.error(`quit rename operation! caused by nextLocalPath exist ${to}, the file is at ${back}`);
+      return "taken";
     });
   }
 
@@ -381,11 +393,16 @@ export class FileUtils {
     }
   }
 
-  private async change(name: "rename" | "move" | "copy", from: string, to: string, act: () => Promise<void>): Promise<void> {
+  private async change(
+    name: "rename" | "move" | "copy",
+    from: string,
+    to: string,
+    act: () => Promise<Outcome>,
+  ): Promise<Outcome> {
     const touched = name === "copy" ? [to] : [from, to];
     this.whiteList.addFileToWhiteList(...touched);
     try {
-      await act();
+      return await act();
     } catch (error) {
       this.whiteList.deleteWhiteList(...touched);
       const { code, message } = error as NodeJS.ErrnoException;
@@ -395,14 +412,14 @@ export class FileUtils {
   }
 
   /** Other programs hold files for a moment. */
-  private async copyPatiently(from: string, to: string): Promise<void> {
+  private async copyPatiently(from: string, to: string): Promise<"done"> {
     const { copy } = await import("fs-extra/esm");
     let errorCode = "";
     for (let attempt = 1; ; attempt++) {
       try {
         await copy(from, to);
         if (errorCode) lumiq.onEvent("fs_fail_copy_retry_success", { errorCode });
-        return;
+        return "done";
       } catch (error) {
         errorCode = codeOf(error);
         if (attempt === copyAttempts) {

@@ -85,12 +85,12 @@ test("removes what lies in the drive folder, and nothing else", async () => {
 });
 
 test("renames without overwriting, copies whole folders, marks the folders it makes", async () => {
-  await files.rename(at("space"), at("renamed"));
-  await files.copy(at("renamed"), at("copy"));
+  expect(await files.rename(at("space"), at("renamed"))).toBe("done");
+  expect(await files.copy(at("renamed"), at("copy"))).toBe("done");
   await files.mkdir(at("deep/folder"));
   writeFileSync(at("copy/b.txt"), "b");
-  await files.rename(at("copy/b.txt"), at("copy/a.txt"));
-  await files.rename(at("nothing"), at("something"));
+  expect(await files.rename(at("copy/b.txt"), at("copy/a.txt"))).toBe("taken");
+  expect(await files.rename(at("nothing"), at("something"))).toBe("missing");
   expect(readFileSync(at("copy/a.txt"), "utf8")).toBe("a");
   expect(existsSync(at("copy/b.txt"))).toBe(true);
   expect(readFileSync(at("deep/folder/.Nimbra"), "utf8")).toBe(at("deep/folder"));

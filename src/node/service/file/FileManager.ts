@@ -181,7 +181,7 @@ export class FileManager implements ServiceOf<"FileManager"> {
       try {
         const wanted = join(folder, basename(path));
         const copy = (await look(wanted)) ? await drive.findFreePath(wanted) : wanted;
-        await drive.copy(path, copy);
+        if ((await drive.copy(path, copy)) !== "done") continue;
         drive.whiteList.deleteWhiteList(copy); // it is the member's: from there it goes up
         fileEvents.emit("PLACES_DOUBTED", [copy]);
       } catch (error) {

@@ -70,10 +70,10 @@ export class SpaceFolders {
   private async putAside(localPath: string, copies: readonly KnownCopy[], tellOfUnsent: (folder: string) => void): Promise<void> {
     let kept = `${localPath}（已退出）`;
     for (let index = 1; await this.disk.exists(kept); index++) kept = `${localPath}（已退出）(${index})`;
+    let folder = localPath; // some systems rename no folder with an open file in it
     try {
-      await this.disk.rename(localPath, kept);
+      if ((await this.disk.rename(localPath, kept)) === "done") folder = kept;
     } finally {
-      const folder = (await this.disk.exists(kept)) ? kept : localPath; // some systems rename no folder with an open file in it
       if (!(await isEmptyFolder(folder, servedAmong(copies, folder)))) tellOfUnsent(folder);
     }
   }
@@ -113,9 +113,7 @@ export class SpaceFolders {
     if (folderName === room.indexedDriveRoomName) return from;
     const to = join(dirname(from), folderName);
     if (await this.disk.exists(from)) {
-      await this.disk.rename(from, to);
-      const isMoved = (await this.disk.existsCaseSensitive(to)) && !(await this.disk.existsCaseSensitive(from));
-      if (!isMoved) {
+      if ((await this.disk.rename(from, to)) !== "done") {
         this.log.warn(`space ${roomId} keeps its folder ${from}, which can't become ${to}`);
         return from;
       }

@@ -102,8 +102,7 @@ export class CompanyFolder {
     const to = pathOf(name);
     if (isRunning && name === corp.encodedCorpName) return to;
     if (from !== to && (await look(from))) {
-      await this.disk.rename(from, to);
-      if (await look(from)) {
+      if ((await this.disk.rename(from, to)) === "taken") {
         this.log.warn(`the company's folder ${from} can't become ${to}`);
         return pathOf(corp.encodedCorpName);
       }

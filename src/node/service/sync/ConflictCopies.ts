@@ -99,9 +99,9 @@ export class ConflictCopies {
       row.versionState = VersionState.Synced_OutOfDate;
       await files.fastUpdateStatIno(row);
       await files.updateVersionState(row);
-      await disk.rename(path, wanted);
+      const outcome = await disk.rename(path, wanted);
       disk.whiteList.deleteWhiteList(path, wanted);
-      return (await look(wanted)) ? wanted : "";
+      return outcome === "done" ? wanted : "";
     });
     if (conflictPath === "") this.log.warn("the member's version could not be put aside:", path);
     if (conflictPath) await this.resetFileItemAndDownloadItAgain(row);

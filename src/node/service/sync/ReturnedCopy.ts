@@ -99,11 +99,11 @@ export class ReturnedCopy {
 
   private async putBack(path: string, oldPath: string): Promise<void> {
     const { disk } = this.parts.local;
-    await disk.inTurn(async () => {
+    const outcome = await disk.inTurn(async () => {
       await disk.mkdir(dirname(oldPath));
-      await disk.rename(path, oldPath);
+      return disk.rename(path, oldPath);
     });
-    if (await look(path)) await this.putAside(path);
+    if (outcome === "taken") await this.putAside(path);
   }
 
   private async settleNew(path: string): Promise<void> {
@@ -151,8 +151,8 @@ export class ReturnedCopy {
       if (!(await look(path))) return;
       const wanted = join(this.aside, relative(this.company, path));
       await disk.mkdir(dirname(wanted));
-      await disk.rename(path, (await look(wanted)) ? await disk.findFreePath(wanted) : wanted);
-      if (await look(path)) throw new Error(`${path} can't be put aside`);
+      const outcome = await disk.rename(path, (await look(wanted)) ? await disk.findFreePath(wanted) : wanted);
+      if (outcome === "taken") throw new Error(`${path} can't be put aside`);
     });
   }
 }
