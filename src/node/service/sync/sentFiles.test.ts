@@ -191,6 +191,10 @@ test("a colleague's version of a member's new file comes when the upload's end c
   const { id } = await vi.waitUntil(findSent, patience);
   await vi.waitFor(() => expect(noting).toHaveBeenCalled(), patience);
   await control.putVersion(colleague, id, Buffer.from("theirs"));
+  const [upload] = await tables.files.getUploadsFrom(folder);
+  const tries = noting.mock.calls.length;
+  await member.MissionManager.start(upload!.local_id!);
+  await vi.waitFor(() => expect(noting.mock.calls.length).toBeGreaterThan(tries), patience);
   await hear(spaceId);
   noting.mockRestore();
   await settle(member);

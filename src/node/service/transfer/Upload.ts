@@ -65,6 +65,7 @@ export class Upload extends Transfer {
     place: Pick<Upload, "uploadDomain" | "uploadFileKey" | "uploadFileId">,
   ): void {
     this.change({ ...place, sha, md5, size, uploadSize: String(size), uploadSource: source });
+    this.change({ newFileInfo: undefined, conflictFileInfo: undefined }); // those of an earlier attempt
   }
 
   /** Storage has all of it. From here on it can't be stopped: the server may have it, whatever it answers. */
@@ -91,6 +92,7 @@ export class Upload extends Transfer {
   becomeVersionOf({ fileItemRemoteId, storeId, parentId, name, fileInfoEncryKey }: ServedFile): void {
     this.change({ fileItemRemoteId, storeId, parentId, name, fileInfoEncryKey });
     this.change({ isOverrideUpload: true, overideUploadStoreId: storeId, syncByteCount: 0 });
+    this.change({ newFileInfo: undefined, conflictFileInfo: undefined });
     this.forgetRegistration();
   }
 

@@ -77,7 +77,7 @@ export class UploadRequests {
 
   /** What has become of an upload whose report may have reached the server. */
   async find(mission: Upload, storeId: string): Promise<UploadOutcome | undefined> {
-    const { parentId, fileItemRemoteId, isOverrideUpload } = mission;
+    const { parentId, fileItemRemoteId, isOverrideUpload, newFileInfo } = mission;
     let listing = this.listings.get(parentId);
     if (!listing || listing.startedAt <= (this.reportedAt.get(mission) ?? mission.createdAt)) {
       listing = { startedAt: performance.now(), files: this.list(mission) };
@@ -87,7 +87,9 @@ export class UploadRequests {
       setTimeout(forget, longestKeptMs).unref();
     }
     const files = await listing.files;
-    const file = files.find(({ store_id }) => store_id === storeId);
+    const sent = files.find(({ store_id }) => store_id === storeId);
+    // A colleague may have saved a newer version before the end of the upload could be noted here.
+    const file = sent ?? (newFileInfo && files.find(({ file_id }) => file_id === newFileInfo.file_id));
     if (!file) return undefined;
     const isBesideOther = isOverrideUpload && file.file_id !== fileItemRemoteId;
     const conflict = isBesideOther ? files.find(({ file_id }) => file_id === fileItemRemoteId) : undefined;

@@ -138,8 +138,9 @@ export class Uploader extends Events<UploaderEvents> {
     const isEdited = outcome !== undefined && !outcome.conflict && (await this.hasChanged(mission));
     if (!isCurrent()) return;
     if (isEdited) {
-      const { file_id, store_id: storeId, father_id: parentId, name, encry_key } = outcome.file;
-      mission.becomeVersionOf({ fileItemRemoteId: file_id, storeId, parentId, name, fileInfoEncryKey: encry_key });
+      const { file_id: fileItemRemoteId, father_id: parentId, name, encry_key: fileInfoEncryKey } = outcome.file;
+      // Of the version that was sent: where a colleague has saved another one since, the server finds the conflict.
+      mission.becomeVersionOf({ fileItemRemoteId, storeId: fileId, parentId, name, fileInfoEncryKey });
       await this.parts.rows.saveServed(mission);
       return isCurrent() ? this.add(mission) : undefined;
     }
