@@ -26,7 +26,7 @@ export const waitingTimes = {
   retryMs: 60_000,
   /** Another start of the program may hold the drive folder. */
   claimRetryMs: 60_000,
-  /** After a member's first sign-in the company becomes known only when a window asks for it. */
+  /** A first sign-in may have failed to learn of its company: then a window asks for it. */
   companyRetryMs: 1_000,
   /** Is the drive folder still there, and what has happened where the system has no more watches? */
   watchCheckMs: 60_000,

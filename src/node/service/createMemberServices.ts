@@ -1,4 +1,7 @@
 import { Vorlix_AdminLogType } from "@/common/wire/account";
+import { Logger } from "@/common/logsink";
+import type { CorpManager } from "@/node/service/corp/CorpManager";
+import type { RoomManager } from "@/node/service/room/RoomManager";
 import type { ServiceHost } from "@/node/service/ServiceHost";
 import { createAccountServices } from "@/node/service/createAccountServices";
 import { createMemberFiles } from "@/node/service/createMemberFiles";
@@ -35,6 +38,11 @@ type Parts = Pick<Network, "events" | "sseManager" | "road"> &
     readonly getSkey: () => string;
     readonly p2pServer: P2PServer;
   };
+
+type Spaces = {
+  readonly CorpManager: Pick<CorpManager, "getCorpList">;
+  readonly RoomManager: Pick<RoomManager, "getRoomListExceptTrashRoom">;
+};
 
 export type MemberServices = ReturnType<typeof createMemberServices>;
 
@@ -83,7 +91,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
   void lifeCycler.onAppDidLogin(signIn, [
     () => missions.setupMissions().then(() => services.FileOperationManager.restore()), // after a failure the first who needs them tries again
     () => services.ReportAdminLogManager.reportAdminLog(Vorlix_AdminLogType.kAdminLogLogin),
-    () => driveManager.start(),
+    () => learnCompany(signIn, services).then(() => driveManager.start()),
     () => reports.followSignIn(signIn),
     () => repair.updateCorpNameInException(),
     () => repair.fixReqSequence(),
@@ -91,4 +99,18 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     () => services.PreviewManager.removeOldPages(),
   ]);
   return services;
+}
+
+/**
+ * After a first sign-in the store knows neither company nor spaces. The drive folder needs both, and windows may ask for them late. Never
+ * fails: then the sync drive waits for them.
+ */
+async function learnCompany({ tables, corpId }: SignIn, { CorpManager: corps, RoomManager: spaces }: Spaces): Promise<void> {
+  try {
+    if (await tables.corps.getCorpByCorpId(corpId)) return;
+    await corps.getCorpList(false);
+    await spaces.getRoomListExceptTrashRoom({}, false);
+  } catch (error) {
+    new Logger("createMemberServices").warn("company and spaces are left for a window to ask for", error);
+  }
 }

@@ -40,7 +40,7 @@ export class DriveServerRig {
 
   async stop(): Promise<void> {
     await this.server?.close();
-    rmSync(this.folder, { recursive: true });
+    rmSync(this.folder, { recursive: true, maxRetries: 10 }); // the last run may still be at work there
   }
 
   requestsSince = (after: number) => this.world.journal.find({ peer: "drive", after }).filter(({ name }) => !reports.has(name));

@@ -58,6 +58,7 @@ test("a member signs in with a code and sees the company and its spaces, every i
 
 test("the next start goes on with the session, without a new sign-in", async () => {
   await runs.signIn();
+  await vi.waitFor(async () => expect(await listSpaces(true)).not.toEqual([])); // no window has asked for them
   const before = rig.lastRequest();
   await runs.start();
   expect(await listSpaces()).not.toEqual([]);
