@@ -1,4 +1,5 @@
-import { Call, change, lasting } from "@/common/contract/call";
+import { Call, change, lasting, listing } from "@/common/contract/call";
+import type { FileRow } from "@/common/contract/fileRow";
 
 // Services of the face for online documents.
 
@@ -111,9 +112,10 @@ export const DocManager = {
   localLogin: new Call<() => Promise<{ readonly nimbra_skey: string }>>(lasting),
   /** `null` while nobody is signed in. */
   getBannerInfo: new Call<(query: { readonly language: string }) => Promise<DocBanner | null | undefined>>(),
-  getDocList: new Call<(query: object) => Promise<unknown>>(),
-  openDoc: new Call<(document: unknown) => Promise<unknown>>(),
-  createDoc: new Call<(first: unknown, second: unknown) => Promise<unknown>>(),
+  getDocList: new Call<(list: { readonly spaceId: string }) => Promise<unknown>>(listing),
+  /** Where the document of a share code opens. */
+  openDoc: new Call<(document: { readonly shareCode: string }) => Promise<unknown>>({ secret: [0] }),
+  createDoc: new Call<(kind: "word" | "excel", name: string) => Promise<FileRow>>(lasting),
   /** `func` 1: the settings of a document; 2: the document of a share code. Nothing after a failure. */
   docInfo: new Call<
     (query: { readonly func: number; readonly docId?: string; readonly shareCode?: string }) => Promise<DocInfo | undefined>
@@ -126,7 +128,12 @@ export const DocManager = {
       readonly setting?: string;
     }) => Promise<{ readonly share_url?: string; readonly share_code?: string } | undefined>
   >(change),
-  docDelete: new Call<(document: unknown) => Promise<unknown>>(),
+  /** By the key of its row. */
+  docDelete: new Call<(document: { readonly id: number }) => Promise<true>>(change),
+  /** Where it lies in the drive: the space, the folder, and the names on the way there. */
+  requestDocDetailInfo: new Call<
+    (fileId: string) => Promise<Readonly<Record<"corpid" | "relativePath" | "topId" | "id" | "parentId", string>>>
+  >(),
   /** Makes an online document of a local file. `id` names the import for the next two. False after a failure. */
   docImport: new Call<
     (file: {

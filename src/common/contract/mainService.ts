@@ -61,6 +61,8 @@ export type MainSessionCalls = {
   "mainService.updateUser": (user: PublicUser) => void | Promise<void>;
   "mainService.checkIsStandalongLogin": () => Promise<boolean>;
   "mainService.getPreviewConfig": () => PreviewConfig;
+  /** Documents keep what they need to open without a network. */
+  "mainService.getDocOfflineSwitch": () => boolean;
   "mainService.getAutoLogin": () => Promise<boolean>;
   /** Developers' fixed test server is in use, or no longer. */
   "mainService.openDocker": () => void | Promise<void>;

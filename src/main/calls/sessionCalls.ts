@@ -17,6 +17,7 @@ export const createSessionCalls = (shell: Shell): MainSessionCalls => {
       isVip: store.state.account.isVip,
       supportPreviewTypeMap: store.getters.supportDbclickPreviewTypeSuffix,
     }),
+    "mainService.getDocOfflineSwitch": () => shell.offlineState.docOfflineSwitchON,
     "mainService.getAutoLogin": () => settings.getAutoLogin(),
     "mainService.openDocker": () => store.commit("updateOpenDocker", true),
     "mainService.closeDocker": () => store.commit("updateOpenDocker", false),

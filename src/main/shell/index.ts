@@ -29,6 +29,7 @@ import { LaunchProcessWatcher } from "@/main/start/LaunchProcessWatcher";
 import { SessionProxy } from "@/main/account/SessionProxy";
 import { getUserAgent } from "@/main/account/getUserAgent";
 import { BaseController, type ServiceStart } from "@/main/service/BaseController";
+import { OfflineState } from "@/main/lib/OfflineState";
 import { createEventCenter } from "@/main/lib/shellEvents";
 import { NimbraWindowController } from "@/main/windows/NimbraWindowController";
 import { SharedStore } from "@/main/lib/SharedStore";
@@ -155,6 +156,7 @@ export function assembleShell({ desktop, transport, preference, ports, isHidden,
   const road = new HttpRoad(proxy);
   const menus = new MenuManager(desktop.menus, app, events, debug);
   const notices = new NoticeHandlers();
+  const offlineState = new OfflineState();
   return {
     desktop,
     transport,
@@ -176,6 +178,7 @@ export function assembleShell({ desktop, transport, preference, ports, isHidden,
     commonWindows,
     menus,
     notices,
+    offlineState,
     databases,
     hotScripts,
     launchWatcher,

@@ -7,8 +7,7 @@ import { createAccountServices } from "@/node/service/createAccountServices";
 import { createMemberFiles } from "@/node/service/createMemberFiles";
 import type { Stores } from "@/node/service/createStores";
 import { PathRepair } from "@/node/service/copies/PathRepair";
-import { LettrioLevelDB } from "@/node/service/document/LettrioLevelDB";
-import { DocManager } from "@/node/service/document/DocManager";
+import { createDocumentServices } from "@/node/service/document/createDocumentServices";
 import type { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { NotifyManager } from "@/node/service/notify/NotifyManager";
@@ -74,11 +73,11 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
   });
   const { MissionManager: missions } = files;
 
+  const accountServices = createAccountServices(signIn, host, { ...parts, disk, missions, driveManager, report: reports.report });
   const services = {
-    ...createAccountServices(signIn, host, { ...parts, disk, missions, driveManager, report: reports.report }),
+    ...accountServices,
     ...files,
-    LettrioLevelDB: new LettrioLevelDB(signIn, host.paths.userData),
-    DocManager: new DocManager(signIn, parts.getSkey),
+    ...createDocumentServices(signIn, host, { ...parts, getServer, files: { ...accountServices, ...files } }),
     NotifyManager: new NotifyManager(signIn),
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),
     PreviewManager: new PreviewManager(signIn, disk, getServer),

@@ -33,6 +33,7 @@ const sent: Record<string, Readonly<Record<string, new () => unknown>>> = {
     msglist: disk.Vorlix_MsgListReq,
     msgmgr: disk.Vorlix_MsgMgrReq,
     doctplmgr: disk.Vorlix_DocTplMgrReq,
+    tplmgr: disk.Vorlix_TplMgrReq,
     logout: disk.Vorlix_LogoutReq,
   },
   diskaddr: {
