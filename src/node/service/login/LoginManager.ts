@@ -76,6 +76,7 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
   }
 
   followHalyxLogin(code: SignInCode, isRetried = false): Promise<SignInResult> {
+    this.needs.keeper.noteCode();
     return this.needs.opener.withCode(this.needs.rest, code, isRetried);
   }
 
@@ -103,6 +104,7 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
     if (!session.vlSid || !session.vlSkey) return false;
     try {
       await this.needs.account.update(session);
+      this.needs.keeper.noteCode(session.vlUin);
       return true;
     } catch (error) {
       this.log.error("setCookie fail", error);

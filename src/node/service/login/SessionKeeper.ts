@@ -22,6 +22,8 @@ type Needs = {
 export class SessionKeeper {
   private readonly log = new Logger("node/service/LoginManager");
   private isLeaving = false;
+  /** The account that a phone has signed in: its session came past the host app, which may not even run. */
+  private ofCode = "";
 
   constructor(private readonly needs: Needs) {}
 
@@ -37,7 +39,7 @@ export class SessionKeeper {
     const ofMember = bindRequests(client, signal); // who signs out meanwhile stays signed out
     try {
       if (await invokeShell("mainService.hasInstanceLoginWindow", [], true)) return false;
-      if (await standAlone.checkIsStandalongLogin()) {
+      if (this.ofCode === user.vlUin || (await standAlone.checkIsStandalongLogin())) {
         if (hasTokenFailed) events.emit("TOKEN_REFUSED");
         if (hasTokenFailed || !user.vlUinPwd) return false;
         return isOpen(await opener.withToken(ofMember, user, false));
@@ -51,6 +53,11 @@ export class SessionKeeper {
       if (error instanceof OtherMemberError && !signal.aborted) await this.leave("loginOutBecauseOfConflictWithHalyx");
       return false;
     }
+  }
+
+  /** Who has signed in by a code, or "" after a sign-in by the host app. */
+  noteCode(vlUin = ""): void {
+    this.ofCode = vlUin;
   }
 
   /** Here and at the server. */

@@ -92,6 +92,15 @@ test("a scan that has brought no session signs nobody in, not even who was here 
   expect(runs.hosted.getSkey()).toBe("");
 });
 
+test("who has signed in by a code beside a silent host app stays signed in", async () => {
+  await runs.start();
+  shell.answers["mainService.halyx_getVid"] = () => Promise.reject(new Error("silent"));
+  await signInOnOwnPage();
+  const spaces = await listSpaces();
+  rig.world.sessions.end(member);
+  expect(await listSpaces()).toEqual(spaces);
+});
+
 test("a token that the server refuses is not tried for ever", async () => {
   shell.isStandalone = true;
   await runs.start();
