@@ -30,7 +30,7 @@ export function useFileSearch(request: () => SearchRequest, isFromPreview = fals
   const isComplete = shallowRef(true);
   /** Answers to an earlier search, or to one that was left, count for nothing. */
   let newest = 0;
-  let isReadingOn = false;
+  let readingOn: Promise<void> | undefined;
   const rows = useGatheredRows(readAgain);
 
   function ask(offset: number, pageSize: number): Promise<FoundFiles | undefined> {
@@ -101,11 +101,11 @@ export function useFileSearch(request: () => SearchRequest, isFromPreview = fals
       searchGlobal.value = isGlobal;
       await searchInDisk();
     },
-    async readNextPage(): Promise<void> {
-      if (isReadingOn || !hasMore.value) return;
-      isReadingOn = true;
-      await read(newest, rows.children.value.length, searchPageSize);
-      isReadingOn = false;
+    /** Whoever asks while one is on its way gets that. */
+    readNextPage: async (): Promise<void> => {
+      if (!hasMore.value) return;
+      readingOn ??= read(newest, rows.children.value.length, searchPageSize).finally(() => (readingOn = undefined));
+      await readingOn;
     },
     async readAll(): Promise<void> {
       const turn = newest;

@@ -40,9 +40,11 @@ async function openPreview(
         return { share_auth: {}, role_info: { role: { auth: 2 }, allow_operations: everything } };
       if (method === "FileAuthManager.getFileRoleInfo")
         return (args[0] as string[]).map((file_id) => ({ file_id, role_info_simple_json: { allow_operations: everything } }));
+      if (method.endsWith("listFileRemoteIdByParentIdAndCondition")) return rows.value.map(({ file_id }) => file_id);
       if (method.endsWith("AndFilterType")) {
         asked.push([...args]);
-        return { fileList: rows.value };
+        const [, , offset, size] = args as [string, string, number, number];
+        return { fileList: rows.value.slice(offset, offset + size) };
       }
       return method.endsWith("getRecentFiles") ? rows.value : undefined;
     },
@@ -67,7 +69,7 @@ async function openPreview(
 
 test("the keys go from picture to picture and end at the last one; a file that goes leaves its place to the one before it", async () => {
   const { title, press, change, asked, listed } = await openPreview(["a1.png", "b2.txt", "c3.png", "d4.png"], "a1.png");
-  expect(asked[0]).toEqual(["s", "s_d1", null, null, 3, false]);
+  expect(asked[0]).toEqual(["s", "s_d1", 0, 200, 3, false]);
   const seen = [];
   for (const key of ["ArrowRight", "ArrowDown", "ArrowRight", "ArrowLeft"]) {
     await press(key);
@@ -80,6 +82,17 @@ test("the keys go from picture to picture and end at the last one; a file that g
   expect(title()).toBe("d4.png");
   await change([]);
   expect([title(), listed()]).toEqual([undefined, []]);
+});
+
+test("the list is read as far as it takes: down to the file on view, and on to the next picture", async () => {
+  const texts = Array.from({ length: 900 }, (_, at) => `${at + 10}.txt`);
+  const names = ["a1.png", ...texts.slice(0, 300), "b2.png", ...texts.slice(300), "c3.png"];
+  const { asked, press, title } = await openPreview(names, "b2.png");
+  const pages = (): unknown[] => asked.map(([, , offset, size]) => [offset, size]);
+  expect(pages()).toEqual([[0, 400]]);
+  await press("ArrowRight");
+  await expect.poll(title).toBe("c3.png");
+  expect(pages()).toEqual([[0, 400], [400, 200], [600, 200], [800, 200]]); // prettier-ignore
 });
 
 test("a program starts for the file that the window was opened for, and for none that somebody steps past", async () => {
