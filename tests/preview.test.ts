@@ -35,6 +35,8 @@ test("who may only look goes through pictures under their watermark, also while 
   await expect.poll(isWhole).toBe(true);
   await preview.getByRole("option", { name: "c.png" }).waitFor();
 
+  await control.renameFile(by, ids.get("c.png") ?? "", "d.png");
+  await title.getByText("d.png").waitFor();
   await control.removeFile(by, ids.get("c.png") ?? "");
   await title.getByText("b49.step").waitFor();
   await preview.getByText("该文件暂不支持预览").waitFor();
