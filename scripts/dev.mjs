@@ -3,7 +3,13 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { build } from "vite";
 
-const configurations = ["vite.node.config.ts", "vite.bridge.config.ts", "vite.documents.config.ts", "vite.config.ts"];
+const configurations = [
+  "vite.node.config.ts",
+  "vite.bridge.config.ts",
+  "vite.documents.config.ts",
+  "vite.config.ts",
+  "vite.documentStart.config.ts",
+];
 const settleMs = 150; // one change may rebuild several parts
 
 /** The parts that are not whole at the moment. */

@@ -1,0 +1,127 @@
+import { onScopeDispose, shallowRef } from "vue";
+import type { ShownDocument } from "@/common/contract/documentWindows";
+import { documentsPath, readDocumentAddress } from "@/common/wire/documents";
+import { answerDocument } from "@/renderer/pages/document/documentCalls";
+import type { DocumentCall, HostMessage } from "@/renderer/pages/document/start/messages";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+import { useWebView } from "@/renderer/platform/useWebView";
+
+const logger = new Logger("renderer/document");
+/** Within that time a document is brought back once by itself. */
+const calmMs = 60_000;
+/** A page that shows and never says so. */
+const longestLoadingMs = 30_000;
+
+type State = "loading" | "shown" | "offline" | "failed";
+
+/** The document in the frame of that name: from the page's wish to the calls that it answers. */
+export function useDocument(frameName: string) {
+  const { EventsCenter, Logic, getGlobal, invoke } = usePlatform();
+  const { view, on, show } = useWebView(frameName);
+  const state = shallowRef<State>("loading");
+  const shown = shallowRef<ShownDocument>();
+  const startScript = fetch("/document.js").then((answer) => answer.text());
+  let address = "";
+  let broughtBackAtMs = -Infinity;
+  let patience: ReturnType<typeof setTimeout> | undefined;
+
+  /** The drive server alone has documents, and only below that path. */
+  const serviceOf = ({ url }: ShownDocument): string => `${new URL(url).origin}${documentsPath}/`;
+  const isAtService = (url: string): boolean => shown.value !== undefined && url.startsWith(serviceOf(shown.value));
+
+  async function open(document = shown.value): Promise<void> {
+    if (!document) return;
+    shown.value = document;
+    state.value = "loading";
+    clearTimeout(patience);
+    patience = setTimeout(hideLoading, longestLoadingMs);
+    const { url, userAgent } = document;
+    await show(url, { userAgent, startScript: { source: await startScript, below: serviceOf(document) }, mayPrint: true });
+  }
+
+  function hideLoading(): void {
+    clearTimeout(patience);
+    if (state.value === "loading") state.value = "shown";
+  }
+
+  /** Once by itself; what fails again so soon is the member's decision. */
+  function bringBack(): void {
+    const atMs = performance.now();
+    if (atMs - broughtBackAtMs < calmMs) state.value = "failed";
+    else void open();
+    broughtBackAtMs = atMs;
+  }
+
+  /** A script alone opens nothing. */
+  function openElsewhere(url: string): void {
+    const { origin } = new URL(shown.value?.url ?? "about:blank");
+    const wanted = URL.canParse(url) && new URL(url).origin === origin ? readDocumentAddress(url) : undefined;
+    const opening =
+      wanted && "id" in wanted
+        ? getGlobal("mainProcessModule").LettrioSchemaProtocolController.openlettrio({ id: wanted.id, url })
+        : /^https?:/i.test(url) && Logic.openSchemaUrl(url);
+    Promise.resolve(opening).catch((error: unknown) => logger.error("an address did not open", error));
+  }
+
+  on("navigated", (url) => {
+    address = url;
+    if (isAtService(url)) return;
+    // Nobody else's page stands in a document's window.
+    if (navigator.userActivation.isActive) openElsewhere(url);
+    bringBack();
+  });
+  on("newWindow", openElsewhere);
+  on("crashed", bringBack);
+  on("failLoad", () => {
+    clearTimeout(patience);
+    state.value = "offline";
+  });
+
+  on("hostMessage", (text, origin) => {
+    const document = shown.value;
+    if (!document || origin !== new URL(document.url).origin || !isAtService(address)) return;
+    const call = readCall(text);
+    if (!call) return;
+    const { id, method, args } = call;
+    answerDocument({ getGlobal, invoke, shown: () => document, hideLoading }, method, args).then(
+      (value) => tell({ lettrio: true, id, value }),
+      (error: unknown) => tell({ lettrio: true, id, error: String((error as Error | undefined)?.message ?? error) }),
+    );
+  });
+
+  function tell(message: HostMessage): void {
+    view.send(message).catch((error: unknown) => logger.warn("the document does not hear:", error));
+  }
+
+  const onReady = (_event: object, document: ShownDocument): void =>
+    void open(document).catch((error: unknown) => logger.error("the document did not load", error));
+  const onUrl = (_event: object, value: { readonly url: string; readonly startTime: number }): void =>
+    tell({ lettrio: true, event: "url_change", value });
+  const onNetwork = (_event: object, value: boolean): void => tell({ lettrio: true, event: "network_change", value });
+  onScopeDispose(() => {
+    clearTimeout(patience);
+    listen("off");
+  });
+  function listen(mode: "on" | "off"): void {
+    EventsCenter.documentReady(mode, onReady);
+    EventsCenter.documentUrlChange(mode, onUrl);
+    EventsCenter.documentNetworkChange(mode, onNetwork);
+  }
+
+  return {
+    state,
+    shown,
+    open,
+    /** The frame has to stand. */
+    listen: (): void => listen("on"),
+  };
+}
+
+function readCall(text: string): DocumentCall | undefined {
+  try {
+    const { id, method, args } = JSON.parse(text) as Partial<DocumentCall>;
+    if (typeof id === "number" && typeof method === "string" && Array.isArray(args)) return { id, method, args };
+  } catch {} // not ours
+  return undefined;
+}
