@@ -1,4 +1,4 @@
-import { onMounted, onScopeDispose, toValue, type MaybeRefOrGetter } from "vue";
+import { onActivated, onDeactivated, onMounted, onScopeDispose, toValue, type MaybeRefOrGetter } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { OSUtils } from "@/common/OSUtils";
 import { useBus } from "@/renderer/bus/bus";
@@ -161,7 +161,9 @@ export function useFileListKeys<Folder extends { readonly id: string }>(
   };
 
   const fileKeyBoard = new KeyBinder();
-  onMounted(() => {
+  const release = (): void => fileKeyBoard.reset();
+  function bindKeys(): void {
+    release();
     for (const [combination, act] of Object.entries(keys))
       if (act)
         fileKeyBoard.bind(combination, (event) => {
@@ -169,8 +171,11 @@ export function useFileListKeys<Folder extends { readonly id: string }>(
           event.preventDefault(); // not before: a focused button needs its space key
           if (!event.repeat || walkingKeys.test(combination)) void act(event, combination);
         });
-  });
-  onScopeDispose(() => fileKeyBoard.reset());
+  }
+  onMounted(bindKeys);
+  onActivated(bindKeys);
+  onDeactivated(release); // another page of the window has them
+  onScopeDispose(release);
 
   return { handleQuickLook, handleNewFolder };
 }

@@ -13,7 +13,7 @@ import { useSelection } from "@/renderer/files/selection/useSelection";
 import { useSelectionKeys } from "@/renderer/files/selection/useSelectionKeys";
 import { useConflictAlerts } from "@/renderer/files/transfers/useConflictAlerts";
 import { useTransferRows } from "@/renderer/files/transfers/useTransferRows";
-import { useFileListKeys } from "@/renderer/files/useFileListKeys";
+import { useFileListKeys, type FileListOnView } from "@/renderer/files/useFileListKeys";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
@@ -30,13 +30,22 @@ type FilesOnView = {
   readonly isTop: () => boolean;
   readonly back: () => void;
   readonly toggleSearchArea?: () => unknown;
-} & Pick<FilesCommands, "deleteRecentRecord">;
+} & Pick<FileListOnView<never>, "focusAreaName"> &
+  Pick<FilesCommands, "deleteRecentRecord">;
 
 /**
  * All that members do with the files of a page by mouse and keyboard. The page shows them in a `FileArea` with the ref "area", and
  * their menu with the ref "contextMenu".
  */
-export function useFilesOnView({ files, view: given, folder, surroundings, deleteRecentRecord, ...host }: FilesOnView) {
+export function useFilesOnView({
+  files,
+  view: given,
+  folder,
+  surroundings,
+  deleteRecentRecord,
+  focusAreaName,
+  ...host
+}: FilesOnView) {
   const { Logic } = usePlatform();
   const store = useStore();
   const logger = new Logger("renderer/components/file");
@@ -67,7 +76,7 @@ export function useFilesOnView({ files, view: given, folder, surroundings, delet
     onDeleted: () => moves.standOnSuccessor(),
   });
   useTransferRows(files);
-  useConflictAlerts(view);
+  if (focusAreaName !== "lettrio") useConflictAlerts(view); // each window hears of them, and one tells
   const { readAgain = async () => {} } = files;
   const rename = useRename({ view, selection, actions, list, changeRows, readAgain });
 
@@ -153,7 +162,7 @@ export function useFilesOnView({ files, view: given, folder, surroundings, delet
       isContextMenuShowed: menu.isShown,
       showContextMenu: showMenuByKey,
     },
-    { directory: files.directory, currentFileListViewType: host.viewType, list: () => list()?.element },
+    { directory: files.directory, currentFileListViewType: host.viewType, list: () => list()?.element, focusAreaName },
   );
 
   const bus = useBus();

@@ -14,6 +14,7 @@ export type ServiceSettings = {
   /** Files of these kinds, or with these names, are not opened but shown in their folder. */
   readonly suffixNameList?: readonly string[];
   readonly canUseWhiteBoard?: boolean;
+  readonly importDocButtonVisible?: boolean;
   readonly contact_service?: unknown;
   readonly contact_service_menu?: number;
   readonly first_time_create_room?: unknown;

@@ -87,4 +87,9 @@ export const documents: Record<keyof typeof sameKeys, string> = {
   搜索文档和表格: "Search documents and sheets",
   "直接开始创建，或插入 样式模版 快速开始": "Start writing, or insert a style template for a quick start",
   Lettrio独立应用: "Lettrio stand-alone application",
+  全部: "All",
+  仅文档: "Documents only",
+  仅表格: "Sheets only",
+  置顶文件类型不符: "This item can't be pinned",
+  "当前已打开非本账号的Lettrio，请关闭后再打开": "Lettrio is open with another account. Close it and try again.",
 };

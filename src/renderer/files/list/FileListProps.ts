@@ -47,7 +47,19 @@ export type FileListEvents = {
   menu: [event: MouseEvent, file: UIFileItem];
 };
 
-/** Lengths in pixels, from the upper left corner of all rows. */
+/** What a page has above the rows takes the place of the usual titles. */
+export type FileListSlots = {
+  rename?: (row: { readonly file: UIFileItem }) => unknown;
+  /** Scrolls away. */
+  extra?: () => unknown;
+  /** Stay, one below the other. */
+  fileTop?: () => unknown;
+  header?: () => unknown;
+  /** In the place of rows, while there are none. */
+  blank?: () => unknown;
+};
+
+/** Lengths in pixels, from the upper left corner of all that scrolls. */
 export type RowPlace = { readonly x: number; readonly y: number; readonly width: number; readonly height: number };
 
 /** What a list offers to its page. */

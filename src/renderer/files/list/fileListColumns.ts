@@ -12,11 +12,11 @@ export type FileListColumn = {
 
 const columns: readonly FileListColumn[] = [
   { key: "status", title: "状态", place: "status" },
+  { key: "owner", title: "创建者", sortKey: "CreaterName", place: "by" },
   { key: "modifyTime", title: "最近更新", sortKey: "ModifyTime", place: "time" },
   { key: "expireTime", title: "过期时间", sortKey: "ModifyTime", place: "time" },
   { key: "openTime", title: "最近浏览", sortKey: "open_time", place: "time" },
   { key: "deleteTime", title: "删除时间", sortKey: "ModifyTime", place: "time" },
-  { key: "owner", title: "创建者", sortKey: "CreaterName", place: "by" },
   { key: "updator", title: "更新者", sortKey: "CreaterName", place: "by" },
   { key: "deleter", title: "删除者", sortKey: "CreaterName", place: "by" },
   { key: "space", title: "空间", sortKey: "space", place: "space" },

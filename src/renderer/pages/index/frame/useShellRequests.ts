@@ -1,4 +1,3 @@
-import { onScopeDispose } from "vue";
 import { useRouter } from "vue-router";
 import { useBus } from "@/renderer/bus/bus";
 import type { BoxOptions } from "@/renderer/components/overlay/messages";
@@ -7,9 +6,7 @@ import { useFileJump } from "@/renderer/pages/index/frame/useFileJump";
 import { useSchemaAdpter } from "@/renderer/links/useSchemaAdpter";
 import { navItemId } from "@/renderer/items/DriveConstants";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
-import { useStore } from "@/renderer/platform/useStore";
-
-const noNetworkPauseMs = 10_000;
+import { useNetworkNote } from "@/renderer/platform/useNetworkNote";
 
 type Host = {
   readonly redirect: (id: string) => unknown;
@@ -18,12 +15,11 @@ type Host = {
 
 /** What the shell, other windows and Halyx ask of the main window, or want the member to know. */
 export function useShellRequests({ redirect, fetchSpaceListByLocal }: Host): void {
-  const { EventsCenter, Logic, Sse } = usePlatform();
-  const { status } = useStore().state;
+  const { EventsCenter, Logic } = usePlatform();
   const router = useRouter();
   const bus = useBus();
   const { renderUrlSchemaAdpter } = useSchemaAdpter();
-  const { alert, toast } = useMessages();
+  const { alert } = useMessages();
   const { jumpToFilePos, jumpToSpaceFromFileAuthDialog } = useFileJump(fetchSpaceListByLocal);
 
   /** What is on view already is not said again. */
@@ -70,13 +66,5 @@ export function useShellRequests({ redirect, fetchSpaceListByLocal }: Host): voi
         confirmButtonText: "确认",
       }),
   );
-  /** It comes with every request, and may come late: then the network is back. */
-  let nextToastAt = 0;
-  onScopeDispose(
-    Sse.on("request_with_no_network", () => {
-      if (status.onLine || performance.now() < nextToastAt) return;
-      nextToastAt = performance.now() + noNetworkPauseMs;
-      toast({ type: "error", message: "当前网络不可用，请检查网络" });
-    }),
-  );
+  useNetworkNote();
 }

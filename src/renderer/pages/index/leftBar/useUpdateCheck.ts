@@ -1,6 +1,5 @@
 import { onScopeDispose, reactive, watch } from "vue";
 import { pageChannels } from "@/common/constants/pageChannels";
-import { OSUtils } from "@/common/OSUtils";
 import { halyxDownload } from "@/common/packageFacts";
 import { useBus } from "@/renderer/bus/bus";
 import { useMessages } from "@/renderer/components/overlay/overlays";
@@ -8,15 +7,11 @@ import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 import { offeredVersion } from "@/renderer/update/offeredVersion";
+import { systemType } from "@/renderer/update/systemType";
 
 const hourMs = 3_600_000;
 /** Hours after the start, and again after each day. */
 const checkedHours = [1, 2, 4, 8, 12];
-
-const systemType = (): string => {
-  if (OSUtils.isMacOs()) return "8";
-  return OSUtils.isWindowsXP() ? "9" : "7";
-};
 
 /** Looks for new versions of the program, and for a Halyx that has grown too old for it. */
 export function useUpdateCheck() {
