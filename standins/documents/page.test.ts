@@ -80,7 +80,7 @@ test("what is typed while the service is away stays on the machine, and goes up 
   const text = (): Promise<string> => control.documentText(docId);
 
   const first = await openDocument(docId, "word", store);
-  const sheet = first.locator("#content-container");
+  const sheet = first.locator("#content-container[contenteditable=plaintext-only]");
   await sheet.click();
   await first.keyboard.type("one");
   await first.keyboard.press("Enter");
