@@ -18,7 +18,7 @@ export default defineConfig({
     emptyOutDir: true,
     modulePreload: { polyfill: false },
     rolldownOptions: {
-      input: [page("document")],
+      input: ["document", "form", "hostile"].map(page),
       output: {
         hashCharacters: "hex",
         entryFileNames: "static/[name].[hash].js",

@@ -14,6 +14,7 @@
 import type { CompanySettings, PopUp } from "./company/company";
 import type { samplePopUps } from "./company/samplePopUps";
 import type { ImportedFile } from "./documents/DocumentImports";
+import type { FormAnswer } from "./documents/DocumentTexts";
 import type { PreviewHabit } from "./drive/previews";
 import type { Fault } from "./faults";
 import type { HalyxSettings } from "./halyx/settings";
@@ -102,6 +103,7 @@ export interface Control {
   documentText(docId: string): Promise<string>;
   /** A colleague's change to it: what others have not saved yet stays. */
   editDocument(by: string, docId: string, text: string): Promise<void>;
+  formAnswers(formId: string): Promise<FormAnswer[]>;
   /** Whoever opens it gets a page that tries to reach what is none of its business. */
   makeHostile(docId: string): Promise<void>;
   /** The local file that the document was made of. */
@@ -182,6 +184,7 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   shareFile: true,
   documentText: true,
   editDocument: true,
+  formAnswers: true,
   makeHostile: true,
   importedFile: true,
   addTemplate: true,

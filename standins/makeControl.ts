@@ -11,7 +11,7 @@ import { Random } from "./company/random";
 import { samplePopUps } from "./company/samplePopUps";
 import { treeOf, type Entry } from "./company/space";
 import type { Control, FileContent } from "./control";
-import { editDocument } from "./documents/documentPages";
+import { editDocument } from "./documents/documentRequests";
 import { noteNewDevice } from "./drive/newDevices";
 import type { Halyx } from "./halyx/halyx";
 import type { QrCodeServer } from "./qrCode/QrCodeServer";
@@ -117,6 +117,7 @@ export function makeControl(world: World, halyx: Halyx, qrCodes: QrCodeServer, u
     shareFile: async (by, fileId, vid, right) => access.share(memberOf(by), fileId, BigInt(vid), right),
     documentText: async (docId) => company.texts.read(docId).text,
     editDocument: async (by, docId, text) => editDocument(world, memberOf(by), docId, () => company.texts.write(docId, text)),
+    formAnswers: async (formId) => [...company.texts.answersTo(formId)],
     makeHostile: async (docId) => void world.hostileDocuments.add(docId),
     importedFile: async (docId) => world.documentImports.fileOf(docId),
     addTemplate: async (by, docId, name) => world.templates.keep(world, memberOf(by), name, docId),

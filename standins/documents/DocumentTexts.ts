@@ -2,11 +2,24 @@ import { applySplice, spliceAfter, spliceBetween, type Splice } from "./splices"
 
 export type DocumentText = { readonly text: string; readonly revision: number };
 
+export type FormAnswer = { readonly vid: string; readonly answers: readonly string[] };
+
 type Kept = { text: string; readonly changes: Array<Splice & { readonly id: string }> };
 
 /** What online documents hold. The rows of a sheet are lines, its cells stand between tabs. */
 export class DocumentTexts {
   private readonly kept = new Map<string, Kept>();
+
+  /** What members have filled in. */
+  private readonly answers = new Map<string, FormAnswer[]>();
+
+  answersTo(formId: string): readonly FormAnswer[] {
+    return this.answers.get(formId) ?? [];
+  }
+
+  answer(formId: string, answer: FormAnswer): void {
+    this.answers.set(formId, [...this.answersTo(formId), answer]);
+  }
 
   read(docId: string): DocumentText {
     const { text, changes } = this.find(docId);

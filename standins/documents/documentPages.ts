@@ -1,120 +1,70 @@
 import { readFile } from "node:fs/promises";
 import { entryFile } from "@/common/entryFile";
 import { completePageMark, documentsPath, readDocumentAddress } from "@/common/wire/documents";
-import { NotifyType } from "@/common/wire/notices";
-import { DriveResult } from "@/common/wire/results";
 import { outOfSession } from "@/common/wire/session";
-import { SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
-import { isList, Refusal, type Member } from "../company/company";
-import { tell } from "../company/news";
-import type { Entry } from "../company/space";
-import type { Page } from "../drive/pages";
+import { Refusal } from "../company/company";
+import { escapeMarkup, type Page } from "../drive/pages";
 import type { Cookies } from "../drive/readCookies";
+import { documentUrlOf } from "../drive/records";
+import { colours } from "../drive/thumbnails";
 import { worldOf, type World } from "../world";
+import { findRequest } from "./documentRequests";
 import { findDocument } from "./findDocument";
-import type { Splice } from "./splices";
 
 export type DocumentRequest = {
   readonly method: string;
   readonly address: URL;
   readonly cookies: Cookies;
-  /** JSON of a POST. */
   readonly sent: string;
 };
 
-type Asked = { readonly world: World; readonly member: Member; readonly entry: Entry; readonly right: number };
-type Answer = (asked: Asked, sent: string, query: URLSearchParams) => object;
-
-const mayEdit = (right: number): boolean => right === AuthType.kEdit || right === AuthType.kManage;
-
-/** What the pages of documents ask, below `/scrivo/`. Each names its document by `docid`. */
-const answers: Readonly<Record<string, Answer>> = {
-  getcontent: ({ world, member, entry, right }, _sent, query) => {
-    const { docId, name, creator } = entry.facts;
-    if (!query.has("isPreload")) world.files.list(member, SpaceType.spaceDocOpen, entry);
-    const { text, revision } = world.company.texts.read(docId);
-    const attributed = { bytes_text: text, bytes_name: name, bytes_subid: "", bytes_attribs: "", bytes_apool: "" };
-    const content = {
-      msg_atext: [attributed],
-      uint32_baseRev: revision,
-      uint32_sheetPosLen: 0,
-      bytes_meta: JSON.stringify({ dataRoot: { tabheader: [{ name: "工作表1" }] } }),
-    };
-    return { sdk_rsp: content, may_edit: mayEdit(right), author_vid: String(creator) };
-  },
-
-  getinfo: ({ world, entry, right }) => ({
-    doc_id: entry.facts.docId,
-    name: entry.facts.name,
-    author_vid: String(entry.facts.creator),
-    author_name: world.company.nameOf(entry.facts.creator),
-    may_edit: mayEdit(right),
-  }),
-
-  save: ({ world, member, entry: { facts }, right }, sent) => {
-    if (!mayEdit(right)) throw new Refusal(DriveResult.notAllowed, "the member may only read");
-    const { revision, id, splice } = JSON.parse(sent) as {
-      readonly revision: number;
-      readonly id: string;
-      readonly splice: Splice;
-    };
-    return editDocument(world, member, facts.docId, () => world.company.texts.change(facts.docId, revision, id, splice));
-  },
-
-  savetemplate: ({ world, member, entry }) => {
-    const { docId, name } = entry.facts;
-    return { tpl_id: world.templates.keep(world, member, name, docId) };
-  },
-};
-
-/** The others who have it in their lists hear of it. */
-export function editDocument<T>({ company }: World, by: Member, docId: string, change: () => T): T {
-  const changed = change();
-  const others = new Set<bigint>();
-  for (const holder of company.holdersOf(docId)) {
-    Object.assign(holder.facts, { editor: by.vid, changedAtS: Math.floor(Date.now() / 1000) });
-    holder.space.touch(holder);
-    if (isList(holder.space) && holder.space.creator !== by.vid) others.add(holder.space.creator);
-  }
-  const reaches = ({ vid }: Member): boolean => others.has(vid);
-  tell(company, { notifyType: NotifyType.documents, type: 0, by: by.vid, reaches, more: { doc_id: docId } });
-  return changed;
-}
-
-const scrivoPath = `${documentsPath}/scrivo/`;
 const json = (ret: number, msg: string, body: object = {}): Page => ({
   contentType: "application/json; charset=utf-8",
   content: JSON.stringify({ head: { ret, msg }, body }),
 });
 
 /** Everything at the documents service that is no call of the client itself; nothing at any other address. */
-export async function answerDocumentPage(
-  world: World,
-  { method, address, cookies, sent }: DocumentRequest,
-): Promise<Page | undefined> {
-  const { pathname, searchParams, href } = address;
-  const name = pathname.startsWith(scrivoPath) ? pathname.slice(scrivoPath.length) : "";
-  const answer = Object.hasOwn(answers, name) ? answers[name] : undefined;
-  if (answer) {
-    const member = world.documentSessions.find(cookies);
-    const home = member && worldOf(world, member.vid);
-    if (!home) return json(outOfSession, "not signed in to the documents service");
-    try {
-      const asked = { world: home, member, ...findDocument(home.company, member, searchParams.get("docid") ?? "") };
-      return json(0, "", answer(asked, sent, searchParams));
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
-      return json(error.ret, error.message);
-    }
+export async function answerDocumentPage(world: World, request: DocumentRequest): Promise<Page | undefined> {
+  const { pathname, searchParams: query } = request.address;
+  if (!pathname.toLowerCase().startsWith(`${documentsPath}/`)) return undefined;
+  const name = pathname.slice(documentsPath.length + 1);
+  const answer = name === "scrivo/getres" ? undefined : findRequest(name);
+  if (!answer && name !== "scrivo/getres") return request.method === "GET" ? findPage(world, name, request.address) : undefined;
+
+  const member = world.documentSessions.find(request.cookies);
+  const home = member && worldOf(world, member.vid);
+  if (!home) return json(outOfSession, "not signed in to the documents service");
+  try {
+    if (answer) return json(0, "", answer({ world: home, member, query, sent: request.sent }));
+    const file = query.get("file") ?? "";
+    findDocument(home.company, member, file.replace(/\.svg$/, ""));
+    return drawPicture(file.length, "文");
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return json(error.ret, error.message);
   }
-  if (method !== "GET") return undefined;
-  if (pathname.startsWith(staticPath)) return readStatic(pathname.slice(staticPath.length));
-  const shown = readDocumentAddress(href);
-  return shown?.page === "document" || shown?.page === "frame" ? readPage("document") : undefined;
+}
+
+async function findPage(world: World, name: string, address: URL): Promise<Page | undefined> {
+  if (name.startsWith("static/")) return readStatic(name.slice("static/".length));
+  if (name === "banner") return drawBanner(address.searchParams);
+  const shown = readDocumentAddress(address.href);
+  switch (shown?.page) {
+    case "document":
+      return readPage(world.hostileDocuments.has(shown.id) ? "hostile" : "document");
+    case "frame":
+      return readPage("document");
+    case "form":
+    case "newForm":
+      return readPage("form");
+    case "shareLink":
+      return leadOn(world, shown.code);
+    default:
+      return undefined;
+  }
 }
 
 const built = new URL("../documents/", entryFile("_"));
-const staticPath = `${documentsPath}/static/`;
 const types: Readonly<Record<string, string>> = { js: "text/javascript", css: "text/css" };
 
 async function readStatic(name: string): Promise<Page | undefined> {
@@ -125,11 +75,50 @@ async function readStatic(name: string): Promise<Page | undefined> {
 }
 
 /** The same text for all documents. Like other services' pages it allows itself little, and nobody to show it in a frame. */
-const readPage = async (name: string): Promise<Page> => ({
+const readPage = async (name: "document" | "form" | "hostile"): Promise<Page> => ({
   contentType: "text/html; charset=utf-8",
   content: (await readFile(new URL(`${name}.html`, built), "utf8")) + completePageMark,
   headers: {
     "x-frame-options": "SAMEORIGIN",
-    "content-security-policy": "default-src 'self'; style-src 'self'; connect-src 'self'",
+    ...(name !== "hostile" && { "content-security-policy": "default-src 'self'; style-src 'self'; connect-src 'self'" }),
   },
 });
+
+function leadOn({ worlds }: World, code: string): Page {
+  const [url, name = "文档已被删除"] =
+    worlds.flatMap((world): Array<readonly [string, string]> => {
+      const entry = world.company.entryOfCode(code);
+      return entry && !entry.deletion ? [[documentUrlOf(world, entry), entry.facts.name]] : [];
+    })[0] ?? [];
+  const title = escapeMarkup(name);
+  const target = url && `<meta http-equiv="refresh" content="0;url=${escapeMarkup(url)}">`;
+  return {
+    contentType: "text/html; charset=utf-8",
+    content: `<!doctype html><meta charset="utf-8">${target ?? ""}<title>${title}</title><h1>${title}</h1>`,
+  };
+}
+
+const drawPicture = (place: number, text: string): Page => ({
+  contentType: "image/svg+xml",
+  content:
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 32 32"><rect width="32" height="32" rx="6" fill="${colours[place % colours.length]}"/>` +
+    `<text x="16" y="22" font-size="16" fill="#fff" text-anchor="middle">${text}</text></svg>`,
+  headers: { "cache-control": "max-age=86400" },
+});
+
+const bannerTexts: Readonly<Record<string, string>> = {
+  en: "Collect answers with forms",
+  zh_HK: "用收集表收集信息",
+  zh: "用收集表收集信息",
+};
+
+function drawBanner(query: URLSearchParams): Page {
+  if (query.get("side") !== "left") return drawPicture(1, "表");
+  const text = bannerTexts[query.get("language") ?? ""] ?? "";
+  return {
+    contentType: "image/svg+xml",
+    content:
+      `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 320 48"><text x="16" y="30" font-size="16" ` +
+      `font-family="Noto Sans CJK SC, sans-serif" fill="#1c2333">${text}</text></svg>`,
+  };
+}

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium, type Browser, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { documentAddressOf } from "@/common/wire/documents";
+import { documentAddressOf, type DocumentPage } from "@/common/wire/documents";
 import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
 import { DriveClient, LinkClient } from "../clients.fixture";
 import { startStandins, type Standins } from "../index";
@@ -44,10 +44,10 @@ function answerFrom(store: Map<string, unknown>, { method, params: [first, secon
 }
 
 /** The page as the program shows it, with what is kept on this machine. */
-async function openDocument(id: string, kind: "word" | "excel", store: Map<string, unknown>): Promise<Page> {
+async function openPage(shown: DocumentPage, store = new Map<string, unknown>()): Promise<Page> {
   const context = await browser.newContext({ ignoreHTTPSErrors: true });
   const { nimbra_admin_address: host, nimbra_admin_port: port } = drive.server;
-  const url = documentAddressOf(`https://${host}:${port}`, { page: "document", kind, id });
+  const url = documentAddressOf(`https://${host}:${port}`, shown);
   await context.exposeFunction("askStore", (request: StoreRequest) => answerFrom(store, request));
   await context.exposeFunction("signIn", async () => {
     const session = await drive.ask<Record<string, unknown>>("doc/login", { kind: "scrivo" });
@@ -79,7 +79,7 @@ test("what is typed while the service is away stays on the machine, and goes up 
   const store = new Map<string, unknown>();
   const text = (): Promise<string> => control.documentText(docId);
 
-  const first = await openDocument(docId, "word", store);
+  const first = await openPage({ page: "document", kind: "word", id: docId }, store);
   const sheet = first.locator("#content-container[contenteditable=plaintext-only]");
   await sheet.click();
   await first.keyboard.type("one");
@@ -96,7 +96,7 @@ test("what is typed while the service is away stays on the machine, and goes up 
   await first.context().close();
   await control.editDocument(colleague?.vid ?? "", docId, "zero\none\ntwo!");
 
-  const second = await openDocument(docId, "word", store);
+  const second = await openPage({ page: "document", kind: "word", id: docId }, store);
   await expect.poll(() => second.locator("#content-container").textContent()).toBe("one\ntwo! three");
   await control.behave();
   await second.evaluate(() => (globalThis as any).tellNetwork(true));
@@ -111,7 +111,7 @@ test("a sheet has its cells, and a colleague's change shows", async () => {
   const fileId = await control.addFile(vid, `d.${vid}.c`, "表", { kind: EntryType.kEntryExcelV2 });
   const docId = `e2_${fileId.slice(fileId.lastIndexOf(".") + 1)}`;
   await control.editDocument(vid, docId, "a\tb\nc");
-  const page = await openDocument(docId, "excel", new Map());
+  const page = await openPage({ page: "document", kind: "excel", id: docId });
   const cell = page.locator("tr:nth-child(2) td:nth-child(3)");
   await expect.poll(() => page.locator("td").first().textContent()).toBe("a");
   await cell.click();
@@ -119,5 +119,22 @@ test("a sheet has its cells, and a colleague's change shows", async () => {
   await expect.poll(() => control.documentText(docId)).toBe("a\tb\nc\t\td");
   await control.editDocument(vid, docId, "A\tb\nc\t\td");
   await expect.poll(() => page.locator("td").first().textContent()).toBe("A");
+  await page.context().close();
+});
+
+test("a form is made in its folder, and takes answers", async () => {
+  const { control } = standins;
+  const spaceId = await control.addSpace(vid, "收集");
+  const extraData = JSON.stringify({ space_id: spaceId, father_id: spaceId });
+  const page = await openPage({ page: "newForm", extraData, options: { templateId: "tpl_3_信息收集_0" } });
+  await page.getByLabel("标题").fill("团建");
+  await page.getByRole("button", { name: "发布" }).click();
+  await page.getByLabel("姓名").fill("王磊");
+  await page.getByRole("button", { name: "提交" }).click();
+  await expect.poll(() => page.locator("form").textContent()).toContain("已提交");
+  const [form] = await control.filesOf(vid, spaceId);
+  expect(form?.name).toBe("团建");
+  const formId = `c2_${form?.id.slice(form.id.lastIndexOf(".") + 1)}`;
+  expect(await control.formAnswers(formId)).toEqual([{ vid, answers: ["王磊", "", ""] }]);
   await page.context().close();
 });

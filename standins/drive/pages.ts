@@ -1,6 +1,5 @@
 import { renderSVG } from "uqr";
 import { defaultAvatarPath } from "@/common/wire/account";
-import { readDocumentAddress } from "@/common/wire/documents";
 import type { World } from "../world";
 import { spaceIconCount } from "./config";
 import { builtAsset, newDevicePage } from "./newDevices";
@@ -37,12 +36,10 @@ export async function findPage(world: World, url: URL): Promise<Page | undefined
   if (pathname === "/webdisk/index")
     return { ...page(company.name), cookies: signInByScan(world, searchParams.get("scan") ?? "") };
   if (pathname === "/tollan/config/json") return { contentType: "application/json", content: "[]" };
-  if (pathname === "/cgi-bin/disk/s" || pathname === "/cgi-bin/doc/s") {
+  if (pathname === "/cgi-bin/disk/s") {
     const entry = company.entryOfCode(searchParams.get("k") ?? "");
     return page(entry && !entry.deletion ? entry.facts.name : company.name);
   }
-  const document = readDocumentAddress(url.href);
-  if (document && "id" in document) return page(company.holdersOf(document.id)[0]?.facts.name ?? "文档已被删除");
   if (folder === "assets") return builtAsset(name);
   if (folder !== "disk") return undefined;
   if (name === "online_kick") return newDevicePage(world, searchParams.get("code") ?? "");

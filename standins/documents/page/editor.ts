@@ -88,6 +88,9 @@ async function open(): Promise<void> {
   bridge?.urlChange((address) => tell("place", new URL(address).search));
 
   settings.vid = (await signIn()) ?? settings.vid;
+  const picture = elementOf("picture") as HTMLImageElement;
+  picture.addEventListener("load", () => (picture.hidden = false));
+  picture.src = `/cgi-bin/doc/scrivo/getres?file=${encodeURIComponent(docId)}.svg`;
   await refresh().catch(explain);
   showReady();
 
