@@ -2,6 +2,7 @@ import { flushPromises } from "@vue/test-utils";
 import { beforeEach, expect, test, vi } from "vitest";
 import LoginUnOpenHalyx from "@/renderer/pages/login/LoginUnOpenHalyx.vue";
 import { addressForReload, standaloneSceneMessage } from "@/renderer/pages/login/scenes";
+import type { FakeService } from "@/renderer/platform/fakeService";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
 beforeEach(() => history.replaceState(null, "", "/login.html"));
@@ -30,7 +31,7 @@ test("the button brings Halyx up, then asks for the sign-in, and waits for its e
 
   button?.click();
   await flushPromises();
-  expect(bridge.sent.map(([name]) => name).slice(-2)).toEqual([
+  expect(bridge.sent.map(([name]) => name).filter((name) => /openHalyxApp|openLoginWindow/.test(name))).toEqual([
     "loginAccount.openHalyxApp",
     "LoginWindowController.openLoginWindow",
   ]);
@@ -39,6 +40,19 @@ test("the button brings Halyx up, then asks for the sign-in, and waits for its e
   signedIn(undefined);
   await flushPromises();
   expect(button?.disabled).toBe(false);
+});
+
+test("a sign-in that has failed is reported, with what the member reads", async () => {
+  history.replaceState(null, "", "/login.html?from=halyxGetVidFail");
+  const reports: unknown[] = [];
+  const service: FakeService = (method, args) => {
+    if (method === "LoginManager.reportLoginIDKey") reports.push(args);
+  };
+  await openTestPage(LoginUnOpenHalyx, { service });
+  expect(reports).toEqual([
+    [{ sublogid: 10, reportInLaunch: false }],
+    [{ sublogid: 28, onlyReportToLumiq: true, reportInLaunch: false }, { message: "Halyx授权登录失败" }],
+  ]);
 });
 
 test("without a network that is all the page says", async () => {

@@ -50,14 +50,5 @@ export function useSignIn() {
       const pictures = { avatar: encodeURIComponent(avatar), corpLogo: encodeURIComponent(corpLogo) };
       await router.push({ name: "loginOpenDisk", query: { corpid: corpId, vid, ...who, ...pictures } });
     },
-
-    /** Counts it. */
-    async report(sublogid: number, data?: { readonly message: string }): Promise<void> {
-      const only = data && { onlyReportToLumiq: true };
-      await invoke("LoginManager.reportLoginIDKey", { sublogid, ...only }, data).catch(() => {}); // logged by the client
-    },
-    count(itemname: string): void {
-      invoke("ReportManager.ossNoAuth", { itemname }, { biz: "login" }).catch(() => {}); // logged by the client
-    },
   };
 }
