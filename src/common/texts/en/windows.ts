@@ -33,4 +33,8 @@ export const windows: Record<keyof typeof sameKeys, string> = {
   "检测到本地安装多个版本Nimbra，会影响盘符功能正常运行，建议删除以下版本":
     "Several versions of Nimbra are installed, which disturbs the drive in Finder. Delete these versions:",
   关闭强制进入独立版需要重启应用: "The program has to start again to follow Halyx.",
+  "Nimbra异常，点击「确认」后将重启并恢复": "Something went wrong. Nimbra will restart and recover.",
+  Nimbra异常: "Something went wrong",
+  "Nimbra监测到严重的问题，这将导致您无法使用网盘，请到官网（链接）下载并更新到最新版":
+    "Nimbra has found a serious problem and can't work until it is updated. Download the newest version from the website.",
 };
