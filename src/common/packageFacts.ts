@@ -1,6 +1,7 @@
 import {
   buildInfo as built,
   cardPictures,
+  documentImages,
   halyxDownload,
   forwardTrial,
   halyxPictureHost,
@@ -10,6 +11,7 @@ import {
   reportRoomId,
   storageOrigin,
   supportCodes,
+  supportHost,
   version,
   versionCode,
 } from "../../package.json";
@@ -31,6 +33,8 @@ export type BuildInfo = {
 export {
   /** On the cards that Halyx shows of forms, folders and spaces. */
   cardPictures,
+  /** The domain of pictures in online documents. */
+  documentImages,
   /** Where members get the newest Halyx. */
   halyxDownload,
   /** A document with which developers try what Halyx does with one. */
@@ -48,6 +52,8 @@ export {
   storageOrigin,
   /** Pictures of the codes that lead to the support's chats. */
   supportCodes,
+  /** Its pages offer more to those who come from Halyx. */
+  supportHost,
   version,
   versionCode,
 };
