@@ -150,7 +150,7 @@ test("once a day old files go, and those that a newer release has replaced", asy
   await files.clean();
   put("later.png", 31);
   await files.clean();
-  expect(new Set(readdirSync(folder, { recursive: true }))).toEqual(
+  expect(new Set(readdirSync(folder, { recursive: true, encoding: "utf8" }))).toEqual(
     new Set([".lastLettrioCacheCleanTime", "later.png", "static", "static/page.1a1b2c3d.js", "static/page.2a1b2c3d.css"]),
   );
 });
