@@ -167,11 +167,12 @@ export class ChromiumSessions implements Sessions {
     const start: StartProcess = (onSpawned) =>
       BrowserProcess.start({ ...browserOptions, onSpawned }, [prepare], prepareBrowser, reportFault);
     const process = await this.options.startProcess(start, partition);
+    // Debuggers wait for the first document of every page, and one that never becomes a window would have none. Now: what the
+    // page is asked to open while it goes there is lost.
+    if (debugPages && partition !== defaultPartition) await process.anchor.send("Page.navigate", { url: "about:blank" });
     const login = process.lastingAnchor().then(async (anchor) => {
       session.pausedRequests.forget(anchor);
       await logIn(anchor, user, this.relay.password);
-      // Debuggers wait for the first document of every page, and one that never becomes a window would have none.
-      if (debugPages && partition !== defaultPartition) await anchor.send("Page.navigate", { url: "about:blank" });
     });
     login.catch((error: unknown) => process.anchor.isDetached() || reportFault(error));
     const isGone = new Promise<void>((resolve) => process.onGone(resolve));
