@@ -4,7 +4,7 @@ import { promisify } from "node:util";
 import { expect, test } from "vitest";
 import { Vldiskfilecomm_AuthType as Right } from "@/common/wire/spaces";
 import { rowOf } from "./filesOnView";
-import { pageNamed, startForTest } from "./nimbra";
+import { invokeFrom, pageNamed, startForTest } from "./nimbra";
 
 test("who may only look goes through pictures under their watermark, also while a colleague deletes them, and keeps none", async (context) => {
   const { mainWindow: page, browser, control, profile } = await startForTest(context);
@@ -27,7 +27,11 @@ test("who may only look goes through pictures under their watermark, also while 
   const isWhole = (): Promise<boolean> =>
     shown.evaluate((image) => (image as { readonly naturalWidth?: number }).naturalWidth !== 0);
   await expect.poll(isWhole).toBe(true);
-  await preview.locator(".nb_previewWaterMark").waitFor();
+  const tile = await preview.locator(".nb_previewWaterMark").evaluate((mark) => (mark as any).style.backgroundImage as string);
+  const { nickname, mobile } = (await invokeFrom(preview, "loginAccount.getUserInfo")).body;
+  const written = Buffer.from(/base64,([^"]+)/.exec(tile)?.[1] ?? "", "base64").toString();
+  expect(written).toContain(`>${nickname}${mobile.slice(-4)}<`);
+  expect(mobile).toMatch(/^\d{11}$/);
   expect(await preview.getByRole("button", { name: "打开" }).count()).toBe(0);
 
   await preview.keyboard.press("ArrowRight"); // beyond what the list has drawn

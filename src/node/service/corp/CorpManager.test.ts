@@ -26,7 +26,7 @@ afterEach(() => {
 /** The server's next company list. */
 function list(...companies: ReadonlyArray<{ readonly corpid: bigint; readonly name: string }>): void {
   const corps = companies.map(({ corpid, name }) => `{"corpid":${corpid},"name":"${name}","vid":${member.vid}}`);
-  const account = `{"uin":${member.vid},"nickname":"${member.name}","avatar":""}`;
+  const account = `{"uin":${member.vid},"nickname":"${member.name}","avatar":"","mobile":"${member.mobile}"}`;
   const text = `{"head":{"ret":0},"body":{"account":${account},"corp_list":[${corps.join()}]}}`;
   rig.world.faults.add({ peer: "drive", name: "disk/home", times: 1, misdeed: { kind: "text", text } });
 }

@@ -171,9 +171,9 @@ export class CorpManager implements Omit<ServiceOf<"CorpManager">, "getCorpListF
     const reply = await fetchBrief(rest, { vid, corpid });
     const companies = await this.saveAndUpdateCorpInfoList(reply);
     if (reply.account) {
-      const { uin, nickname, avatar } = reply.account;
+      const { uin, nickname, avatar, mobile } = reply.account;
       await this.rememberSeen({ key: `${uin}_${corpid}`, uin, corpId: corpid, vid });
-      await signIn.updateProfile({ nickname, avatar });
+      await signIn.updateProfile({ nickname, avatar, mobile });
     }
     if (DebugHost.getDebugConfigFlag()) void invokeShell("mainService.toggleTollan", []);
     return companies;

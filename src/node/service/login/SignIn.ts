@@ -77,7 +77,7 @@ export class SignIn implements Member {
     return describeUser(this.user);
   }
 
-  async updateProfile(profile: Pick<User, "nickname" | "avatar">): Promise<void> {
+  async updateProfile(profile: Pick<User, "nickname" | "avatar" | "mobile">): Promise<void> {
     this.signal.throwIfAborted();
     await this.account.update(profile);
   }
