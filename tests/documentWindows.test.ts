@@ -1,9 +1,9 @@
-import type { Page } from "playwright-core";
-import { test } from "vitest";
+import type { Browser, Page } from "playwright-core";
+import { expect, test } from "vitest";
 import { LETTRIO_TYPE } from "@/common/constants/LettrioConstants";
 import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
 import { rowOf } from "./filesOnView";
-import { browserOf, pageNamed, startForTest } from "./nimbra";
+import { browserOf, startForTest } from "./nimbra";
 
 /** As the debug menu does. */
 const openInWindows = (page: Page): Promise<void> =>
@@ -13,15 +13,32 @@ const openInWindows = (page: Page): Promise<void> =>
     parts.find((part) => part?.state?.config).commit("updateOpenDocWithExternal", false);
   });
 
-test("a click on a document opens it in a window of its own, signed in", async (context) => {
+/** Others wait, unseen, for the next documents. */
+async function documentNamed(browser: Browser, name: string): Promise<Page> {
+  const find = async (): Promise<Page | undefined> => {
+    for (const page of browser.contexts().flatMap((context) => context.pages())) {
+      const header = page.frameLocator("iframe").locator("#header").getByText(name);
+      if (page.url().endsWith("/document.html") && (await header.isVisible())) return page;
+    }
+    return undefined;
+  };
+  await expect.poll(find).toBeDefined();
+  return (await find()) as Page;
+}
+
+test("a click on a document opens it in a window of its own, signed in, and the next one in the window that waits", async (context) => {
   const { mainWindow: page, control, profile } = await startForTest(context);
   const { vid } = await control.halyx();
   const spaceId = await control.addSpace(vid, "方案");
-  await control.addFile(vid, spaceId, "计划", { kind: EntryType.kEntryWordV2 });
+  for (const name of ["计划", "总结"]) await control.addFile(vid, spaceId, name, { kind: EntryType.kEntryWordV2 });
   await openInWindows(page);
   await page.locator(".nb_leftbar_list").getByText("方案", { exact: true }).click();
   await rowOf(page, "计划").dblclick();
   const browser = await browserOf(profile, LETTRIO_TYPE.SESSION_PARTITION);
-  const window = await pageNamed(browser, "document.html");
-  await window.frameLocator("iframe").locator("#header").getByText("计划").waitFor();
+  await documentNamed(browser, "计划");
+  const waiting = (): readonly string[] =>
+    browser.contexts().flatMap((one) => one.pages().flatMap((holder) => holder.frames().map((frame) => frame.url())));
+  await expect.poll(waiting).toContainEqual(expect.stringContaining("read_template?tpl_name=excel_desktop"));
+  await rowOf(page, "总结").dblclick();
+  await documentNamed(browser, "总结");
 });

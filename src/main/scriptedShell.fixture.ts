@@ -21,7 +21,7 @@ import { claimPorts } from "@/common/node/claimPorts.fixture";
 import type { HalyxTransport, LinkRecord } from "@/main/halyx/HalyxSocket";
 import type { ServiceChild } from "@/main/service/ServiceSupervisor";
 
-/** A test's own answers of the local service; a throw fails the call. */
+/** A test's own answers of the local service; a throw fails the call, with its `ret`. */
 export type ServiceScript = { readonly [M in keyof Calls]?: (...args: Parameters<Calls[M]>) => unknown };
 
 /** The local service as the shell sees it: a process with a channel, and its port once it is ready. */
@@ -72,7 +72,7 @@ export class ScriptedService extends EventEmitter implements ServiceChild {
         try {
           reply.body = await this.onCall(fields.get("method") ?? "", JSON.parse(fields.get("params") ?? "[]") as unknown[]);
         } catch (error) {
-          reply.head = { cgi: "", ret: -5004, msg: String(error) };
+          reply.head = { cgi: "", ret: (error as { readonly ret?: number }).ret ?? -5004, msg: String(error) };
         }
         response.end(JSON.stringify(reply));
       })();

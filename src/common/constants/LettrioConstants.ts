@@ -10,6 +10,8 @@ export const LETTRIO_TYPE = {
   WINDOW_MIN: "lettrio_windowMin",
   MSG_FOCUS: "lettrio_windowFocus",
   MSG_BLUR: "lettrio_windowBlur",
+  /** Of the frame in which our page holds the document. */
+  FRAME_NAME: "document",
   /** Of all document windows: their cookies, page storage and answers from the cache. */
   SESSION_PARTITION: "persist:lettrio",
   /** Below the profile: answers of the documents service, kept for the time without a network. */

@@ -14,6 +14,9 @@ import type { EventCenter } from "@/main/lib/shellEvents";
 
 export const faceId = { drive: "com.quorvane.nimbra", docs: "com.quorvane.lettrio" } as const;
 
+/** By which pages know the face that has opened them. */
+const productNames: Readonly<Record<string, string>> = { [faceId.drive]: "nimbra", [faceId.docs]: "lettrio" };
+
 /** Our pages that hold web views, and the session of those. Pages never choose it. */
 const webViewPartitions: Readonly<Record<string, string>> = {
   "document.html": LETTRIO_TYPE.SESSION_PARTITION,
@@ -85,6 +88,19 @@ export class BaseWindowController {
     return undefined;
   }
 
+  /** A page by its file name. What it is opened with it reads from the global of that name with "option" behind it. */
+  getOrOpenWindow(request: PageWindowOptions & { readonly url: string }): AppWindow | undefined {
+    const [page = ""] = request.url.split(/[?#]/);
+    const { published, windows } = this.desktop;
+    if (!windows.hasPage(page)) {
+      this.log.error(`this build has no page "${page}"`);
+      return undefined;
+    }
+    const name = `${page}option`;
+    published.set(name, { productName: productNames[this.appId], ...request });
+    return this.openWindow(request.url, { ...request, id: page }, { handleClosed: () => published.set(name, {}) });
+  }
+
   /** An outside page in a window of ours. It sits there like any page of the web, and nothing of the program is open to it. */
   openNewInnerBrowser(address: string, options: PageWindowOptions = {}, hooks: WindowHooks = {}): AppWindow | undefined {
     if (!outsideAddress(address)) {
@@ -147,12 +163,12 @@ export class BaseWindowController {
     window.on("readyToShow", endWaiting);
     window.page.on("failLoad", endWaiting); // more will not come
     window.on("close", (event) => {
-      if (!this.forceHide.has(id)) return hooks.handleClose?.(window);
+      if (!this.forceHide.has(this.idOf(window))) return hooks.handleClose?.(window);
       event.cancel();
       window.hide();
     });
     window.on("closed", () => {
-      if (this.windows.get(id) === window) this.windows.delete(id);
+      this.windows.delete(this.idOf(window));
       this.unready.delete(window);
       hooks.handleClosed?.(window);
     });
@@ -164,6 +180,26 @@ export class BaseWindowController {
     hooks.handleLoadBefore?.(window);
     this.loadPage(window, address, query, hooks.getLoadUrlOptions?.());
     return window;
+  }
+
+  /** A window that was kept ready has found its purpose. */
+  protected rename(window: AppWindow, id: string): void {
+    this.windows.delete(this.idOf(window));
+    this.windows.set(id, window);
+  }
+
+  private idOf(window: AppWindow): string {
+    return [...this.windows].find(([, known]) => known === window)?.[0] ?? "";
+  }
+
+  /** In front of other programs' windows, which a plain "show" is not allowed to leave behind. */
+  protected showOnTop(window: AppWindow): void {
+    this.whenReady(window, () => {
+      window.setAlwaysOnTop(true);
+      window.show();
+      window.setAlwaysOnTop(false);
+      window.focus(); // last: a window manager may put what no longer stays on top behind the window in use
+    });
   }
 
   /** An empty window tells nobody anything: one that has only just been opened is shown as soon as there is something to see. */
@@ -244,8 +280,10 @@ export class BaseWindowController {
   }
 }
 
-/** Of the main window and the sign-in window. */
-const keptIds: ReadonlySet<string> = new Set(["main", "login"]);
+/** Of a face's empty window that waits for its next page. */
+export const spareId = "framework";
+/** Of the main window and the sign-in window, and of those that nobody has seen yet. */
+const keptIds: ReadonlySet<string> = new Set(["main", "login", spareId, "word_framework", "excel_framework"]);
 
 /** Whether the member is at work in it. */
 export const isActive = (window: AppWindow): boolean => window.isFocused() && window.isVisible() && !window.isMinimized();

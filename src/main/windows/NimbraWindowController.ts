@@ -4,6 +4,7 @@ import type { Preference } from "@/common/node/Preference";
 import type { AppWindow, Desktop } from "@/desktop/types";
 import { showSaveDialog } from "@/main/windows/fileDialogs";
 import { BaseWindowController, faceId, isActive } from "@/main/windows/BaseWindowController";
+import { KeptBounds } from "@/main/windows/KeptBounds";
 import type { SessionProxy } from "@/main/account/SessionProxy";
 import type { EventCenter } from "@/main/lib/shellEvents";
 import type { ShellModule } from "@/main/lib/ShellModule";
@@ -11,8 +12,6 @@ import type { ShellModule } from "@/main/lib/ShellModule";
 const mainId = "main";
 const unpackPage = "unpack.html";
 export const previewPage = "preview.html";
-const boundsKey = "mainWindowBounds";
-const saveDelayMs = 500;
 /** When the whole screen has gone with the browser, the program ends meanwhile. */
 const reopenPauseMs = 1_000;
 /** A browser that is lost again so soon is not started for ever. */
@@ -31,12 +30,13 @@ export type NimbraWindowOptions = {
 
 /** The windows of the drive, first of all its main window. */
 export class NimbraWindowController extends BaseWindowController implements ShellModule<"windowManager"> {
-  private saveTimer: NodeJS.Timeout | undefined;
+  private readonly mainBounds: KeptBounds;
   private reopenTimer: NodeJS.Timeout | undefined;
   private lostAtMs = -Infinity;
 
   constructor(private readonly options: NimbraWindowOptions) {
     super(faceId.drive, options.desktop, options.events);
+    this.mainBounds = new KeptBounds(options.preference, options.desktop.screens, "mainWindowBounds");
   }
 
   getInstanceMainWindow(): AppWindow | undefined {
@@ -63,8 +63,7 @@ export class NimbraWindowController extends BaseWindowController implements Shel
     });
     this.options.events.emit("loginIn");
     this.setWindowForceHide(mainId, true);
-    for (const event of ["resize", "move", "maximize", "unmaximize"] as const)
-      window.on(event, () => this.saveBoundsSoon(window));
+    this.mainBounds.follow(window);
   }
 
   /**
@@ -95,19 +94,6 @@ export class NimbraWindowController extends BaseWindowController implements Shel
 
   async getMainWindow(open = false): Promise<AppWindow | undefined> {
     return open ? await this.getOrOpenMainWindow() : this.getInstanceMainWindow();
-  }
-
-  /** A page by its file name. What it is opened with it reads from the global of that name with "option" behind it. */
-  getOrOpenWindow(request: PageWindowOptions & { readonly url: string }): AppWindow | undefined {
-    const [page = ""] = request.url.split(/[?#]/);
-    const { published, windows } = this.desktop;
-    if (!windows.hasPage(page)) {
-      this.log.error(`this build has no page "${page}"`);
-      return undefined;
-    }
-    const name = `${page}option`;
-    published.set(name, { productName: "nimbra", ...request });
-    return this.openWindow(request.url, { ...request, id: page }, { handleClosed: () => published.set(name, {}) });
   }
 
   /** An outside page in a window of ours. The company's own pages want to know that they are inside the program. */
@@ -148,44 +134,7 @@ export class NimbraWindowController extends BaseWindowController implements Shel
     return this.options.sessionProxy.update();
   }
 
-  /** Those of the last run, moved to where the screen still shows them. */
-  async getMainWindowBounds(): Promise<WindowBounds> {
-    try {
-      const kept = JSON.parse((await this.options.preference.get<string>(boundsKey)) || "{}") as WindowBounds;
-      const { x, y, width, height, isMaximized = false } = kept;
-      if (x === undefined || y === undefined || width === undefined || height === undefined) return {};
-      const screen = this.desktop.screens.primary().size;
-      const fit = (from: number, size: number, space: number): number => (from < 0 || from > space - size ? 0 : from);
-      return { x: fit(x, width, screen.width), y: fit(y, height, screen.height), width, height, isMaximized };
-    } catch {
-      return {};
-    }
-  }
-
-  /** In front of other programs' windows, which a plain "show" is not allowed to leave behind. */
-  private showOnTop(window: AppWindow): void {
-    this.whenReady(window, () => {
-      window.setAlwaysOnTop(true);
-      window.show();
-      window.setAlwaysOnTop(false);
-      window.focus(); // last: a window manager may put what no longer stays on top behind the window in use
-    });
-  }
-
-  /** The first change of a burst is written at once, the last one when it is over. */
-  private saveBoundsSoon(window: AppWindow): void {
-    if (!this.saveTimer) this.saveBounds(window);
-    clearTimeout(this.saveTimer);
-    this.saveTimer = setTimeout(() => {
-      this.saveTimer = undefined;
-      this.saveBounds(window);
-    }, saveDelayMs).unref();
-  }
-
-  private saveBounds(window: AppWindow): void {
-    if (window.isDestroyed() || window.isFullScreen()) return;
-    const { x, y, width, height } = window.normalBounds();
-    const bounds: WindowBounds = { x: Math.max(0, x), y: Math.max(0, y), width, height, isMaximized: window.isMaximized() };
-    void this.options.preference.set(boundsKey, JSON.stringify(bounds));
+  getMainWindowBounds(): Promise<WindowBounds> {
+    return this.mainBounds.read();
   }
 }

@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import type { AppWindow, Dialogs } from "@/desktop/types";
+import type { AppWindow, Dialogs, FileFilter } from "@/desktop/types";
 
 export type ChosenFile = { readonly path: string; readonly size?: number };
 /** "storage" is the place of the drive folder. */
@@ -32,9 +32,11 @@ export async function showOpenDialog(
   kind: ChoiceKind,
   multiple = true,
   withSize = false,
+  filters: readonly FileFilter[] = [],
 ): Promise<readonly ChosenFile[]> {
   const files = kind === "file" || kind === "all";
-  const options = { title: titles[kind], files, folders: kind !== "file", multiple, createFolders: kind === "storage" };
+  const what = { title: titles[kind], files, folders: kind !== "file", createFolders: kind === "storage" };
+  const options = { ...what, multiple, ...(filters.length > 0 ? { filters } : {}) };
   const paths = (await dialogs.open(bringUp(owner), options)) ?? cancel("User cancel upload");
   return Promise.all(paths.map(async (path) => (withSize ? { path, size: (await stat(path)).size } : { path })));
 }

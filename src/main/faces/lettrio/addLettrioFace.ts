@@ -7,27 +7,36 @@ import { LettrioNotices } from "@/main/faces/lettrio/LettrioNotices";
 import { LettrioSchemaProtocolController } from "@/main/faces/lettrio/LettrioSchemaProtocolController";
 import { LettrioWindowController } from "@/main/faces/lettrio/LettrioWindowController";
 import type { ShellModuleTable } from "@/main/lib/ShellModule";
-import type { Shell } from "@/main/shell/index";
 import { faceId } from "@/main/windows/BaseWindowController";
+import { tellFace } from "@/main/windows/broadcast";
+import type { Shell } from "@/main/shell/index";
 
 /** Gives online documents their windows. Answers what pages may call of them by name. */
 export function addLettrioFace(shell: Shell) {
-  const { desktop, halyx, invoke, mode } = shell;
-  const session = new DocumentSession(desktop.sessions.named(LETTRIO_TYPE.SESSION_PARTITION).cookies, invoke);
+  const { desktop, halyx, invoke, mode, preference } = shell;
+  const browser = desktop.sessions.named(LETTRIO_TYPE.SESSION_PARTITION);
+  const session = new DocumentSession(browser.cookies, invoke);
+  let userAgent: Promise<string> | undefined; // a Halyx that doesn't answer holds up one document at most
+  const readUserAgent = (): Promise<string> =>
+    getUserAgent(desktop.sessions.default, halyx, mode).catch((error: unknown) => {
+      userAgent = undefined;
+      throw error;
+    });
   const windows = new LettrioWindowController({
     desktop,
     events: shell.events,
     invoke,
+    preference,
     session,
-    getUserAgent: () => getUserAgent(desktop.sessions.default, halyx, mode),
+    corpId: () => shell.account.corpId,
+    getUserAgent: () => (userAgent ??= readUserAgent()),
   });
   shell.commonWindows.addFace(windows);
+  browser.onDownload((download) => download.setSaveFilters(savedKinds));
+  followMachine(shell, windows);
   endWithMember(shell, windows, session);
-  addNotices(
-    shell,
-    windows,
-    addOfflineCache(shell, () => {}),
-  );
+  const clearOfflineCache = addOfflineCache(shell, () => windows.destroyAndReInitCacheLettrioFrameworkWindow());
+  addNotices(shell, windows, clearOfflineCache);
   return {
     LettrioWindowController: windows,
     LettrioSchemaProtocolController: new LettrioSchemaProtocolController(windows),
@@ -46,6 +55,22 @@ function addNotices(shell: Shell, windows: LettrioWindowController, clearOffline
     tellDrive: (...[channel, ...args]) => driveWindows.getInstanceMainWindow()?.page.send(channel, ...args),
   });
   notices.noticeHandlerRegister(faceId.docs, handle);
+}
+
+/** What documents are saved as. */
+const savedKinds = [
+  { name: "All Files", extensions: ["*"] },
+  { name: "Microsoft Excel 工作表", extensions: ["xlsx"] },
+  { name: "Microsoft Word 文档", extensions: ["docx"] },
+];
+
+function followMachine({ desktop, store }: Shell, windows: LettrioWindowController): void {
+  desktop.power.on("unlock", () => windows.checkLettrioFrameworkWindow());
+  desktop.power.on("resume", () => windows.destroyAndReInitCacheLettrioFrameworkWindow());
+  store.watch(
+    ({ status }) => status.onLine,
+    (isOnline) => tellFace(desktop, faceId.docs, LETTRIO_TYPE.NETWORK_CHANGE, isOnline),
+  );
 }
 
 /** The next member finds neither documents nor cookies of the last one. */
