@@ -2,6 +2,7 @@
 import { measureBrowser } from "./browser";
 import { measureClient } from "./client";
 import { measureContacts } from "./contacts";
+import { measureDocuments } from "./documents";
 import type { Figure } from "./figure";
 import { measurePages } from "./pages";
 import { measureRuntime } from "./runtime";
@@ -19,6 +20,7 @@ const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
   pages: measurePages,
   browser: measureBrowser,
   contacts: measureContacts,
+  documents: measureDocuments,
   stores: measureStores,
   client: measureClient,
   "transfer-large": measureLargeTransfers,

@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { entryFile } from "@/common/entryFile";
-import { completePageMark, documentsPath, readDocumentAddress } from "@/common/wire/documents";
+import { completePageMark, documentKindOf, documentsPath, readDocumentAddress } from "@/common/wire/documents";
 import { outOfSession } from "@/common/wire/session";
 import { Refusal } from "../company/company";
 import { escapeMarkup, type Page } from "../drive/pages";
@@ -38,7 +38,8 @@ export async function answerDocumentPage(world: World, request: DocumentRequest)
     if (answer) return json(0, "", answer({ world: home, member, query, sent: request.sent }));
     const file = query.get("file") ?? "";
     findDocument(home.company, member, file.replace(/\.svg$/, ""));
-    return drawPicture(file.length, "文");
+    const isSheet = documentKindOf(file) === "excel";
+    return drawPicture(isSheet ? 2 : 0, isSheet ? "表" : "文");
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     return json(error.ret, error.message);

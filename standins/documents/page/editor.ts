@@ -45,8 +45,12 @@ async function open(): Promise<void> {
     view.allowEditing(mayEdit);
     document.body.classList.toggle("readOnly", !mayEdit);
   };
-  const begin = (text: ConstructorParameters<typeof Editing>[2]): Editing =>
-    new Editing(query, view, text, { vid: () => settings.vid, tell: (state) => tell("state", states[state]) });
+  const begin = (text: ConstructorParameters<typeof Editing>[2]): Editing => {
+    const needs = { vid: () => settings.vid, tell: (state: keyof typeof states) => tell("state", states[state]) };
+    const started = new Editing(query, view, text, needs);
+    performance.mark("text");
+    return started;
+  };
 
   const kept = await readKept(docId).catch(() => undefined);
   if (kept?.text) {
