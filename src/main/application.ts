@@ -70,6 +70,7 @@ export async function startApplication(host: ShellHost): Promise<void> {
   desktop.app.forceLightTheme();
   await openFirstWindow(shell);
   desktop.app.registerScheme("nimbra");
+  if (!shell.store.state.config.openDocWithExternal) desktop.app.registerScheme("lettrio");
   const itemname = `open_halyx_application_click_${platformBranch()}`;
   shell.invoke("ReportManager.ossNoAuth", { itemname }, { biz: "desktop" }).catch(() => {}); // logged by the client
 }

@@ -141,6 +141,9 @@ export type WindowMessages = {
   /** Also into full screen and out of it. */
   lettrio_windowMax: (windowId: number) => void;
   lettrio_windowMin: (windowId: number) => void;
+  /** To every window: a document's has the focus, or has lost it. */
+  lettrio_windowFocus: (windowId: number) => void;
+  lettrio_windowBlur: (windowId: number) => void;
   MSG_WINDOW_LETTRIO_SHOW: None;
   MSG_WINDOW_LETTRIO_ENTERFULLSCREEN: None;
   MSG_WINDOW_LETTRIO_LEAVEFULLSCREEN: None;

@@ -5,6 +5,10 @@ export type WantedDocument = {
   /** On the documents service; its host does not count. */
   readonly url: string;
   readonly name?: string;
+  /** Where it lies in the drive, by names. */
+  readonly doc_path?: string;
+  /** The chat from which it is opened. */
+  readonly conversation?: { readonly conversationId: string; readonly conversationName: string };
 };
 
 /** What a document window is to show, as it hears it once the way there is free. */

@@ -203,6 +203,7 @@ type OwnModules = {
   readonly ThirdPartyAppChecker: {
     readonly isHalyxInstalled: () => Promise<boolean>;
     readonly getHalyxVersion: () => Promise<string>;
+    readonly checkLettrioInstalled: (refresh?: boolean) => Promise<string | false>;
   };
   readonly LaunchProcessWatcher: {
     /** 1 once the main page has loaded. */
@@ -354,7 +355,7 @@ export const shellModuleKinds = {
   },
   HistoryFileDownloader: { downloadHistoryFile: "call" },
   PreviewImageDownloader: { downloadImage: "call", getContentAddress: "call" },
-  ThirdPartyAppChecker: { isHalyxInstalled: "call", getHalyxVersion: "call" },
+  ThirdPartyAppChecker: { isHalyxInstalled: "call", getHalyxVersion: "call", checkLettrioInstalled: "call" },
   LaunchProcessWatcher: { setLaunchResult: "call" },
   DBFatalErrorHelper: { removeDBFile: "call", quitApp: "call" },
   windowsPlatformApi: {

@@ -16,5 +16,6 @@ export async function getUserAgent(
     log.error("the language is not known", error);
     return "";
   });
-  return [await session.userAgent(), appUserAgent, language, await getLoginTypeAgent(mode)].join(" ");
+  const [browser = ""] = (await session.userAgent()).split(` ${appUserAgent}`, 1); // the session may bear the whole name already
+  return [browser, appUserAgent, language, await getLoginTypeAgent(mode)].join(" ");
 }

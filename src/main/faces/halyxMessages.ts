@@ -1,4 +1,5 @@
 import { DispatcherType, type Action } from "@/common/dispatcher/DispatcherType";
+import type { PreloadedDocument } from "@/common/contract/documentServices";
 import type { HalyxVidReply } from "@/common/contract/mainService";
 import { Logger } from "@/common/logsink";
 import { parseSchemeUrl, type SchemeUrl } from "@/common/schemeUrl";
@@ -68,6 +69,11 @@ export function listenToHalyx(shell: Shell): void {
     }
   });
   on<Message<OpenMain>>("halyx_openmain", ({ data }) => openMain(shell, data?.target ?? ""));
+  on<{ readonly docList?: unknown }>("halyx_preFetchLettrio", ({ docList }) => {
+    const documents = (Array.isArray(docList) ? docList : []) as ReadonlyArray<Partial<PreloadedDocument> | null>;
+    const wanted = documents.flatMap((one) => (one?.docId ? [{ docId: String(one.docId), shareCode: one.shareCode ?? "" }] : []));
+    if (wanted.length > 0) invoke("DocManager.preloadFetchDocsContent", wanted).catch(() => {}); // logged by the client
+  });
   on<Message<Place>>("halyx_openSpace", async ({ data = {} }) => {
     const text = (id: string | number = ""): string => String(id);
     const [corpId, spaceId] = [text(data.corpId), text(data.spaceId)];
@@ -103,14 +109,22 @@ async function tellSession(
 
 /** Halyx wants a face of the program on the screen. */
 async function openMain(shell: Shell, target: string): Promise<void> {
-  const { dispatcher, driveWindows, endHiddenStart, halyx, launchWatcher } = shell;
-  if (target !== "nimbra") throw new Error(`this build has no "${target}"`);
+  const { dispatcher, driveWindows, endHiddenStart, halyx, launchWatcher, store } = shell;
+  const answer = () => halyx.winEventPromise("halyx_openmain", { msg: "ok", target, is_encrypted: 0 }, { needCallback: false });
+  const isForDocuments = target === "lettrio" && !store.state.config.openDocWithExternal;
+  if (target !== "nimbra" && !isForDocuments) throw new Error(`this build has no "${target}"`);
   endHiddenStart();
+  if (isForDocuments) {
+    const data = { from, isFirstLaunch: false, schemeStartTime: Date.now() } as const;
+    dispatcher.dispatch({ action: DispatcherType.MAIN_LETTRIO_OPENMAIN, data });
+    await answer();
+    return;
+  }
   const isOpen = driveWindows.getInstanceMainWindow() !== undefined;
   if (!isOpen) void launchWatcher.startWatch(); // the page of an open one has told its success before
   if (isOpen && !driveWindows.isMainWindowActive()) driveWindows.openMainWindow();
   else dispatcher.dispatch({ action: DispatcherType.MAIN_NIMBRA_OPENMAIN, data: { from } });
-  await halyx.winEventPromise("halyx_openmain", { msg: "ok", target, is_encrypted: 0 }, { needCallback: false });
+  await answer();
 }
 
 /** Halyx has signed a member in, the one we know or another. */

@@ -28,6 +28,7 @@ import { HotScripts } from "@/main/updates/HotScripts";
 import { LaunchProcessWatcher } from "@/main/start/LaunchProcessWatcher";
 import { SessionProxy } from "@/main/account/SessionProxy";
 import { getUserAgent } from "@/main/account/getUserAgent";
+import { WebRequestInterceptController } from "@/main/account/WebRequestInterceptController";
 import { BaseController, type ServiceStart } from "@/main/service/BaseController";
 import { OfflineState } from "@/main/lib/OfflineState";
 import { createEventCenter } from "@/main/lib/shellEvents";
@@ -126,6 +127,8 @@ export function assembleShell({ desktop, transport, preference, ports, isHidden,
   });
   const proxy = new Proxy(async () => (await Promise.race([invoke("ProxySettingManager.get"), failLate()])) ?? {});
   const sessionProxy = new SessionProxy(desktop.sessions, proxy);
+  const readUserAgent = (): Promise<string> => getUserAgent(desktop.sessions.default, halyx, mode);
+  new WebRequestInterceptController(desktop.sessions.default, events, readUserAgent);
   const driveWindows = new NimbraWindowController({
     desktop,
     preference,
@@ -133,7 +136,7 @@ export function assembleShell({ desktop, transport, preference, ports, isHidden,
     sessionProxy,
     isAutoRun,
     isStandalone: () => mode.checkIsStandalongLogin(),
-    getUserAgent: () => getUserAgent(desktop.sessions.default, halyx, mode),
+    getUserAgent: readUserAgent,
   });
   const commonWindows = new CommonWindowController(desktop);
   const databases = new DBFatalErrorHelper(app);

@@ -12,7 +12,7 @@ import { followWindow, type LoadOptions, type WindowHooks } from "@/main/windows
 import { outsidePartition } from "@/main/lib/outsidePartition";
 import type { EventCenter } from "@/main/lib/shellEvents";
 
-export const faceId = { drive: "com.quorvane.nimbra", docs: "com.quorvane.lettrio" } as const;
+export const faceId = { drive: "com.quorvane.nimbra", docs: "com.quorvane.lettrio", boards: "com.quorvane.blackboard" } as const;
 
 /** By which pages know the face that has opened them. */
 const productNames: Readonly<Record<string, string>> = { [faceId.drive]: "nimbra", [faceId.docs]: "lettrio" };

@@ -9,6 +9,7 @@ import type { EventCenter } from "@/main/lib/shellEvents";
 import type { Invoke } from "@/common/contract/calls";
 import type { CodePlace } from "@/common/contract/shellModules";
 import type { ShellModule } from "@/main/lib/ShellModule";
+import { faceLooks } from "@/main/windows/faceLooks";
 import type { NimbraWindowController } from "@/main/windows/NimbraWindowController";
 
 const loginId = "login";
@@ -56,6 +57,8 @@ export class LoginWindowController extends BaseWindowController implements Shell
   wasPageShown = false;
   /** Why the page is shown. */
   private scene = "";
+  /** What the member has come for. */
+  private face: keyof typeof faceLooks = "drive";
 
   constructor(private readonly options: LoginWindowOptions) {
     super(faceId.drive, options.desktop, options.events);
@@ -96,6 +99,21 @@ export class LoginWindowController extends BaseWindowController implements Shell
     const isWaiting = this.page === "login.html" && this.scene === "";
     if (isWaiting && this.options.isAutoRun()) return;
     if (!isWaiting || !(await this.options.account.tryToOpenHalyx())) this.showWindow();
+  }
+
+  /** Dresses the window as the face that the member wants to reach; without flags as the one of the last link. */
+  dynamicSetAppInfo(
+    window = this.getInstanceLoginWindow(),
+    { lettrioFlag = false, blackboardFlag }: { readonly lettrioFlag?: boolean; readonly blackboardFlag?: boolean } = {},
+  ): void {
+    if (lettrioFlag) this.face = "docs";
+    else if (blackboardFlag !== undefined) this.face = blackboardFlag ? "boards" : "drive";
+    if (!window) return;
+    const { appId, icon, title } = faceLooks[this.face];
+    window.appId = appId;
+    window.setAppUserModelId(appId);
+    window.setIcon(icon);
+    window.setTitle(title);
   }
 
   goBackToLoginScanPage(): void {
@@ -187,5 +205,6 @@ export class LoginWindowController extends BaseWindowController implements Shell
         handleClosed: () => known?.close(),
       },
     );
+    this.dynamicSetAppInfo(window);
   }
 }

@@ -3,6 +3,8 @@ import { Logger } from "@/common/logsink";
 import { getUserAgent } from "@/main/account/getUserAgent";
 import { addOfflineCache } from "@/main/faces/lettrio/addOfflineCache";
 import { DocumentSession } from "@/main/faces/lettrio/DocumentSession";
+import { followDocumentCommands } from "@/main/faces/lettrio/followDocumentCommands";
+import { HotRunHelper } from "@/main/faces/lettrio/HotRunHelper";
 import { LettrioNotices } from "@/main/faces/lettrio/LettrioNotices";
 import { LettrioSchemaProtocolController } from "@/main/faces/lettrio/LettrioSchemaProtocolController";
 import { LettrioWindowController } from "@/main/faces/lettrio/LettrioWindowController";
@@ -10,6 +12,8 @@ import type { ShellModuleTable } from "@/main/lib/ShellModule";
 import { faceId } from "@/main/windows/BaseWindowController";
 import { tellFace } from "@/main/windows/broadcast";
 import type { Shell } from "@/main/shell/index";
+
+const warmUpAfterMs = 10_000;
 
 /** Gives online documents their windows. Answers what pages may call of them by name. */
 export function addLettrioFace(shell: Shell) {
@@ -37,9 +41,13 @@ export function addLettrioFace(shell: Shell) {
   endWithMember(shell, windows, session);
   const clearOfflineCache = addOfflineCache(shell, () => windows.destroyAndReInitCacheLettrioFrameworkWindow());
   addNotices(shell, windows, clearOfflineCache);
+  const commands = new LettrioSchemaProtocolController(shell, windows);
+  const hotRun = new HotRunHelper(preference);
+  followDocumentCommands(shell, { windows, commands, hotRun });
+  makeReady(shell, windows, hotRun);
   return {
     LettrioWindowController: windows,
-    LettrioSchemaProtocolController: new LettrioSchemaProtocolController(windows),
+    LettrioSchemaProtocolController: commands,
   } satisfies Partial<ShellModuleTable>;
 }
 
@@ -51,10 +59,24 @@ function addNotices(shell: Shell, windows: LettrioWindowController, clearOffline
     invoke,
     offlineState,
     clearOfflineCache,
-    tellMainWindow: (...[channel, ...args]) => windows.getWindowByBizId("main")?.page.send(channel, ...args),
+    tellMainWindow: (...[channel, ...args]) => windows.getInstanceMainWindow()?.page.send(channel, ...args),
     tellDrive: (...[channel, ...args]) => driveWindows.getInstanceMainWindow()?.page.send(channel, ...args),
   });
   notices.noticeHandlerRegister(faceId.docs, handle);
+}
+
+/** Whoever often comes from Halyx finds documents ready. The drive's own window comes first. */
+function makeReady({ events, store }: Shell, windows: LettrioWindowController, hotRun: HotRunHelper): void {
+  const log = new Logger("addLettrioFace");
+  const start = async (): Promise<void> => {
+    if ((await hotRun.checkAndUpdateWarmUpLettrio()) && !store.state.config.openDocWithExternal) windows.warmUp();
+  };
+  events.once("main_window_shown", () => {
+    setTimeout(
+      () => void start().catch((error: unknown) => log.error("documents are not made ready", error)),
+      warmUpAfterMs,
+    ).unref();
+  });
 }
 
 /** What documents are saved as. */

@@ -25,7 +25,7 @@ export function followDriveCommands(shell: Shell): void {
         if (!isDriveLink(data.schemeUrl)) return;
         if (isForAnotherMember(data.schemeUrl)) void refuse();
         else commands.openURL(data.schemeUrl);
-        return;
+        return loginWindow.dynamicSetAppInfo(undefined, { blackboardFlag: false });
       case DispatcherType.MAIN_LAUNCHSCHEMA:
         if (isDriveLink(data.schemeUrl)) commands.openURL(data.schemeUrl);
         return;

@@ -8,7 +8,7 @@ const notSent = new Set(
   [
     "lettrioMainWindowBounds mainWindowBounds corpId vid vl_uin_pwd nimbra_pwd deviceId launch_success",
     "NimbraCacheLangUserAgent pref_migrate forbidAutoRun forbidAutoRunTime hadTryToForceUpdateVersion",
-    "hotUpdateDownloadSuccess debugIsStandalongLogin",
+    "hotUpdateDownloadSuccess debugIsStandalongLogin lettrio_open_counts",
   ].flatMap((names) => names.split(" ")),
 );
 
