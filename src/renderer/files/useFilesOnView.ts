@@ -1,4 +1,4 @@
-import { computed, useTemplateRef, watch } from "vue";
+import { computed, onActivated, onDeactivated, useTemplateRef, watch } from "vue";
 import { useBus } from "@/renderer/bus/bus";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import type { FileListHandle, FileListViewType } from "@/renderer/files/list/FileListProps";
@@ -6,6 +6,7 @@ import { useContextMenu } from "@/renderer/files/operations/useContextMenu";
 import { useFileCommands } from "@/renderer/files/operations/useFileCommands";
 import { useFileOperations } from "@/renderer/files/operations/useFileOperations";
 import { useJump } from "@/renderer/files/operations/useJump";
+import type { OpenHost } from "@/renderer/files/operations/useOpenFiles";
 import { usePreviewWindow, type Surroundings } from "@/renderer/files/operations/usePreviewWindow";
 import { provideFilesPage, type FilesCommands, type FilesPage, type FilesView } from "@/renderer/files/filesPage";
 import { useRename } from "@/renderer/files/rename/useRename";
@@ -31,6 +32,7 @@ type FilesOnView = {
   readonly back: () => void;
   readonly toggleSearchArea?: () => unknown;
 } & Pick<FileListOnView<never>, "focusAreaName"> &
+  Pick<OpenHost, "reportOpenLettrio"> &
   Pick<FilesCommands, "deleteRecentRecord">;
 
 /**
@@ -44,6 +46,7 @@ export function useFilesOnView({
   surroundings,
   deleteRecentRecord,
   focusAreaName,
+  reportOpenLettrio,
   ...host
 }: FilesOnView) {
   const { Logic } = usePlatform();
@@ -73,6 +76,7 @@ export function useFilesOnView({
     selection,
     changeRows,
     showPreview: usePreviewWindow(view, surroundings),
+    reportOpenLettrio,
     onDeleted: () => moves.standOnSuccessor(),
   });
   useTransferRows(files);
@@ -166,12 +170,17 @@ export function useFilesOnView({
   );
 
   const bus = useBus();
+  /** Another page of the window may be on view, and this one be kept. */
+  let isOnView = true;
+  onActivated(() => (isOnView = true));
+  onDeactivated(() => (isOnView = false));
   bus.on("leftbar_focusFirstItemWhenLeftKeyClick", () => {
+    if (!isOnView) return;
     const [first] = getDataSource().fileList;
     if (first && !selection.checkHasFileSelected()) selection.selectSingleFile(first);
     list()?.element?.focus();
   });
-  bus.on("file_fileOperationClick", (key, chosen) => commands.fileOperationClick(key, chosen));
+  bus.on("file_fileOperationClick", (key, chosen) => isOnView && commands.fileOperationClick(key, chosen));
   bus.on("file_saveAsOperation", (files) => commands.fileOperationClick("saveas", files));
 
   /** By the server's id. */

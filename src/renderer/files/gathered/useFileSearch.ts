@@ -1,5 +1,5 @@
 import { onScopeDispose, shallowRef } from "vue";
-import type { FoundFiles } from "@/common/contract/searchFileListFetcher";
+import type { FileSearch, FoundFiles } from "@/common/contract/searchFileListFetcher";
 import type { Directory } from "@/renderer/files/folder/FolderView";
 import { FOLDER_ID } from "@/renderer/items/folderIds";
 import { useGatheredRows } from "@/renderer/files/gathered/useGatheredRows";
@@ -9,7 +9,8 @@ import { usePlatform } from "@/renderer/platform/platform";
 import { navItemId } from "@/renderer/items/DriveConstants";
 
 /** What is looked for: a text, or what one colleague has uploaded. The place is where the search began. */
-export type SearchRequest = Readonly<Record<"keyword" | "contactVid" | "roomId" | "folderId", string>>;
+export type SearchRequest = Readonly<Record<"keyword" | "contactVid" | "roomId" | "folderId", string>> &
+  Pick<FileSearch, "filterLettrioSpace">;
 
 const searchPageSize = 50;
 const unknownFailure = -1;
@@ -34,14 +35,14 @@ export function useFileSearch(request: () => SearchRequest, isFromPreview = fals
   const rows = useGatheredRows(readAgain);
 
   function ask(offset: number, pageSize: number): Promise<FoundFiles | undefined> {
-    const { keyword: text, contactVid: vid, roomId, folderId } = request();
+    const { keyword: text, contactVid: vid, roomId, folderId, filterLettrioSpace } = request();
     const page = { offset, pageSize, isFromPreview };
     const isRecent = !searchGlobal.value && roomId === navItemId.recent;
     if (isRecent)
       return vid
         ? Api.getSearchForRecentFileItemByCreatorVid({ vid, ...page })
         : Api.getSearchForRecentFileItem({ text, ...page });
-    const place = searchGlobal.value ? {} : { roomId, folderId };
+    const place = searchGlobal.value ? {} : { roomId, folderId, filterLettrioSpace };
     return vid ? Api.getsearchListByCreatorVid({ vid, ...place, ...page }) : Api.getsearchListByKey({ text, ...place, ...page });
   }
 

@@ -23,8 +23,9 @@ export type FileListProps = {
   readonly sortKey?: string;
   readonly sortType?: string;
   readonly sortDisabled?: boolean;
-  /** Results of a search: what was looked for is marked, and each row says where it lies. */
+  /** Results from many folders: each row says where it lies. */
   readonly searchFlag?: boolean;
+  /** Marked in the names. */
   readonly searchKey?: string;
   readonly hasMore?: boolean;
   readonly isDraggable?: boolean;

@@ -38,11 +38,13 @@ export type OpenHost = {
   readonly view: FilesView;
   /** In our own window for it. */
   readonly showPreview: (file: UIFileItem) => void;
+  /** A list that counts the opening of documents by itself. */
+  readonly reportOpenLettrio?: (document: UIFileItem) => void;
 };
 
 /** Opens folders, files and documents, whoever asks: a double click, a key or a menu. */
 export function useOpenFiles(
-  { view, showPreview }: OpenHost,
+  { view, showPreview, reportOpenLettrio }: OpenHost,
   { deleteMixinOperation }: Pick<FilesActions, "deleteMixinOperation">,
 ) {
   const { Api, EventsCenter, Logic, Transmitter } = usePlatform();
@@ -183,7 +185,11 @@ export function useOpenFiles(
 
   async function openDocument(file: UIFileItem, fromRecent: boolean): Promise<void> {
     try {
-      await Logic.openlettrioAndReport(file, { isfromRecent: fromRecent, from: "nimbraFileList" });
+      await Logic.openlettrioAndReport(file, {
+        isfromRecent: fromRecent,
+        from: reportOpenLettrio ? "lettrioApp" : "nimbraFileList",
+      });
+      if (reportOpenLettrio) return reportOpenLettrio(file);
       reports.reportNewLettrioStatistics(file, "n_drive_open_all");
       reports.reportOpenStatistics(file, "n_drive_open_file");
     } catch (error) {

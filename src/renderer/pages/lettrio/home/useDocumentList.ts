@@ -21,7 +21,7 @@ type Host = {
 
 /** One of the member's two lists of documents, in step with what happens to them. */
 export function useDocumentList({ list, getSelectedFileList, followFile }: Host) {
-  const { EventsCenter } = usePlatform();
+  const { Api, EventsCenter, invoke } = usePlatform();
   const store = useStore();
   const { spaces } = useLettrioWindow();
   const logger = new Logger("renderer/pages/lettrio/Home");
@@ -69,6 +69,23 @@ export function useDocumentList({ list, getSelectedFileList, followFile }: Host)
     () => store.state.status.onLine,
     (isOnline) => isOnline && void enter(),
   );
+
+  // The other list is to be there when the member changes to it.
+  watch(
+    () => spaces.lettrioCreateSpace.value?.id,
+    (id) => id && void Api.updateFilesInDir({ spaceId: id, fatherId: id, isActiveFetchList: false }),
+    { immediate: true },
+  );
+
+  /** For reading them without a network. */
+  const warmed = new Set<string>();
+  watch(folder.children, (files) => {
+    const documents = files.filter(({ doc_id }) => doc_id && !warmed.has(doc_id));
+    if (documents.length === 0) return;
+    for (const { doc_id } of documents) warmed.add(doc_id);
+    const wanted = documents.map(({ doc_id: docId, share_code: shareCode }) => ({ docId, shareCode }));
+    invoke.invokeWithoutRemoteAwait("DocManager.preloadFetchDocsContent", wanted).catch(() => {}); // logged by the client
+  });
 
   const state = computed(() => {
     const isMissing = spaces.hasFailed.value && !curLettrioSpace.value;

@@ -1,0 +1,43 @@
+import { reactive } from "vue";
+import type { DocBanner } from "@/common/contract/documentServices";
+import { useSchemaAdpter } from "@/renderer/links/useSchemaAdpter";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
+
+type Link = { readonly url: string; readonly isOpenLettrioWebview: boolean };
+
+/** What the documents service shows above the list, and its entry to forms. A failure leaves both as they were. */
+export function useDocBanner() {
+  const { EventsCenter, invoke, Logic } = usePlatform();
+  const { schemaAdpterUtils } = useSchemaAdpter();
+  const logger = new Logger("renderer/pages/lettrio/Home");
+
+  const bannerConfig = reactive({ bgColor: "", imgUrl: "", icon: "", url: "", visible: false, isOpenLettrioWebview: false });
+  const toolbarItemConfig = reactive({ visible: true, icon: "", url: "", title: "收集表", isOpenLettrioWebview: true });
+
+  function take({ banner, form }: DocBanner): void {
+    if (banner) {
+      const { open: visible, bg_color: bgColor, left_img: imgUrl, right_img: icon, jump_url: url } = banner;
+      Object.assign(bannerConfig, { visible, bgColor, imgUrl, icon, url });
+      bannerConfig.isOpenLettrioWebview ||= banner.type === 1;
+    }
+    if (form) {
+      const { open: visible, icon, jump_url: url, title } = form;
+      Object.assign(toolbarItemConfig, { visible, icon, url, title });
+      toolbarItemConfig.isOpenLettrioWebview ||= form.type === 1;
+    }
+  }
+
+  async function getBannerConfig(): Promise<void> {
+    const language = await Logic.halyx_getHalyxLangConfig().catch(() => "zh-CN"); // logged there
+    const answer = await invoke.invokeForbidCancelWhenRouteChange("DocManager.getBannerInfo", { language });
+    if (answer) take(answer);
+  }
+  const refresh = (): void => void getBannerConfig().catch((error: unknown) => logger.warn("no news of the banner", error));
+  useShellEvent(EventsCenter.lettrioWindowShow, refresh);
+  refresh();
+
+  const openLink = ({ url, isOpenLettrioWebview }: Link): Promise<void> =>
+    isOpenLettrioWebview ? schemaAdpterUtils.handleInnerLink(url) : schemaAdpterUtils.handleOpenDefaultBrowser(url);
+  return { bannerConfig, toolbarItemConfig, openLink };
+}

@@ -1,0 +1,80 @@
+import { flushPromises } from "@vue/test-utils";
+import { expect, test, vi } from "vitest";
+import { createMemoryHistory } from "vue-router";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { SpaceType } from "@/common/wire/spaces";
+import { storedRow } from "@/renderer/files/folder/folders.fixture";
+import { mine, space } from "@/renderer/pages/index/mainWindow.fixture";
+import App from "@/renderer/pages/lettrio/App.vue";
+import { useLettrioWindow, type LettrioWindow } from "@/renderer/pages/lettrio/lettrioWindow";
+import { createLettrioRouter } from "@/renderer/pages/lettrio/router";
+import type { FakeService } from "@/renderer/platform/fakeService";
+import { openTestPage } from "@/renderer/testPage.fixture";
+
+const created = vi.hoisted(() => vi.fn<(kind: number, options: object) => Promise<void>>(async () => {}));
+let offered: LettrioWindow | undefined;
+vi.mock("@/renderer/pages/lettrio/parts", async () => ({
+  parts: { PinnedFiles: { setup: () => ((offered = useLettrioWindow()), () => null) } },
+  useCreateLettrioFile: () => created,
+}));
+
+const opened = space("d.5.o", { type: SpaceType.spaceDocOpen });
+const made = space("d.5.c", { type: SpaceType.spaceDocCreate });
+
+async function openWindow(service: FakeService) {
+  const answer: FakeService = (method, args) => {
+    const own = service(method, args);
+    if (own !== undefined) return own;
+    if (method.startsWith("RoomManager.getRoomList")) return [mine, opened, made];
+    return method.startsWith("FileListFetcher.") ? { fileList: [], parentSegments: [], ret: 0 } : undefined;
+  };
+  return openTestPage(App, {
+    service: answer,
+    prepare: ({ app, platform }) => app.use(createLettrioRouter(platform.invoke.cancel, createMemoryHistory())),
+  });
+}
+
+test("the first pin on a new machine joins those that the server has, also the unreadable ones", async () => {
+  const saved: unknown[] = [];
+  let isDown = true;
+  await openWindow((method, [list]) => {
+    if (method === "TopFileManager.setTopFileList") return saved.push(list);
+    if (method !== "TopFileManager.getTopFileList") return undefined;
+    if (isDown) throw -1;
+    return [storedRow("a 1", { file_id: "s_w.1", space_id: "s" }), { id: "s_w.2", topId: "s" }];
+  });
+  const file = { id: "s_w.3", topId: "s", doc_id: "" } as UIFileItem;
+  await offered?.pinned.setFileToTop(file);
+  expect([saved, offered?.pinned.files.value]).toEqual([[], []]);
+
+  isDown = false;
+  await offered?.pinned.setFileToTop(file);
+  expect(saved.flat().map((pin) => (pin as UIFileItem).id)).toEqual(["s_w.1", "s_w.2", "s_w.3"]);
+  expect(offered?.pinned.files.value.map(({ id }) => id)).toEqual(["s_w.1", "s_w.3"]);
+});
+
+test("without its spaces the list says that it has failed, and comes when the window is shown again", async () => {
+  let isDown = true;
+  const { root, bridge } = await openWindow((method) => {
+    if (isDown && method.startsWith("RoomManager.getRoomList")) throw -1;
+    return undefined;
+  });
+  await expect.poll(() => root.textContent, { timeout: 5_000 }).toContain("内容加载失败");
+  isDown = false;
+  bridge.emit("MSG_WINDOW_LETTRIO_SHOW");
+  await expect.poll(() => root.textContent).toContain("暂无文档");
+});
+
+test.each([
+  { focusTab: undefined, kind: 0 },
+  { focusTab: "xls", kind: 1 },
+  { focusTab: "form", kind: 2 },
+])("another window has a document of the kind $focusTab made here", async ({ focusTab, kind }) => {
+  created.mockClear();
+  const { bridge } = await openWindow(() => undefined);
+  bridge.emit("redirectRouter", { name: "home", query: { focusTab, isCreate: true, spaceId: "s" } });
+  await flushPromises();
+  expect(created).not.toHaveBeenCalled(); // nobody has said where
+  bridge.emit("redirectRouter", { name: "home", query: { focusTab, isCreate: true, spaceId: "s", folderId: "s_d1" } });
+  await vi.waitFor(() => expect(created).toHaveBeenCalledWith(kind, { spaceId: "s", folderId: "s_d1" }));
+});

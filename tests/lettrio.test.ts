@@ -1,0 +1,43 @@
+import { expect, test } from "vitest";
+import { SpaceType } from "../src/common/wire/spaces";
+import { rowOf } from "./filesOnView";
+import { invokeFrom, pageNamed, startForTest } from "./nimbra";
+
+test("a member finds their documents by kind, by name and by key", async (context) => {
+  const { mainWindow: page, browser, control } = await startForTest(context);
+  const { vid } = await control.halyx();
+  const own = (await control.spacesOf(vid)).find(({ type }) => type === SpaceType.spaceSelf)?.id ?? "";
+  const numbers = Array.from({ length: 24 }, (_one, index) => index + 1);
+  for (const number of numbers) {
+    const make = number % 8 === 0 ? "FileOperator.createExcel" : "FileOperator.createWord";
+    await invokeFrom(page, make, `周报 ${number}`, "", own, own, "", 1);
+  }
+  await page.evaluate(() => {
+    const { windowManager } = (globalThis as any).desktop.getGlobal("mainProcessModule");
+    return windowManager.openWindow("lettrio.html", { width: 900, height: 640 });
+  });
+  const window = await pageNamed(browser, "lettrio.html");
+  const names = async () => (await window.locator("[data-name]").allTextContents()).sort(); // all made within a second
+
+  // What stays above the rows covers none that the keyboard goes to.
+  await rowOf(window, "周报 24").click();
+  await window.keyboard.press("End");
+  await rowOf(window, "周报 1").waitFor();
+  await window.keyboard.press("Home");
+  const chosen = window.locator("[role=row][aria-selected=true]");
+  const titles = window.locator(".lettrio_filters");
+  const [row, above] = [await chosen.boundingBox(), await titles.boundingBox()];
+  expect(row?.y).toBeGreaterThanOrEqual((above?.y ?? 0) + (above?.height ?? 0));
+
+  await window.getByRole("button", { name: "名称" }).click();
+  await window.getByRole("menuitemradio", { name: "仅表格" }).click();
+  await expect.poll(names).toEqual(["周报 16", "周报 24", "周报 8"]);
+
+  const box = window.getByRole("combobox", { name: "搜索" });
+  await box.fill("报 1");
+  await window.getByRole("option", { name: "查看全部" }).waitFor();
+  await box.press("Enter");
+  await expect.poll(async () => (await names()).length).toBe(11);
+  await box.press("Escape");
+  await expect.poll(names).toEqual(["周报 16", "周报 24", "周报 8"]);
+});
