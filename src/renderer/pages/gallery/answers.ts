@@ -4,6 +4,7 @@ import { directoryAnswers } from "@/renderer/pages/gallery/directorySamples";
 import { loginAnswers } from "@/renderer/pages/gallery/loginSamples";
 import { fileDialogAnswers } from "@/renderer/pages/gallery/fileDialogs";
 import { messageAnswers } from "@/renderer/pages/gallery/messages";
+import { previewAnswers } from "@/renderer/pages/gallery/previewSample";
 import { answerSpace } from "@/renderer/pages/gallery/spaceDialogs";
 import { answerFileAuthSetting } from "@/renderer/pages/gallery/fileAuth";
 
@@ -14,6 +15,7 @@ export const answers: Readonly<Record<string, (...args: readonly unknown[]) => u
   ...directoryAnswers,
   ...contactAnswers,
   ...messageAnswers,
+  ...previewAnswers,
   "FileOperationManager.getTasks": () => operations,
   "MissionManager.getMissions": () => missions,
   "autoUpdateManager.getAutoUpdateInfo": () => ({ updateInfo: { version: "3.1.0" } }),

@@ -15,6 +15,7 @@ import { loginPages, newDevicePage } from "@/renderer/pages/gallery/loginSamples
 import { fileAuthDialogs } from "@/renderer/pages/gallery/fileAuth";
 import { fileDialogs } from "@/renderer/pages/gallery/fileDialogs";
 import { messageWindows } from "@/renderer/pages/gallery/messages";
+import { previewWindow } from "@/renderer/pages/gallery/previewSample";
 import { spaceDialogs } from "@/renderer/pages/gallery/spaceDialogs";
 import { systemFiles, systemMessage, systemShell } from "@/renderer/pages/gallery/systemDialogs";
 import Buttons from "@/renderer/pages/gallery/widgets/Buttons.vue";
@@ -93,6 +94,7 @@ export const windows: Readonly<Record<string, Component>> = {
   update: () => h(WindowFrame, { headerName: "更新版本" }, { windowFrame_content: () => h(Update, { forceUpdate: true }) }),
   about: About,
   ...Object.fromEntries(Object.values(StartupError).map((type) => [`startup-error-${type}`, () => h(ErrorTips, { type })])),
+  preview: previewWindow,
   "preview-picture": PreviewPicture,
   "preview-card": () => h(PreviewPanels, { kind: "card" }),
   "preview-failure": () => h(PreviewPanels, { kind: "failure" }),
