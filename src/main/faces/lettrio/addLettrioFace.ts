@@ -1,5 +1,6 @@
 import { LETTRIO_TYPE } from "@/common/constants/LettrioConstants";
 import { Logger } from "@/common/logsink";
+import type { MenuItem } from "@/desktop/types";
 import { getUserAgent } from "@/main/account/getUserAgent";
 import { addOfflineCache } from "@/main/faces/lettrio/addOfflineCache";
 import { DocumentSession } from "@/main/faces/lettrio/DocumentSession";
@@ -37,6 +38,7 @@ export function addLettrioFace(shell: Shell) {
   });
   shell.commonWindows.addFace(windows);
   browser.onDownload((download) => download.setSaveFilters(savedKinds));
+  shell.debug.addItems(() => [openInWindows(shell)]);
   followMachine(shell, windows);
   endWithMember(shell, windows, session);
   const clearOfflineCache = addOfflineCache(shell, () => windows.destroyAndReInitCacheLettrioFrameworkWindow());
@@ -85,6 +87,14 @@ const savedKinds = [
   { name: "Microsoft Excel 工作表", extensions: ["xlsx"] },
   { name: "Microsoft Word 文档", extensions: ["docx"] },
 ];
+
+/** Until they are whole, documents open in the browser for everybody else. */
+const openInWindows = ({ store }: Shell): MenuItem => ({
+  label: "在窗口中打开在线文档",
+  type: "checkbox",
+  checked: !store.state.config.openDocWithExternal,
+  click: ({ checked }) => store.commit("updateOpenDocWithExternal", checked !== true),
+});
 
 function followMachine({ desktop, store }: Shell, windows: LettrioWindowController): void {
   desktop.power.on("unlock", () => windows.checkLettrioFrameworkWindow());

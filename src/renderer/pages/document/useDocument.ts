@@ -68,8 +68,9 @@ export function useDocument(frameName: string) {
     address = url;
     if (isAtService(url)) return;
     // Nobody else's page stands in a document's window.
-    if (navigator.userActivation.isActive) openElsewhere(url);
-    bringBack();
+    if (!navigator.userActivation.isActive) return bringBack();
+    openElsewhere(url);
+    void open();
   });
   on("newWindow", openElsewhere);
   on("crashed", bringBack);

@@ -1,0 +1,78 @@
+import { flushPromises } from "@vue/test-utils";
+import { expect, test } from "vitest";
+import { LETTRIO_TYPE } from "@/common/constants/LettrioConstants";
+import type { WebView, WebViewEvents, WebViewOptions } from "@/common/contract/pageBridge";
+import { Events } from "@/common/events";
+import DocumentPage from "@/renderer/pages/document/DocumentPage.vue";
+import { openTestPage } from "@/renderer/testPage.fixture";
+
+const server = "https://drive.test";
+const url = `${server}/cgi-bin/doc/scrivo/word?docid=w2_1`;
+
+type TestWindow = { readonly happyDOM: { readonly settings: { enableIframePageLoading: boolean } } };
+
+async function openDocument() {
+  (window as unknown as TestWindow).happyDOM.settings.enableIframePageLoading = true;
+  const acted = { isActive: false };
+  Object.defineProperty(navigator, "userActivation", { configurable: true, value: acted });
+  const events = new Events<WebViewEvents>();
+  const loads: Array<[url: string, options?: WebViewOptions]> = [];
+  const said: unknown[] = [];
+  const view = {
+    on: (name: keyof WebViewEvents, listener: never) => events.on(name, listener),
+    load: async (...load: [string, WebViewOptions]) => void loads.push(load),
+    send: async (message: unknown) => void said.push(message),
+  } as unknown as WebView;
+  const page = await openTestPage(DocumentPage, { shell: { webView: () => view } });
+  const shown = { id: "w2_1", url, name: "计划", userAgent: "Own/1", isFirstLaunch: false, startTime: 0 };
+  page.bridge.emit(LETTRIO_TYPE.DOCREADY, shown);
+  await flushPromises();
+  events.emit("navigated", url);
+  const call = async (method: string, origin = server): Promise<void> => {
+    events.emit("hostMessage", JSON.stringify({ id: 1, method, args: [] }), origin);
+    await flushPromises();
+  };
+  const opened = () => page.bridge.sent.filter(([name]) => /openSchemeUrl|openlettrio/.test(name)).map(([, what]) => what);
+  return { ...page, acted, events, loads, said, call, opened };
+}
+
+test("a document may ask for what is on its list, and only while its window shows it", async () => {
+  const { bridge, events, loads, said, call } = await openDocument();
+  expect(loads).toEqual([
+    [url, expect.objectContaining({ startScript: { source: "/document.js", below: `${server}/cgi-bin/doc/` } })],
+  ]);
+  await call("LoginManager.clearLoginAccountInfo");
+  expect(said).toEqual([expect.objectContaining({ value: { err_msg: "not allowed", err_code: -5002 } })]);
+  await call("hideLoading", "https://elsewhere.test");
+  events.emit("navigated", `${server}/disk/mngpage`);
+  await call("mainProcessModule.LettrioWindowController.setDocCookies");
+  expect(said).toHaveLength(1);
+  expect(bridge.sent.some(([name]) => name.includes("setDocCookies"))).toBe(false);
+});
+
+test("nobody else's page stays in a document's window; where a click has led, the browser shows", async () => {
+  const { acted, events, loads, opened, root } = await openDocument();
+  acted.isActive = true;
+  events.emit("navigated", "https://elsewhere.test/a");
+  await flushPromises();
+  expect(opened()).toEqual(["https://elsewhere.test/a"]);
+  expect(loads.map(([address]) => address)).toEqual([url, url]);
+  acted.isActive = false;
+  for (let times = 0; times < 2; times++) events.emit("navigated", "https://elsewhere.test/b"); // it leads there by itself
+  await flushPromises();
+  expect([opened().length, loads.length]).toEqual([1, 3]);
+  root.querySelector<HTMLElement>(".nb_state button")?.click();
+  await flushPromises();
+  expect(loads).toHaveLength(4);
+});
+
+test("a document's link to another one opens that in its window, a crash brings it back", async () => {
+  const { events, loads, opened } = await openDocument();
+  const other = `${server}/cgi-bin/doc/scrivo/excel?docid=e2_5`;
+  events.emit("newWindow", other);
+  events.emit("newWindow", "file:///etc/passwd");
+  expect(opened()).toEqual([{ id: "e2_5", url: other }]);
+  events.emit("crashed");
+  await flushPromises();
+  expect(loads).toHaveLength(2);
+});
