@@ -9,7 +9,7 @@ export type LettrioWindow = {
   readonly pinned: PinnedFiles;
   /** The ids of documents that have just been imported: the list chooses them as soon as it has them. */
   readonly ownImportOnceDocIds: Ref<readonly string[]>;
-  readonly createLettrioFile: CreateLettrioFile | undefined;
+  readonly createLettrioFile: CreateLettrioFile;
 };
 
 export const lettrioWindowKey: InjectionKey<LettrioWindow> = Symbol("lettrioWindow");

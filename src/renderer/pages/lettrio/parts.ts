@@ -35,6 +35,3 @@ export type NewDocumentOptions = {
 
 /** Makes a document of a `LettrioTplType` and opens it. What goes wrong, the member is told there. */
 export type CreateLettrioFile = (kind: number, options?: NewDocumentOptions) => Promise<void>;
-
-/** For the setup of the window. Without it nothing offers to make documents. */
-export const useCreateLettrioFile: (() => CreateLettrioFile) | undefined = undefined;

@@ -9,7 +9,7 @@ import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 import { useNetworkNote } from "@/renderer/platform/useNetworkNote";
 
-type Host = { readonly createLettrioFile: CreateLettrioFile | undefined; readonly fetchTemplates: () => void };
+type Host = { readonly createLettrioFile: CreateLettrioFile; readonly fetchTemplates: () => void };
 
 /** By the tab of the template store. */
 const kinds: Readonly<Record<string, number>> = { doc: LettrioTplType.doc, xls: LettrioTplType.xls, form: LettrioTplType.form };
@@ -30,7 +30,7 @@ export function useLettrioRequests({ createLettrioFile, fetchTemplates }: Host):
     const { focusTab = "doc", isCreate, spaceId, folderId } = router.currentRoute.value.query;
     if (name !== "home" || !isCreate || !spaceId || !folderId) return;
     const place = { spaceId: String(spaceId), folderId: String(folderId) };
-    await createLettrioFile?.(kinds[String(focusTab)] ?? LettrioTplType.xls, place);
+    await createLettrioFile(kinds[String(focusTab)] ?? LettrioTplType.xls, place);
   });
 
   let isTold = false;
