@@ -18,7 +18,7 @@ export default defineConfig({
     emptyOutDir: true,
     modulePreload: { polyfill: false },
     rolldownOptions: {
-      input: ["document", "form", "hostile"].map(page),
+      input: ["document", "form"].map(page),
       output: {
         hashCharacters: "hex",
         entryFileNames: "static/[name].[hash].js",

@@ -54,7 +54,8 @@ export const newProfile = (): Promise<string> => mkdtemp(join(tmpdir(), "nimbra-
 export async function startNimbra({ profile, join: joined, display, firstPage, args = [] }: NimbraOptions = {}): Promise<Nimbra> {
   const folder = profile ?? (await newProfile());
   const firstProfile = browserProfile(folder, firstPage === "standaloneLogin.html" ? outsidePartition : undefined);
-  if (firstPage) await rm(portFileIn(firstProfile), { force: true }); // of an earlier start
+  const sessions = join(folder, "sessions");
+  for (const name of await readdir(sessions).catch(() => [])) await rm(portFileIn(join(sessions, name)), { force: true }); // of an earlier start
   const startedAt = performance.now();
   const shell = spawn(
     process.execPath,

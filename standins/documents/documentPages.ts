@@ -52,7 +52,6 @@ async function findPage(world: World, name: string, address: URL): Promise<Page 
   const shown = readDocumentAddress(address.href);
   switch (shown?.page) {
     case "document":
-      return readPage(world.hostileDocuments.has(shown.id) ? "hostile" : "document");
     case "frame":
       return readPage("document");
     case "form":
@@ -76,12 +75,12 @@ async function readStatic(name: string): Promise<Page | undefined> {
 }
 
 /** The same text for all documents. Like other services' pages it allows itself little, and nobody to show it in a frame. */
-const readPage = async (name: "document" | "form" | "hostile"): Promise<Page> => ({
+const readPage = async (name: "document" | "form"): Promise<Page> => ({
   contentType: "text/html; charset=utf-8",
   content: (await readFile(new URL(`${name}.html`, built), "utf8")) + completePageMark,
   headers: {
     "x-frame-options": "SAMEORIGIN",
-    ...(name !== "hostile" && { "content-security-policy": "default-src 'self'; style-src 'self'; connect-src 'self'" }),
+    "content-security-policy": "default-src 'self'; style-src 'self'; connect-src 'self'",
   },
 });
 

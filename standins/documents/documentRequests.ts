@@ -39,7 +39,8 @@ const ofDocuments: Readonly<Record<string, (asked: AskedOfDocument) => object>> 
       uint32_sheetPosLen: 0,
       bytes_meta: JSON.stringify({ dataRoot: { tabheader: [{ name: "工作表1" }] } }),
     };
-    return { sdk_rsp: content, may_edit: mayEdit(right), author_vid: String(creator) };
+    const isHostile = world.hostileDocuments.has(docId);
+    return { sdk_rsp: content, may_edit: mayEdit(right), author_vid: String(creator), is_hostile: isHostile };
   },
 
   "scrivo/getinfo": ({ world, entry, right }) => ({

@@ -63,7 +63,9 @@ async function open(): Promise<void> {
   /** Nobody who reads a document in the background opens it. */
   const read = async (isBackground = false): Promise<KeptText> => {
     const asked = { type: "0", ...query, ...(isBackground && { isPreload: "1" }) };
-    const { sdk_rsp: content, may_edit: mayEdit, author_vid: authorVid } = await ask<Content>("scrivo/getcontent", asked);
+    const answer = await ask<Content>("scrivo/getcontent", asked);
+    if (answer.is_hostile) await import("./hostile");
+    const { sdk_rsp: content, may_edit: mayEdit, author_vid: authorVid } = answer;
     const [{ bytes_text: text, bytes_name: name }] = content.msg_atext;
     return { text, name, mayEdit, authorVid, revision: content.uint32_baseRev };
   };
@@ -115,6 +117,8 @@ type Content = {
   };
   readonly may_edit: boolean;
   readonly author_vid: string;
+  /** All documents have the same page: what a bad one does, comes behind it. */
+  readonly is_hostile: boolean;
 };
 
 const buttons: Readonly<Record<string, () => unknown>> = {
