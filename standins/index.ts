@@ -1,6 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { issueServerCertificate } from "./certificates";
+import { addSampleFiles } from "./company/addSampleFiles";
 import type { Company } from "./company/company";
 import { ControlServer } from "./controlServer";
 import { DriveServer } from "./drive/driveServer";
@@ -41,8 +42,10 @@ export async function startStandins({ profile, seed = "sample", fromPort = 0 }: 
     for (const undo of undos.splice(0).reverse()) await undo();
   };
   try {
-    const memory = readMemory(profile) ?? growMemory(seed);
+    const remembered = readMemory(profile);
+    const memory = remembered ?? growMemory(seed);
     const world = openWorld(memory, join(profile, "standins", "storage"));
+    if (!remembered) await addSampleFiles(world);
     undos.push(keepMemory(profile, memory, world.journal));
     const storage = memory.storage.port > 0 ? world.storage.address() : undefined; // uploads go on without asking for it anew
     const certificate = await issueServerCertificate();

@@ -7,7 +7,7 @@ import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import { catchOpenedFiles, rowOf } from "./filesOnView";
 import { newProfile, pageNamed, startForTest } from "./nimbra";
 
-const film = fileURLToPath(new URL("sample/film.mp4", import.meta.url));
+const film = fileURLToPath(new URL("../standins/sample/film.mp4", import.meta.url));
 
 /** Silence of so many seconds, more than a browser reads ahead. */
 async function writeSound(path: string, seconds: number): Promise<void> {
