@@ -12,10 +12,7 @@ test("a member finds their documents by kind, by name and by key", async (contex
     const make = number % 8 === 0 ? "FileOperator.createExcel" : "FileOperator.createWord";
     await invokeFrom(page, make, `周报 ${number}`, "", own, own, "", 1);
   }
-  await page.evaluate(() => {
-    const { windowManager } = (globalThis as any).desktop.getGlobal("mainProcessModule");
-    return windowManager.openWindow("lettrio.html", { width: 900, height: 640 });
-  });
+  await page.evaluate(() => (globalThis as any).desktop.getGlobal("mainProcessModule").LettrioWindowController.openMainWindow());
   const window = await pageNamed(browser, "lettrio.html");
   const names = async () => (await window.locator("[data-name]").allTextContents()).sort(); // all made within a second
 

@@ -3,7 +3,8 @@ import { expect, test, vi } from "vitest";
 import { createMemoryHistory } from "vue-router";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { SpaceType } from "@/common/wire/spaces";
-import { storedRow } from "@/renderer/files/folder/folders.fixture";
+import { storedRow, storedRows } from "@/renderer/files/folder/folders.fixture";
+import { FileType } from "@/renderer/items/DriveConstants";
 import { mine, space } from "@/renderer/pages/index/mainWindow.fixture";
 import App from "@/renderer/pages/lettrio/App.vue";
 import { useLettrioWindow, type LettrioWindow } from "@/renderer/pages/lettrio/lettrioWindow";
@@ -77,4 +78,24 @@ test.each([
   expect(created).not.toHaveBeenCalled(); // nobody has said where
   bridge.emit("redirectRouter", { name: "home", query: { focusTab, isCreate: true, spaceId: "s", folderId: "s_d1" } });
   await vi.waitFor(() => expect(created).toHaveBeenCalledWith(kind, { spaceId: "s", folderId: "s_d1" }));
+});
+
+test("of a long list the few documents of a kind are found, however far down they lie", async () => {
+  const words = storedRows(400).map((row) => ({ ...row, file_type: FileType.kEntryWordV2 }));
+  const rows = [...words, storedRow("最后一张表 999", { file_type: FileType.kEntryExcelV2 })];
+  const { root } = await openWindow((method, args) => {
+    if (!method.startsWith("FileListFetcher.listFileInDirByOrderType")) return undefined;
+    const [offset, pageSize] = args.filter((value) => typeof value === "number") as [number, number];
+    const fileList = pageSize === 0 ? rows : rows.slice(offset, offset + pageSize);
+    return { fileList, parentSegments: [], isWhole: true, ret: 0 };
+  });
+  const click = async (text: string) => {
+    const found = [...document.querySelectorAll<HTMLElement>("button, [role^=menuitem]")];
+    found.find((one) => one.textContent?.trim() === text)?.click();
+    await flushPromises();
+  };
+  await expect.poll(() => root.querySelectorAll("[data-name]").length).toBeGreaterThan(5);
+  await click("名称");
+  await click("仅表格");
+  await expect.poll(() => [...root.querySelectorAll("[data-name]")].map((name) => name.textContent)).toEqual(["最后一张表 999"]);
 });

@@ -7,7 +7,7 @@ type PartName =
   /** Brings files of this machine in: exposes `ImportHandle`, emits "imported" with the documents' ids. */
   | "DocumentImport"
   // ---- lists of documents
-  /** The menu of the chosen ones: exposes `FileContextMenuHandle`. With `from` "homeTopFile" it is that of pinned ones. */
+  /** The menu of the chosen ones, with their places of `useDrivePlaces`: exposes `FileContextMenuHandle`. With `from` "homeTopFile" it is that of pinned ones. */
   | "DocumentMenu"
   /** The pinned ones, above the list, with a menu of their own. */
   | "PinnedFiles";
