@@ -16,8 +16,8 @@ const created = vi.hoisted(() => vi.fn<(kind: number, options: object) => Promis
 let offered: LettrioWindow | undefined;
 vi.mock("@/renderer/pages/lettrio/parts", async () => ({
   parts: { PinnedFiles: { setup: () => ((offered = useLettrioWindow()), () => null) } },
-  useCreateLettrioFile: () => created,
 }));
+vi.mock("@/renderer/pages/lettrio/useCreateLettrioFile", () => ({ useCreateLettrioFile: () => created }));
 
 const opened = space("d.5.o", { type: SpaceType.spaceDocOpen });
 const made = space("d.5.c", { type: SpaceType.spaceDocCreate });
