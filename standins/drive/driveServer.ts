@@ -30,6 +30,7 @@ import { findPage, type Page } from "./pages";
 import { notifyCenterEndpoints } from "./notifyCenter";
 import { previewEndpoints, viewFile } from "./previews";
 import { readCookies, type Cookies } from "./readCookies";
+import { feedbackEndpoints } from "./feedback";
 import { reportEndpoints } from "./reports";
 import type { Session } from "./sessions";
 import { settingEndpoints } from "./settings";
@@ -205,6 +206,7 @@ function endpointsOf(world: World): Endpoints {
     ...filehubEndpoints(world),
     ...previewEndpoints(world),
     ...reportEndpoints(),
+    ...feedbackEndpoints(world),
   };
 }
 

@@ -1,4 +1,3 @@
-import { gunzipSync } from "node:zlib";
 import { outOfSession } from "@/common/wire/session";
 import type { ClientReport } from "@/common/wire/reports";
 import { Refusal } from "../company/refusal";
@@ -6,17 +5,6 @@ import { memberEndpoint, openEndpoint, type Endpoints } from "./endpoint";
 import { notUnderstood } from "./form";
 
 const kinds: ReadonlySet<string> = new Set(["oss", "ossNoAuth", "moniter", "moniterNoAuth"] satisfies ClientReport["kind"][]);
-
-const fileBase = {
-  product_id: "number",
-  function_id: "number",
-  corpid: "id",
-  vid: "id",
-  cli_type: "number",
-  ver: "text",
-  device_info: "text",
-  file_type: "number",
-} as const;
 
 /** For the company's operation log, usage figures and fault-finding, which nobody reads here: the journal has them. */
 export const reportEndpoints = (): Endpoints => ({
@@ -34,9 +22,5 @@ export const reportEndpoints = (): Endpoints => ({
       throw new Refusal(notUnderstood, "no list of reports");
     if (!session && !reports.every(({ kind }) => kind.endsWith("NoAuth"))) throw new Refusal(outOfSession, "no valid session");
     return { body: {} };
-  }),
-  "disk/upload": memberEndpoint({ file_content: "text", file_name: "text", base: fileBase }, ({ file_content: content = "" }) => {
-    if (gunzipSync(Buffer.from(content, "base64")).length === 0) throw new Refusal(notUnderstood, "an empty file");
-    return {};
   }),
 });

@@ -1,4 +1,4 @@
-import { Call } from "@/common/contract/call";
+import { Call, change, lasting } from "@/common/contract/call";
 
 // Services of the smaller windows. Where a record is only `object`, whoever builds the function says what it holds.
 
@@ -31,14 +31,55 @@ export const autoUpdateManager = {
   getAutoUpdateInfo: new Call<(product: string) => Promise<UpdateInfo>>(),
 };
 
+export type Feedback = {
+  /** When it happened, in seconds. */
+  readonly bug_time: number;
+  readonly content: string;
+  /** It happens every time. */
+  readonly is_recurrent: boolean;
+  /** A `FeedbackFunction`. */
+  readonly function_id: number;
+  /** Addresses that `upload` has answered. */
+  readonly images: readonly string[];
+};
+
+/** In the chat with the support. */
+export type SupportMessage = {
+  readonly id: string;
+  /** In seconds. */
+  readonly time: number;
+  /** Of a picture the address that `upload` has answered. */
+  readonly content: string;
+  /** A `SupportContent`. */
+  readonly content_type: number;
+  /** A `SupportAuthor`. */
+  readonly msg_type: number;
+  /** Who answers, and their portrait. */
+  readonly deal_user: string;
+  readonly image_url: string;
+  readonly deal_status: number;
+  readonly pid: string;
+};
+
+type AfterMessage = { readonly after?: string };
+
 export const FeedbackManager = {
-  getList: new Call<(query: object) => Promise<unknown>>(),
-  getUnreadCount: new Call<(query: object) => Promise<unknown>>(),
-  addcase: new Call<(feedback: object) => Promise<unknown>>(),
-  addFeedback: new Call<(feedback: object) => Promise<unknown>>(),
-  getFeedbackList: new Call<(query: object) => Promise<{ readonly msgs: readonly object[] }>>(),
-  upload: new Call<(first: unknown, second: unknown, third: unknown) => Promise<unknown>>(),
-  uploadLog: new Call<(query: unknown) => Promise<unknown>>(),
-  getImage: new Call<(first: unknown, second: unknown) => Promise<unknown>>(),
-  sendAjax: new Call<(first: unknown, second: unknown, third: unknown) => Promise<unknown>>(),
+  /** The messages after that one, the oldest first. */
+  getList: new Call<(query: AfterMessage) => Promise<{ readonly msgs: readonly SupportMessage[]; readonly unread: number }>>(),
+  /** How many of the support's messages have come after that one. */
+  getUnreadCount: new Call<(query: AfterMessage) => Promise<number>>(),
+  addcase: new Call<(message: Pick<SupportMessage, "content" | "content_type">) => Promise<{ readonly id: string }>>({
+    ...change,
+    secret: [0],
+  }),
+  addFeedback: new Call<(feedback: Feedback) => Promise<{ readonly id: string }>>({ ...change, secret: [0] }),
+  getFeedbackList: new Call<() => Promise<{ readonly msgs: ReadonlyArray<Feedback & { readonly id: string }> }>>(),
+  /** Keeps a picture, given as Base64, and answers its address. */
+  upload: new Call<(name: string, content: string, kind?: string) => Promise<string>>({ ...change, secret: [1] }),
+  /** The log of that many days. */
+  uploadLog: new Call<(dayCount?: number) => Promise<void>>(lasting),
+  /** A picture that `upload` has kept, as a data address of that kind. */
+  getImage: new Call<(address: string, kind?: string) => Promise<string>>(),
+  /** Another request about feedback. */
+  sendAjax: new Call<(name: string, form?: Readonly<Record<string, unknown>>) => Promise<unknown>>({ secret: [1] }),
 };

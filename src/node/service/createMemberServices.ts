@@ -8,6 +8,7 @@ import { createMemberFiles } from "@/node/service/createMemberFiles";
 import type { Stores } from "@/node/service/createStores";
 import { PathRepair } from "@/node/service/copies/PathRepair";
 import { createDocumentServices } from "@/node/service/document/createDocumentServices";
+import { FeedbackManager } from "@/node/service/feedback/FeedbackManager";
 import type { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { NotifyManager } from "@/node/service/notify/NotifyManager";
@@ -78,6 +79,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     ...accountServices,
     ...files,
     ...createDocumentServices(signIn, host, { ...parts, getServer, files: { ...accountServices, ...files } }),
+    FeedbackManager: new FeedbackManager(signIn, getServer, reports.services.LoggerUploaderServer),
     NotifyManager: new NotifyManager(signIn),
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),
     PreviewManager: new PreviewManager(signIn, disk, getServer),

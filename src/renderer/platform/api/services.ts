@@ -107,11 +107,12 @@ export function createServiceMembers(invoke: InvokeClient, getGlobal: GetGlobal)
     copyDoc: (docId: string, second = "") => invoke("DocManager.copyDoc", docId, second),
     blackboardLogin: pass(invoke, "BlackboardManager.login"),
 
-    feedbackGetList: (query: object = {}) => invoke("FeedbackManager.getList", query),
-    feedbackGetUnreadCount: (query: object = {}) => invoke("FeedbackManager.getUnreadCount", query),
-    feedbackAddCase: (feedback: object = {}) => invoke("FeedbackManager.addcase", feedback),
-    feedbackAdd: (feedback: object = {}) => invoke("FeedbackManager.addFeedback", feedback),
-    feedbackList: (query: object = {}) => invoke("FeedbackManager.getFeedbackList", query),
+    feedbackGetList: (query: Parameters<Calls["FeedbackManager.getList"]>[0] = {}) => invoke("FeedbackManager.getList", query),
+    feedbackGetUnreadCount: (query: Parameters<Calls["FeedbackManager.getUnreadCount"]>[0] = {}) =>
+      invoke("FeedbackManager.getUnreadCount", query),
+    feedbackAddCase: pass(invoke, "FeedbackManager.addcase"),
+    feedbackAdd: pass(invoke, "FeedbackManager.addFeedback"),
+    feedbackList: pass(invoke, "FeedbackManager.getFeedbackList"),
     feedbackUpload: pass(invoke, "FeedbackManager.upload"),
     feedbackUploadLogFile: pass(invoke, "FeedbackManager.uploadLog"),
     feedbackUploadSubLog: pass(invoke, "FeedbackManager.uploadLog"),
