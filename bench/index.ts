@@ -5,6 +5,7 @@ import { measureContacts } from "./contacts";
 import { measureDocuments } from "./documents";
 import type { Figure } from "./figure";
 import { measurePages } from "./pages";
+import { measurePreview } from "./preview";
 import { measureRuntime } from "./runtime";
 import { measureShell } from "./shell";
 import { measureStart } from "./start";
@@ -21,6 +22,7 @@ const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
   browser: measureBrowser,
   contacts: measureContacts,
   documents: measureDocuments,
+  preview: measurePreview,
   stores: measureStores,
   client: measureClient,
   "transfer-large": measureLargeTransfers,
