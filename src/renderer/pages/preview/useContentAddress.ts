@@ -1,5 +1,6 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { isLocalChange, isUpToDate } from "@/renderer/items/fileItemRules";
+import { isLarge } from "@/renderer/pages/preview/picture/largePicture";
 import { localAddress } from "@/renderer/platform/localAddress";
 import { usePlatform } from "@/renderer/platform/platform";
 
@@ -18,6 +19,18 @@ export function useContentAddress() {
 /** A larger one would keep the member's connection busy for what they may never look at. */
 const mostAheadBytes = 10 * 1024 * 1024;
 
+/** The browser forgets what no element shows. */
+let ahead: HTMLImageElement | undefined;
+function readAhead(address: string): void {
+  const image = new Image();
+  ahead = image;
+  image.onload = () => {
+    const { naturalWidth: width, naturalHeight: height } = image;
+    if (ahead === image && !isLarge({ width, height })) image.decode().catch(() => {}); // whoever shows it tells why it can't be
+  };
+  image.src = address;
+}
+
 /** Pictures that the member may have are fetched once: who comes back to one sees it at once, also without a network. */
 export function usePictureAddress() {
   const { Logic, invoke } = usePlatform();
@@ -35,9 +48,11 @@ export function usePictureAddress() {
       if (isKept(file) || !mayDownload) return findContent(file);
       return (await fetchPicture(file)) || (signal.aborted ? "" : findContent(file));
     },
-    /** The member is about to go there. */
+    /** The member is about to go there: it is kept in memory until the next one. */
     async fetchAhead(file: UIFileItem): Promise<void> {
-      if (!isKept(file) && Number(file.size) <= mostAheadBytes) await fetchPicture(file);
+      if (!isKept(file) && Number(file.size) > mostAheadBytes) return;
+      const address = await (isKept(file) ? findContent(file) : fetchPicture(file));
+      if (address) readAhead(address);
     },
   };
 }
