@@ -1,51 +1,59 @@
-import type { FrameLocator, Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { LETTRIO_TYPE } from "@/common/constants/LettrioConstants";
-import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
-import { documentIdOf } from "../standins/company/entryFacts";
+import { documentNamed, documentsOf, openInWindows } from "./documentsOnView";
 import { rowOf } from "./filesOnView";
-import { browserOf, leftProcesses, newProfile, pageNamed, startForTest, type Nimbra } from "./nimbra";
+import { invokeFrom, leftProcesses, newProfile, pageNamed, startForTest, type Nimbra } from "./nimbra";
 
-/** As the debug menu does. */
-const openInWindows = (page: Page): Promise<void> =>
-  page.evaluate(() => {
-    const provides = (globalThis as any).document.querySelector("#app").__vue_app__._context.provides;
-    const parts = Object.getOwnPropertySymbols(provides).map((key) => provides[key]);
-    parts.find((part) => part?.state?.config).commit("updateOpenDocWithExternal", false);
-  });
+const textOf = (window: Page): Locator => window.frameLocator("iframe").locator("#content-container");
 
-async function openFromDrive({ mainWindow: page, profile }: Nimbra, name: string): Promise<FrameLocator> {
+async function openFromDrive(nimbra: Nimbra, name: string): Promise<Locator> {
+  const { mainWindow: page } = nimbra;
   await openInWindows(page);
   await page.locator(".nb_leftbar_list").getByText("方案", { exact: true }).click();
   await rowOf(page, name).dblclick();
-  const browser = await browserOf(profile, LETTRIO_TYPE.SESSION_PARTITION);
-  return (await pageNamed(browser, "document.html")).frameLocator("iframe");
+  return textOf(await documentNamed(await documentsOf(nimbra), name));
 }
 
-test("no word is lost when the server goes, nor when the program is killed before it is back", async (context) => {
-  const host = await startForTest(context); // the servers live on with it
-  const { control } = host;
+test("a document goes from its writer to a colleague, and loses no word when server and program are gone", async (context) => {
+  const colleague = await startForTest(context); // the servers live on with it
+  const { control } = colleague;
   const profile = await newProfile();
-  const first = await startForTest(context, { profile, join: host.profile });
-  const { vid } = await first.control.halyx();
+  const writer = await startForTest(context, { profile, join: colleague.profile });
+  const { vid } = await writer.control.halyx();
   const spaceId = await control.addSpace(vid, "方案");
-  const fileId = await control.addFile(vid, spaceId, "计划", { kind: EntryType.kEntryWordV2 });
-  const docId = documentIdOf(EntryType.kEntryWordV2, fileId.slice(fileId.lastIndexOf(".") + 1));
-  const textOf = (document: FrameLocator) => document.locator("#content-container[contenteditable=plaintext-only]");
+  const make = ["FileOperator.createWord", "计划", "", spaceId, spaceId, "tpl_1_会议_0", 1] as const;
+  const { doc_id: docId, doc_url: url } = (await invokeFrom(writer.mainWindow, ...make)).body;
 
-  const text = textOf(await openFromDrive(first, "计划"));
+  const text = await openFromDrive(writer, "计划");
+  await expect.poll(() => text.textContent()).toContain("会议纪要");
+  await text.press("Control+Home");
   await text.pressSequentially("一");
-  await expect.poll(() => control.documentText(docId)).toBe("一");
+  await expect.poll(() => control.documentText(docId)).toMatch(/^一会议纪要/);
+
+  await openInWindows(colleague.mainWindow);
+  const message = `lettriolocal://public.action/openlettrio?${new URLSearchParams({ url, title: "计划" })}`;
+  const openMessage = (): Promise<number> => colleague.control.sendFromHalyx("halyx_opendocs", { data: { schema: message } });
+  await openMessage();
+  const shared = await documentNamed(await documentsOf(colleague), "计划");
+  await expect.poll(() => textOf(shared).textContent()).toMatch(/^一会议纪要/);
+  await textOf(shared).press("Control+Home");
+  await textOf(shared).pressSequentially("#");
+  await expect.poll(() => text.textContent()).toMatch(/^#一会议纪要/);
+  await shared.close();
+
   await control.misbehave({ peer: "drive", misdeed: { kind: "cut" } });
   await text.pressSequentially("二");
-  await expect.poll(() => text.textContent()).toBe("一二");
-  first.shell.kill("SIGKILL");
+  await expect.poll(() => text.textContent()).toMatch(/^#一二会议纪要/);
+  writer.shell.kill("SIGKILL");
   await leftProcesses(profile);
-
-  const again = await startForTest(context, { profile, join: host.profile });
-  const found = textOf(await openFromDrive(again, "计划"));
-  await expect.poll(() => found.textContent()).toBe("一二");
-  await found.pressSequentially("三");
+  const again = await startForTest(context, { profile, join: colleague.profile });
+  const found = await openFromDrive(again, "计划");
+  await expect.poll(() => found.textContent()).toMatch(/^#一二会议纪要/);
   await control.behave();
-  await expect.poll(() => control.documentText(docId)).toMatch(/^(?=.*一二)(?=.*三)/);
+  await expect.poll(() => control.documentText(docId)).toMatch(/^#一二会议纪要/);
+
+  const [file] = await control.filesOf(vid, spaceId);
+  await control.removeFile(vid, file?.id ?? "");
+  await openMessage();
+  await (await pageNamed(colleague.browser, "systemDialog.html")).getByText("该文档已被删除").waitFor();
 });

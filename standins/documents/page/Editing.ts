@@ -1,3 +1,4 @@
+import { outOfSession } from "@/common/wire/session";
 import { applySplice, spliceAfter, spliceBetween } from "../splices";
 import { ask, Refused } from "./service";
 import { dropEdits, keepEdits, type Base, type KeptEdits } from "./store";
@@ -50,7 +51,7 @@ export class Editing {
       } while (!this.isSaved);
       this.needs.tell("saved");
     } catch (error) {
-      if (error instanceof Refused) return this.needs.tell("refused");
+      if (error instanceof Refused && error.ret !== outOfSession) return this.needs.tell("refused");
       clearTimeout(this.retry);
       this.retry = setTimeout(() => void this.save(), retryMs);
     } finally {

@@ -57,6 +57,7 @@ async function open(): Promise<void> {
     settings.vid = kept.vid;
     describe(kept.text);
     editing = begin(kept.edits ?? kept.text);
+    if (kept.edits) void editing.save();
     showReady();
   }
 
