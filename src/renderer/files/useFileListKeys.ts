@@ -147,10 +147,7 @@ export function useFileListKeys<Folder extends { readonly id: string }>(
     "mod+x": onChosen(actions.cutByKeyBoard),
     "mod+v": actions.pasteByKeyBoard,
     "mod+a": actions.toggleSelectAll,
-    ...each(
-      ["space", "command+y"],
-      onChosen(() => handleQuickLook()),
-    ),
+    ...each(["space", "command+y"], focusAreaName === "lettrio" ? open : onChosen(() => handleQuickLook())),
     enter: OSUtils.isMacOs() ? rename : open,
     "command+down": open,
     "mod+up": actions.back,

@@ -3,12 +3,18 @@ import { useBus } from "@/renderer/bus/bus";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import type { FileListHandle, FileListViewType } from "@/renderer/files/list/FileListProps";
 import { useContextMenu } from "@/renderer/files/operations/useContextMenu";
-import { useFileCommands } from "@/renderer/files/operations/useFileCommands";
+import { useFileCommands, type FileOperations } from "@/renderer/files/operations/useFileCommands";
 import { useFileOperations } from "@/renderer/files/operations/useFileOperations";
 import { useJump } from "@/renderer/files/operations/useJump";
 import type { OpenHost } from "@/renderer/files/operations/useOpenFiles";
 import { usePreviewWindow, type Surroundings } from "@/renderer/files/operations/usePreviewWindow";
-import { provideFilesPage, type FilesCommands, type FilesPage, type FilesView } from "@/renderer/files/filesPage";
+import {
+  provideFilesPage,
+  type FilesActions,
+  type FilesCommands,
+  type FilesPage,
+  type FilesView,
+} from "@/renderer/files/filesPage";
 import { useRename } from "@/renderer/files/rename/useRename";
 import { useSelection } from "@/renderer/files/selection/useSelection";
 import { useSelectionKeys } from "@/renderer/files/selection/useSelectionKeys";
@@ -31,6 +37,8 @@ type FilesOnView = {
   readonly isTop: () => boolean;
   readonly back: () => void;
   readonly toggleSearchArea?: () => unknown;
+  /** What is done otherwise on this page, or only there. */
+  readonly ownOperations?: (actions: FilesActions) => FileOperations;
 } & Pick<FileListOnView<never>, "focusAreaName"> &
   Pick<OpenHost, "reportOpenLettrio"> &
   Pick<FilesCommands, "deleteRecentRecord">;
@@ -47,6 +55,7 @@ export function useFilesOnView({
   deleteRecentRecord,
   focusAreaName,
   reportOpenLettrio,
+  ownOperations,
   ...host
 }: FilesOnView) {
   const { Logic } = usePlatform();
@@ -90,6 +99,7 @@ export function useFilesOnView({
     folder,
     selection,
     actions,
+    ownOperations: ownOperations?.(actions),
     hand: {
       showRenameInput: rename.showRenameInput,
       showCreateFolderInput: rename.showCreateFolderInput,

@@ -19,6 +19,8 @@ import { usePlatform } from "@/renderer/platform/platform";
 
 type Files = readonly UIFileItem[];
 type Operation = (files: Files) => unknown;
+/** By the keys that menus and the keyboard name them. */
+export type FileOperations = Readonly<Record<string, Operation>>;
 
 const { DownloadFail, UploadFail } = TransformSubState;
 
@@ -31,7 +33,7 @@ const onLast =
   (files) =>
     onFirst(operate)(files.slice(-1));
 
-function linkKindOf(file: UIFileItem): Parameters<FilesActions["copyLinkMixinOperation"]>[1] {
+export function linkKindOf(file: UIFileItem): Parameters<FilesActions["copyLinkMixinOperation"]>[1] {
   if (isPollaro(file)) return "pollaro";
   if (!isLettrio(file)) return "normalFile";
   return isNewLettrio(file) ? "newLettrio" : "oldLettrio";
@@ -40,10 +42,12 @@ function linkKindOf(file: UIFileItem): Parameters<FilesActions["copyLinkMixinOpe
 type CommandsHost = Omit<FilesPage, "commands"> & {
   /** What the list and its menu do themselves. */
   readonly hand: Omit<FilesCommands, "fileOperationClick" | "closeFileAuthDialog">;
+  /** What is done otherwise on this page, or only there. */
+  readonly ownOperations?: FileOperations;
 };
 
 /** Does with files what a key stands for: menus, buttons, the mouse and the keyboard all name it. */
-export function useFileCommands({ hand, ...page }: CommandsHost): FilesCommands {
+export function useFileCommands({ hand, ownOperations, ...page }: CommandsHost): FilesCommands {
   const { view, folder, selection, actions } = page;
   const { Api, Logic, Transmitter } = usePlatform();
   const bus = useBus();
@@ -116,7 +120,7 @@ export function useFileCommands({ hand, ...page }: CommandsHost): FilesCommands 
     };
 
   const operations: ReadonlyMap<string, Operation> = new Map(
-    Object.entries({
+    Object.entries<Operation>({
       // ---- looking at them
       open: (files) => actions.open(files),
       downloadAndOpen: onLast((file) => actions.open([file])),
@@ -162,7 +166,8 @@ export function useFileCommands({ hand, ...page }: CommandsHost): FilesCommands 
       debugForwardDialog: () => actions.debugForwardDialogMixinOperation(),
       debugLettrioAt: () => actions.debugMentionMixinOperation(),
       "debugLettrio@Search": () => actions.debugMentionMixinOperation(),
-    } satisfies Record<string, Operation>),
+      ...ownOperations,
+    }),
   );
 
   async function fileOperationItemClick(key: string, given?: Files): Promise<void> {

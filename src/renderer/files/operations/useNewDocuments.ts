@@ -113,13 +113,13 @@ export function useNewDocuments(placeOnView?: () => Place) {
     createExcel: create("excel"),
     createPollaro,
     /** Opens the copy of a document, a sheet or a form. */
-    async duplicateOnlineFile(file: UIFileItem): Promise<void> {
+    duplicateOnlineFile: async (file: UIFileItem): Promise<void> => {
       const copy = await duplicate(file);
       if (!copy) throw new Error("the answer has no copy");
       await open(copy);
     },
     /** The window of online documents goes on from there: it makes an empty one in the folder on view. */
-    async openLettrioTmlStore(focusTab?: TemplateTab): Promise<void> {
+    openLettrioTmlStore: async (focusTab?: TemplateTab): Promise<void> => {
       const query = focusTab ? { ...placeOnView?.(), focusTab } : {};
       await Logic.openLettrioTmlStore({ query }, focusTab);
     },

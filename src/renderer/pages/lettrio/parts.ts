@@ -1,4 +1,5 @@
 import { defineAsyncComponent, type Component } from "vue";
+import DocumentMenu from "@/renderer/pages/lettrio/menu/DocumentMenu.vue";
 
 type PartName =
   // ---- the window
@@ -14,6 +15,7 @@ type PartName =
 
 /** The places for all of them stand; one that has no component here draws nothing, nor does what would open it. */
 export const parts: Readonly<Partial<Record<PartName, Component>>> = {
+  DocumentMenu, // here from the start: the first right click must not find nothing
   ForceUpdateDialog: defineAsyncComponent(() => import("@/renderer/update/ForceUpdateDialog.vue")),
   ShortcutDialog: defineAsyncComponent(() => import("@/renderer/guides/ShortcutDialog.vue")),
 };

@@ -5,6 +5,7 @@ import type { Surroundings } from "@/renderer/files/operations/usePreviewWindow"
 import { useFilesOnView } from "@/renderer/files/useFilesOnView";
 import { isAllLettrioDoc } from "@/renderer/items/fileItemRules";
 import { useLettrioWindow } from "@/renderer/pages/lettrio/lettrioWindow";
+import { useDocumentOperations } from "@/renderer/pages/lettrio/menu/useDocumentOperations";
 import { usePlatform } from "@/renderer/platform/platform";
 
 type DocumentsOnView = {
@@ -56,5 +57,6 @@ export function useDocumentsOnView({ files, shown, surroundings, refresh }: Docu
     back: () => router.push({ name: "home" }),
     focusAreaName: "lettrio",
     reportOpenLettrio,
+    ownOperations: useDocumentOperations,
   });
 }
