@@ -187,3 +187,23 @@ test("a stranger that loads itself anew does not count as clicked", async () => 
   undo();
   expect(heard).toEqual([]);
 });
+
+test("a page in a view that asks before it is left neither stays nor closes our window, and its questions get no answer", async () => {
+  const window = fixture.desktop.windows.create({ webViewPartition: "persist:views" });
+  await window.page.load(testPage);
+  const style = "position: fixed; inset: 0";
+  await window.page.run(
+    `void document.body.append(Object.assign(document.createElement("iframe"), { name: "view", style: "${style}" }))`,
+  );
+  const view = window.page.webView("view");
+  await view?.load(`${outside}/asks`, { mayPrint: true });
+  await view?.run("void addEventListener('beforeunload', (event) => event.preventDefault())");
+  const target = await targetOf(window);
+  const at = { x: 50, y: 50, button: "left", clickCount: 1 } as const;
+  for (const type of ["mousePressed", "mouseReleased"] as const) await target.send("Input.dispatchMouseEvent", { type, ...at });
+  expect(await view?.run("navigator.userActivation.hasBeenActive && confirm('sure?')")).toBe(false);
+  await view?.load(`${outside}/next`);
+  expect(await view?.run("location.pathname")).toBe("/next");
+  expect(window.isDestroyed()).toBe(false);
+  window.destroy();
+});
