@@ -37,4 +37,8 @@ test("a member finds their documents by kind, by name and by key", async (contex
   await expect.poll(async () => (await names()).length).toBe(11);
   await box.press("Escape");
   await expect.poll(names).toEqual(["周报 16", "周报 24", "周报 8"]);
+
+  // What is made elsewhere stands on top at once.
+  await invokeFrom(page, "FileOperator.createExcel", "刚建的", "", own, own, "", 1);
+  await expect.poll(() => window.locator("[data-name]").first().textContent(), { timeout: 10_000 }).toBe("刚建的");
 });

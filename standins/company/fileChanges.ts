@@ -43,8 +43,9 @@ export class FileChanges {
     const place = this.company.placeFor(by, spaceId, folderId, codes.kOperation_SpaceCreateObj);
     const facts = factsOf(freeNameIn(place, name), kind, by.vid, nowS(), isDocument(kind) ? documentIdOf(kind, id) : "");
     const entry = this.add(place, { ...facts, sizeBytes, storeId: kind === EntryType.kEntryFile ? storeIdOf(id) : "" }, id);
-    this.note(kind === EntryType.kEntryFile ? OpType.kOpUpload : OpType.kOpCreate, by, entry);
+    // First: lists hear of the places of what they hold.
     if (facts.docId) for (const list of [SpaceType.spaceDocCreate, SpaceType.spaceDocOpen]) this.list(by, list, entry);
+    this.note(kind === EntryType.kEntryFile ? OpType.kOpUpload : OpType.kOpCreate, by, entry);
     return entry;
   }
 

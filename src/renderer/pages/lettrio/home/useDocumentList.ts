@@ -1,4 +1,4 @@
-import { computed, shallowRef, watch } from "vue";
+import { computed, onScopeDispose, shallowRef, watch } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { NoticeType } from "@/common/wire/notices";
 import { SpaceType } from "@/common/wire/spaces";
@@ -64,6 +64,9 @@ export function useDocumentList({ list, getSelectedFileList, followFile }: Host)
     const changed = type === NoticeType.createdDocumentsChanged ? SpaceType.spaceDocCreate : SpaceType.spaceDocOpen;
     if (changed === filters.value.tabIndex) askServer();
   });
+  // The member comes back from a document: it is the last one that they have opened.
+  window.addEventListener("focus", askServer);
+  onScopeDispose(() => window.removeEventListener("focus", askServer));
   useShellEvent(EventsCenter.nodeSvrRestart, () => void enter());
   watch(
     () => store.state.status.onLine,
