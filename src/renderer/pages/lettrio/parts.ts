@@ -17,6 +17,7 @@ type PartName =
 export const parts: Readonly<Partial<Record<PartName, Component>>> = {
   DocumentMenu, // here from the start: the first right click must not find nothing
   ForceUpdateDialog: defineAsyncComponent(() => import("@/renderer/update/ForceUpdateDialog.vue")),
+  DocumentImport: defineAsyncComponent(() => import("@/renderer/pages/lettrio/import/DocumentImport.vue")),
   ShortcutDialog: defineAsyncComponent(() => import("@/renderer/guides/ShortcutDialog.vue")),
 };
 

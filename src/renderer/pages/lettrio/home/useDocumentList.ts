@@ -23,7 +23,7 @@ type Host = {
 export function useDocumentList({ list, getSelectedFileList, followFile }: Host) {
   const { Api, EventsCenter, invoke } = usePlatform();
   const store = useStore();
-  const { spaces } = useLettrioWindow();
+  const { spaces, ownImportOnceDocIds } = useLettrioWindow();
   const logger = new Logger("renderer/pages/lettrio/Home");
 
   const filters = shallowRef<DocumentFilters>(firstFilters);
@@ -59,6 +59,7 @@ export function useDocumentList({ list, getSelectedFileList, followFile }: Host)
   const askServer = (): void =>
     void folder.askServerAgain().catch((error: unknown) => logger.warn("the list of documents may be old", error));
   useShellEvent(EventsCenter.lettrioNotice, askServer);
+  watch(ownImportOnceDocIds, (wanted) => wanted.length > 0 && askServer());
   useShellEvent(EventsCenter.lettrioWindowShow, () => folder.loading.value || askServer());
   useShellEvent(EventsCenter.docPathInDriveChange, (_event, { type }) => {
     const changed = type === NoticeType.createdDocumentsChanged ? SpaceType.spaceDocCreate : SpaceType.spaceDocOpen;

@@ -1,0 +1,22 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { test } from "vitest";
+import { dialogChannels } from "@/common/contract/systemDialog";
+import { documentNamed, documentsOf } from "./documentsOnView";
+import { pageNamed, startForTest } from "./nimbra";
+
+test("a local file becomes a document that opens with its text", async (context) => {
+  const nimbra = await startForTest(context);
+  const { mainWindow: page, browser, profile } = nimbra;
+  await page.evaluate(() => (globalThis as any).desktop.getGlobal("mainProcessModule").LettrioWindowController.openMainWindow());
+  const window = await pageNamed(browser, "lettrio.html");
+  const path = join(profile, "会议记录.txt");
+  await writeFile(path, "先说结论");
+  const chosen = [dialogChannels.prepare, [path]] as const;
+  await window.evaluate(([channel, answer]) => (globalThis as any).desktop.invoke(channel, answer), chosen);
+  await window.getByRole("button", { name: "导入文档" }).click();
+  await window.getByText("查看文档").click();
+  const document = await documentNamed(await documentsOf(nimbra), "会议记录");
+  await document.frameLocator("iframe").getByText("先说结论").waitFor();
+  await window.locator("[data-name]", { hasText: "会议记录" }).waitFor();
+});
