@@ -1,11 +1,11 @@
 import { rm } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
-import { chromium, type BrowserContext, type Frame, type Page } from "playwright-core";
+import { chromium, type Browser, type BrowserContext, type Frame } from "playwright-core";
 import { LETTRIO_TYPE } from "@/common/constants/LettrioConstants";
 import { documentAddressOf } from "@/common/wire/documents";
 import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
 import { documentIdOf } from "../standins/company/entryFacts";
-import { browserOf, invokeFrom, newProfile, pageNamed, startNimbra, type Nimbra } from "../tests/nimbra";
+import { browserOf, invokeFrom, newProfile, startNimbra, type Nimbra } from "../tests/nimbra";
 import { median, type Figure } from "./figure";
 
 const rounds = 10;
@@ -62,17 +62,18 @@ async function openInWindow({ mainWindow, profile }: Nimbra, document: Wanted): 
     return at;
   }, document);
   const browser = await browserOf(profile, LETTRIO_TYPE.SESSION_PARTITION);
-  const page = await pageNamed(browser, "document.html");
-  const frame = await frameWith(page, document.id);
+  const frame = await frameWith(browser, document.id);
   const textAt = await textTimeOf(frame);
-  await page.close();
+  await frame.page().close();
   await browser.close();
   return textAt - wishedAt;
 }
 
-async function frameWith(page: Page, id: string): Promise<Frame> {
+/** Other windows of the kind wait, unseen, for later documents. */
+async function frameWith(browser: Browser, id: string): Promise<Frame> {
   for (;;) {
-    const frame = page.frames().find((one) => one.url().includes(id));
+    const pages = browser.contexts().flatMap((context) => context.pages());
+    const frame = pages.flatMap((page) => page.frames()).find((one) => one.url().includes(id));
     if (frame) return frame;
     await sleep(5);
   }
