@@ -17,11 +17,11 @@ export function useFailureNote() {
 export function useRefusalNote() {
   const messages = useMessages();
   const { translate } = useI18n();
-  return function tellRefusal(error: unknown): void {
+  return function tellRefusal(error: unknown, otherwise = "操作失败"): void {
     if (isTold(error)) return;
     const { code, message = "" } = error as { readonly code?: number; readonly message?: string };
     // What has not come through to the server holds the words of a library.
-    const text = ownTextOf(error) || (code !== undefined && message) || "操作失败";
+    const text = ownTextOf(error) || (code !== undefined && message) || otherwise;
     messages.toast({ type: "error", message: [translate(text), code].join(" ").trim() });
   };
 }

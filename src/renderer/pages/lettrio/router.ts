@@ -8,6 +8,12 @@ export function createLettrioRouter(cancelWaitingCalls: () => void, history: Rou
     routes: [
       { path: "/", name: "home", component: LettrioAppHome },
       { path: "/search", name: "search", component: () => import("@/renderer/pages/lettrio/search/LettrioSearchPage.vue") },
+      {
+        path: "/templateStore",
+        name: "templateStore",
+        component: () => import("@/renderer/pages/lettrio/templates/TemplateStore.vue"),
+        props: ({ query: { focusTab, spaceId, folderId } }) => ({ focusTab, spaceId, folderId }),
+      },
       { path: "/:rest(.*)*", redirect: "/" },
     ],
   });
