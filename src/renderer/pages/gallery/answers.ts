@@ -2,6 +2,7 @@ import { missions, operations } from "@/renderer/pages/gallery/transferSamples";
 import { contactAnswers } from "@/renderer/pages/gallery/contactSamples";
 import { directoryAnswers } from "@/renderer/pages/gallery/directorySamples";
 import { loginAnswers } from "@/renderer/pages/gallery/loginSamples";
+import { feedbackAnswers } from "@/renderer/pages/gallery/feedbackSamples";
 import { fileDialogAnswers } from "@/renderer/pages/gallery/fileDialogs";
 import { messageAnswers } from "@/renderer/pages/gallery/messages";
 import { previewAnswers } from "@/renderer/pages/gallery/previewSample";
@@ -16,6 +17,7 @@ export const answers: Readonly<Record<string, (...args: readonly unknown[]) => u
   ...contactAnswers,
   ...messageAnswers,
   ...previewAnswers,
+  ...feedbackAnswers,
   "FileOperationManager.getTasks": () => operations,
   "MissionManager.getMissions": () => missions,
   "autoUpdateManager.getAutoUpdateInfo": () => ({ updateInfo: { version: "3.1.0" } }),

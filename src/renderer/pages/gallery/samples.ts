@@ -40,6 +40,8 @@ import { fileMenu, longName } from "@/renderer/pages/gallery/sampleTexts";
 import Guide from "@/renderer/guides/Guide.vue";
 import About from "@/renderer/pages/about/About.vue";
 import ErrorTips from "@/renderer/pages/errorTips/ErrorTips.vue";
+import Feedback from "@/renderer/pages/feedback/Feedback.vue";
+import FeedbackForm from "@/renderer/pages/feedback/FeedbackForm.vue";
 import Crashed from "@/renderer/pages/crashed/Crashed.vue";
 import LoginUnOpenHalyx from "@/renderer/pages/login/LoginUnOpenHalyx.vue";
 import MovingDialog from "@/renderer/pages/index/settings/MovingDialog.vue";
@@ -93,6 +95,13 @@ export const windows: Readonly<Record<string, Component>> = {
   unreachable: () => h("main", { style: "height: 100%; background: var(--nb_surface)" }, [h(Unreachable)]),
   update: () => h(WindowFrame, { headerName: "更新版本" }, { windowFrame_content: () => h(Update, { forceUpdate: true }) }),
   about: About,
+  feedback: Feedback,
+  "feedback-form": () =>
+    h(
+      WindowFrame,
+      { headerName: "意见反馈" },
+      { windowFrame_content: () => h("main", { class: "nb_feedback" }, h(FeedbackForm)) },
+    ),
   ...Object.fromEntries(Object.values(StartupError).map((type) => [`startup-error-${type}`, () => h(ErrorTips, { type })])),
   preview: previewWindow,
   "preview-picture": PreviewPicture,

@@ -1,0 +1,20 @@
+import type { Feedback } from "@/common/contract/auxiliaryServices";
+import { FeedbackFunction } from "@/common/wire/feedback";
+import { longName } from "@/renderer/pages/gallery/sampleTexts";
+
+const record = (content: string, function_id: number): Omit<Feedback, "images"> => ({
+  bug_time: 1_782_610_800,
+  content,
+  is_recurrent: true,
+  function_id,
+});
+
+export const feedbackAnswers = {
+  "FeedbackManager.getFeedbackList": () => ({
+    msgs: [
+      record("切换网络后，正在上传的视频停在 62%，需要手动点重试才继续。公司无线和手机热点来回切换时必现，重启后恢复。", 1),
+      record("表格里粘贴超过 5,000 行时窗口卡住约 10 秒，之后内容完整。", FeedbackFunction.lettrio),
+      record(longName, 1),
+    ].map((one, at) => ({ ...one, id: String(at), images: [] })),
+  }),
+};
