@@ -46,6 +46,9 @@ import Crashed from "@/renderer/pages/crashed/Crashed.vue";
 import LoginUnOpenHalyx from "@/renderer/pages/login/LoginUnOpenHalyx.vue";
 import MovingDialog from "@/renderer/pages/index/settings/MovingDialog.vue";
 import SettingsDialog from "@/renderer/pages/index/settings/SettingsDialog.vue";
+import Unpack from "@/renderer/pages/unpack/Unpack.vue";
+import UnpackBackup from "@/renderer/pages/unpack/UnpackBackup.vue";
+import UnpackInvite from "@/renderer/pages/unpack/UnpackInvite.vue";
 import Unreachable from "@/renderer/pages/index/space/Unreachable.vue";
 import ProxySetting from "@/renderer/pages/proxy/ProxySetting.vue";
 import SystemDialog from "@/renderer/pages/systemDialog/SystemDialog.vue";
@@ -95,6 +98,9 @@ export const windows: Readonly<Record<string, Component>> = {
   unreachable: () => h("main", { style: "height: 100%; background: var(--nb_surface)" }, [h(Unreachable)]),
   update: () => h(WindowFrame, { headerName: "更新版本" }, { windowFrame_content: () => h(Update, { forceUpdate: true }) }),
   about: About,
+  unpack: Unpack,
+  "unpack-backup": () => h(WindowFrame, {}, { windowFrame_content: () => h(UnpackBackup) }),
+  "unpack-invite": () => h(WindowFrame, {}, { windowFrame_content: () => h(UnpackInvite) }),
   feedback: Feedback,
   "feedback-form": () =>
     h(
