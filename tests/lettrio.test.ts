@@ -14,7 +14,10 @@ test("a member finds their documents by kind, by name and by key", async (contex
   }
   await page.evaluate(() => (globalThis as any).desktop.getGlobal("mainProcessModule").LettrioWindowController.openMainWindow());
   const window = await pageNamed(browser, "lettrio.html");
-  const names = async () => (await window.locator("[data-name]").allTextContents()).sort(); // all made within a second
+  const names = async () => {
+    const all = await window.locator("[data-name]").allTextContents();
+    return all.filter((name) => name.startsWith("周报")).sort(); // all made within a second; others come with the sample
+  };
 
   // What stays above the rows covers none that the keyboard goes to.
   await rowOf(window, "周报 24").click();

@@ -1,6 +1,6 @@
 import { Vldiskfilecomm_EntryType as EntryType, Vldiskfilecomm_OpType as OpType } from "@/common/wire/files";
 import { SpaceType } from "@/common/wire/spaces";
-import { isShared, type Company } from "./company";
+import { isShared, type Company, type Member } from "./company";
 import { documentIdOf, documentKinds, entryId, factsOf, kindOfEntry, ownFolders } from "./entryFacts";
 import { freeName } from "./names";
 import type { Random } from "./random";
@@ -34,6 +34,17 @@ export function growDocuments(random: Random, company: Company): void {
   }
 }
 
+/** Online documents are listed by when they were opened. */
+function growOpened(company: Company, member: Member): void {
+  const list = company.ownSpace(member, SpaceType.spaceDocOpen);
+  const shared = company.findEntries(({ facts, space }) => facts.docId !== "" && isShared(space));
+  const seen = shared.filter((entry) => company.sees(member, entry)).slice(0, 8);
+  for (const [at, { facts, id }] of seen.entries()) {
+    const opened = list.add(entryId(list, facts.kind, id.slice(id.lastIndexOf(".") + 1)), list, { ...facts });
+    opened.markOf(member.vid).openedAtS = Math.min(facts.changedAtS + at * 3_600, lastDayS);
+  }
+}
+
 /** What everybody expects of a document with that title. Rows of sheets are lines, their cells stand between tabs. */
 function sampleTextOf({ kind, name }: EntryFacts): string {
   const shown = kindOfEntry(kind);
@@ -46,6 +57,7 @@ function sampleTextOf({ kind, name }: EntryFacts): string {
 /** What the first members have opened lately, and marked with a star. */
 export function growHabits(random: Random, company: Company): void {
   for (const member of company.members.slice(0, 10)) {
+    growOpened(company, member);
     const known = new Map<Place, number>();
     const files = company.findEntries((entry) => !entry.isFolder && company.sees(member, entry, known));
     for (const entry of random.pickSome(files, 15)) {
