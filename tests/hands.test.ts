@@ -92,6 +92,7 @@ test("keys mean the file with the ring: after a new name, and after a deletion t
   await nameBox(page).fill("0 新名.docx");
   await page.keyboard.press("Enter");
   await expect.poll(() => chosenIn(page)).toEqual([]);
+  await expect.poll(async () => (await namesIn(page)).find((name) => name.includes("."))).toBe("0 新名.docx"); // in its new place
 
   await page.keyboard.press("Delete");
   await question.getByText("确认删除“0 新名.docx”？").waitFor();
