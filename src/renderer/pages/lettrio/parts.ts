@@ -1,4 +1,5 @@
 import { defineAsyncComponent, type Component } from "vue";
+import HomeTopFile from "@/renderer/pages/lettrio/home/HomeTopFile.vue";
 import DocumentMenu from "@/renderer/pages/lettrio/menu/DocumentMenu.vue";
 
 type PartName =
@@ -16,6 +17,7 @@ type PartName =
 /** The places for all of them stand; one that has no component here draws nothing, nor does what would open it. */
 export const parts: Readonly<Partial<Record<PartName, Component>>> = {
   DocumentMenu, // here from the start: the first right click must not find nothing
+  PinnedFiles: HomeTopFile, // it would push the list down
   ForceUpdateDialog: defineAsyncComponent(() => import("@/renderer/update/ForceUpdateDialog.vue")),
   DocumentImport: defineAsyncComponent(() => import("@/renderer/pages/lettrio/import/DocumentImport.vue")),
   ShortcutDialog: defineAsyncComponent(() => import("@/renderer/guides/ShortcutDialog.vue")),

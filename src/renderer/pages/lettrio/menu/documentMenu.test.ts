@@ -102,3 +102,20 @@ test("a form has a link to fill it in, and neither rights nor a place in the dri
   rightClick("1");
   await expect.poll(texts).toEqual(["打开", "转发", "获取填写链接", "添加到快速访问", "复制为新收集表", "删除"]);
 });
+
+test("what is pinned stands above the list, with a menu that means it alone", async () => {
+  const saved: unknown[] = [];
+  const { root, rightClick, texts, pick } = await openList([documentOf("1"), documentOf("2")], (method, [pins]) => {
+    if (method === "TopFileManager.getTopFileList") return [documentOf("2", { file_id: "d.5.o_w.2" })];
+    return method === "TopFileManager.setTopFileList" ? saved.push(pins) : undefined;
+  });
+  const pinned = () => [...root.querySelectorAll<HTMLElement>(".lettrio_pins button")];
+  expect(pinned().map(({ title }) => title)).toEqual(["2"]);
+  rightClick("1"); // and leaves it chosen
+  await expect.poll(texts).toContain("添加到快速访问");
+  pinned()[0]?.dispatchEvent(new MouseEvent("contextmenu", { button: 2, bubbles: true, cancelable: true }));
+  await expect.poll(texts).toContain("从快速访问移除");
+  expect(texts()).not.toContain("添加到快速访问");
+  await pick("从快速访问移除");
+  await expect.poll(() => [saved, pinned()]).toEqual([[[]], []]);
+});
