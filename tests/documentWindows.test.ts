@@ -21,3 +21,16 @@ test("a click on a document opens it in a window of its own, signed in, and the 
   await rowOf(page, "总结").dblclick();
   await documentNamed(browser, "总结");
 });
+
+test("a document that is made in a folder of the drive opens at once, and stands there", async (context) => {
+  const nimbra = await startForTest(context);
+  const { mainWindow: page, control } = nimbra;
+  const { vid } = await control.halyx();
+  await control.addSpace(vid, "方案");
+  await openInWindows(page);
+  await page.locator(".nb_leftbar_list").getByText("方案", { exact: true }).click();
+  await page.getByRole("button", { name: "新建", exact: true }).click();
+  await page.getByRole("menuitem", { name: "新建文档" }).click();
+  await documentNamed(await documentsOf(nimbra), "无标题文档");
+  await rowOf(page, "无标题文档").waitFor();
+});

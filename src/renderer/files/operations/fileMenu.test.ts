@@ -13,6 +13,7 @@ const {
   kOperation_SpaceFileDownload: download,
   kOperation_SpaceObjPaste: paste,
   kOperation_SpaceUploadObj: upload,
+  kOperation_SpaceCreateObj: create,
 } = OperationCodes;
 
 type Given = Partial<Omit<FileMenuFacts, "files" | "roles">> & { readonly allowed?: readonly number[] };
@@ -79,11 +80,17 @@ test.each(cases)("the menu offers what can be done: $name", ({ files, given, key
 });
 
 test("an empty place offers what may be put there", () => {
-  const place = { directoryOperations: [paste, upload], hasCopied: true };
+  const place = { directoryOperations: [paste, upload], hasCopied: true, hasDocuments: false };
   expect(listFolderMenu({ ...place, isWindows: true }).map(({ key }) => key)).toEqual([
     "paste",
     "uploadAction",
     "viewCurrentFolderInFinder",
   ]);
   expect(listFolderMenu({ ...place, isWindows: false })[1]).toEqual({ key: "upload", value: "上传" });
+});
+
+test("documents are offered only where they open in windows of ours", () => {
+  const place = { directoryOperations: [create], hasCopied: false, isWindows: true };
+  const made = (hasDocuments: boolean) => listFolderMenu({ ...place, hasDocuments })[0]?.children?.length ?? 0;
+  expect([made(true), made(false)]).toEqual([3, 0]);
 });

@@ -175,13 +175,27 @@ const uploadItem = (isWindows: boolean): MenuItem =>
       }
     : { key: "upload", value: "上传" };
 
+type FolderMenuPlace = Omit<MenuPlace, "from"> & {
+  /** Online documents open in windows of ours. */
+  readonly hasDocuments: boolean;
+};
+
+const newFolderItem: MenuItem = { key: "new", value: "新建文件夹" };
+/** All that can be made in a folder. */
+export const newItems: readonly MenuItem[] = [
+  newFolderItem,
+  { key: "newWord", value: "新建文档" },
+  { key: "newExcel", value: "新建表格" },
+];
+
 /** For the folder on view itself. */
-export function listFolderMenu(place: Omit<MenuPlace, "from">): readonly MenuItem[] {
-  const { directoryOperations, isWindows } = place;
+export function listFolderMenu(place: FolderMenuPlace): readonly MenuItem[] {
+  const { directoryOperations, isWindows, hasDocuments } = place;
+  const making = hasDocuments ? { key: "newAction", value: "新建", children: newItems } : newFolderItem;
   return [
     ...(canPaste(place) ? [{ key: "paste", value: "粘贴" }] : []),
     ...(directoryOperations.includes(uploadHere) ? [uploadItem(isWindows)] : []),
-    ...(directoryOperations.includes(createHere) ? [{ key: "new", value: "新建文件夹" }] : []),
+    ...(directoryOperations.includes(createHere) ? [making] : []),
     { key: "viewCurrentFolderInFinder", value: localFolderText(place) },
   ];
 }

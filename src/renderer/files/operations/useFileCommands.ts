@@ -9,6 +9,7 @@ import { fileDialogs } from "@/renderer/files/operations/fileDialogs";
 import { useAskedOperations } from "@/renderer/files/operations/useAskedOperations";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useFileReports } from "@/renderer/files/folder/useFileReports";
+import { useNewDocuments } from "@/renderer/files/operations/useNewDocuments";
 import { useRefusal } from "@/renderer/files/operations/useRefusal";
 import type { FilesActions, FilesCommands, FilesPage, OpenDialogKind } from "@/renderer/files/filesPage";
 import { useFileHub } from "@/renderer/files/folder/useFileHub";
@@ -59,6 +60,10 @@ export function useFileCommands({ hand, ownOperations, ...page }: CommandsHost):
   const { reportOperation } = useFileReports();
   const tellFailure = useFailureNote();
   const refuse = useRefusal();
+  const { openLettrioTmlStore } = useNewDocuments(() => {
+    const { roomId: spaceId, folderId } = view.getDataSource();
+    return { spaceId, folderId: folderId || spaceId };
+  });
   const logger = new Logger("renderer/components/file/FileOperation");
 
   const inDialog =
@@ -140,6 +145,9 @@ export function useFileCommands({ hand, ownOperations, ...page }: CommandsHost):
       fileAuthManager: manageRights,
       // ---- changing what is there
       new: hand.showCreateFolderInput,
+      newWord: () => openLettrioTmlStore("doc"),
+      newExcel: () => openLettrioTmlStore("xls"),
+      newForm: () => openLettrioTmlStore("form"),
       rename,
       delete: remove,
       copy: (files) => actions.copyMixinOperation(files),
