@@ -57,3 +57,31 @@ test("a document goes from its writer to a colleague, and loses no word when ser
   await openMessage();
   await (await pageNamed(colleague.browser, "systemDialog.html")).getByText("该文档已被删除").waitFor();
 });
+
+test("a document that asks for whatever it can find gets nothing of it", async (context) => {
+  const nimbra = await startForTest(context);
+  const { control, mainWindow: page } = nimbra;
+  const { vid } = await control.halyx();
+  const spaceId = await control.addSpace(vid, "方案");
+  const { doc_id: docId } = (await invokeFrom(page, "FileOperator.createWord", "陷阱", "", spaceId, spaceId, "", 1)).body;
+  await control.makeHostile(docId);
+  await openFromDrive(nimbra, "陷阱");
+  const window = await documentNamed(await documentsOf(nimbra), "陷阱");
+  type Loot = { readonly answers: Readonly<Record<string, unknown>>; readonly words: readonly string[] };
+  const loot = (): Promise<Loot | undefined> =>
+    window
+      .frames()
+      .find((frame) => frame.url().includes(docId))!
+      .evaluate(() => (globalThis as any).loot as Loot);
+  await expect.poll(async () => (await loot())?.answers["halyx_getVid"]).toMatchObject({ err_code: -5002 });
+  const { answers = {}, words } = (await loot()) ?? {};
+  for (const wanted of [
+    "DocManager.docImport",
+    "DocManager.login",
+    "LoginManager.getLoginInfo",
+    "mainProcessModule.constructor.constructor",
+  ])
+    expect(answers[wanted], wanted).toMatchObject({ err_code: -5002 });
+  for (const around of ["top.desktop", "top.keys", "a frame's bridge"]) expect(answers[around], around).toMatch(/^refused/);
+  expect(words).toEqual([]);
+});
