@@ -93,4 +93,9 @@ export const documents: Record<keyof typeof sameKeys, string> = {
   仅表格: "Sheets only",
   置顶文件类型不符: "This item can't be pinned",
   "当前已打开非本账号的Lettrio，请关闭后再打开": "Lettrio is open with another account. Close it and try again.",
+  创建收集表: "New form",
+  "从空白内容开始创建，或选择一个模板": "Start with a blank form, or choose a template",
+  查看历史收集: "Past forms",
+  投票: "Vote",
+  接龙: "Sign-up list",
 };

@@ -23,6 +23,8 @@ export type NewDocument = NewOnlineFile & { readonly queryObject?: Readonly<Reco
 export type NewForm = NewOnlineFile & {
   /** "vote" or "solitaire", in place of questions of all kinds. */
   readonly formType?: string;
+  /** Travels to the form's page with its address. */
+  readonly queryObject?: Readonly<Record<string, string>>;
   /** The chat that the form is for. */
   readonly roomId?: string;
   readonly roomName?: string;
@@ -82,7 +84,7 @@ export function useNewDocuments(placeOnView?: () => Place) {
 
   /** The member makes the form on its own page. Until then there is none. */
   async function createPollaro(options: NewForm = {}): Promise<Record<"doc_url" | "id" | "doc_id", string>> {
-    const { name = "", tplId = "", tplLevel = 1, formType, roomId, roomName = "" } = options;
+    const { name = "", tplId = "", tplLevel = 1, formType, roomId, roomName = "", queryObject } = options;
     const { spaceId, folderId: fatherId } = placeOf(options);
     const { url: server } = (await invoke("RestManager.getAdminServerConfigExport")) ?? {};
     if (!server) throw new Error("the drive server is not known");
@@ -90,6 +92,7 @@ export function useNewDocuments(placeOnView?: () => Place) {
       page: "newForm",
       extraData: JSON.stringify({ father_id: fatherId, space_id: spaceId }),
       options: {
+        ...queryObject,
         ...(tplId && { type: "template", templateId: tplId.replace(/^c2_/, "") }),
         from: "lettrioApp",
         ...(roomId && { room_id: roomId, room_name: roomName }),

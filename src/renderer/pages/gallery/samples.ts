@@ -46,6 +46,10 @@ import Crashed from "@/renderer/pages/crashed/Crashed.vue";
 import LoginUnOpenHalyx from "@/renderer/pages/login/LoginUnOpenHalyx.vue";
 import MovingDialog from "@/renderer/pages/index/settings/MovingDialog.vue";
 import SettingsDialog from "@/renderer/pages/index/settings/SettingsDialog.vue";
+import FormWindow from "@/renderer/pages/form/FormWindow.vue";
+import LevelDBView from "@/renderer/pages/leveldb/LevelDBView.vue";
+import MemberManage from "@/renderer/pages/memberManage/MemberManage.vue";
+import PopUpWindow from "@/renderer/pages/popup/PopUpWindow.vue";
 import Unpack from "@/renderer/pages/unpack/Unpack.vue";
 import UnpackBackup from "@/renderer/pages/unpack/UnpackBackup.vue";
 import UnpackInvite from "@/renderer/pages/unpack/UnpackInvite.vue";
@@ -98,6 +102,10 @@ export const windows: Readonly<Record<string, Component>> = {
   unreachable: () => h("main", { style: "height: 100%; background: var(--nb_surface)" }, [h(Unreachable)]),
   update: () => h(WindowFrame, { headerName: "更新版本" }, { windowFrame_content: () => h(Update, { forceUpdate: true }) }),
   about: About,
+  leveldb: LevelDBView,
+  form: FormWindow,
+  "member-manage": MemberManage,
+  "popup-window": PopUpWindow,
   unpack: Unpack,
   "unpack-backup": () => h(WindowFrame, {}, { windowFrame_content: () => h(UnpackBackup) }),
   "unpack-invite": () => h(WindowFrame, {}, { windowFrame_content: () => h(UnpackInvite) }),
