@@ -167,9 +167,6 @@ export class ChromiumSessions implements Sessions {
     const start: StartProcess = (onSpawned) =>
       BrowserProcess.start({ ...browserOptions, onSpawned }, [prepare], prepareBrowser, reportFault);
     const process = await this.options.startProcess(start, partition);
-    // Debuggers wait for the first document of every page, and one that never becomes a window would have none. Now: what the
-    // page is asked to open while it goes there is lost.
-    if (debugPages && partition !== defaultPartition) await process.anchor.send("Page.navigate", { url: "about:blank" });
     const login = process.lastingAnchor().then(async (anchor) => {
       session.pausedRequests.forget(anchor);
       await logIn(anchor, user, this.relay.password);
@@ -177,6 +174,12 @@ export class ChromiumSessions implements Sessions {
     login.catch((error: unknown) => process.anchor.isDetached() || reportFault(error));
     const isGone = new Promise<void>((resolve) => process.onGone(resolve));
     this.relay.expectLogin(Promise.race([login, isGone])); // own pages do not wait for it
+    if (debugPages && partition !== defaultPartition) {
+      // Debuggers wait for the first document of every page, and one that never becomes a window would have none. Between the two:
+      // a page that has gone there can't log in, and what it is asked to open on its way is lost.
+      await login.catch(() => {});
+      await process.anchor.send("Page.navigate", { url: "about:blank" });
+    }
     return process;
   }
 
