@@ -41,6 +41,29 @@ test("a member finds their documents by kind, by name and by key", async (contex
   await box.press("Escape");
   await expect.poll(names).toEqual(["周报 16", "周报 24", "周报 8"]);
 
+  const pins = window.locator(".lettrio_pins li");
+  const pinned = async () => (await pins.allTextContents()).map((name) => name.trim());
+  for (const [at, name] of ["周报 8", "周报 16", "周报 24"].entries()) {
+    await rowOf(window, name).click({ button: "right" });
+    await window.getByText("添加到快速访问").click();
+    await expect.poll(() => pins.count()).toBe(at + 1);
+  }
+  const [first, last] = [await pins.first().boundingBox(), await pins.last().boundingBox()];
+  const drag = async () => {
+    await window.mouse.move((last?.x ?? 0) + 60, (last?.y ?? 0) + 16);
+    await window.mouse.down();
+    await window.mouse.move((first?.x ?? 0) + 60, (first?.y ?? 0) + 16, { steps: 9 });
+    await expect.poll(pinned).toEqual(["周报 24", "周报 8", "周报 16"]);
+  };
+  await drag();
+  await window.mouse.move(400, 600, { steps: 4 });
+  await window.mouse.up(); // beside them it changes nothing
+  await expect.poll(pinned).toEqual(["周报 8", "周报 16", "周报 24"]);
+  await drag();
+  await window.mouse.up();
+  await window.reload();
+  await expect.poll(pinned).toEqual(["周报 24", "周报 8", "周报 16"]);
+
   // What is made elsewhere stands on top at once.
   await invokeFrom(page, "FileOperator.createExcel", "刚建的", "", own, own, "", 1);
   await expect.poll(() => window.locator("[data-name]").first().textContent(), { timeout: 10_000 }).toBe("刚建的");
