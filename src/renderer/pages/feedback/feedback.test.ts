@@ -45,6 +45,7 @@ test("what failed to go out stands as it was and goes out once, and a missing lo
   text.dispatchEvent(new Event("input"));
   choose(root, [picture("a.png"), picture("b.gif", "image/gif")]);
   await says("仅支持 10MB 以内的 PNG、JPEG 图片");
+  expect(root.querySelectorAll("form img")).toHaveLength(1);
 
   failing.add("FeedbackManager.addFeedback").add("FeedbackManager.uploadLog");
   await press("提交并上传日志");

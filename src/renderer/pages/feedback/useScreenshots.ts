@@ -1,4 +1,4 @@
-import { onScopeDispose, shallowRef, triggerRef } from "vue";
+import { onScopeDispose, shallowRef } from "vue";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { usePlatform } from "@/renderer/platform/platform";
 
@@ -18,21 +18,22 @@ export const pictureKinds: readonly string[] = ["image/png", "image/jpeg"];
 export function useScreenshots() {
   const { Api } = usePlatform();
   const { toast } = useMessages();
-  const screenshots = shallowRef<Screenshot[]>([]);
+  const screenshots = shallowRef<readonly Screenshot[]>([]);
   const refuse = (message: string): void => void toast({ type: "error", message });
 
   function add(files: readonly File[]): void {
     const fitting = files.filter((file) => pictureKinds.includes(file.type) && file.size <= mostBytes);
     const free = mostPictures - screenshots.value.length;
-    screenshots.value.push(...fitting.slice(0, free).map((file) => ({ file, url: URL.createObjectURL(file) })));
-    triggerRef(screenshots);
+    const added = fitting.slice(0, free).map((file) => ({ file, url: URL.createObjectURL(file) }));
+    screenshots.value = [...screenshots.value, ...added];
     if (fitting.length < files.length) refuse("仅支持 10MB 以内的 PNG、JPEG 图片");
     else if (fitting.length > free) refuse("最多添加 5 张图片");
   }
 
   function remove(at: number): void {
-    for (const { url } of screenshots.value.splice(at, 1)) URL.revokeObjectURL(url);
-    triggerRef(screenshots);
+    const [removed] = screenshots.value.slice(at, at + 1);
+    if (removed) URL.revokeObjectURL(removed.url);
+    screenshots.value = screenshots.value.filter((one) => one !== removed);
   }
   onScopeDispose(() => screenshots.value.forEach(({ url }) => URL.revokeObjectURL(url)));
 
