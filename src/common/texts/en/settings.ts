@@ -89,4 +89,6 @@ export const settings: Record<keyof typeof sameKeys, string> = {
   "最多添加 5 张图片": "You can add up to 5 pictures.",
   图片加载失败: "The picture can't be loaded",
   图片: "Picture",
+  发送: "Send",
+  消息: "Message",
 };

@@ -47,6 +47,7 @@ import LoginUnOpenHalyx from "@/renderer/pages/login/LoginUnOpenHalyx.vue";
 import MovingDialog from "@/renderer/pages/index/settings/MovingDialog.vue";
 import SettingsDialog from "@/renderer/pages/index/settings/SettingsDialog.vue";
 import FormWindow from "@/renderer/pages/form/FormWindow.vue";
+import Helper from "@/renderer/pages/helper/Helper.vue";
 import LevelDBView from "@/renderer/pages/leveldb/LevelDBView.vue";
 import MemberManage from "@/renderer/pages/memberManage/MemberManage.vue";
 import PopUpWindow from "@/renderer/pages/popup/PopUpWindow.vue";
@@ -106,6 +107,7 @@ export const windows: Readonly<Record<string, Component>> = {
   form: FormWindow,
   "member-manage": MemberManage,
   "popup-window": PopUpWindow,
+  helper: Helper,
   unpack: Unpack,
   "unpack-backup": () => h(WindowFrame, {}, { windowFrame_content: () => h(UnpackBackup) }),
   "unpack-invite": () => h(WindowFrame, {}, { windowFrame_content: () => h(UnpackInvite) }),
