@@ -64,6 +64,16 @@ test("a member finds their documents by kind, by name and by key", async (contex
   await window.reload();
   await expect.poll(pinned).toEqual(["周报 24", "周报 8", "周报 16"]);
 
+  await control.addFile(vid, own, "不是文档.txt");
+  await control.addFile(vid, own, "资料", { kind: 1 });
+  await window.getByRole("button", { name: "添加到快速访问" }).click();
+  const picker = window.getByRole("dialog");
+  await picker.getByRole("option").first().dblclick();
+  await picker.getByText("资料").click();
+  expect(await picker.getByText("不是文档").count()).toBe(0);
+  await picker.getByRole("button", { name: "添加", exact: true }).click();
+  await expect.poll(pinned).toContain("资料");
+
   // What is made elsewhere stands on top at once.
   await invokeFrom(page, "FileOperator.createExcel", "刚建的", "", own, own, "", 1);
   await expect.poll(() => window.locator("[data-name]").first().textContent(), { timeout: 10_000 }).toBe("刚建的");

@@ -109,7 +109,7 @@ test("what is pinned stands above the list, with a menu that means it alone", as
     if (method === "TopFileManager.getTopFileList") return [documentOf("2", { file_id: "d.5.o_w.2" })];
     return method === "TopFileManager.setTopFileList" ? saved.push(pins) : undefined;
   });
-  const pinned = () => [...root.querySelectorAll<HTMLElement>(".lettrio_pins button")];
+  const pinned = () => [...root.querySelectorAll<HTMLElement>(".lettrio_pins li > button")];
   expect(pinned().map(({ title }) => title)).toEqual(["2"]);
   rightClick("1"); // and leaves it chosen
   await expect.poll(texts).toContain("添加到快速访问");
