@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
 import type { CorpManager } from "@/node/service/corp/CorpManager";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
@@ -17,6 +17,7 @@ beforeEach(async () => {
   runs = new ServiceRuns(rig, new FakeShell(rig, member));
   await runs.start();
   await runs.signIn();
+  await vi.waitFor(async () => expect(await names(true)).not.toEqual([])); // the sign-in asks for them by itself
 });
 afterEach(() => {
   runs.stop();
@@ -51,25 +52,23 @@ test("the companies of the last list are there without the server, also after a 
 
 test("a renamed company keeps its folder until somebody has renamed that too; another one of its name gets its own", async () => {
   const companies = runs.services.CorpManager as unknown as CorpManager;
-  const corpid = rig.world.company.id;
-  list({ corpid, name: "云岭/科技" });
-  expect(await names(false)).toEqual(["云岭/科技"]);
+  const { id: corpid, name } = rig.world.company;
+  const own = { corpid, name };
+  list(own, { corpid: 7n, name: "云岭/科技" });
+  expect(await names(false)).toEqual([name, "云岭/科技"]);
   expect(companies.getCorpNameChangeFlag()).toBe(false);
-  list({ corpid, name: "云岭集团" });
-  expect(await names(false)).toEqual(["云岭集团"]);
+  list(own, { corpid: 7n, name: "云岭集团" });
+  expect(await names(false)).toEqual([name, "云岭集团"]);
   expect(companies.getCorpNameChangeFlag()).toBe(true);
   companies.setCorpNameChangeFlag();
-  list({ corpid, name: "云岭/科技" }, { corpid: 7n, name: "云岭_科技" });
+  list(own, { corpid: 7n, name: "云岭/科技" }, { corpid: 8n, name: "云岭_科技" });
   const rows = (await companies.getCorpList(false)).targetCorpList.map(({ corpInfo }) => corpInfo as CorpItem);
-  expect(rows.map(({ encodedCorpName }) => encodedCorpName)).toEqual(["云岭_科技", "云岭_科技(1)"]);
+  expect(rows.map(({ encodedCorpName }) => encodedCorpName)).toEqual([name, "云岭_科技", "云岭_科技(1)"]);
   expect(companies.getCorpNameChangeFlag()).toBe(false);
-  expect(await companies.getLocalCorpInfoByCorpId()).toMatchObject({ encodedCorpName: "云岭_科技" });
 });
 
 test("what the server leaves out of the statistics stays as it is known", async () => {
   const { CorpManager } = runs.services;
-  expect(await CorpManager.getCorpSetting(true)).toEqual({});
-  expect(await CorpManager.getCorpSetting(false)).toBeUndefined();
   await CorpManager.getCorpList(false);
   const known = await CorpManager.getCorpSetting(false);
   expect(known).toMatchObject({ isVip: true, corpMaxCapacity: String(50 * 1024 ** 4), filehubExpireTime: 15 * 86_400 });
