@@ -94,4 +94,9 @@ export const documents = {
   查看历史收集: "檢視歷史收集",
   投票: "投票",
   接龙: "接龍",
+  无标题表格: "無標題試算表",
+  无标题收集表: "無標題收集表",
+  "Microsoft Excel 工作表": "Microsoft Excel 工作表",
+  "Microsoft Word 文档": "Microsoft Word 文件",
+  在窗口中打开在线文档: "在視窗中開啟線上文件",
 };

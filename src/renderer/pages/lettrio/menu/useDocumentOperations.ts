@@ -49,10 +49,11 @@ export function useDocumentOperations(
       const message = translatePlural("确认要删除{x}个Lettrio？", files.length, { x: files.length });
       return { ...question, title: "删除", message };
     }
-    const kind = isAllLettrioDoc(file) ? "文档" : "表格";
+    const [title, ofOwn, ofOthers] = isAllLettrioDoc(file)
+      ? ["删除文档", "删除后，如果文档已分享给其他人，其他人也将无法访问", "确认从最近浏览中删除此文档？"]
+      : ["删除表格", "删除后，如果表格已分享给其他人，其他人也将无法访问", "确认从最近浏览中删除此表格？"];
     const isOwn = file.creatorVid === Logic.getCorpInfo().vid;
-    const message = isOwn ? `删除后，如果${kind}已分享给其他人，其他人也将无法访问` : `确认从最近浏览中删除此${kind}？`;
-    return { ...question, title: `删除${kind}`, message: translate(message) };
+    return { ...question, title, message: translate(isOwn ? ofOwn : ofOthers) };
   }
 
   async function handleDelete(files: Files): Promise<void> {
