@@ -120,6 +120,8 @@ test("spaces that come or get another name while the drive moves have their fold
 test("what is saved at the old place while the drive moves comes along, also after a sudden end, and nothing else comes back", async () => {
   const old = root();
   const next = join(place, User.DefaultDriveFolderName);
+  // The sync drive is at work: what starts it again is the move.
+  await expect.poll(() => readdirSync(old).filter((name) => !name.startsWith("."))).toHaveLength(1);
   for (const name of ["edited", "twice", "renamed", "deleted"]) writeFileSync(join(old, name), "old");
   const starting = vi.spyOn(DriveManager.prototype, "start");
   const clearing = vi.spyOn(OldPlace.prototype, "clear").mockRejectedValue(new Error("killed"));
@@ -139,7 +141,8 @@ test("what is saved at the old place while the drive moves comes along, also aft
   await runs.start();
   await runs.signIn();
   await expect.poll(() => existsSync(old)).toBe(false);
-  const files = readdirSync(next).filter((name) => !name.startsWith(".") && !existsSync(join(next, name, ".Nimbra")));
+  const entries = readdirSync(next, { withFileTypes: true }); // the company's folder is among them
+  const files = entries.filter((entry) => entry.isFile() && !entry.name.startsWith(".")).map(({ name }) => name);
   const texts = files.map((name) => `${name.replace(/ \(.*\)/, " (conflict)")}: ${readFileSync(join(next, name), "utf8")}`);
   expect(texts.toSorted()).toEqual([
     "edited: saved at the old place",
