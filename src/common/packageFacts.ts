@@ -17,7 +17,7 @@ import {
 } from "../../package.json";
 
 /** What the build system says of a build. A text "true" counts like the value. */
-export type BuildInfo = {
+type BuildInfo = {
   readonly JOBNAME: string;
   readonly BRANCH: string;
   readonly isForceStandalongLogin: string;

@@ -1,6 +1,6 @@
 import type { PageFacts } from "@/common/contract/pageBridge";
 
-export type PlatformBranch = "win" | "mac";
+type PlatformBranch = "win" | "mac";
 
 type Around = {
   readonly desktop?: { readonly facts: PageFacts };

@@ -3,7 +3,7 @@ import type { I18n } from "@/renderer/i18n/i18n";
 import { createTimeTexts, type TimeTexts } from "@/renderer/utils/timeTexts";
 
 /** What every template may call without importing it. */
-export type TemplateFilters = TimeTexts & {
+type TemplateFilters = TimeTexts & {
   readonly translate: I18n["translate"];
   /** The name of a space, or a path that begins with one: the built-in ones are told in the member's language. */
   readonly $tSpaceName: (name: string) => string;

@@ -1,5 +1,5 @@
 /** One element of a DER text: its tag and its bytes, head included. */
-export type DerNode = { readonly tag: number; readonly bytes: Uint8Array };
+type DerNode = { readonly tag: number; readonly bytes: Uint8Array };
 
 const constructedVersion = 0xa0;
 

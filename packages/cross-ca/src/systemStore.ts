@@ -5,7 +5,7 @@ export const winCertName = ["CA", "ROOT", "MY", "SPC"] as const;
 export const macCertName = ["TRUSTED", "ROOT"] as const;
 export type StoreName = (typeof winCertName)[number] | (typeof macCertName)[number];
 
-export type RunProgram = (file: string, args: readonly string[]) => Promise<string>;
+type RunProgram = (file: string, args: readonly string[]) => Promise<string>;
 
 const maxOutputBytes = 64 * 1024 * 1024;
 

@@ -6,7 +6,7 @@ import { LumiqEvent, type Params } from "./types/lumiqevent";
 
 export { getMac, HttpRequest, type Interceptor, LumiqEvent, type Post };
 
-export type LumiqOptions = {
+type LumiqOptions = {
   readonly enableDebug: boolean;
   readonly enableHttps: boolean;
   readonly versionCode: string;

@@ -1,5 +1,5 @@
 /** How a column's values are kept in the file and given back. */
-export type ColumnType = "integer" | "real" | "text" | "boolean" | "datetime" | "list" | "json";
+type ColumnType = "integer" | "real" | "text" | "boolean" | "datetime" | "list" | "json";
 
 export type Column = {
   readonly type: ColumnType;

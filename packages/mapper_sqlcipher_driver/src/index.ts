@@ -2,5 +2,4 @@ export { openConnection, type Connection, type ConnectionSettings } from "./Conn
 export { declareEntity, type Column, type EntityClass } from "./entity";
 export type { MapperEvents } from "./MapperEvents";
 export { addColumnMigration, type Migration } from "./migrations";
-export { QueryFailedError } from "./QueryFailedError";
 export type { Repository, Selection } from "./Repository";

@@ -9,7 +9,7 @@ export type Statement = { readonly sql: string; readonly params: readonly SqlVal
 /** A function in place of a value gives SQL, which enters the statement as it is: for our own expressions only. */
 export type Values = Readonly<Record<string, unknown>>;
 
-export type OrUpdate = {
+type OrUpdate = {
   /** Columns that take the named parameter of the same name, which the caller supplies. */
   readonly columns?: readonly string[];
   /** Columns that take the value of the row that could not be added. */

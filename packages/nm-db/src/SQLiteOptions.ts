@@ -14,4 +14,4 @@ export type SQLiteOptions = SQLiteConnectionOptions & {
   readonly log: SQLiteLog;
 };
 
-export type SQLiteLog = Readonly<Record<"info" | "warn" | "error", (...values: unknown[]) => void>>;
+type SQLiteLog = Readonly<Record<"info" | "warn" | "error", (...values: unknown[]) => void>>;

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 
 /** In KiB: what a process holds in memory, and what of it no other process shares. */
-export type MemoryInfo = { readonly total: number; readonly private: number };
+type MemoryInfo = { readonly total: number; readonly private: number };
 
 /** Zero on systems that don't tell it of every process. */
 export async function getMemoryInfo(processId: number = process.pid): Promise<MemoryInfo> {

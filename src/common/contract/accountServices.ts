@@ -7,7 +7,7 @@ export type CorpMember = { readonly corpid: string | number; readonly vid: strin
 export type CorpSpace = { readonly corpid: string | number; readonly spaceid: string | number };
 
 /** How the company has set up its drive; the names are the server's. */
-export type DriveSetup = {
+type DriveSetup = {
   readonly disk_open: boolean;
   readonly halyx_active: boolean;
   /** Nobody may share files. */
@@ -29,7 +29,7 @@ export type SpaceMessage = {
   readonly is_read: boolean;
 };
 
-export type MemberProfile = { readonly vid: string; readonly name: string; readonly icon_url: string };
+type MemberProfile = { readonly vid: string; readonly name: string; readonly icon_url: string };
 
 /** The small services of the account, each a request or two. */
 export const ActiveHalyxManager = {

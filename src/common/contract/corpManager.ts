@@ -65,7 +65,7 @@ export type CorpPermission = {
 };
 
 /** A file that will be deleted when its time in the file hub is over; the names are the server's. */
-export type ExpiringFile = { readonly file_id: string; readonly file_type: number; readonly name: string };
+type ExpiringFile = { readonly file_id: string; readonly file_type: number; readonly name: string };
 
 export const CorpManager = {
   /** `isLocal`: what is known already; else the server is asked, and its failure gives the local answer. */

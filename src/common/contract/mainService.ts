@@ -44,7 +44,7 @@ export type MessageBox = {
   readonly values?: TextValues;
 };
 
-export type PreviewConfig = {
+type PreviewConfig = {
   readonly isSupportPreviewFromCGI: boolean;
   readonly isVip: boolean;
   /** A list, though its name says otherwise: the suffixes that a double click previews. */

@@ -40,7 +40,7 @@ export type DepartmentRow = {
 };
 
 /** As stored, with more columns than these. */
-export type MemberRow = {
+type MemberRow = {
   readonly corpid?: string;
   readonly uin?: string;
   readonly name: string;
@@ -92,7 +92,7 @@ export type DirectoryNode = {
 };
 
 /** What the server says of a member in one department; `is_delete`: no longer there. */
-export type MemberNodePatch = {
+type MemberNodePatch = {
   readonly is_delete?: boolean | number;
   readonly member: {
     readonly name?: unknown;

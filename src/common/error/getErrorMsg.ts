@@ -1,6 +1,6 @@
 import { cn } from "@/common/error/errorMsgConfig";
 
-export type FailureText = {
+type FailureText = {
   readonly errCode?: number | null;
   readonly errMsg?: string | null;
   readonly page?: string | null;

@@ -2,10 +2,10 @@ import type { ReportOptions, UsageRecord } from "@/common/contract/reports";
 
 /** What is counted beside an event's name. */
 export type UsageFields = Readonly<Record<string, string | number | boolean>>;
-export type ReportUsage = (name: string, fields: UsageFields) => void;
+type ReportUsage = (name: string, fields: UsageFields) => void;
 
 /** The signed-in member, as events name him; empty texts before the first sign-in. */
-export type UsageIdentity = { readonly corpId: string; readonly nimbraUin: string; readonly vid: string };
+type UsageIdentity = { readonly corpId: string; readonly nimbraUin: string; readonly vid: string };
 
 let report: ReportUsage | undefined;
 let reportAtOnce: ReportUsage | undefined;

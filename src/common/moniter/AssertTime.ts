@@ -1,6 +1,6 @@
 import type { Logger } from "@/common/logsink";
 
-export type Clock = { now(): number };
+type Clock = { now(): number };
 /** Whether a step's cost counts from the start or from the step before. */
 export type TimeMode = "timeline" | "split";
 

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { localDay } from "@/common/localTime";
 import { ConsoleLogger } from "@/common/logsink/ConsoleLogger";
 
-export type FileLimits = {
+type FileLimits = {
   /** From that size on, a file is full. */
   readonly sizeBytes: number;
   /** Of one day, so many full files are kept. */

@@ -30,13 +30,13 @@ export const defineModule = <
   readonly actions?: readonly Action[];
 }) => ({ getters: {} as Getters, actions: [] as readonly Action[], ...module });
 
-export type StateOf<M extends Modules> = { readonly [Key in keyof M]: Readonly<ReturnType<M[Key]["state"]>> };
+type StateOf<M extends Modules> = { readonly [Key in keyof M]: Readonly<ReturnType<M[Key]["state"]>> };
 
 type Getters<M extends Modules> = M[keyof M]["getters"];
 /** A module without getters counts as one with any: those have no names. */
 type NameOf<Table> = Table extends unknown ? (string extends keyof Table ? never : keyof Table & string) : never;
 type Named<Table, Name extends string> = Table extends { readonly [N in Name]: infer Member } ? Member : never;
-export type GettersOf<M extends Modules> = {
+type GettersOf<M extends Modules> = {
   readonly [Name in NameOf<Getters<M>>]: Named<Getters<M>, Name> extends (...args: never) => infer Value ? Value : never;
 };
 
@@ -46,7 +46,7 @@ export type ActionOf<M extends Modules> = M[keyof M]["actions"][number] & Mutati
 export type PayloadOf<M extends Modules, Name extends string> =
   Named<M[keyof M]["mutations"], Name> extends (state: never, ...payload: infer Payload) => void ? Payload : never;
 /** Any mutation with what fits it. */
-export type ChangeOf<M extends Modules> = {
+type ChangeOf<M extends Modules> = {
   [Name in MutationOf<M>]: { readonly type: Name; readonly payload: PayloadOf<M, Name>[0] };
 }[MutationOf<M>];
 
@@ -54,7 +54,7 @@ export type ChangeOf<M extends Modules> = {
 export type StoreMessage = { readonly type: string; readonly payload?: unknown };
 
 /** How readers are told of changes: by Vue in pages, not at all in the shell. */
-export type Reactivity = {
+type Reactivity = {
   readonly watched: <State extends object>(state: State) => State;
   readonly computed: <Value>(read: () => Value) => { readonly value: Value };
 };

@@ -1,6 +1,6 @@
 /** What kind of process runs this code. Modules that several kinds share take their road by it. */
 export const ProcessType = { MAIN: "main", RENDER: "render", NODE: "node", UNKNOWN: "unknown" } as const;
-export type ProcessKind = (typeof ProcessType)[keyof typeof ProcessType];
+type ProcessKind = (typeof ProcessType)[keyof typeof ProcessType];
 
 let kind: ProcessKind = "document" in globalThis ? ProcessType.RENDER : ProcessType.NODE;
 

@@ -11,7 +11,7 @@ const word = 2 ** 32;
 export type CARGONResponse = { readonly end: boolean; readonly nextOffset: number };
 
 /** A reply that is none, or refuses. */
-export class CARGONResponseError extends Error {
+class CARGONResponseError extends Error {
   constructor(
     message: string,
     /** What the uploader of pages fails with. */

@@ -1,6 +1,6 @@
 type SortRecord = Record<string, unknown>;
 /** "asc" is ascending, everything else descending. */
-export type SortOrder = Readonly<Record<string, string>>;
+type SortOrder = Readonly<Record<string, string>>;
 
 /** The server sends them as texts. */
 const orderFields: ReadonlySet<string> = new Set(["partymember_order", "disp_order"]);

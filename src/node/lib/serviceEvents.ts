@@ -1,7 +1,7 @@
 import { Events } from "@/common/events";
 
 /** What the services tell one another. */
-export type ServiceEvents = {
+type ServiceEvents = {
   /** The drive server can be reached again, or no longer. */
   ONLINE_CHANGE: (onLine: boolean) => void;
   /** It did not answer for a moment, too short for a change, and answers again. */

@@ -2,7 +2,7 @@ import type { PortRange } from "@/node/service/plugin/FileExplorerPluginServer";
 import type { PathRecord } from "@/node/shellapp";
 
 /** What the parent process says when it starts the local service. */
-export type StartUp = {
+type StartUp = {
   readonly paths: PathRecord;
   /** Every call over HTTP must carry it. */
   readonly token: string;

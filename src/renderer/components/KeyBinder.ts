@@ -3,7 +3,7 @@ import { isTextField } from "@/renderer/components/isTextField";
 
 /** Is told the combination as it was bound. */
 export type KeyHandler = (event: KeyboardEvent, combination: string) => unknown;
-export type KeyAction = "keydown" | "keyup";
+type KeyAction = "keydown" | "keyup";
 /** "mod+c", "shift+up" or "f5": "mod" is the command key of a Mac and the control key elsewhere; "command" exists on a Mac only. */
 export type Keys = string | readonly string[];
 

@@ -13,7 +13,7 @@ export type RowArea = {
   readonly bufferLines?: number;
 };
 
-export type VisibleRows = {
+type VisibleRows = {
   /** The rows to draw: from `start` up to, but without, `end`. */
   readonly start: number;
   readonly end: number;

@@ -13,7 +13,7 @@ export type OwnWindow = {
 };
 
 /** What widgets need of the page that holds them. They know neither its store nor its platform. */
-export type WidgetHost = {
+type WidgetHost = {
   readonly isMac: boolean;
   /** Switches the shortcuts of the page off while a dialog lies above it; the answer switches them on again. */
   readonly holdShortcuts: () => Undo;

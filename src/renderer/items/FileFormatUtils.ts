@@ -37,7 +37,7 @@ const previewClasses = {
   android: "apk",
   mac: "dmg pkg",
 } as const;
-export type PreviewClass = keyof typeof previewClasses | "other";
+type PreviewClass = keyof typeof previewClasses | "other";
 
 const classOf: ReadonlyMap<string, PreviewClass> = new Map(
   Object.entries(previewClasses).flatMap(([name, extensions]) =>

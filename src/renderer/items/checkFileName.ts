@@ -1,4 +1,4 @@
-export type NameCheck = { readonly err: boolean; readonly msg: string };
+type NameCheck = { readonly err: boolean; readonly msg: string };
 
 /** Whether an entry may be called so; the message is to be translated. Spaces at the ends don't count. */
 export function checkFileName(name: string): NameCheck {

@@ -14,7 +14,7 @@ export const SORT_KEYS = {
   CREATORNAME: "CreaterName",
   OPENTIME: "open_time",
 } as const;
-export type SortKey = (typeof SORT_KEYS)[keyof typeof SORT_KEYS];
+type SortKey = (typeof SORT_KEYS)[keyof typeof SORT_KEYS];
 
 /** The service knows no order by type. */
 export const SORT_KEYS_KV = {

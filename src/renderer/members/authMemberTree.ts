@@ -71,14 +71,14 @@ const linkedOf = ({ circle_id, group_id, group_party_id }: MemberEntry): Linked 
   ...(group_party_id && { groupPartyId: group_party_id }),
 });
 
-export type RootOptions = {
+type RootOptions = {
   /** Stands for departments without a company of their own. */
   readonly createCorpId?: string;
   readonly lastTimeLoginCorpId: string;
   readonly includeManager?: boolean;
   readonly limit?: number;
 };
-export type ChildrenOptions = { readonly authList: readonly MemberEntry[]; readonly quitList: readonly string[] };
+type ChildrenOptions = { readonly authList: readonly MemberEntry[]; readonly quitList: readonly string[] };
 
 /** Reads who has a right, with the names and pictures that Halyx or the company's directory knows. */
 export function useAuthMemberTree() {

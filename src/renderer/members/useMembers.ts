@@ -15,7 +15,7 @@ export type ListedMember = Partial<Pick<MemberEntry, "id" | "type" | "group_id" 
 };
 type Routes = Readonly<Record<string, Route>>;
 type MemberRoutes = Readonly<Record<string, readonly Route[]>>;
-export type Inheritance = { readonly inhertDeparentId: string; readonly inhertDeparentRoute: Route };
+type Inheritance = { readonly inhertDeparentId: string; readonly inhertDeparentRoute: Route };
 
 const logger = new Logger("renderer/mixins/mixinUtil");
 

@@ -42,7 +42,7 @@ export const mx_AUTHACTIONS = {
   FILEINFO: "fileInfo",
   SHIELD: "shield",
 } as const;
-export type AuthAction = (typeof mx_AUTHACTIONS)[keyof typeof mx_AUTHACTIONS];
+type AuthAction = (typeof mx_AUTHACTIONS)[keyof typeof mx_AUTHACTIONS];
 
 const previewer: readonly AuthAction[] = [
   "dragSend",

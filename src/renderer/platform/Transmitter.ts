@@ -12,12 +12,12 @@ import type { Logic } from "@/renderer/platform/Logic";
 
 export type Transmitter = ReturnType<typeof createTransmitter>;
 
-export type ChosenFile = { readonly path: string; readonly size?: number };
+type ChosenFile = { readonly path: string; readonly size?: number };
 type Kind = "file" | "directory" | "all";
 type Transferred = Pick<UIFileItem, "fileItemId">;
 type Downloaded = Pick<UIFileItem, "id" | "fileItemId" | "type" | "versionState">;
 
-export type DownloadOptions = {
+type DownloadOptions = {
   readonly openAfterDownload?: boolean;
   readonly quickLookAfterDownload?: boolean;
   /** From the server alone, never from a colleague's machine. */

@@ -2,7 +2,7 @@ import { hashPriority, type HashPool, type HashTask } from "@/renderer/uploader/
 
 type Block = { readonly end: number; readonly bytes: Promise<Uint8Array<ArrayBuffer>>; readonly md5: Promise<HashTask<string>> };
 
-export type ReadBlock = { readonly bytes: Uint8Array<ArrayBuffer>; readonly md5: string };
+type ReadBlock = { readonly bytes: Uint8Array<ArrayBuffer>; readonly md5: string };
 
 /** Reads the blocks of a file, and the next ones while one is on its way. */
 export class BlockCache {

@@ -8,7 +8,7 @@ export const FILE_STATUS = {
   ERROR: "error",
 } as const;
 
-export type CargonFileAttributes = {
+type CargonFileAttributes = {
   readonly id: string;
   name: string;
   size: number;

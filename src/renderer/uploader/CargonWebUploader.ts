@@ -14,12 +14,12 @@ const { READY, SIGN, UPLOAD, PAUSED, CANCELED, COMPLETE, ERROR } = FILE_STATUS;
 const firstBlockBytes = 65_536;
 
 type Registration = { readonly domain: string; readonly fileKey: string; readonly fileId: string };
-export type Registered = { (isDone: true, registration: Registration): void; (isDone: false, error: Error): void };
+type Registered = { (isDone: true, registration: Registration): void; (isDone: false, error: Error): void };
 
 type OnFile = (file: CargonFile) => void;
 
 /** Handlers by name, one each. `false` from those that are asked first keeps files out. */
-export type UploaderEvents = {
+type UploaderEvents = {
   uploaderInit: (result: "init success" | "init fail") => void;
   change: (event: Event) => unknown;
   drop: (event: DragEvent) => unknown;

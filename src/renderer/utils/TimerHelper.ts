@@ -1,4 +1,4 @@
-export type Duration = number | string;
+type Duration = number | string;
 type Handle = ReturnType<typeof setTimeout>;
 
 const units: ReadonlyArray<readonly [name: RegExp, ms: number]> = [

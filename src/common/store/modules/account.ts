@@ -3,7 +3,7 @@ import { fieldMutations } from "@/common/store/fieldMutations";
 import { defineModule } from "@/common/store/Store";
 
 /** The company that the member works in. */
-export type CurrentCorp = {
+type CurrentCorp = {
   readonly corpid?: string | number;
   readonly corpId?: string;
   readonly vid?: string;

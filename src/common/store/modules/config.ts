@@ -20,7 +20,7 @@ export type ServiceSettings = {
   readonly first_time_create_room?: unknown;
 };
 
-export type ConfigState = {
+type ConfigState = {
   enableDebugModel: boolean;
   autoLogin: boolean;
   newUploadMode: boolean;

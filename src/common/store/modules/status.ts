@@ -1,7 +1,7 @@
 import { fieldMutations } from "@/common/store/fieldMutations";
 import { defineModule } from "@/common/store/Store";
 
-export type StatusState = { onLine: boolean; showAdminUnpackDialog: boolean; unackFocusSpaceId: string | undefined };
+type StatusState = { onLine: boolean; showAdminUnpackDialog: boolean; unackFocusSpaceId: string | undefined };
 
 const defaults = (): StatusState => ({ onLine: true, showAdminUnpackDialog: false, unackFocusSpaceId: undefined });
 const { field, merge } = fieldMutations(defaults);

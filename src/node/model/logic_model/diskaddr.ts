@@ -90,13 +90,13 @@ export class Vorlix_ListReq extends defineRecord({
   search_key: text(),
 }) {}
 
-export class Vorlix_TkFriend extends defineRecord({
+class Vorlix_TkFriend extends defineRecord({
   unionid: text(),
   name: text(),
   avatar: text(),
 }) {}
 
-export class Vorlix_TkFriendList extends defineRecord({
+class Vorlix_TkFriendList extends defineRecord({
   items: listOf(Vorlix_TkFriend),
 }) {}
 

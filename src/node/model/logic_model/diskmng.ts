@@ -110,7 +110,7 @@ export class Vorlix_BindMobileReq extends defineRecord({
   code: text(),
 }) {}
 
-export class Vorlix_BindMobileRsp extends defineRecord({}) {}
+class Vorlix_BindMobileRsp extends defineRecord({}) {}
 
 export class Vorlix_GetTokenReq extends defineRecord({
   corp_id: int64(),

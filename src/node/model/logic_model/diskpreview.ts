@@ -49,7 +49,7 @@ export class Vorlix_ConvertReq extends defineRecord({
   share_code: text(),
 }) {}
 
-export class Vorlix_ConvertRsp extends defineRecord({ data: text() }, { keepsUnknown: true }) {}
+class Vorlix_ConvertRsp extends defineRecord({ data: text() }, { keepsUnknown: true }) {}
 
 /** Files as pages. */
 export const diskpreview = {

@@ -22,7 +22,7 @@ const usualQuietMs = 500;
 const longestNoiseMs = 30_000;
 const mostConflicts = 3;
 
-export type Placed = {
+type Placed = {
   /** False when the file that went up has changed since: then the row has no copy here. */
   readonly hasCopy: boolean;
   /** Where the member's own version is now, if they had changed the copy that was replaced; else empty. */

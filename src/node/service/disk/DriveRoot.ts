@@ -8,7 +8,7 @@ import { identityOf } from "@/node/service/disk/Stats";
 export const tempFolderName = ".Temp";
 
 /** How often what lies there for a company has changed. */
-export type Counted = { readonly corpId: string; readonly count: number };
+type Counted = { readonly corpId: string; readonly count: number };
 
 /** The folder in which the drive lies. Its disk may be away for a while, and another folder stand in its place. */
 export class DriveRoot {

@@ -2,7 +2,7 @@ import { look, type FileState } from "@/node/service/disk/Stats";
 
 export type Version = Pick<FileState, "size" | "mtimeMs">;
 type Held = { readonly version: Version; readonly sinceMs: number; readonly nextMs: number };
-export type WrittenFile = { readonly path: string; readonly version: Version };
+type WrittenFile = { readonly path: string; readonly version: Version };
 
 const longestMs = 86_400_000;
 

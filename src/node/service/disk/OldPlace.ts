@@ -11,7 +11,7 @@ import { findVolume, isUnmounted } from "@/node/service/disk/DriveRoot";
 import { listNames } from "@/node/service/disk/Stats";
 
 /** What tells whether an entry is as it was when it was copied. */
-export type CopiedEntry = Pick<Stats, "mode" | "ino" | "size" | "mtimeMs">;
+type CopiedEntry = Pick<Stats, "mode" | "ino" | "size" | "mtimeMs">;
 
 /** Something that was saved there since, or that has changed. */
 export type LeftEntry = {

@@ -27,7 +27,7 @@ export type UploadNews = { readonly fileItemLocalIds: readonly number[]; readonl
 /** Is a part of the transaction that stores the rows of a batch: after a sudden end they and `unsent` tell all that is left to do. */
 export type KeepRest = (fileItemLocalIds: readonly number[], unsent: readonly UnsentPath[]) => Promise<void>;
 
-export type InitiatorParts = {
+type InitiatorParts = {
   readonly signIn: SignIn;
   readonly server: Pick<ServerFiles, "create">;
   readonly request: Pick<FileListRequest, "fetch" | "fetchFileInfo" | "findPlaces">;

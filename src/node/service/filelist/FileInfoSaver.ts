@@ -29,7 +29,7 @@ const listedColumns: readonly PlainColumn[] = [
 
 const isStorable = (value: unknown): boolean => ["string", "number", "boolean"].includes(typeof value) && !Number.isNaN(value);
 
-export type FileInfoSaverParts = {
+type FileInfoSaverParts = {
   readonly builder: FileItemBuilder;
   readonly queues: FileItemTaskQueue;
   readonly paths: Pick<PathBuilder, "buildPathForFileItems">;

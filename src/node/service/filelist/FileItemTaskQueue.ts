@@ -2,7 +2,7 @@ import { AsyncResource } from "node:async_hooks";
 import PQueue from "p-queue";
 
 /** The turns of one space. */
-export type SpaceQueue = {
+type SpaceQueue = {
   /** Of the waiting tasks the one with the greatest priority goes first, of equal ones the oldest. Fails as the task does. */
   add<Result>(task: () => Promise<Result>, options?: { readonly priority?: number }): Promise<Result>;
 };

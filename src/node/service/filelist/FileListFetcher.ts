@@ -23,7 +23,7 @@ import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { HttpError } from "@/node/service/rest/HttpError";
 
-export type FileListFetcherParts = {
+type FileListFetcherParts = {
   readonly signIn: SignIn;
   readonly request: FileListRequest;
   readonly saver: FileInfoSaver;

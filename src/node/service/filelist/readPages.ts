@@ -10,7 +10,7 @@ const attempts = 3;
 /** A list that gets no further is over, whatever the server says. */
 const mostStalls = 3;
 
-export type PageReader = {
+type PageReader = {
   readonly ask: (seq: number) => Promise<Vorlix_NewFileMgrRsp>;
   /** When it fails, the page is asked for again. */
   readonly save: (page: Vorlix_NewFileMgrRsp) => Promise<void>;

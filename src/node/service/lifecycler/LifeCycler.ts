@@ -6,7 +6,7 @@ import type { Preference } from "@/common/node/Preference";
 import type { PathDamon } from "@/node/service/login/PathDamon";
 
 /** Something that works for an account from its sign-in on. Nobody waits for it. */
-export type SignInStep = () => unknown;
+type SignInStep = () => unknown;
 
 type Who = Pick<SessionFields, "vlUin" | "nimbraUin" | "corpId" | "vid">;
 

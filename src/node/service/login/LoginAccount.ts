@@ -9,7 +9,7 @@ const tooLate = "another sign-in or sign-out has come first";
 const signedOut = { vlSid: "", vlSkey: "", vlDataTicket: "", vlHxticket: "", vlUinPwd: "", logined: false };
 
 /** What goes on while somebody is signed in. */
-export type AccountWork = {
+type AccountWork = {
   /** The session is complete. Called also when it has been renewed. */
   readonly begin: (signal: AbortSignal) => Promise<void>;
   /** It is over, or is now that of another company. The next one begins when this is done. */

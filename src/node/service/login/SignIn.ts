@@ -11,7 +11,7 @@ import { PathDamon } from "@/node/service/login/PathDamon";
 import { describeUser, type LoginAccount } from "@/node/service/login/LoginAccount";
 import { bindRequests, type DriveRequests } from "@/node/service/rest/bindRequests";
 
-export type SignInParts = {
+type SignInParts = {
   readonly account: Pick<LoginAccount, "user" | "signal" | "update" | "changeRootDirectory">;
   readonly rest: DriveRequests;
   readonly openStore: (owner: StoreOwner) => Promise<SQLiteHelper>;

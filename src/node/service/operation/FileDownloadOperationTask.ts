@@ -10,7 +10,7 @@ import { TransferTask, type Failure, type TransferMissions } from "@/node/servic
 
 const { ACTION, FAIL, SUCCESS } = OPERATION_STATUS;
 
-export type DownloadTaskParts = {
+type DownloadTaskParts = {
   readonly files: Pick<UserTables["files"], "getFileItemById">;
   readonly begunDownloads: Pick<UserTables["begunDownloads"], "save" | "remove">;
 };

@@ -52,7 +52,7 @@ async function openFolder({ madeId, ...path }: UnsentPath): Promise<readonly Uns
   }
 }
 
-export type UploadTaskParts = {
+type UploadTaskParts = {
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths" | "expectFolders">;
   readonly files: Pick<UserTables["files"], "getFileItemById">;
   readonly begunUploads: Pick<UserTables["begunUploads"], "save" | "remove">;

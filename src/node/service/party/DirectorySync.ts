@@ -17,7 +17,7 @@ import type { RestManager } from "@/node/service/rest/RestManager";
 import { retryHttpRequest } from "@/node/service/rest/retryHttpRequest";
 import { loadSchema } from "@/proto/loadSchema";
 
-export type DirectorySyncNeeds = {
+type DirectorySyncNeeds = {
   readonly rest: Pick<RestManager, "post">;
   readonly invokeShell: InvokeShell;
   readonly directory: StoredDirectory;

@@ -1,7 +1,7 @@
 import { loadSchema } from "@/proto/loadSchema";
 import type { NodePatch } from "@/node/service/party/sortPatches";
 
-export type NodeData = { readonly patch_list: readonly NodePatch[]; readonly delay_second: number };
+type NodeData = { readonly patch_list: readonly NodePatch[]; readonly delay_second: number };
 
 /** Bytes that are decoded at once, and a little more: a message is never cut inside a node. */
 const partBytes = 2 * 1024 ** 2;

@@ -21,7 +21,7 @@ import type { DownloadEvents, PeerEngine } from "@/node/service/transfer/engines
 import type { Download } from "@/node/service/transfer/Download";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
-export type P2PClientParts = {
+type P2PClientParts = {
   readonly manager: P2PManager;
   readonly calls: PeerCalls;
   readonly times: PeerTimes;

@@ -81,7 +81,7 @@ export class StoredChunks {
 }
 
 /** The whole pieces that a plain part lies in. */
-export function findPieces(start: number, length: number, size: number) {
+function findPieces(start: number, length: number, size: number) {
   const first = Math.floor(start / plainPieceBytes);
   const end = Math.ceil((start + length) / plainPieceBytes);
   const from = first * storedPieceBytes;

@@ -10,7 +10,7 @@ import { Logger } from "@/common/logsink";
 import { hideSecrets } from "@/common/logsink/hideSecrets";
 import type { ReportFileUploader } from "@/node/service/reporter/ReportFileUploader";
 
-export type LogSources = {
+type LogSources = {
   /** Where the shell writes: it has chosen one of them at its start. */
   readonly logFolders: readonly string[];
   /** Writes a copy of the account's store to that path, without what gives access to files. */

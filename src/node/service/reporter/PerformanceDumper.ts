@@ -14,7 +14,7 @@ import type { ShellManager } from "@/node/service/shell/ShellManager";
 type Counts = ReadonlyMap<string, number>;
 type Lines = readonly string[];
 
-export type DumpSources = {
+type DumpSources = {
   readonly temp: string;
   readonly userData: string;
   readonly getPostMap: () => Counts;

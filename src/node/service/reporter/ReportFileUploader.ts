@@ -14,7 +14,7 @@ import { encodeForm } from "@/node/model/logic_model/encodeForm";
 
 export type ReportFile = { readonly name: string; readonly zipped: Buffer; readonly deviceInfo: string };
 
-export type DriveClient = RestClient & { getAdminServerConfigBashUrl(): Promise<string> };
+type DriveClient = RestClient & { getAdminServerConfigBashUrl(): Promise<string> };
 
 const uploadTimeoutMs = 300_000;
 

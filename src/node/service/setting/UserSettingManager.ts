@@ -41,7 +41,7 @@ const reportItems: ReadonlyArray<readonly [key: keyof SettingChange, item: strin
 const clientTypes: Readonly<Record<string, number>> = { darwin: CliType.kCliTypeMac, win32: CliType.kCliTypeWin };
 
 /** The stored settings after a change, as other services hear of them. */
-export type ChangedSetting = UserSetting & { readonly hasChangeShortcut: boolean };
+type ChangedSetting = UserSetting & { readonly hasChangeShortcut: boolean };
 
 type Needs = {
   readonly signIn: SignIn;

@@ -2,7 +2,7 @@ import { exec, execFile, execSync } from "node:child_process";
 import { Logger } from "@/common/logsink";
 
 type Done = (error: Error | null, stdout: string, stderr: string) => void;
-export type RunTool = (tool: string, args: readonly string[], done: Done) => unknown;
+type RunTool = (tool: string, args: readonly string[], done: Done) => unknown;
 
 const openers: Partial<Record<NodeJS.Platform, readonly [string, ...string[]]>> = {
   darwin: ["open"],

@@ -15,7 +15,7 @@ import type { SignIn } from "@/node/service/login/SignIn";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import { isGoingUp } from "@/node/service/transfer/TransferState";
 
-export type ConflictParts = {
+type ConflictParts = {
   readonly signIn: Pick<SignIn, "tables" | "nickname">;
   readonly disk: LocalFiles["disk"];
   readonly tree: Pick<DriveTree, "isReserved">;

@@ -38,7 +38,7 @@ function byDepth(rows: readonly FileItem[]): ReadonlyArray<readonly FileItem[]> 
   return [...levels].sort(([one], [other]) => other - one).map(([, level]) => level);
 }
 
-export type DownStreamParts = {
+type DownStreamParts = {
   readonly signIn: Pick<SignIn, "tables" | "corpId" | "signal">;
   readonly local: LocalFiles;
   readonly conflicts: Pick<ConflictCopies, "putAside" | "tell">;

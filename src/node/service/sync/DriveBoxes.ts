@@ -60,7 +60,7 @@ const boxes = {
   },
 } satisfies Record<string, MessageBox>;
 
-export type DriveBox = keyof typeof boxes;
+type DriveBox = keyof typeof boxes;
 
 /** Tells the member why a change in the drive folder was not taken over. Nobody waits for the answer, and of a kind one is open at a time. */
 export class DriveBoxes {

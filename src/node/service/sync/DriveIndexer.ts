@@ -37,7 +37,7 @@ const label = "DriveIndexer";
 const foldersAtOnce = 8;
 const filesAtOnce = 8;
 
-export type IndexerParts = {
+type IndexerParts = {
   readonly signIn: SignIn;
   readonly local: LocalFiles;
   readonly parser: PathParser;

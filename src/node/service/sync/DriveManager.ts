@@ -32,7 +32,7 @@ import { isGoingUp } from "@/node/service/transfer/TransferState";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import type { WaitingTimes } from "@/node/lib/waitingTimes";
 
-export type DriveParts = {
+type DriveParts = {
   readonly signIn: SignIn;
   readonly local: LocalFiles;
   readonly threads: DriveThreads;

@@ -6,14 +6,14 @@ import type { DriveReply, DriveTask } from "@/node/service/sync/driveWorker";
 import type { Notice } from "@/node/service/sync/FolderWatches";
 import type { CopiesToMatch, FolderMatches, FoldersToRead } from "@/node/service/sync/matchFolders";
 
-export type DriveNews = {
+type DriveNews = {
   readonly noticed: (notices: readonly Notice[]) => void;
   readonly unwatched: (folders: readonly string[]) => void;
   /** From now on nothing is noticed. */
   readonly lost: () => void;
 };
 
-export type FoldersToMatch = FoldersToRead &
+type FoldersToMatch = FoldersToRead &
   Omit<CopiesToMatch, "known"> & {
     /** Called while the folders are read. */
     readonly getKnown: () => Promise<CopiesToMatch["known"]>;

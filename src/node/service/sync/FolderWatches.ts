@@ -3,7 +3,7 @@ import { dirname, join, sep } from "node:path";
 import { identityOf } from "@/node/service/disk/Stats";
 
 export type Notice = { readonly path: string; readonly isChange: boolean };
-export type WatchNews = {
+type WatchNews = {
   readonly noticed: (notice: Notice) => void;
   /** Changes in the folder go unnoticed: the system has no more watches, or the folder is closed to the member. */
   readonly unwatched: (folder: string) => void;

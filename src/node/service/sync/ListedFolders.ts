@@ -14,7 +14,7 @@ import type { PathBuilder } from "@/node/service/copies/PathBuilder";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import type { WaitingTimes } from "@/node/lib/waitingTimes";
 
-export type ListedFoldersParts = {
+type ListedFoldersParts = {
   readonly signIn: SignIn;
   readonly disk: Pick<FileUtils, "copyPath" | "findMissing" | "localPath">;
   readonly paths: Pick<PathBuilder, "mkdirAndUpdateInode">;

@@ -21,7 +21,7 @@ const shortestAgeMs = 1_000;
 /** A folder that was deleted takes one for each folder below it. */
 const mostRounds = 100;
 
-export type ReturnedCopyParts = {
+type ReturnedCopyParts = {
   readonly files: SignIn["tables"]["files"];
   readonly local: Pick<LocalFiles, "disk" | "copies">;
   readonly comparison: Pick<DriveComparison, "run">;

@@ -28,7 +28,7 @@ export type ComparisonParts = {
   readonly followDeletions: (spaceId: string) => void;
 };
 
-export type ToCompare = {
+type ToCompare = {
   readonly room: RoomItem;
   /** The space's folder. */
   readonly top: string;
@@ -40,7 +40,7 @@ export type ToCompare = {
   readonly uploads: ReadonlyMap<string, FileItem>;
 };
 
-export type SpaceDifferences = {
+type SpaceDifferences = {
   /** In the order in which they are to be dealt with. */
   readonly events: readonly FsEvent[];
   /** Paths of files whose upload has failed or was stopped. */

@@ -5,7 +5,7 @@ import { FsWatchEventLevel, type FsEvent } from "@/node/service/sync/fsEvents";
 import type { FileUtils } from "@/node/service/disk/FileUtils";
 import { OwnFolders, type FoundFolder } from "@/node/service/copies/OwnFolders";
 
-export type SpaceFolderNews = {
+type SpaceFolderNews = {
   /** Spaces whose folders are in their places. */
   readonly rooms: readonly RoomItem[];
   /** What the member has done to folders that are not theirs to change. */

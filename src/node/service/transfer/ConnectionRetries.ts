@@ -23,10 +23,10 @@ const connectionCodes: ReadonlySet<number | undefined> = new Set([
 ]);
 
 /** Whether a transfer has failed for want of a connection. */
-export const lacksConnection = ({ errorCode, cgiErrorCode, isCutOff = false }: Omit<TransferFailure, keyof Error>): boolean =>
+const lacksConnection = ({ errorCode, cgiErrorCode, isCutOff = false }: Omit<TransferFailure, keyof Error>): boolean =>
   cgiErrorCode === undefined && (isCutOff || connectionCodes.has(errorCode));
 
-export type ConnectionParts = {
+type ConnectionParts = {
   readonly missions: Pick<MissionManager, "on" | "start">;
   readonly server: Pick<ServerWatch, "noteLoss" | "noteSuccess" | "onReturn">;
   /** The sync drive looks after what goes up from there. */

@@ -17,7 +17,7 @@ import type { DownloadEngine, DownloadEvents } from "@/node/service/transfer/eng
 import type { Download } from "@/node/service/transfer/Download";
 import type { PieceCipher } from "@/node/service/transfer/pieceCipher";
 
-export type DownloaderParts = {
+type DownloaderParts = {
   readonly road: Pick<HttpRoad, "open">;
   readonly addresses: Pick<AddressRequest, "send" | "confirm">;
   readonly cipher: Pick<CompanyCipher, "ofDownloads">;

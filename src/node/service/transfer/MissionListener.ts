@@ -28,7 +28,7 @@ import { SavePlaceError } from "@/node/service/transfer/SavePlaceError";
 
 const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, FILE_MOVED, PEND, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
 
-export type ListenerParts = {
+type ListenerParts = {
   readonly tables: Pick<UserTables, "files" | "rooms">;
   readonly rows: MissionRows;
   readonly copies: Pick<LocalCopies, "place" | "sent" | "copyEarly" | "dropEarly">;

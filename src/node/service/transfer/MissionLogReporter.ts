@@ -25,7 +25,7 @@ const capacityErrors: readonly number[] = [
 /** What the server is told of finished files holds up no transfer. */
 const requestsAtOnce = 4;
 
-export type LogReporterParts = {
+type LogReporterParts = {
   readonly signIn: Pick<SignIn, "corpId" | "vid" | "identity" | "rest" | "signal">;
   readonly reports: Pick<ReportManager, "oss" | "moniter">;
   readonly recent: Pick<RecentFileManager, "recordOperation">;

@@ -3,7 +3,7 @@ import { _xor4, bitLength, bitSlice, clamp, concat, equal, type BitArray } from 
 /** Galois counter mode over a block cipher of 128 bits. For short messages: it multiplies bit by bit. */
 export const name = "gcm";
 
-export type BlockCipher = { readonly doBlockCrypt: (block: BitArray) => BitArray };
+type BlockCipher = { readonly doBlockCrypt: (block: BitArray) => BitArray };
 
 const zero: BitArray = [0, 0, 0, 0];
 /** Of the reduction. */

@@ -11,7 +11,7 @@ import {
   utf8ByteArrayToString,
 } from "@/node/vsm/utils";
 
-export type CipherType = "base64" | "hex" | "text" | "bytes";
+type CipherType = "base64" | "hex" | "text" | "bytes";
 type Data = string | Uint8Array;
 
 /** What stands on either side of a cipher object: "base64" suits text in and Base64 out, "text" the way back. */
@@ -23,7 +23,7 @@ const converters = {
 } as const;
 type Result<Type extends CipherType> = ReturnType<(typeof converters)[Type]["write"]>;
 
-export type SM4Options<Type extends CipherType> = {
+type SM4Options<Type extends CipherType> = {
   /** 16 bytes. */
   readonly key: Uint8Array;
   /** 16 bytes in CBC. */

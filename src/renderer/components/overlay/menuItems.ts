@@ -1,7 +1,7 @@
 import type { IconName } from "@/renderer/components/icons";
 
 /** A member or a department, as `NBAvatar` draws them. */
-export type Pictured = { readonly id: string; readonly name: string; readonly url?: string; readonly isDepartment?: boolean };
+type Pictured = { readonly id: string; readonly name: string; readonly url?: string; readonly isDepartment?: boolean };
 
 /** One entry of a menu. It has `value`, `name` or both; the name is what counts then. */
 export type MenuItem = {
@@ -29,7 +29,7 @@ export type MenuItem = {
   readonly clickHandler?: ItemClick;
 };
 
-export type ItemClick = (key: MenuItem["key"], item: MenuItem, event: Event) => void;
+type ItemClick = (key: MenuItem["key"], item: MenuItem, event: Event) => void;
 
 /** A list, or groups with a line between them. */
 export type MenuContent = readonly MenuItem[] | ReadonlyArray<readonly MenuItem[]>;

@@ -69,7 +69,7 @@ export type SuperDialogOptions = {
 };
 type ShowSuperDialog = (options: SuperDialogOptions | string) => Pick<Note, "close">;
 
-export type LoadingOptions = {
+type LoadingOptions = {
   /** Covers the whole window, as it does without a target. */
   readonly fullscreen?: boolean;
   readonly target?: HTMLElement;

@@ -15,7 +15,7 @@ import { nextPicture } from "@/renderer/platform/nextPicture";
 import { usePlatform, type Platform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
-export type FolderViewHost = {
+type FolderViewHost = {
   /** How many rows are read at a time. */
   readonly pageSize: () => number;
   readonly order: () => { readonly sortType: number; readonly ascOrDesc: boolean };

@@ -1,7 +1,7 @@
 import type { FileListViewType, RowPlace } from "@/renderer/files/list/FileListProps";
 
 /** Where the rows or tiles of a list stand; all lengths in pixels. */
-export type FileListLayout = {
+type FileListLayout = {
   readonly columns: number;
   /** From the top of one line to that of the next. */
   readonly lineHeight: number;

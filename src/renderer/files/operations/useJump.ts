@@ -5,7 +5,7 @@ import type { FilesPage, FilesView } from "@/renderer/files/filesPage";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
-export type FilePlace = Pick<UIFileItem, "id" | "parentId" | "topId">;
+type FilePlace = Pick<UIFileItem, "id" | "parentId" | "topId">;
 
 /** Shows a file where it lies. */
 export function useJump(

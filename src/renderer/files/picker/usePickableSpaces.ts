@@ -7,7 +7,7 @@ import { formatSpace } from "@/renderer/items/formatSpace";
 import { partition, sortAll } from "@/renderer/items/SpaceSortHelper";
 import { useStore } from "@/renderer/platform/useStore";
 
-export type SpaceSection = { readonly title: string; readonly spaces: readonly SpaceItem[] };
+type SpaceSection = { readonly title: string; readonly spaces: readonly SpaceItem[] };
 
 /** The spaces that files can be put into, as the left bar orders them. Windows without a left bar ask for them. */
 export function usePickableSpaces() {

@@ -1,6 +1,6 @@
 import type { Box, Point, Size } from "@/renderer/components/overlay/places";
 
-export type RowTipSide = "bottom" | "top" | "left" | "right";
+type RowTipSide = "bottom" | "top" | "left" | "right";
 type Wanted = { readonly arrowType: "vertical" | "horizontal"; readonly offsetX: number; readonly offsetY: number };
 
 const edge = 10;

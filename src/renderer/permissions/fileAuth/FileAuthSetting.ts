@@ -3,7 +3,7 @@ import type { ExtraAuthLists, MemberEntry } from "@/common/contract/rights";
 import { AuthType } from "@/renderer/items/DriveConstants";
 
 /** People with a right of their own, by kind; and what the server calls each list. */
-export const memberLists = {
+const memberLists = {
   vidList: "vid_list",
   applyInnerVidList: "inner_vid_list",
   applyTkList: "tk_list",

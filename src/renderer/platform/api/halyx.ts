@@ -18,7 +18,7 @@ export type DirectoryEntry = Partial<TreeMember> & {
 };
 
 /** `type` 1: members; 2: departments. */
-export type DirectoryQuery = {
+type DirectoryQuery = {
   readonly type: 1 | 2;
   readonly list: readonly string[];
   readonly groupList?: ReadonlyArray<Readonly<Record<"id" | "groupId" | "groupPartyId", string>>>;

@@ -148,7 +148,7 @@ type TransferColumn =
 export type PlainColumn = Exclude<FileColumn, TransferColumn>;
 
 const stateColumns = ["versionState", "transformState", "transformSubState"] as const;
-export type StateColumn = (typeof stateColumns)[number];
+type StateColumn = (typeof stateColumns)[number];
 
 export const syncing: ReadonlySet<number> = new Set([
   TransformSubState.DownloadPending,

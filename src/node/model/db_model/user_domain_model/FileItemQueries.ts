@@ -48,7 +48,7 @@ const listedColumns = [...Object.keys(new FileItem().toJSON()), "newSortedFilena
 // SQLite does not look for an index on "+space_id", which would be the longer way wherever another one applies.
 
 /** One step of the way to a folder, as pages show it. */
-export type PathSegment = { readonly topId: string; readonly name: string; readonly folderid: string };
+type PathSegment = { readonly topId: string; readonly name: string; readonly folderid: string };
 
 /** Which part of an ordered list is wanted. A `pageSize` of 0 is all of it. */
 export type ListPart = { readonly offset?: number; readonly pageSize?: number; readonly only?: "folders" | "files" };

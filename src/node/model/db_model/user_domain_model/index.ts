@@ -14,7 +14,7 @@ import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem"
 import { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
 import { StateRollUp } from "@/node/model/db_model/user_domain_model/StateRollUp";
 
-export type UserTablesHost = {
+type UserTablesHost = {
   readonly store: () => Promise<SQLiteHelper>;
   readonly member: Member;
   /** Tells the pages. */
@@ -22,7 +22,7 @@ export type UserTablesHost = {
 };
 
 /** States that everybody can read by now. */
-export type StateEvents = {
+type StateEvents = {
   /** By the keys of their rows, which may be gone. */
   FILES: (localIds: readonly number[]) => void;
   SPACE: (space: RoomItem) => void;

@@ -160,7 +160,7 @@ export class Vorlix_GetConfigRsp_PopUp extends defineRecord(
   { keepsUnknown: true },
 ) {}
 
-export class Vorlix_SpaceIcon extends defineRecord({
+class Vorlix_SpaceIcon extends defineRecord({
   index: int32(),
   icon_url: text(),
 }) {}

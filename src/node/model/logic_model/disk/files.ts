@@ -52,7 +52,7 @@ export class Vorlix_NewFileMgrReq extends defineRecord({
 }) {}
 
 /** Something that a member did with a file. */
-export class Vorlix_CgiOperRecord extends defineRecord(
+class Vorlix_CgiOperRecord extends defineRecord(
   {
     oper_vid: int64(),
     oper_type: int32(),

@@ -32,7 +32,7 @@ export class Vorlix_MsgListReq extends defineRecord({
 }) {}
 
 /** What a colleague has done in a space. */
-export class Vorlix_SpaceMsg extends defineRecord({
+class Vorlix_SpaceMsg extends defineRecord({
   space_id: text(),
   /** Seconds since the epoch. */
   msg_time: int32(),
@@ -57,7 +57,7 @@ export class Vorlix_MsgMgrReq extends defineRecord({
   room_id: text(),
 }) {}
 
-export class Vorlix_MsgMgrRsp extends defineRecord({}) {}
+class Vorlix_MsgMgrRsp extends defineRecord({}) {}
 
 export const reportEndpoints = {
   reportadminlog: defineEndpoint<Vorlix_ReportAdminLogReq, Vorlix_ReportAdminLogRsp>(

@@ -37,12 +37,12 @@ export class Vorlix_FileAuthReq extends defineRecord({
   auth: enumeration(Vldiskfilecomm_AuthType.kUnknowAuth),
 }) {}
 
-export class Vorlix_FileRole extends defineRecord({
+class Vorlix_FileRole extends defineRecord({
   file_id: text(),
   role_info: nested(Vldiskfilecomm_UserRoleInfo),
 }) {}
 
-export class Vorlix_ConflictAuthList extends defineRecord({
+class Vorlix_ConflictAuthList extends defineRecord({
   items: listOf(Vldiskfilecomm_AuthInfo),
 }) {}
 
@@ -75,7 +75,7 @@ export class Vorlix_ShareReq extends defineRecord({
 }) {}
 
 /** Somebody who has fetched a shared file. */
-export class Vorlix_DownRecord extends defineRecord({
+class Vorlix_DownRecord extends defineRecord({
   id: int64(),
   down_avatar: text(),
   down_nick: text(),
@@ -85,11 +85,11 @@ export class Vorlix_DownRecord extends defineRecord({
   down_time: int32(),
 }) {}
 
-export class Vorlix_DownList extends defineRecord({
+class Vorlix_DownList extends defineRecord({
   items: listOf(Vorlix_DownRecord),
 }) {}
 
-export class Vorlix_ShareUrl extends defineRecord({
+class Vorlix_ShareUrl extends defineRecord({
   file_id: text(),
   doc_id: text(),
   share_url: text(),

@@ -21,7 +21,7 @@ import type {
   UploadedFile,
 } from "@/node/service/transfer/engines";
 
-export type BaseUploaderEvents<Raw> = BlockUploadEvents<Raw> & {
+type BaseUploaderEvents<Raw> = BlockUploadEvents<Raw> & {
   fileReady: (file: UploadedFile<Raw>) => void;
   filePaused: (file: UploadedFile<Raw>) => void;
   fileCanceled: (file: UploadedFile<Raw>) => void;

@@ -2,7 +2,7 @@ import { basename } from "node:path";
 import type { EarlierUpload, NewUpload, Registration, UploadedFile } from "@/node/service/transfer/engines";
 import type { Seal } from "@/node/service/transfer/blocks/worker_task";
 
-export type UploadStatus = "READY" | "SIGN" | "UPLOAD" | "PAUSED" | "COMPLETE" | "CANCELED";
+type UploadStatus = "READY" | "SIGN" | "UPLOAD" | "PAUSED" | "COMPLETE" | "CANCELED";
 
 /** Those of owners are keys of rows. */
 let lastOwnId = 0;

@@ -13,7 +13,7 @@ import { DownloaderError } from "@/node/service/transfer/DownloaderError";
 import type { Download } from "@/node/service/transfer/Download";
 
 /** What becomes of rows whose file the server refuses. All take the server's file id. */
-export type RefusedFiles = Readonly<
+type RefusedFiles = Readonly<
   Record<"handleFileNotPermission" | "handleFileNotFound" | "handleDirIsOutOfDate", (fileId: string) => Promise<void>>
 >;
 

@@ -8,7 +8,7 @@ import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
 /** A row of any list, a step of a path, or only a space. */
-export type JumpTarget = Partial<UIFileItem> & {
+type JumpTarget = Partial<UIFileItem> & {
   readonly topId: string;
   readonly folderid?: string;
   /** It is itself the folder to open. */

@@ -5,7 +5,7 @@ import type { FolderTarget } from "@/common/contract/uiFileItem";
 import type { Directory, EnterOptions } from "@/renderer/files/folder/FolderView";
 
 /** A page that was on view. The folders of a space are entries of their own, though its route stays the same. */
-export type HistoryEntry = Readonly<Pick<RouteLocationNormalized, "name" | "path" | "hash" | "query" | "params">>;
+type HistoryEntry = Readonly<Pick<RouteLocationNormalized, "name" | "path" | "hash" | "query" | "params">>;
 
 const longest = 100;
 

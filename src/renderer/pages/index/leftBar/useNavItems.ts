@@ -6,7 +6,7 @@ import type { IconName } from "@/renderer/components/icons";
 import { navItemId } from "@/renderer/items/DriveConstants";
 import { translateSpaceName } from "@/renderer/templateFilters";
 
-export type NavItem = { readonly id: string; readonly elementId: string; readonly name: string; readonly icon: IconName };
+type NavItem = { readonly id: string; readonly elementId: string; readonly name: string; readonly icon: IconName };
 
 /** What stands above the shared spaces. */
 export function useNavItems(store: PageStore, translate: (text: string) => string): ComputedRef<NavItem[]> {

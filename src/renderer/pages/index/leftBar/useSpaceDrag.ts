@@ -7,12 +7,7 @@ import { partition, sortAll } from "@/renderer/items/SpaceSortHelper";
 import { useStore } from "@/renderer/platform/useStore";
 
 /** The list with one of its spaces moved to just before or after another. */
-export function moveSpace(
-  group: readonly SpaceItem[],
-  moved: SpaceItem,
-  beside: SpaceItem,
-  isAfter: boolean,
-): readonly SpaceItem[] {
+function moveSpace(group: readonly SpaceItem[], moved: SpaceItem, beside: SpaceItem, isAfter: boolean): readonly SpaceItem[] {
   const others = group.filter(({ id }) => id !== moved.id);
   const at = others.findIndex(({ id }) => id === beside.id);
   return at < 0 ? group : others.toSpliced(isAfter ? at + 1 : at, 0, moved);

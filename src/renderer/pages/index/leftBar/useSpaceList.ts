@@ -10,7 +10,7 @@ import { useShellEvent, type Platform } from "@/renderer/platform/platform";
 import { formatSpace } from "@/renderer/items/formatSpace";
 
 export type FetchState = "loading" | "ready" | "failed";
-export type SpaceList = {
+type SpaceList = {
   readonly fetchState: ShallowRef<FetchState>;
   readonly load: () => void;
   /** What the local service has stored meanwhile; the entry on view stays. */

@@ -1,7 +1,7 @@
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import { useStore } from "@/renderer/platform/useStore";
 
-export type Places = ReadonlyMap<string, Pick<SpaceItem, "position" | "topPosition">>;
+type Places = ReadonlyMap<string, Pick<SpaceItem, "position" | "topPosition">>;
 
 export const isPinned = ({ topPosition }: Pick<SpaceItem, "topPosition">): boolean => topPosition !== 0;
 export const placesOf = (spaces: readonly SpaceItem[]): Places =>
