@@ -12,7 +12,7 @@ export type Column = {
   readonly role?: "version" | "discriminator";
 };
 
-export type Index = {
+type Index = {
   readonly columns: readonly string[];
   readonly isUnique?: true;
   /** The rows it covers, as SQL. */

@@ -4,10 +4,10 @@ import { quoted, type Column, type Table } from "./entity";
 
 type Target = Pick<Table, "name" | "columns">;
 
-export type Statement = { readonly sql: string; readonly params: readonly SqlValue[] };
+type Statement = { readonly sql: string; readonly params: readonly SqlValue[] };
 
 /** A function in place of a value gives SQL, which enters the statement as it is: for our own expressions only. */
-export type Values = Readonly<Record<string, unknown>>;
+type Values = Readonly<Record<string, unknown>>;
 
 type OrUpdate = {
   /** Columns that take the named parameter of the same name, which the caller supplies. */

@@ -4,7 +4,7 @@ import { SQLiteConnectionPool } from "./SQLiteConnectionPool";
 import type { SQLiteOptions } from "./SQLiteOptions";
 import type { Params, Row, SqlValue, StatementResult, WriteResult } from "./statement";
 
-export type Conflict = "" | "OR REPLACE" | "OR IGNORE";
+type Conflict = "" | "OR REPLACE" | "OR IGNORE";
 
 type Table = { readonly columns: string[]; key?: string };
 type Fields = Record<string, SqlValue | undefined>;

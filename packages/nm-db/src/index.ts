@@ -1,5 +1,5 @@
 export { SQLiteConnection } from "./SQLiteConnection";
-export { SQLiteHelper, type Conflict } from "./SQLiteHelper";
+export { SQLiteHelper } from "./SQLiteHelper";
 export { SQLiteOpenHelper } from "./SQLiteOpenHelper";
 export type { SQLiteOptions } from "./SQLiteOptions";
 export type { Params, Row, SqlValue } from "./statement";

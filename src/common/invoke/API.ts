@@ -26,7 +26,7 @@ export type PostForm = (
   options: { readonly headers: Readonly<Record<string, string>>; readonly timeout: number; readonly signal?: AbortSignal },
 ) => Promise<Reply>;
 
-export type Fields = { readonly method: string; readonly params: string; readonly withoutRemoteAwait?: "true" };
+type Fields = { readonly method: string; readonly params: string; readonly withoutRemoteAwait?: "true" };
 
 /** What logs and errors tell of a call: neither its token nor its secret arguments. */
 export type ToldFields = Fields & { readonly requestTime: string; readonly r: string };

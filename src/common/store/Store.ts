@@ -12,7 +12,7 @@ type Module = {
   /** Mutations that a page may have run in the shell, from where they come back to it as to all others. */
   readonly actions: readonly string[];
 };
-export type Modules = Readonly<Record<string, Module>>;
+type Modules = Readonly<Record<string, Module>>;
 
 /**
  * Mutations replace the fields of the state, never what lies in them: pages notice the former alone. Getters see the state of

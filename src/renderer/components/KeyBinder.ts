@@ -5,7 +5,7 @@ import { isTextField } from "@/renderer/components/isTextField";
 export type KeyHandler = (event: KeyboardEvent, combination: string) => unknown;
 type KeyAction = "keydown" | "keyup";
 /** "mod+c", "shift+up" or "f5": "mod" is the command key of a Mac and the control key elsewhere; "command" exists on a Mac only. */
-export type Keys = string | readonly string[];
+type Keys = string | readonly string[];
 
 type Binding = { readonly combination: string; readonly handler: KeyHandler; readonly isGlobal: boolean };
 

@@ -75,7 +75,7 @@ export const describeMission = (mission: MissionRecord) => ({
   progress: formatProgress(mission.syncByteCount, mission.size),
 });
 
-export type Sections = { readonly inProgress: readonly MissionRecord[]; readonly ended: readonly MissionRecord[] };
+type Sections = { readonly inProgress: readonly MissionRecord[]; readonly ended: readonly MissionRecord[] };
 
 const isUnderWay = (mission: MissionRecord): boolean => isSyncing(mission) || mission.transformSubState === State.Idle;
 const hasEnded = isOneOf(State.DownloadSuccess, State.UploadSuccess, State.DownloadCancel, State.UploadCancel);

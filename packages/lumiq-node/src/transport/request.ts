@@ -1,6 +1,6 @@
 import type { LumiqEvent } from "../types/lumiqevent";
 
-export type Endpoint = { readonly host: string; readonly path: string; readonly port?: number };
+type Endpoint = { readonly host: string; readonly path: string; readonly port?: number };
 
 /** The application's own way to the network. It fails when no answer comes; any answer says that the events have arrived. */
 export type Post = (address: string, body: string) => Promise<void>;

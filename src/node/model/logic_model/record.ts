@@ -1,7 +1,7 @@
 import { bigIntSafeJsonParse, bigIntSafeJsonStringify, parseWithTextIds } from "@/common/bigIntSafeJson";
 
 /** How one field of a server record is held and travels. Without `send` or `read` the value passes as it is. */
-export type Field<Value> = {
+type Field<Value> = {
   initial(this: void): Value;
   /** `undefined` leaves the key out of the request. */
   send?(this: void, value: Value): unknown;

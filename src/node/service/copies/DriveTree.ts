@@ -20,7 +20,7 @@ const isSameVersion = ({ baseStoreId, store_id, baseMD5, baseSize }: FileItem, t
   (to.store_id === store_id || (isKnownDigest(to.md5) && to.md5.toLowerCase() === baseMD5 && String(to.size) === baseSize));
 
 /** Where a copy lies, or is to lie, below the space's folder, and what stands there. */
-export type Place = { readonly diskPath: string; readonly found: Stats | undefined };
+type Place = { readonly diskPath: string; readonly found: Stats | undefined };
 
 /** What is on the way of one change of places. */
 type Journey = {

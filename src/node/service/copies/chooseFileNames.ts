@@ -4,7 +4,7 @@ import { encodeFileName, markFileName } from "@/common/node/encodeFileName";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { NameRules } from "@/node/service/disk/DiskNames";
 
-export type Named = Pick<FileItem, "local_id" | "name" | "relativePath" | "diskPath">;
+type Named = Pick<FileItem, "local_id" | "name" | "relativePath" | "diskPath">;
 /** The rows that have a name in the folder already, by their keys. */
 export type FindOwners = (name: string) => Promise<readonly number[]> | readonly number[];
 

@@ -1,7 +1,7 @@
 import type { SignIn } from "@/node/service/login/SignIn";
 import { SignedOutError } from "@/node/service/login/SignedOutError";
 
-export type Work<Services> = { readonly signIn: SignIn; readonly services: Services };
+type Work<Services> = { readonly signIn: SignIn; readonly services: Services };
 
 /** Whoever is signed in at the moment, with the services that were built for it. */
 export class SignIns<Services> {

@@ -22,7 +22,7 @@ export const operatorKinds = {
 } satisfies Readonly<Record<string, Kind>>;
 
 /** The entries of an operation, as far as its card shows them. */
-export type Chosen = { readonly count: number; readonly folderCount: number; readonly first: FileItem | null | undefined };
+type Chosen = { readonly count: number; readonly folderCount: number; readonly first: FileItem | null | undefined };
 
 /** What the server does with entries that it has already. */
 export class FileOperatorTask extends FileOperationTask {

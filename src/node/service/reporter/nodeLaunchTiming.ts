@@ -3,7 +3,7 @@ import { lumiq } from "@/common/lumiq";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { launchTimes } from "@/node/lib/launchTimes";
 
-export type Launch = {
+type Launch = {
   /** When the first list of spaces was at hand. */
   readonly fetchEnd: number;
   readonly isFromStore: boolean;

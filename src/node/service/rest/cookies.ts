@@ -1,7 +1,7 @@
 import type { SessionFields } from "@/common/contract/account";
 import { sessionCookies, signInCookies } from "@/common/wire/session";
 
-export type Cookies = Readonly<Record<string, string | number | boolean>>;
+type Cookies = Readonly<Record<string, string | number | boolean>>;
 
 /** Preferences of the shell that lie beside its cookies and are none of the server's business, or secrets for later. */
 const notSent = new Set(

@@ -21,7 +21,7 @@ export type Differences = {
   readonly unclear: readonly string[];
 };
 
-export type Scope = {
+type Scope = {
   /** Where to look; everywhere when it is not given. */
   readonly paths?: readonly string[];
   /** Files that somebody has written to, even if size and time are as before. */

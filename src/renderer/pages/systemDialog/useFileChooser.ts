@@ -3,7 +3,7 @@ import type { FileQuestion, FolderContent, FolderEntry } from "@/common/contract
 import { useI18n } from "@/renderer/i18n/i18n";
 import type { DialogShell } from "@/renderer/pages/systemDialog/dialogShell";
 
-export type Choosing = { readonly extend?: boolean; readonly toggle?: boolean };
+type Choosing = { readonly extend?: boolean; readonly toggle?: boolean };
 
 /** The folder on view, what is marked in it, and what the confirming button would answer. */
 export function useFileChooser(

@@ -34,7 +34,7 @@ export type Contact = {
   readonly corpName: string;
   readonly isPersonalCorp: boolean;
 };
-export type Contacts = (type: MemberListName, id: string) => Contact | undefined;
+type Contacts = (type: MemberListName, id: string) => Contact | undefined;
 
 /** What can be changed. Every save carries all of it, so that nobody loses a right that nobody has changed. */
 export type FileAuthSetting = Readonly<Record<MemberListName, readonly MemberItem[]>> & {

@@ -7,7 +7,7 @@ import { isKept } from "@/node/model/db_model/contact_domain_model/searchPattern
 import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 
 /** What lists need of a member's place in a department. */
-export type Place = Pick<ContactUserToDepartment, "uin" | "partyid" | "partymember_order" | "disp_order">;
+type Place = Pick<ContactUserToDepartment, "uin" | "partyid" | "partymember_order" | "disp_order">;
 /** With what they show of the member. */
 export type ListedMember = Place & Pick<ContactUser, "name" | "english_name" | "iconurl">;
 

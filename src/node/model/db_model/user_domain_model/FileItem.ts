@@ -150,7 +150,7 @@ export type PlainColumn = Exclude<FileColumn, TransferColumn>;
 const stateColumns = ["versionState", "transformState", "transformSubState"] as const;
 type StateColumn = (typeof stateColumns)[number];
 
-export const syncing: ReadonlySet<number> = new Set([
+const syncing: ReadonlySet<number> = new Set([
   TransformSubState.DownloadPending,
   TransformSubState.Downloading,
   TransformSubState.UploadPending,

@@ -56,7 +56,7 @@ export type ListPart = { readonly offset?: number; readonly pageSize?: number; r
 type DiskPlace = { readonly spaceId: string; readonly diskPath: string };
 
 /** What lies anywhere below a folder. */
-export type Subtree = {
+type Subtree = {
   readonly isOutOfStepBelow: boolean;
   readonly isInTransferBelow: boolean;
   readonly isUnlistedBelow: boolean;
