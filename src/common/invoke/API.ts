@@ -50,7 +50,7 @@ export type Reply = {
 export const longestWithoutToken = 64 * 1024;
 
 const mostReposts = 3;
-const log = new Logger("common/invoke");
+const log = new Logger("common/invoke/API");
 
 /** Posts calls to the local service. */
 export class API {

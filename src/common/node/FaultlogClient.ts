@@ -20,7 +20,7 @@ export type FaultSender = {
   readonly appPath: string;
 };
 
-const log = new Logger("FaultlogHelper");
+const log = new Logger("FaultlogClient");
 const mostBreadcrumbs = 100;
 const silenceMs = 30_000;
 

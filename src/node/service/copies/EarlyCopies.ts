@@ -10,7 +10,7 @@ type EarlyCopy = { readonly state: FileState; readonly copy: Promise<TempCopy> }
 
 /** Copies for the drive folder that are made while their files go up, by the paths of those. */
 export class EarlyCopies {
-  private readonly log = new Logger("node/service/LocalCopies");
+  private readonly log = new Logger("node/service/EarlyCopies");
   private readonly copies = new Map<string, EarlyCopy>();
   /** One at a time: each takes a thread that others need for their files. */
   private last: Promise<unknown> = Promise.resolve();

@@ -57,7 +57,7 @@ type Aimed = {
  * up to date.
  */
 export class Placements {
-  private readonly log = new Logger("node/service/LocalCopies");
+  private readonly log = new Logger("node/service/Placements");
   private waiting: Placement[] = [];
 
   constructor(

@@ -43,7 +43,7 @@ export const pathIn = (folder: string, path: string): Buffer =>
  * saving at the old path, and the move may be cut short.
  */
 export class OldPlace {
-  private readonly log = new Logger("MovingTree");
+  private readonly log = new Logger("OldPlace");
 
   /** Where files of the new place have their second names here. */
   private device = NaN;

@@ -16,7 +16,7 @@ const longestUploadMs = 470_000;
 
 /** Local files on their way to becoming online documents, by the caller's name for each. They go on at the server. */
 export class DocumentImports {
-  private readonly log = new Logger("node/service/DocManager");
+  private readonly log = new Logger("node/service/DocumentImports");
   private readonly imports = new Map<string, Import>();
 
   constructor(private readonly signIn: Pick<SignIn, "rest" | "identity">) {}

@@ -32,7 +32,7 @@ const below = (lower: string) => ({ type: 1, value: { lower, lowerOpen: false } 
 
 /** Has the text of documents ready before the member opens them: then they open from this machine. */
 export class DocumentPreload {
-  private readonly log = new Logger("node/service/DocManager");
+  private readonly log = new Logger("node/service/DocumentPreload");
   /** Each is fetched once, whatever comes of it. */
   private readonly seen = new Set<string>();
   private readonly queue: PreloadedDocument[] = [];

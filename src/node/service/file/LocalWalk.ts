@@ -56,7 +56,7 @@ function codeOfDisk(error: unknown): number | undefined {
 export class LocalWalk {
   /** What could not be read, and whatever comes after `interrupt`. The caller takes them out. */
   readonly lost: LostPath[] = [];
-  private readonly log = new Logger("node/service/MissionInitiator");
+  private readonly log = new Logger("node/service/LocalWalk");
   private folders: MissionTreeParam[] = [];
   private files: MissionFileParam[] = [];
   private readonly unread: MissionTreeParam[] = [];

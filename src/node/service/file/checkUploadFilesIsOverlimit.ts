@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { UPLOAD_MAX_FILE_COUNT } from "@/common/constants/transfers";
 import { Logger } from "@/common/logsink";
 
-const log = new Logger("node/service/FileManager");
+const log = new Logger("node/service/checkUploadFilesIsOverlimit");
 
 /** Whether there are more entries than one upload may have; folders count with everything in them. What can't be read is left to the upload, which says why. */
 export async function checkUploadFilesIsOverlimit(paths: readonly string[]): Promise<boolean> {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { UPLOAD_MAX_FILE_SIZE } from "@/common/constants/transfers";
 import { Logger } from "@/common/logsink";
 
-const log = new Logger("node/service/FileManager");
+const log = new Logger("node/service/getTooLargePaths");
 
 /** Also those inside of folders. What can't be read is left to the upload, which says why. */
 export async function getTooLargePaths(paths: readonly string[]): Promise<readonly string[]> {

@@ -7,7 +7,7 @@ import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 
 /** Where files are, also those whose folders no list has brought yet. Never fails. */
 export class FilePlaces {
-  private readonly log = new Logger("node/service/FileManager");
+  private readonly log = new Logger("node/service/FilePlaces");
 
   constructor(
     private readonly files: UserTables["files"],

@@ -2,7 +2,7 @@ import { Logger } from "@/common/logsink";
 import type { TimingLogger } from "@/common/TimingLogger";
 import type { Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
 
-const log = new Logger("node/service/FileListRequest");
+const log = new Logger("node/service/readPages");
 
 /** So many times the same page may fail, one after the other. */
 const attempts = 3;

@@ -26,7 +26,7 @@ export function describeUser(user: Readonly<User>): PublicUser {
 
 /** The signed-in account: one for the process, the same in its row and in the shell, which both outlive this process. */
 export class LoginAccount implements ServiceOf<"loginAccount"> {
-  private readonly log = new Logger("node/service/loginAccount");
+  private readonly log = new Logger("node/service/LoginAccount");
   private current = new User();
   private tenure = new AbortController();
   private work?: AccountWork;

@@ -49,7 +49,7 @@ type Who = { readonly corpId?: string; readonly vid?: string };
 
 /** Tells how sign-ins go. A report that fails changes nothing for its caller. */
 export class LoginReports {
-  private readonly log = new Logger("node/service/LoginManager");
+  private readonly log = new Logger("node/service/LoginReports");
 
   constructor(private readonly needs: Needs) {
     const { events } = needs;

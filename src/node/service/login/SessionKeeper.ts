@@ -20,7 +20,7 @@ type Needs = {
 
 /** Renews the session of the account without asking the member, and ends it. */
 export class SessionKeeper {
-  private readonly log = new Logger("node/service/LoginManager");
+  private readonly log = new Logger("node/service/SessionKeeper");
   private isLeaving = false;
   /** The account that a phone has signed in: its session came past the host app, which may not even run. */
   private ofCode = "";

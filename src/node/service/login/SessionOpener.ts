@@ -28,7 +28,7 @@ export class OtherMemberError extends Error {
 
 /** The ways to open a session with the drive server. Each takes the client that asks: a sign-in's own fails with it. */
 export class SessionOpener {
-  private readonly log = new Logger("node/service/LoginManager");
+  private readonly log = new Logger("node/service/SessionOpener");
 
   constructor(
     private readonly account: LoginAccount,

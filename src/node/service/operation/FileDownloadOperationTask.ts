@@ -17,7 +17,7 @@ type DownloadTaskParts = {
 
 /** Puts copies of files and folders into a folder of the member's choice. */
 export class FileDownloadOperationTask extends TransferTask {
-  private readonly log = new Logger("node/service/FileOperationManager");
+  private readonly log = new Logger("node/service/FileDownloadOperationTask");
   private readonly stopping = new AbortController();
   /** Files that were on this machine already. */
   private existCount = 0;

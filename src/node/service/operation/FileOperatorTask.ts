@@ -26,7 +26,7 @@ type Chosen = { readonly count: number; readonly folderCount: number; readonly f
 
 /** What the server does with entries that it has already. */
 export class FileOperatorTask extends FileOperationTask {
-  private readonly log = new Logger("node/service/FileOperationManager");
+  private readonly log = new Logger("node/service/FileOperatorTask");
   private readonly showProgress: boolean;
 
   constructor(

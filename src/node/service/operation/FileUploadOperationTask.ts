@@ -62,7 +62,7 @@ type UploadTaskParts = {
 
 /** Brings local files and folders, or files that have a row already, to the server. */
 export class FileUploadOperationTask extends TransferTask {
-  private readonly log = new Logger("node/service/FileOperationManager");
+  private readonly log = new Logger("node/service/FileUploadOperationTask");
   private uploadFailFileParams: readonly UnsentPath[] = [];
   /** Of the first failed path. */
   private failedPathType: number = kEntryFile;

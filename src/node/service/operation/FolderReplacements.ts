@@ -26,7 +26,7 @@ export type ReplacementParts = {
  * one beside it has a name of its own. The store knows how far that is, for the program may end between any two steps.
  */
 export class FolderReplacements {
-  private readonly log = new Logger("node/service/FileOperationManager");
+  private readonly log = new Logger("node/service/FolderReplacements");
   private readonly turns = new PQueue({ concurrency: 1 });
 
   constructor(private readonly parts: ReplacementParts) {

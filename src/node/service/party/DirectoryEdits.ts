@@ -17,7 +17,7 @@ type Service = ServiceOf<"PartyManager">;
 
 /** What a company's managers change in its directory. */
 export class DirectoryEdits {
-  private readonly log = new Logger("PartyManager");
+  private readonly log = new Logger("DirectoryEdits");
 
   constructor(
     private readonly directory: StoredDirectory,

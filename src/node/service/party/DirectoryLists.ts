@@ -19,7 +19,7 @@ const readOrder = (order: string): number => Number.parseInt(order, 10) || 0;
 
 /** Departments and members of the stored directory, by their ids. */
 export class DirectoryLists {
-  private readonly log = new Logger("PartyManager");
+  private readonly log = new Logger("DirectoryLists");
 
   constructor(private readonly directory: StoredDirectory) {}
 

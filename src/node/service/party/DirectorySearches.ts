@@ -25,7 +25,7 @@ type RecentItem = { readonly vid: string | number; readonly name: string; readon
 
 /** Looks for departments and members by name, in the store and among those whom the server knows as recent contacts. */
 export class DirectorySearches {
-  private readonly log = new Logger("PartyManager");
+  private readonly log = new Logger("DirectorySearches");
 
   constructor(
     private readonly directory: StoredDirectory,

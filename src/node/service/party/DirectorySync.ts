@@ -27,7 +27,7 @@ type DirectorySyncNeeds = {
 
 /** Nodes in one list. */
 const listLength = 1000;
-const log = new Logger("PartyManager");
+const log = new Logger("DirectorySync");
 
 /** Brings the stored directory in step with the server's. */
 export class DirectorySync {

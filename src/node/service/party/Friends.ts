@@ -12,7 +12,7 @@ import type { StoredDirectory } from "@/node/service/party/StoredDirectory";
 
 /** The member's friends, and ways to bring them in. */
 export class Friends {
-  private readonly log = new Logger("PartyManager");
+  private readonly log = new Logger("Friends");
 
   constructor(
     private readonly directory: StoredDirectory,

@@ -20,7 +20,7 @@ type PatchTable<P, Entity> = {
 type Known = { readonly nodes: Set<string>; readonly memberIds: Set<string> };
 
 const tables = ["ContactVersion", "ContactDepartment", "ContactUserToDepartment", "ContactUser"] as const;
-const log = new Logger("PartyManager");
+const log = new Logger("StoredDirectory");
 
 /** A company's directory in an account's store, and the only way to change it. */
 export class StoredDirectory {

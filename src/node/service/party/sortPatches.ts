@@ -14,7 +14,7 @@ export type NodePatch = Patch & { readonly department?: DepartmentNode | null; r
 
 export type NodePatches = { readonly members: readonly MemberPatch[]; readonly departments: readonly DepartmentPatch[] };
 
-const log = new Logger("PartyManager");
+const log = new Logger("sortPatches");
 
 /** By kind. References to other companies are none of ours. */
 export function sortPatches(patches: readonly NodePatch[]): NodePatches {

@@ -13,7 +13,7 @@ export class PeerBusyError extends Error {}
 
 /** Asks colleagues' machines. No proxy leads there. */
 export class PeerCalls {
-  private readonly log = new Logger("node/service/p2p/P2PClient");
+  private readonly log = new Logger("node/service/p2p/PeerCalls");
   /** Keeps no connection: the other side may close it just when it is used again. */
   private readonly agent = new Agent();
 

@@ -10,7 +10,7 @@ const placeKeys = ["Favorites", "Desktop\\NameSpace", "MyComputer\\NameSpace"].m
 
 /** Takes the company's folder out of the places that Windows' file explorer offers, and notes where the drive is. */
 export class FavouriteLinks {
-  private readonly log = new Logger("node/service/PluginService");
+  private readonly log = new Logger("node/service/FavouriteLinks");
   private lastLinkPath = "";
 
   constructor(

@@ -4,7 +4,7 @@ import type { PluginService } from "@/node/service/plugin/PluginService";
 
 /** Tells the plug-in how files stand after their states were written. One read at a time: the last word is the newest. */
 export class FileStateNews {
-  private readonly log = new Logger("node/service/PluginService");
+  private readonly log = new Logger("node/service/FileStateNews");
   private readonly waiting = new Set<number>();
   private isTelling = false;
 

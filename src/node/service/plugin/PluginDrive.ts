@@ -19,7 +19,7 @@ export type PluginDriveParts = {
 
 /** The drive folder of one sign-in, as the file explorer's plug-in asks for it by paths. */
 export class PluginDrive {
-  private readonly log = new Logger("node/service/PluginService");
+  private readonly log = new Logger("node/service/PluginDrive");
 
   constructor(private readonly parts: PluginDriveParts) {}
 

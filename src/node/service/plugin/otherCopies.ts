@@ -6,7 +6,7 @@ import type { InvokeShell } from "@/node/lib/invoke";
 
 // Other copies of the program on a Mac get in the way of its Finder extension.
 
-const log = new Logger("node/service/FileExplorerPluginServer");
+const log = new Logger("node/service/otherCopies");
 const tooManyVersions = "检测到本地安装多个版本Nimbra，会影响盘符功能正常运行，建议删除以下版本";
 
 const macOS = {

@@ -2,7 +2,7 @@ import { SQLiteConnection, type SQLiteHelper } from "@quorvane/nm-db";
 import { entryFile } from "@/common/entryFile";
 import { Logger } from "@/common/logsink";
 
-const log = new Logger("LoggerUploaderServer");
+const log = new Logger("copyStore");
 
 /** Writes a copy of an account's store that may leave the machine: without what opens its files and documents. */
 export async function copyStore(store: SQLiteHelper, path: string): Promise<void> {

@@ -3,7 +3,7 @@ import { Logger } from "@/common/logsink";
 import type { StandAlone } from "@/common/standAlone";
 import type { InvokeShell } from "@/node/lib/invoke";
 
-const log = new Logger("node/service/userAgent");
+const log = new Logger("node/service/createUserAgent");
 
 /** What requests say of their sender. The language is asked for once: the servers only count by it. */
 export function createUserAgent(invokeShell: InvokeShell, mode: StandAlone): () => Promise<string> {

@@ -31,7 +31,7 @@ export type StorageMoveNeeds = {
 
 /** Brings the account's drive folder to another place. */
 export class StorageMove {
-  private readonly log = new Logger("node/service/UserSettingManager");
+  private readonly log = new Logger("node/service/StorageMove");
   private running?: Promise<boolean>;
   private clearing?: Promise<void>;
   private timer?: NodeJS.Timeout;

@@ -12,7 +12,7 @@ import { look } from "@/node/service/disk/Stats";
 
 /** Makes the folder of the signed-in company ready for work: the one that the rows tell of, under the company's present name. */
 export class CompanyFolder {
-  private readonly log = new Logger("DriveManager");
+  private readonly log = new Logger("CompanyFolder");
   private readonly folders: OwnFolders;
 
   constructor(

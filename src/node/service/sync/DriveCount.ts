@@ -8,7 +8,7 @@ import type { FileUtils } from "@/node/service/disk/FileUtils";
  * of itself: one from a backup, say.
  */
 export class DriveCount {
-  private readonly log = new Logger("DriveManager");
+  private readonly log = new Logger("DriveCount");
   private timer?: NodeJS.Timeout;
   private grownAt = -Infinity;
 

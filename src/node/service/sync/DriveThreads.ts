@@ -27,7 +27,7 @@ type Waiting = {
 
 /** The threads that watch and read the drive folder. */
 export class DriveThreads {
-  private readonly log = new Logger("NodeFsWatcher");
+  private readonly log = new Logger("DriveThreads");
   private readonly waiting = new Map<number, Waiting>();
   private watcher?: Worker;
   private reader?: Worker;

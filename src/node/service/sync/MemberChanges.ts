@@ -40,7 +40,7 @@ export type ChangeParts = {
  * paths are compared again after a while, and what is still to be done shows there.
  */
 export class MemberChanges {
-  private readonly log = new Logger("DriveManager");
+  private readonly log = new Logger("MemberChanges");
   /** Paths of wishes that could not reach the server. */
   private readonly postponed = new Set<string>();
   /** New entries that have made way for something newer. */

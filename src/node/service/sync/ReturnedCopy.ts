@@ -36,7 +36,7 @@ type ReturnedCopyParts = {
  * have like that goes into a folder beside. Cut short at any moment, it goes on where it was.
  */
 export class ReturnedCopy {
-  private readonly log = new Logger("DriveManager");
+  private readonly log = new Logger("ReturnedCopy");
   /** Where files go that differ. */
   readonly aside: string;
   /** What was saved after it is the member's. Only where a backup has kept the times of its files can that be told. */

@@ -72,7 +72,7 @@ type Failure = {
  * file's next change, or for the next start; only for want of room there it is tried again.
  */
 export class TransferRetries {
-  private readonly log = new Logger("DriveManager");
+  private readonly log = new Logger("TransferRetries");
   private readonly failures = new Map<number, Failure>();
 
   constructor(private readonly parts: RetryParts) {}

@@ -35,7 +35,7 @@ type ConnectionParts = {
 
 /** Lets transfers that have failed for want of a connection go on where they were, as soon as the server answers. */
 export class ConnectionRetries {
-  private readonly log = new Logger("node/service/MissionManager");
+  private readonly log = new Logger("node/service/ConnectionRetries");
   private readonly failed = new Set<number>();
 
   constructor(private readonly parts: ConnectionParts) {}

@@ -30,7 +30,7 @@ const foldersAtOnce = 10;
 
 /** Downloads whole folders, also where their files are still to be listed. */
 export class FolderDownload {
-  private readonly log = new Logger("node/service/MissionManager");
+  private readonly log = new Logger("node/service/FolderDownload");
 
   constructor(
     private readonly transfers: Transfers,

@@ -41,7 +41,7 @@ export type EngineNews = {
 
 /** Hands missions to the engines, and turns what those say into states. What they say of one that they have no more is ignored. */
 export class MissionEngines {
-  private readonly log = new Logger("node/service/MissionManager");
+  private readonly log = new Logger("node/service/MissionEngines");
   private readonly running = new Set<MissionItem>();
   private readonly progress: TransferProgress;
 

@@ -45,7 +45,7 @@ const copiedStates: readonly number[] = [VersionState.Synced_UpToDate, VersionSt
 
 /** Puts copies of files and folders where the member wants them, from the drive folder or else from the server. */
 export class SaveAs {
-  private readonly log = new Logger("node/service/MissionManager");
+  private readonly log = new Logger("node/service/SaveAs");
 
   constructor(
     private readonly parts: SaveAsParts,

@@ -16,7 +16,7 @@ const mostBytes = 65_536;
 
 /** Asks the maker whether there is a newer version. */
 export class AutoUpdateManager implements Operations {
-  private readonly log = new Logger("node/service/autoUpdateManager");
+  private readonly log = new Logger("node/service/AutoUpdateManager");
   private readonly address = readUpdateService().address + updatePaths.check;
   private lastRequest?: { readonly askedAtMs: number; readonly answer: Promise<UpdateAnswer> };
   private lastAnswer?: UpdateAnswer;

@@ -9,7 +9,7 @@ export type DocumentHost = Pick<Platform, "getGlobal" | "invoke"> & {
   readonly hideLoading: () => void;
 };
 
-const logger = new Logger("renderer/document/calls");
+const logger = new Logger("renderer/document/documentCalls");
 const refused = -5002;
 
 type Call = (host: DocumentHost, args: readonly unknown[]) => unknown;

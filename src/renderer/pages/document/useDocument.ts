@@ -7,7 +7,7 @@ import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useWebView } from "@/renderer/platform/useWebView";
 
-const logger = new Logger("renderer/document");
+const logger = new Logger("renderer/document/useDocument");
 /** Within that time a document is brought back once by itself. */
 const calmMs = 60_000;
 /** A page that shows and never says so. */

@@ -2,7 +2,7 @@ import { useRouter } from "vue-router";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 
-const logger = new Logger("renderer/pages/login");
+const logger = new Logger("renderer/pages/login/useSignIn");
 
 /** The member about to be signed in, as the pages show them. */
 export type Entrant = {

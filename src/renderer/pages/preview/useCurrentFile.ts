@@ -11,7 +11,7 @@ export function useCurrentFile() {
   const { Logic, invoke } = usePlatform();
   const store = useStore();
   const { file: preview } = store.state;
-  const logger = new Logger("renderer/preview");
+  const logger = new Logger("renderer/preview/useCurrentFile");
 
   /** Halyx names a file by less than a list does: of such a one nothing shows until its record is there. */
   const file = computed(() =>

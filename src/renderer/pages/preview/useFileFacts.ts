@@ -30,7 +30,7 @@ const rightsOf = (role: RoleInfo | undefined): Pick<FileFacts, "operations" | "m
 /** What has to be known of a file before anything of it shows. Nothing is told of one that is not known yet. */
 export function useFileFacts(fileId: () => string | undefined) {
   const { Api } = usePlatform();
-  const logger = new Logger("renderer/preview");
+  const logger = new Logger("renderer/preview/useFileFacts");
   const facts = shallowRef<FileFacts>();
   /** Of this window's files: whoever comes back to one does not wait again. */
   const known = new Map<string, FileFacts>();

@@ -10,7 +10,7 @@ const snippingTool = "截图和草图";
 export function useOpenSoftware(extension: () => string) {
   const { Api } = usePlatform();
   const { translate } = useI18n();
-  const logger = new Logger("renderer/preview");
+  const logger = new Logger("renderer/preview/useOpenSoftware");
   const openSoftwareName = shallowRef("");
 
   watch(

@@ -24,7 +24,7 @@ export function usePreviewActions({ file, files, show, readAgain, report, toggle
   const store = useStore();
   const bus = useBus();
   const { showFileAuthDialog } = useFileAuthDialog();
-  const logger = new Logger("renderer/preview");
+  const logger = new Logger("renderer/preview/usePreviewActions");
   const logFailure = (error: unknown): void => logger.error("the main window could not be asked", error);
 
   const view: FilesPage["view"] = {

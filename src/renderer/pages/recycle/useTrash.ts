@@ -21,7 +21,7 @@ export function useTrash() {
   const store = useStore();
   const { getAliasNameMapData } = useAliasNames();
   const { getNameOrAliasNameById } = useMemberNames();
-  const logger = new Logger("renderer/recycle");
+  const logger = new Logger("renderer/recycle/useTrash");
 
   readSpaces();
   const items = shallowRef<readonly TrashItem[]>([]);

@@ -31,7 +31,7 @@ export function useTrashActions({ load, remove }: Trash) {
   const { alert, confirm, toast } = useMessages();
   const { mx_getOperatorAuth, mx_hasAuthToActionByAuth } = useSpaceAuth();
   const store = useStore();
-  const logger = new Logger("renderer/recycle");
+  const logger = new Logger("renderer/recycle/useTrashActions");
 
   const tell = (message: string): void => void toast({ type: "error", message });
   const report = (itemname: string): void => void Api.oss({ itemname, CropID: Logic.getCorpInfo().corpid }, { biz: "file" });

@@ -120,7 +120,7 @@ export const subtreeOf = ({
 
 /** Everything that is asked of table `File`. */
 export class FileItemQueries extends TableController<FileItem> {
-  protected readonly log = new Logger("node/model/FileItemController");
+  protected readonly log = new Logger("node/model/FileItemQueries");
 
   constructor(
     store: () => Promise<SQLiteHelper>,

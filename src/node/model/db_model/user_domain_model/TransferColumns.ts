@@ -24,7 +24,7 @@ const progressColumns = [
  * in the same columns. Everybody else has `FileItemController`, which doesn't take them.
  */
 export class TransferColumns extends TableController<FileItem> {
-  private readonly log = new Logger("node/model/FileItemController");
+  private readonly log = new Logger("node/model/TransferColumns");
 
   constructor(private readonly files: FileItemController) {
     super(() => files.getSqliteHelper(), fileTable);

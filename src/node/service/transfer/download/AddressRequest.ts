@@ -40,7 +40,7 @@ const mostConfirmMs = 5000;
 
 /** Asks the drive server where a content is. */
 export class AddressRequest {
-  private readonly log = new Logger("node/service/Downloader");
+  private readonly log = new Logger("node/service/AddressRequest");
 
   constructor(
     private readonly signIn: Pick<SignIn, "vid" | "corpId" | "rest">,

@@ -23,7 +23,7 @@ type Block = {
  * by piece, the ones behind it wait in memory: a download that breaks off loses little.
  */
 export class BlockStream {
-  private readonly log = new Logger("node/service/Downloader");
+  private readonly log = new Logger("node/service/BlockStream");
   /** In order: the first one lies at the front of the file. */
   private readonly blocks: Block[] = [];
   private readonly taken: SharedArrayBuffer[] = [];

@@ -15,7 +15,7 @@ const hasRunOut = (status: number): boolean => status === 401 || status === 403;
 
 /** Reads ranges of what storage holds. */
 export class StoredContent {
-  private readonly log = new Logger("node/service/Downloader");
+  private readonly log = new Logger("node/service/StoredContent");
 
   constructor(
     private readonly road: Pick<HttpRoad, "open">,

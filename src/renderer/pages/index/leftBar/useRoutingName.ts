@@ -6,7 +6,7 @@ import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 /** The test server that developers have chosen; others have none. */
 export function useRoutingName() {
   const { EventsCenter, Logic } = usePlatform();
-  const logger = new Logger("renderer/pages/index/leftBar");
+  const logger = new Logger("renderer/pages/index/leftBar/useRoutingName");
   const routingName = shallowRef("");
 
   async function read(): Promise<void> {

@@ -10,7 +10,7 @@ const dayMs = 86_400_000;
 /** What the window tells a member by itself: new versions, notices of the server, and once the offer of a shortcut. */
 export function useLettrioNews() {
   const { Api, EventsCenter, Logic } = usePlatform();
-  const logger = new Logger("renderer/pages/lettrio");
+  const logger = new Logger("renderer/pages/lettrio/useLettrioNews");
   const getAdConfigFromServer = useAdvertRefresh("lettrio");
 
   const state = reactive({

@@ -20,7 +20,7 @@ export function useLettrioRequests({ createLettrioFile, fetchTemplates }: Host):
   const router = useRouter();
   const messages = useMessages();
   const { renderUrlSchemaAdpter } = useSchemaAdpter();
-  const logger = new Logger("renderer/pages/lettrio");
+  const logger = new Logger("renderer/pages/lettrio/useLettrioRequests");
   useNetworkNote();
 
   useShellEvent(EventsCenter.redirectRouter, async (_event, { name, query = {} }) => {

@@ -15,7 +15,7 @@ export function useDocumentChoice() {
   const { Api, Logic, Transmitter } = usePlatform();
   const messages = useMessages();
   const tellFailure = useFailureNote();
-  const logger = new Logger("renderer/pages/lettrio/import");
+  const logger = new Logger("renderer/pages/lettrio/import/useDocumentChoice");
 
   function refuse(message: string, desc?: string): readonly ImportFile[] {
     void messages.alert({ message, desc, confirmButtonText: "确认", top: "40%" });

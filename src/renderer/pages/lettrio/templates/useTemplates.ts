@@ -17,7 +17,7 @@ export function useTemplates() {
   const { Api, EventsCenter, invoke, Logic } = usePlatform();
   const { invokeForbidCancelWhenRouteChange: ask } = invoke;
   const tellRefusal = useRefusalNote();
-  const logger = new Logger("renderer/pages/lettrio/TemplateStore");
+  const logger = new Logger("renderer/pages/lettrio/useTemplates");
   const lists = shallowRef<Lists>();
   const hasFailed = shallowRef(false);
 

@@ -34,7 +34,7 @@ const readPage = `(() => {
   return text;
 })()`;
 
-const logger = new Logger("renderer/preview/document");
+const logger = new Logger("renderer/preview/document/useDocumentPage");
 const codeOf = (error: unknown): number | undefined => (error as { readonly code?: number }).code;
 const isEarly = (error: unknown): boolean =>
   [DriveResult.converting, DriveResult.waitingForConversion].some((code) => code === codeOf(error));

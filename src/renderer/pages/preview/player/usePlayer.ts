@@ -10,7 +10,7 @@ type Host = {
   readonly onUnplayable: () => void;
 };
 
-const logger = new Logger("renderer/preview/player");
+const logger = new Logger("renderer/preview/player/usePlayer");
 
 /** Sound or film, from this machine or from the server, whose addresses hold for an hour only. */
 export function usePlayer({ file, player, onUnplayable }: Host) {
