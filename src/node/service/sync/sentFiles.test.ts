@@ -46,10 +46,12 @@ function takeDriveAway(forMs: number): void {
 const mishaps: ReadonlyArray<{
   readonly name: string;
   readonly isLong?: boolean;
+  readonly endsProgram?: boolean;
   readonly happen: (spaceId: string) => Promise<void>;
 }> = [
   {
     name: "the program ends",
+    endsProgram: true,
     async happen(spaceId) {
       await hear(spaceId);
       await delay(500);
@@ -111,7 +113,7 @@ const sent = ["new file", "edit"].flatMap((kind) => mishaps.map((mishap) => ({ .
 
 test.each(sent)(
   "a colleague was quicker than a member's $kind, and both are there once when $name",
-  async ({ kind, name, isLong, happen }) => {
+  async ({ kind, name, isLong, endsProgram, happen }) => {
     const { control, colleague } = member;
     const { spaceId, folder, put, earlierId } = await keepFolder(`${kind} ${name}`, kind === "edit" ? "first" : undefined);
     let wasAsked = false;
@@ -134,7 +136,8 @@ test.each(sent)(
     writeFileSync(join(folder, "plan.txt"), "mine");
     await happened;
     await delay(isLong ? 2500 : 1000);
-    if (member.signIn.signal.aborted) {
+    if (endsProgram) {
+      await vi.waitFor(() => member.signIn.signal.aborted || Promise.reject(new Error("still signed in")), patience);
       await member.close();
       await openAgain();
     }
