@@ -21,6 +21,7 @@ export const answers: Readonly<Record<string, (...args: readonly unknown[]) => u
   "FileOperationManager.getTasks": () => operations,
   "MissionManager.getMissions": () => missions,
   "autoUpdateManager.getAutoUpdateInfo": () => ({ updateInfo: { version: "3.1.0" } }),
+  "autoUpdateManager.checkoutForUpdateByMain": () => ({ updateInfo: { advanceTargetVersion: "3.1.0", standardUpdate: true } }),
   "FileAuthManager.getFileAuthSetting": (of) => answerFileAuthSetting(of as { readonly id: string }),
   "RoomManager.getRoomAuthInfoByRoomId": (id) => answerSpace(String(id)),
   "loginAccount.getCorpInfo": () => ({ corpid: "1", corpId: "1", vid: "1", isPersonalCorp: false }),
