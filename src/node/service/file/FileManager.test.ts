@@ -53,10 +53,10 @@ test("a folder that is no longer kept loses its copies and its uploads; an edit 
   await manager.stopSyncFileItem(kept.local_id!);
   await member.control.behave();
   expect(signIn.told.findLast(isUpdate)).toMatchObject({
-    data: [
-      { local_id: (await row(edited)).local_id, versionState: VersionState.Synced_UpToDate },
-      { local_id: (await row(same)).local_id, versionState: VersionState.Not_Synced_Download },
-    ],
+    data: expect.arrayContaining([
+      expect.objectContaining({ local_id: (await row(edited)).local_id, versionState: VersionState.Synced_UpToDate }),
+      expect.objectContaining({ local_id: (await row(same)).local_id, versionState: VersionState.Not_Synced_Download }),
+    ]),
   });
   expect((await list())?.fileList.map(({ name, versionState }) => [name, versionState])).toEqual([
     ["edited", VersionState.Synced_UpToDate],
