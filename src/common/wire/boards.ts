@@ -51,5 +51,8 @@ export const boardPaths = {
   downloadPic: "/blackboard/downloadpic",
 } as const;
 
+/** Below the program's own folder: pictures that a window opens or has just been given. */
+export const boardPictureFolders = ["bbpreview", "tempimg"] as const;
+
 /** Bots have ids of a kind of their own. */
 export const isBOT = (vid: string): boolean => /^\d+$/.test(vid) && BigInt(vid) >> 48n === 39n;

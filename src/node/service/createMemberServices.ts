@@ -3,6 +3,7 @@ import { Logger } from "@/common/logsink";
 import type { CorpManager } from "@/node/service/corp/CorpManager";
 import type { RoomManager } from "@/node/service/room/RoomManager";
 import type { ServiceHost } from "@/node/service/ServiceHost";
+import { createBlackboardManager } from "@/node/service/blackboard/createBlackboardManager";
 import { createAccountServices } from "@/node/service/createAccountServices";
 import { createMemberFiles } from "@/node/service/createMemberFiles";
 import type { Stores } from "@/node/service/createStores";
@@ -34,6 +35,8 @@ type Parts = Pick<Network, "events" | "sseManager" | "road"> &
     readonly reports: Reports;
     readonly shell: ShellManager;
     readonly plugIn: PluginService;
+    /** Signs the member in again; false when that is left to the sign-in window. */
+    readonly renewSession: () => Promise<boolean>;
     /** Of the session as it is now. */
     readonly getSkey: () => string;
     readonly p2pServer: P2PServer;
@@ -79,6 +82,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     ...accountServices,
     ...files,
     ...createDocumentServices(signIn, host, { ...parts, getServer, files: { ...accountServices, ...files } }),
+    BlackboardManager: createBlackboardManager(signIn, { ...parts, userData: host.paths.userData }),
     FeedbackManager: new FeedbackManager(signIn, getServer, reports.services.LoggerUploaderServer),
     NotifyManager: new NotifyManager(signIn),
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),

@@ -43,7 +43,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
   const stores = createStores(host);
   const network = createNetwork(host, stores);
   const session = createSession(host, stores, network);
-  const { account, rest, lifeCycler } = session;
+  const { account, keeper, rest, lifeCycler } = session;
   const reports = createReports(host, { ...network, ...session, signIns });
   const login = createLogin(host, { ...stores, ...network, ...session, ...reports });
   const ofProcess = {
@@ -77,6 +77,7 @@ export async function createServices(host: ServiceHost): Promise<Hosted> {
           p2pServer,
           halyx: ofProcess.NimbraPipeIpc,
           getSkey,
+          renewSession: () => keeper.renew(rest),
         };
         return { signIn, services: createMemberServices(signIn, host, parts) };
       }),

@@ -22,6 +22,8 @@ type Needs = {
 export class SessionKeeper {
   private readonly log = new Logger("node/service/SessionKeeper");
   private isLeaving = false;
+  /** On its way, for the account of that signal. */
+  private renewal?: { readonly signal: AbortSignal; readonly end: Promise<boolean> };
   /** The account that a phone has signed in: its session came past the host app, which may not even run. */
   private ofCode = "";
 
@@ -32,6 +34,21 @@ export class SessionKeeper {
    * sign-out, or while a sign-in window is open, that is left to the window.
    */
   async renew(client: DriveRequests, hasTokenFailed = false): Promise<boolean> {
+    const { signal } = this.needs.account;
+    // It comes out of the renewal that the others wait for.
+    if (hasTokenFailed) return await this.signInAgain(client, hasTokenFailed);
+    // Each new session ends the one before: whoever asks meanwhile gets the same one.
+    if (this.renewal?.signal !== signal) {
+      const renewal = { signal, end: this.signInAgain(client, false) };
+      this.renewal = renewal;
+      void renewal.end.finally(() => {
+        if (this.renewal === renewal) this.renewal = undefined;
+      });
+    }
+    return await this.renewal.end;
+  }
+
+  private async signInAgain(client: DriveRequests, hasTokenFailed: boolean): Promise<boolean> {
     const { account, opener, invokeShell, standAlone, events } = this.needs;
     const { user, signal } = account;
     const { lastTimeLoginVid: vid } = user;

@@ -241,7 +241,7 @@ test("several renewals find another member in the host app: the session ends onc
   await runs.signIn();
   const held = holdHostApp();
   const renewals = Array.from({ length: 3 }, () => runs.services.LoginManager.silentFollowHalyxLogin());
-  await expect.poll(() => held.length).toBe(3);
+  await expect.poll(() => held.length).toBe(1); // all wait for one
   shell.vid = colleague.vid;
   held[0]?.();
   const timesLeft = () => shell.called.filter((call) => call.startsWith("afterLoginOutFromNodeServer")).length;

@@ -108,7 +108,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
   }
 
   /**
-   * Posts a form to "<group>/<cgi>". Yields nothing when cancelled. Without a transform, long integers of the reply are
+   * Posts a form to "<group>/<cgi>", or to a path of the server's own when that begins with "/". Yields nothing when cancelled. Without a transform, long integers of the reply are
    * decimal text.
    */
   post(path: string, form: Form, transform: Transform | undefined, options: RawOptions): Promise<RawReply | undefined>;
@@ -119,7 +119,8 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
     transform: Transform = parseWithTextIds,
     options: Sending["options"] = {},
   ): Promise<unknown> {
-    const cgi = `/cgi-bin/${toServedPath(path)}`;
+    const served = toServedPath(path);
+    const cgi = served.startsWith("/") ? served : `/cgi-bin/${served}`;
     const sending: Sending = { method: "POST", path, cgi, form, query: {}, transform, options };
     this.posts.set(path, (this.posts.get(path) ?? 0) + 1);
     try {
