@@ -4,6 +4,7 @@ import { documents } from "@/common/texts/en/documents";
 import { files } from "@/common/texts/en/files";
 import { general } from "@/common/texts/en/general";
 import { members } from "@/common/texts/en/members";
+import { messageEditor } from "@/common/texts/en/messageEditor";
 import { permissions } from "@/common/texts/en/permissions";
 import { preview } from "@/common/texts/en/preview";
 import { recent } from "@/common/texts/en/recent";
@@ -11,7 +12,6 @@ import { settings } from "@/common/texts/en/settings";
 import { signIn } from "@/common/texts/en/signIn";
 import { spaces } from "@/common/texts/en/spaces";
 import { storage } from "@/common/texts/en/storage";
-import { tasks } from "@/common/texts/en/tasks";
 import { time } from "@/common/texts/en/time";
 import { transfers } from "@/common/texts/en/transfers";
 import { updates } from "@/common/texts/en/updates";
@@ -25,6 +25,7 @@ export const en: Texts = {
   ...files,
   ...general,
   ...members,
+  ...messageEditor,
   ...permissions,
   ...preview,
   ...recent,
@@ -32,7 +33,6 @@ export const en: Texts = {
   ...signIn,
   ...spaces,
   ...storage,
-  ...tasks,
   ...time,
   ...transfers,
   ...updates,

@@ -4,6 +4,7 @@ import { documents } from "@/common/texts/zh-TW/documents";
 import { files } from "@/common/texts/zh-TW/files";
 import { general } from "@/common/texts/zh-TW/general";
 import { members } from "@/common/texts/zh-TW/members";
+import { messageEditor } from "@/common/texts/zh-TW/messageEditor";
 import { permissions } from "@/common/texts/zh-TW/permissions";
 import { preview } from "@/common/texts/zh-TW/preview";
 import { recent } from "@/common/texts/zh-TW/recent";
@@ -11,7 +12,6 @@ import { settings } from "@/common/texts/zh-TW/settings";
 import { signIn } from "@/common/texts/zh-TW/signIn";
 import { spaces } from "@/common/texts/zh-TW/spaces";
 import { storage } from "@/common/texts/zh-TW/storage";
-import { tasks } from "@/common/texts/zh-TW/tasks";
 import { time } from "@/common/texts/zh-TW/time";
 import { transfers } from "@/common/texts/zh-TW/transfers";
 import { updates } from "@/common/texts/zh-TW/updates";
@@ -25,6 +25,7 @@ export const zhTW: Texts = {
   ...files,
   ...general,
   ...members,
+  ...messageEditor,
   ...permissions,
   ...preview,
   ...recent,
@@ -32,7 +33,6 @@ export const zhTW: Texts = {
   ...signIn,
   ...spaces,
   ...storage,
-  ...tasks,
   ...time,
   ...transfers,
   ...updates,

@@ -14,6 +14,7 @@ import { directoryDialogs } from "@/renderer/pages/gallery/directorySamples";
 import { loginPages, newDevicePage } from "@/renderer/pages/gallery/loginSamples";
 import { fileAuthDialogs } from "@/renderer/pages/gallery/fileAuth";
 import { fileDialogs } from "@/renderer/pages/gallery/fileDialogs";
+import { messageEditorWindows } from "@/renderer/pages/gallery/messageEditorSamples";
 import { messageWindows } from "@/renderer/pages/gallery/messages";
 import { previewWindow } from "@/renderer/pages/gallery/previewSample";
 import { spaceDialogs } from "@/renderer/pages/gallery/spaceDialogs";
@@ -93,6 +94,7 @@ export const windows: Readonly<Record<string, Component>> = {
   "notice-dialog": () => h(NoticeSample, { kind: "dialog" }),
   "notice-slides": () => h(NoticeSample, { kind: "sDialog" }),
   ...messageWindows,
+  ...messageEditorWindows,
   guide: () => h(Guide, { isShowGuide: true }),
   login: LoginUnOpenHalyx,
   "login-by-code": loginPages,

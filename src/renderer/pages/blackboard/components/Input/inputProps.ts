@@ -1,0 +1,64 @@
+import type { BlackboardInfo, BlackboardPost, BotCommand, RichMessage } from "@/common/contract/boardRecords";
+import type { EditorValue } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
+import type { PostAuth } from "@/renderer/pages/blackboard/util/getPostAuth";
+
+/** Where the editor stands: "" below the posts of a board. */
+export type InputHost = "" | "postDetail" | "mentionme" | "carbonCopy";
+
+export type InputPicture = {
+  readonly file_id: string;
+  readonly file_name: string;
+  readonly width: number;
+  readonly height: number;
+};
+
+/** A document that goes with the message. */
+export type LettrioItem = {
+  readonly doc_url: string;
+  readonly name: string;
+  readonly share_code: string;
+  readonly creatorVid: string;
+  readonly corpid: string;
+  readonly type: number;
+  readonly creatorName: string;
+};
+
+/** What the editor holds, as drafts keep it. */
+export type EditorData = {
+  readonly data: EditorValue;
+  /** Those that have gone up. */
+  readonly imglist: readonly InputPicture[];
+  readonly lettrioItem?: LettrioItem;
+};
+
+/** The same as it would be sent. */
+export type WrittenMessage = { readonly messages: readonly RichMessage[]; readonly wordNumber: number };
+
+export type SendStatus = {
+  readonly type: "post" | "reply";
+  /** An older message was changed. */
+  readonly isEdit: boolean;
+  /** A reply that also goes to the board's posts. */
+  readonly syncToMain: boolean;
+};
+
+export type InputProps = {
+  readonly from: InputHost;
+  readonly blackInfo: BlackboardInfo;
+  readonly postAuth?: PostAuth;
+  /** The one that replies go to. */
+  readonly postInfo?: BlackboardPost;
+  readonly isTaskDetail?: boolean;
+  /** The board's bots, which are its commands as well. */
+  readonly bots?: readonly BotCommand[];
+  /** What was being written when the member left. Once it stands in the editor, `clearInitData` says so. */
+  readonly initData?: EditorData;
+  /** Called when a message has been sent. */
+  readonly handleSend?: (status: SendStatus) => void;
+};
+
+export type InputEvents = {
+  clearInitData: [];
+  /** Each change, but for those of an older message. */
+  editorDataChange: [data: EditorData, written: WrittenMessage];
+};
