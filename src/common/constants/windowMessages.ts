@@ -24,6 +24,10 @@ type NoticeDetail = Readonly<Record<string, unknown>>;
 type Jump = (place: { readonly topId: string }, action?: string) => void;
 type Route = { readonly name: string; readonly query?: Readonly<Record<string, unknown>> };
 
+/** What a link to a board names; all of it is text. */
+export type BoardPlace = Readonly<Partial<Record<"type" | "blackboardId" | "postId" | "replyId", string>>>;
+export type TasklistPlace = Readonly<Partial<Record<"type" | "blackId" | "listId" | "taskId" | "id" | "listid" | "taskid", string>>>;
+
 /** One of two files that came of an edit on both sides. */
 export type ConflictFile = Readonly<
   Record<"file_id" | "store_id" | "father_id" | "space_id" | "name" | "update_vid" | "update_name", string>
@@ -150,6 +154,20 @@ export type WindowMessages = {
   /** To the main window of the documents: what to show. */
   redirectRouter: (route: Route) => void;
   showFormWindow: (route: Route) => void;
+
+  // ---- boards
+  /** A push of the board server: Base64 of a JSON document. */
+  receiveBlackboardNoticeInfo: (push: { readonly "blackboard-message"?: string }) => void;
+  /** The first answer on a new connection: what is on view may be old. */
+  blackboard_ws_connected: None;
+  blackboard_win_show: None;
+  blackboard_win_focus: None;
+  /** It is hidden, not gone. */
+  blackboard_win_close: None;
+  open_blackboard: (place: BoardPlace) => void;
+  /** From Halyx's own entry; `newpost` "0" or "false": to what concerns the member. */
+  open_blackboard_main: (entry?: { readonly from?: string; readonly newpost?: string }) => void;
+  open_tasklist: (place: TasklistPlace) => void;
 
   // ---- updates
   hotUpdate: (update: { readonly version: string; readonly updatePageUrl: string }) => void;

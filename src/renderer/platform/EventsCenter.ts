@@ -83,6 +83,16 @@ export function createEventsCenter(bridge: PageBridge) {
     showErrorMessageFromMainProcess: channel("showErrorMessageFromMainProcess"),
     insufficientDiskSpace: channel("insufficientDiskSpace"),
 
+    // ---- boards
+    blackboardPush: channel("receiveBlackboardNoticeInfo"),
+    blackboardConnected: channel("blackboard_ws_connected"),
+    blackboardWindowShow: channel("blackboard_win_show"),
+    blackboardWindowFocus: channel("blackboard_win_focus"),
+    blackboardWindowClose: channel("blackboard_win_close"),
+    openBlackboard: channel("open_blackboard"),
+    openBlackboardMain: channel("open_blackboard_main"),
+    openTasklist: channel("open_tasklist"),
+
     // ---- windows
     nimbraWindowShow: channel("MSG_WINDOW_NIMBRA_SHOW"),
     nimbraWindowFocus: channel("MSG_WINDOW_NIMBRA_FOCUS"),
