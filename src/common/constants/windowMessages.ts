@@ -26,7 +26,9 @@ type Route = { readonly name: string; readonly query?: Readonly<Record<string, u
 
 /** What a link to a board names; all of it is text. */
 export type BoardPlace = Readonly<Partial<Record<"type" | "blackboardId" | "postId" | "replyId", string>>>;
-export type TasklistPlace = Readonly<Partial<Record<"type" | "blackId" | "listId" | "taskId" | "id" | "listid" | "taskid", string>>>;
+export type TasklistPlace = Readonly<
+  Partial<Record<"type" | "blackId" | "listId" | "taskId" | "id" | "listid" | "taskid", string>>
+>;
 
 /** One of two files that came of an edit on both sides. */
 export type ConflictFile = Readonly<

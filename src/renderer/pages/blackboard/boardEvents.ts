@@ -1,0 +1,31 @@
+import type { BlackboardPost } from "@/common/contract/boardRecords";
+import type { BlackboardNotice, BoardPush } from "@/common/wire/boards";
+
+type None = () => void;
+type Noticed = (notice: Omit<BlackboardNotice, "type">) => void;
+/** `false` when the board could be read, else the server's code. */
+type BoardError = (code: number | false) => void;
+
+/** What the parts of the board window tell one another. */
+export type BoardEvents = { readonly [Push in BoardPush]: Noticed } & {
+  /** Left, archived or deleted; `hasDelete` for the latter two. */
+  readonly BLACKBOARD_DELETE: (board: { readonly id: string; readonly hasDelete: boolean }) => void;
+  readonly USER_CONFIG_CHANGE: None;
+
+  readonly blackboard_win_show: None;
+  readonly blackboard_win_focus: None;
+  readonly blackboard_win_close: None;
+  readonly blackboard_ws_connected: None;
+  readonly blackboard_status_online: None;
+
+  /** The post that is being edited is in the store; "postDetail" when it stands in the right bar. */
+  readonly re_edit: (place: "postDetail" | "") => void;
+  readonly merge_post_from_postdetail: (folded: BlackboardPost | undefined, postId: string) => void;
+  readonly enable_blackboard_task: None;
+  readonly catchBlackboardInfoError: BoardError;
+  readonly catchBlackboardPostListError: BoardError;
+  readonly showAdvanceUpdate: None;
+};
+
+/** What the views of tasks hear: a row of the task table has changed. */
+export type TaskBusEvents = { readonly TASK_CHANGE: (row: object) => void };

@@ -1,0 +1,31 @@
+import type { Platform } from "@/renderer/platform/platform";
+
+export type PickedContact = {
+  readonly vid: string;
+  readonly name: string;
+  readonly corpName?: string;
+  readonly imageUrl?: string;
+};
+type Bots = { readonly robotIdList: ReadonlyArray<{ readonly id: string }>; readonly blackboardId: string };
+
+export type HostUtils = ReturnType<typeof createHostUtils>;
+
+/** What Halyx does for the boards. */
+export const createHostUtils = ({ AppIPC, Api }: Pick<Platform, "AppIPC" | "Api">) => ({
+  selectContacts: (options: { readonly disabledUserIds?: readonly string[]; readonly maxSelectCount?: number } = {}) =>
+    AppIPC.request<{ readonly selectedContacts?: readonly PickedContact[] }>("halyx/selectContacts", options),
+  searchContacts: (options: { readonly keyword: string }) =>
+    AppIPC.request<{ readonly persons?: readonly PickedContact[] }>("halyx/searchContacts", options),
+  /** `operateType` 1: the member picks bots; 2: these are all that the board has now. */
+  addRobot: (options: { readonly vids: readonly string[]; readonly blackboardId: string; readonly operateType: 1 | 2 }) =>
+    AppIPC.request<Partial<Bots>>("halyx/addRobot", options),
+  forwardBlackboard: (board: Readonly<Record<"bbName" | "bbIconUrl" | "bbDesc" | "bbId" | "bbCreator", string>>) =>
+    AppIPC.request("halyx/forwardBlackboard", board),
+  viewProfile: (vid: string, at?: { readonly screenX: number; readonly screenY: number }) =>
+    Api.viewProfile(vid, at && { positionX: at.screenX, positionY: at.screenY }),
+  openPageInHalyx: (url: string) => AppIPC.request("halyx/openPage", { url }),
+  monitor: (name: string, pid: number): void => void AppIPC.request("halyx/monitor", { name, pid }).catch(() => {}), // logged there
+  /** `type` 1: the member has entered the board, 2: has left it. */
+  monitorBlackboard: (visit: { readonly bbId: string; readonly type: 1 | 2 }): void =>
+    void AppIPC.request("halyx/monitorBlackboard", visit).catch(() => {}), // logged there
+});
