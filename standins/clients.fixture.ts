@@ -107,7 +107,7 @@ export class DriveClient {
     return this.post("disk/login", `code=${code}&platform=linux&product=1&from=1&need_pwd=true`);
   }
 
-  /** Answers the reply's body; fails with the result code as message. */
+  /** Answers the reply's body; fails with the result code as message. A name that begins with "/" is the whole path. */
   async ask<Body extends object>(name: string, fields: object): Promise<Body> {
     const { text, status, ret } = await this.post(name, formOf(fields));
     if (ret !== 0) throw new Error(ret === undefined ? `status ${status}` : String(ret));
@@ -127,7 +127,7 @@ export class DriveClient {
         {
           host: this.server.nimbra_admin_address,
           port: this.server.nimbra_admin_port,
-          path: `/cgi-bin/${name}?r=1`,
+          path: name.startsWith("/") ? name : `/cgi-bin/${name}?r=1`,
           method: "POST",
           agent,
           ca,

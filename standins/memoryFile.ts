@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { deserialize, serialize } from "node:v8";
 import { replaceFile } from "@/common/node/replaceFile";
+import { Boards } from "./boards/Boards";
 import { AccessChanges } from "./company/accessChanges";
 import { Company, firstSettings } from "./company/company";
 import { DirectoryChanges } from "./company/directoryChanges";
@@ -39,6 +40,7 @@ const classes: Readonly<Record<string, () => object>> = {
   Sessions: () => new Sessions(),
   Templates: () => new Templates(),
   Filehub: () => new Filehub(),
+  Boards: () => new Boards(""),
 };
 
 type Instances = Readonly<Record<string, object[]>>;

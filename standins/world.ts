@@ -1,6 +1,9 @@
 import { randomBytes } from "node:crypto";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { BoardNotices } from "./boards/BoardNotices";
+import { Boards } from "./boards/Boards";
+import { growBoards } from "./boards/growBoards";
 import { AccessChanges } from "./company/accessChanges";
 import type { Company, Member } from "./company/company";
 import { DirectoryChanges } from "./company/directoryChanges";
@@ -34,6 +37,7 @@ export type CompanyParts = {
   readonly settings: Map<Member, OwnSettings>;
   readonly templates: Templates;
   readonly filehub: Filehub;
+  readonly boards: Boards;
   /** By the ids of their tasks. */
   readonly popUpsSeen: Map<Member, Set<string>>;
   readonly popUpsClosed: Map<Member, Set<string>>;
@@ -67,6 +71,7 @@ export type World = CompanyParts &
     readonly journal: Journal;
     readonly faults: Faults;
     readonly notices: NoticeSockets;
+    readonly boardNotices: BoardNotices;
     readonly previews: Previews;
     readonly documentSessions: DocumentSessions;
     readonly documentImports: DocumentImports;
@@ -89,6 +94,7 @@ export const partsOf = (company: Company): CompanyParts => ({
   settings: new Map(),
   templates: new Templates(),
   filehub: new Filehub(),
+  boards: new Boards(company.seed),
   popUpsSeen: new Map(),
   popUpsClosed: new Map(),
 });
@@ -130,6 +136,7 @@ export function openWorld({ companies, storage, ...shared }: Memory, storageFold
     journal,
     faults,
     notices,
+    boardNotices: new BoardNotices(shared.sessions, journal, faults),
     origin: "",
   };
   const everyCompany = companies.map(({ company }) => company);
@@ -142,7 +149,9 @@ export function openWorld({ companies, storage, ...shared }: Memory, storageFold
       send: (to, notice) => notices.send(to, notice),
     });
   }
-  return worlds[0] as World;
+  const [first] = worlds as [World];
+  if (first.boards.all.length === 0) growBoards(first); // also for whoever began before there were any
+  return first;
 }
 
 /** One that nobody remembers. */

@@ -2,7 +2,11 @@ import { createServer, type Server } from "node:https";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
+import { boardSocket } from "@/common/wire/boards";
+import { noticeSocketPath } from "@/common/wire/notices";
 import { outOfSession } from "@/common/wire/session";
+import { boardEndpoints } from "../boards/boardEndpoints";
+import { postEndpoints } from "../boards/postEndpoints";
 import type { ServerCertificate } from "../certificates";
 import { Refusal } from "../company/company";
 import { documentEndpoints } from "../documents/documentEndpoints";
@@ -71,7 +75,15 @@ export class DriveServer {
         response.destroy();
       });
     });
-    this.server.on("upgrade", (request, socket, head) => world.notices.accept(request, socket, head));
+    const socketsAt = new Map([
+      [noticeSocketPath, world.notices],
+      [boardSocket.path, world.boardNotices],
+    ]);
+    this.server.on("upgrade", (request, socket, head) => {
+      const sockets = socketsAt.get(request.url ?? "");
+      if (sockets) sockets.accept(request, socket, head);
+      else socket.destroy();
+    });
     this.server.on("connection", (socket: Socket) => {
       const port = socket.remotePort ?? 0;
       this.rawSockets.set(port, socket);
@@ -90,6 +102,7 @@ export class DriveServer {
     const closed = new Promise((resolve) => this.server.close(resolve));
     this.server.closeAllConnections();
     this.world.notices.break("cut");
+    this.world.boardNotices.break("cut");
     await closed;
     await this.world.storage.close();
   }
@@ -207,6 +220,8 @@ function endpointsOf(world: World): Endpoints {
     ...previewEndpoints(world),
     ...reportEndpoints(),
     ...feedbackEndpoints(world),
+    ...boardEndpoints(world),
+    ...postEndpoints(world),
   };
 }
 

@@ -3,7 +3,7 @@ import type { Duplex } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
 import { stringify } from "lossless-json";
 import { WebSocketServer, type WebSocket } from "ws";
-import { keptAliveCid, noticeSocketPath, NotifyType, SocketRequest } from "@/common/wire/notices";
+import { keptAliveCid, NotifyType, SocketRequest } from "@/common/wire/notices";
 import { outOfSession } from "@/common/wire/session";
 import type { Company, Member } from "../company/company";
 import type { News } from "../company/news";
@@ -32,10 +32,14 @@ export class NoticeSockets {
     private readonly sessions: Sessions,
     private readonly journal: Journal,
     private readonly faults: Faults,
+    /** The frame that keeps a connection alive, and what is answered to it. */
+    private readonly beat: { readonly path: string; readonly answer: object } = {
+      path: SocketRequest.keepAlive,
+      answer: { cid: keptAliveCid },
+    },
   ) {}
 
   accept(request: IncomingMessage, socket: Duplex, head: Buffer): void {
-    if (request.url !== noticeSocketPath) return void socket.destroy();
     this.server.handleUpgrade(request, socket, head, (client) => {
       client.on("error", () => {});
       client.on("close", () => this.listeners.delete(client));
@@ -99,7 +103,7 @@ export class NoticeSockets {
     if (answer === "silence") return;
     if (ret === 0 && session) this.listeners.set(client, session.member);
     else this.listeners.delete(client);
-    const content = ret === 0 && path === SocketRequest.keepAlive ? { cid: keptAliveCid } : { head: { ret } };
+    const content = ret === 0 && path === this.beat.path ? this.beat.answer : { head: { ret } };
     client.send(misdeed?.kind === "text" ? misdeed.text : JSON.stringify({ scene: "", content: JSON.stringify(content) }));
   }
 }

@@ -49,5 +49,14 @@ export const boardPaths = {
 /** Below the program's own folder: pictures that a window opens or has just been given. */
 export const boardPictureFolders = ["bbpreview", "tempimg"] as const;
 
+/** Where boards tell of their changes, and what clients send there. */
+export const boardSocket = {
+  path: "/socket",
+  hello: "/blackboard/hello",
+  keepAlive: "/blackboard/heartbeat",
+  /** `reply_id` of a keep-alive's answer. */
+  keptAliveId: "104",
+} as const;
+
 /** Bots have ids of a kind of their own. */
 export const isBOT = (vid: string): boolean => /^\d+$/.test(vid) && BigInt(vid) >> 48n === 39n;

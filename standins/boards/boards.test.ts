@@ -1,0 +1,134 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { WebSocket } from "ws";
+import type { PostPage, BoardListEntry, BoardActivity } from "@/common/contract/boardServices";
+import type { BoardProfile, BlackboardPost } from "@/common/contract/boardRecords";
+import { boardPath, boardSocket, type BlackboardNotice } from "@/common/wire/boards";
+import { DriveClient, LinkClient } from "../clients.fixture";
+import { startStandins, type Standins } from "../index";
+import { textContent } from "./content";
+
+/** A member with their client's two roads to the board server. */
+type Colleague = {
+  readonly vid: string;
+  readonly ask: <Body extends object = object>(method: string, fields?: object) => Promise<Body>;
+  readonly heard: BlackboardNotice[];
+  readonly socket: WebSocket;
+};
+
+let folder: string;
+let standins: Standins;
+let anna: Colleague;
+let ben: Colleague;
+let blackid: string;
+
+async function signIn(profile: string): Promise<Colleague> {
+  const seat = profile === "one" ? standins : await standins.join(join(folder, profile));
+  const link = await LinkClient.open(seat.file);
+  const drive = await DriveClient.signIn(link);
+  link.close();
+  const { nimbra_admin_port: port, cacert_path: authority } = drive.server;
+  const socket = new WebSocket(`wss://127.0.0.1:${port}${boardSocket.path}`, { ca: readFileSync(authority) });
+  const heard: BlackboardNotice[] = [];
+  const cookie = Object.entries(drive.cookies)
+    .map((pair) => pair.join("="))
+    .join(";");
+  const send = (path: string): void =>
+    socket.send(JSON.stringify({ http: { method: "POST", path, header: { Cookie: cookie } } }));
+  await new Promise<void>((resolve, reject) => {
+    socket.on("error", reject);
+    socket.on("open", () => send(boardSocket.hello));
+    socket.on("message", (data: Buffer) => {
+      const { scene, content } = JSON.parse(data.toString()) as { scene: string; content: string };
+      if (scene !== "notify") return content.includes("reply_id") ? resolve() : send(boardSocket.keepAlive);
+      const { "blackboard-message": message } = JSON.parse(Buffer.from(content, "base64").toString()) as Record<string, string>;
+      const { msg } = JSON.parse(Buffer.from(message ?? "", "base64").toString()) as { msg: BlackboardNotice };
+      heard.push(msg);
+    });
+  });
+  return {
+    vid: drive.cookies["nimbra_uin"] ?? "",
+    ask: (method, fields = {}) => drive.ask(boardPath(method), fields),
+    heard,
+    socket,
+  };
+}
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "standins-boards-"));
+  standins = await startStandins({ profile: join(folder, "one") });
+  [anna, ben] = [await signIn("one"), await signIn("two")];
+});
+afterAll(async () => {
+  for (const { socket } of [anna, ben]) socket.terminate();
+  await standins.close();
+  rmSync(folder, { recursive: true });
+});
+beforeEach(async () => {
+  const { list } = await ben.ask<{ list: BoardListEntry[] }>("getBlackboardList");
+  const shared = list.map(({ info }) => info.blackboard_id);
+  const own = await anna.ask<{ list: BoardListEntry[] }>("getBlackboardList");
+  blackid = own.list.map(({ info }) => info.blackboard_id).find((id) => shared.includes(id)) ?? "";
+  anna.heard.length = ben.heard.length = 0;
+});
+
+const texts = (posts: readonly BlackboardPost[]): string[] => posts.map(({ content_json }) => JSON.stringify(content_json));
+const post = (by: Colleague, text: string, appinfo = `${Math.random()}`) =>
+  by.ask<{ postid: string }>("createBlackBoardPost", { blackid, appinfo, post_json: textContent(text) });
+
+test("a post that is sent twice is there once, and whoever reads the board hears of it", async () => {
+  const first = await post(anna, "你好", "sent");
+  expect(await post(anna, "你好", "sent")).toEqual(first);
+  const page = await ben.ask<PostPage>("getBlackboardPostList", { blackid, direction: 0, lastid: "0", limit: 2, version: 1 });
+  expect(texts(page.postlist?.list ?? [])).toEqual([expect.not.stringContaining("你好"), expect.stringContaining("你好")]);
+  const notice = { blackid, postid: first.postid };
+  await vi.waitFor(() =>
+    expect(ben.heard).toEqual([
+      { type: 2, ...notice },
+      { type: 9, ...notice },
+    ]),
+  );
+  expect(anna.heard).toEqual([{ type: 2, ...notice }]);
+});
+
+test("pages lead through all posts, up and down, without a gap", async () => {
+  for (let n = 0; n < 9; n += 1) await post(anna, `第 ${n} 条`);
+  const read = (fields: object) => ben.ask<PostPage>("getBlackboardPostList", { blackid, limit: 4, version: 1, ...fields });
+  const floors = ({ postlist }: PostPage): number[] => (postlist?.list ?? []).map(({ floor }) => floor);
+  const latest = await read({ direction: 0, lastid: "0" });
+  const [last = 0] = floors(latest).slice(-1);
+  expect(floors(latest)).toEqual([last - 3, last - 2, last - 1, last]);
+  const older = await read({ direction: 1, lastid: latest.forwardid });
+  expect([floors(older), older.isend]).toEqual([[last - 7, last - 6, last - 5, last - 4], 0]);
+  const around = await read({ direction: 0, lastid: String(last - 5), getnearlast: 1 });
+  expect([floors(around).includes(last - 5), around.isend]).toEqual([true, 0]);
+  const newer = await read({ direction: 0, lastid: around.lastid });
+  expect(floors(newer)[0]).toBe(Number(around.lastid) + 1);
+  const first = await read({ direction: 1, lastid: "3" });
+  expect([floors(first), first.isend]).toEqual([[1, 2], 1]);
+});
+
+test("an answer reaches whom it concerns, as a notice, an anchor and an activity", async () => {
+  const { postid } = await post(anna, "谁来？");
+  anna.heard.length = 0;
+  const mention = { content_type: 5 as const, at_msg: { uin: anna.vid, name: "" } };
+  const answer = { blackid, postid, reply_type: 0, appinfo: "answer", content_json: textContent("我来", mention) };
+  const { replyid } = await ben.ask<{ replyid: string }>("createBlackBoardPostReply", answer);
+  const { floor } = (await anna.ask<{ post: BlackboardPost }>("getBlackboardPostInfo", { blackid, postid })).post;
+  await vi.waitFor(() =>
+    expect(anna.heard).toEqual([
+      { type: 4, blackid, postid, replyid },
+      { type: 3, blackid, postid },
+      { type: 6, blackid, postid, replyid, floor, isReplyAt: true },
+    ]),
+  );
+  const { info } = await anna.ask<{ info: BoardProfile }>("getBlackboardInfo", { blackboard_id: blackid });
+  expect(info.unread?.list).toContainEqual({ floor, isReplyAt: true });
+  const activity = () =>
+    anna.ask<{ list: BoardActivity[]; unread_count: number }>("getRelatedMePostList", { lastid: "0", limit: 20 });
+  const { list, unread_count } = await activity();
+  expect([list[0]?.postinfo.postid, list[0]?.reply_list[0]?.replyid, list[0]?.sub_type]).toEqual([postid, replyid, 3]);
+  expect([unread_count > 0, (await activity()).unread_count]).toEqual([true, 0]);
+});
