@@ -169,7 +169,7 @@ export type Emoji = { readonly id: number; readonly shortcut: string };
 export const emojiTable: readonly Emoji[] = emojiDrawings.map(([shortcut], id) => ({ id, shortcut }));
 
 const byShortcut = new Map(emojiTable.map((emoji) => [emoji.shortcut, emoji]));
-export const findEmoji = (shortcut: string): Emoji | undefined => byShortcut.get(shortcut);
+export const findEmoji = (shortcut = ""): Emoji | undefined => byShortcut.get(shortcut);
 
 /** Address of its picture in our own pages. */
 export const emojiPicture = (emoji: Emoji): string => `/emoji/${emoji.id}.png`;

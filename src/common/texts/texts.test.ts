@@ -9,7 +9,7 @@ import { zhTW } from "@/common/texts/zh-TW";
 const sources = fileURLToPath(new URL("../..", import.meta.url));
 /** Only developers see them, or nobody does; regions are named by the system. Texts of the local service get their rows with the pages that show them, but for message boxes. */
 const unread =
-  /\.test\.ts$|\/countryCodes\.ts$|\.fixture\.ts$|\/gallery\/|\/texts\/|^node\/(?!.*\/(DriveBoxes|otherCopies)\.ts$)/;
+  /\.test\.ts$|\/(countryCodes|emoji)\.ts$|\.fixture\.ts$|\/gallery\/|\/texts\/|^node\/(?!.*\/(DriveBoxes|otherCopies)\.ts$)/;
 /** Parts of a text that is put together, or that others are searched for. */
 const parts = new Set(["周", "日一二三四五六", "截图和草图", "企业", "单位", "团队", "同事", "成员"]);
 const chinese = /[\u4e00-\u9fff]/;

@@ -6,6 +6,7 @@ import { general } from "@/common/texts/en/general";
 import { members } from "@/common/texts/en/members";
 import { messageEditor } from "@/common/texts/en/messageEditor";
 import { permissions } from "@/common/texts/en/permissions";
+import { posts } from "@/common/texts/en/posts";
 import { preview } from "@/common/texts/en/preview";
 import { recent } from "@/common/texts/en/recent";
 import { settings } from "@/common/texts/en/settings";
@@ -27,6 +28,7 @@ export const en: Texts = {
   ...members,
   ...messageEditor,
   ...permissions,
+  ...posts,
   ...preview,
   ...recent,
   ...settings,

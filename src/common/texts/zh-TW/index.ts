@@ -6,6 +6,7 @@ import { general } from "@/common/texts/zh-TW/general";
 import { members } from "@/common/texts/zh-TW/members";
 import { messageEditor } from "@/common/texts/zh-TW/messageEditor";
 import { permissions } from "@/common/texts/zh-TW/permissions";
+import { posts } from "@/common/texts/zh-TW/posts";
 import { preview } from "@/common/texts/zh-TW/preview";
 import { recent } from "@/common/texts/zh-TW/recent";
 import { settings } from "@/common/texts/zh-TW/settings";
@@ -27,6 +28,7 @@ export const zhTW: Texts = {
   ...members,
   ...messageEditor,
   ...permissions,
+  ...posts,
   ...preview,
   ...recent,
   ...settings,

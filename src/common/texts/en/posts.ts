@@ -1,0 +1,5 @@
+import type { posts as sameKeys } from "@/common/texts/zh-TW/posts";
+
+export const posts: Record<keyof typeof sameKeys, string> = {
+  "(已修改)": "(edited)",
+};

@@ -1,0 +1,3 @@
+export const posts = {
+  "(已修改)": "(已編輯)",
+};
