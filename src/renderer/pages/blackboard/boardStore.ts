@@ -51,7 +51,6 @@ type BoardState = {
   activeRightBar: "post-detail" | "board-detail" | "";
   rightBarShow: boolean;
   postDetail: BlackboardPost | undefined;
-  isForcusingFloor: boolean;
   forcusFloor: number;
   /** What is being edited: in the list, in the open post, in a task's discussion. */
   edtingMsg: BlackboardPost | undefined;
@@ -96,7 +95,6 @@ const defaults = (): BoardState => ({
   activeRightBar: "",
   rightBarShow: false,
   postDetail: undefined,
-  isForcusingFloor: false,
   forcusFloor: 0,
   edtingMsg: undefined,
   edtingMsgDetail: undefined,
@@ -178,7 +176,6 @@ const blackboard = defineModule({
       Object.assign(state, { activeRightBar: "", rightBarShow: false, postDetail: undefined, boardDetail: undefined });
     },
     setForcusFloor: field("forcusFloor"),
-    setIsForcusingFloor: field("isForcusingFloor"),
     setEdtingMsg: field("edtingMsg"),
     setEdtingMsgDetail: field("edtingMsgDetail"),
     setEdtingMsgTaskDiscuss: field("edtingMsgTaskDiscuss"),
