@@ -16,7 +16,7 @@ import { createInvokeShell } from "@/node/lib/invoke";
 import { bigIntSafeJsonStringify } from "@/common/bigIntSafeJson";
 import { disk, Vorlix_HomeReq, Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
 import { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
-import { encodeForm } from "@/node/model/logic_model/encodeForm";
+import { encodeForm } from "@/common/encodeForm";
 import { RestManager } from "@/node/service/rest/RestManager";
 import { median, type Figure } from "./figure";
 

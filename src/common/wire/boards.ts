@@ -27,6 +27,8 @@ export type BlackboardNotice = {
   readonly isReply?: boolean;
   readonly isReplyAt?: boolean;
   readonly share_urls?: readonly string[];
+  /** What has changed in a task list, as JSON text. */
+  readonly "hxblackboardbroker.task_list"?: { readonly json_data: string };
 };
 
 /** `head.ret` of the board server that somebody acts on. */
@@ -36,6 +38,9 @@ export const BoardResult = {
   /** Too short, or without the attachment that the board asks for. */
   againstRules: -54016,
 } as const;
+
+/** `head.ret` when the session has ended. */
+export const endedSession: readonly number[] = [-20002, -20042, -20034];
 
 /** Where a board's method is asked for, but for the addresses that are fixed. */
 export const boardPath = (method: string): string => `/blackboard/${method.toLowerCase()}`;

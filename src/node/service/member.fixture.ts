@@ -13,7 +13,7 @@ import { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { createMemberFiles } from "@/node/service/createMemberFiles";
 import type { DriveManager } from "@/node/service/sync/DriveManager";
 import { PathDamon } from "@/node/service/login/PathDamon";
-import { encodeForm } from "@/node/model/logic_model/encodeForm";
+import { encodeForm } from "@/common/encodeForm";
 import { openTestSignIn, type TestSignIn } from "@/node/service/login/signIn.fixture";
 import type { DriveRequests } from "@/node/service/rest/bindRequests";
 import { HttpError } from "@/node/service/rest/HttpError";

@@ -13,6 +13,7 @@ import { settings } from "@/common/texts/en/settings";
 import { signIn } from "@/common/texts/en/signIn";
 import { spaces } from "@/common/texts/en/spaces";
 import { storage } from "@/common/texts/en/storage";
+import { tasks } from "@/common/texts/en/tasks";
 import { time } from "@/common/texts/en/time";
 import { transfers } from "@/common/texts/en/transfers";
 import { updates } from "@/common/texts/en/updates";
@@ -35,6 +36,7 @@ export const en: Texts = {
   ...signIn,
   ...spaces,
   ...storage,
+  ...tasks,
   ...time,
   ...transfers,
   ...updates,

@@ -13,6 +13,7 @@ import { settings } from "@/common/texts/zh-TW/settings";
 import { signIn } from "@/common/texts/zh-TW/signIn";
 import { spaces } from "@/common/texts/zh-TW/spaces";
 import { storage } from "@/common/texts/zh-TW/storage";
+import { tasks } from "@/common/texts/zh-TW/tasks";
 import { time } from "@/common/texts/zh-TW/time";
 import { transfers } from "@/common/texts/zh-TW/transfers";
 import { updates } from "@/common/texts/zh-TW/updates";
@@ -35,6 +36,7 @@ export const zhTW: Texts = {
   ...signIn,
   ...spaces,
   ...storage,
+  ...tasks,
   ...time,
   ...transfers,
   ...updates,

@@ -1,6 +1,6 @@
 import { parse, stringify } from "lossless-json";
 import { expect, test } from "vitest";
-import { encodeForm } from "@/node/model/logic_model/encodeForm";
+import { encodeForm } from "@/common/encodeForm";
 import { bigIntSafeJsonParse, parseWithTextIds } from "@/common/bigIntSafeJson";
 import { Vldiskfilecomm_AuthInfo } from "./diskcomm";
 import { boolean, defineRecord, int32, int64, listOf, nested, optional, text, texts } from "./record";

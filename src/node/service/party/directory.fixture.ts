@@ -7,7 +7,7 @@ import { MapperConnectionHelper } from "@/node/model/MapperConnectionHelper";
 import { openTestSignIn } from "@/node/service/login/signIn.fixture";
 import { createPartyManager } from "@/node/service/party/createPartyManager";
 import { StoredDirectory } from "@/node/service/party/StoredDirectory";
-import { encodeForm } from "@/node/model/logic_model/encodeForm";
+import { encodeForm } from "@/common/encodeForm";
 import type { RestManager } from "@/node/service/rest/RestManager";
 import { Company } from "../../../../standins/company/company";
 import { DirectoryChanges, memberFacts } from "../../../../standins/company/directoryChanges";

@@ -10,7 +10,7 @@ import { version } from "@/common/packageFacts";
 import { FeedbackClientType, feedbackPath } from "@/common/wire/reports";
 import type { RestClient } from "@/node/model/logic_model/endpoint";
 import type { LoginAccount } from "@/node/service/login/LoginAccount";
-import { encodeForm } from "@/node/model/logic_model/encodeForm";
+import { encodeForm } from "@/common/encodeForm";
 
 export type ReportFile = { readonly name: string; readonly zipped: Buffer; readonly deviceInfo: string };
 

@@ -15,7 +15,7 @@ import type { RequestOptions, RestClient } from "@/node/model/logic_model/endpoi
 import type { DriveRequests } from "@/node/service/rest/bindRequests";
 import { readSessionCookies, writeFormCookies, writeSessionCookies } from "@/node/service/rest/cookies";
 import { DriveRoad, type Road, type RoadParts } from "@/node/service/rest/DriveRoad";
-import { encodeForm } from "@/node/model/logic_model/encodeForm";
+import { encodeForm } from "@/common/encodeForm";
 import { HttpError } from "@/node/service/rest/HttpError";
 import { RequestLog } from "@/node/service/rest/RequestLog";
 import type { SseManager } from "@/node/service/sse/SseManager";

@@ -1,0 +1,47 @@
+import type { Node } from "@tiptap/pm/model";
+import { linesOf, textOf, writeRecord, type DocumentRecord } from "@/renderer/editor/documentRecord";
+
+export type MentionInText = {
+  readonly vid: string;
+  readonly name: string;
+  /** What the line says there, 40 signs at most. */
+  readonly text: string;
+};
+
+/** A document as it stood at one moment. What it holds is worked out when somebody asks: most changes are a single letter. */
+export class WrittenDocument {
+  constructor(private readonly document: Node) {}
+
+  get record(): DocumentRecord {
+    return writeRecord(this.document);
+  }
+
+  /** What it says in 200 signs at most, pictures and files included. Empty when there is nothing. */
+  get summary(): string {
+    const lines = linesOf(this.document).map((line) => line.trim());
+    return cut(lines.filter((line) => line !== "").join(" "), 200);
+  }
+
+  /** In the document's order, each as often as it stands there. */
+  get mentions(): readonly MentionInText[] {
+    const mentions: MentionInText[] = [];
+    this.document.descendants((node, _position, line) => {
+      if (node.type.name !== "mention" || !line) return;
+      const { vid, name } = node.attrs as MentionInText;
+      mentions.push({ vid, name, text: cut(textOf(line).trim(), 40) });
+    });
+    return mentions;
+  }
+
+  /** Files and pictures that are still going up. The text is saved only without any. */
+  get uploads(): number {
+    let count = 0;
+    this.document.descendants(({ attrs }) => {
+      if (attrs["uploadId"]) count++;
+    });
+    return count;
+  }
+}
+
+/** Between signs, not within one. */
+const cut = (text: string, length: number): string => text.slice(0, length).replace(/[\uD800-\uDBFF]$/, "");

@@ -1,0 +1,53 @@
+import { Node, type Schema } from "@tiptap/pm/model";
+
+/** How documents travel and are stored. Only this program reads `numToAttrib`, where the document itself lies. */
+export type DocumentRecord = {
+  /** What it says, without the rest. */
+  readonly text: string;
+  readonly attribs: string;
+  readonly numToAttrib: ReadonlyArray<readonly [name: string, value: string]>;
+};
+
+const end = "\u000F\u0003";
+export const emptyRecord: DocumentRecord = { text: `\n${end}`, attribs: "+3", numToAttrib: [] };
+const nameOfDocument = "document";
+
+/** The text of each line, top down. */
+export function linesOf(document: Node): readonly string[] {
+  const lines: string[] = [];
+  document.descendants((node, position, parent, index) => {
+    if (node.isTextblock) lines.push(textOf(node));
+    else if (node.isLeaf && parent) lines.push(node.type.spec["toText"]?.({ node, pos: position, parent, index }) ?? "");
+    return !node.isTextblock;
+  });
+  return lines;
+}
+
+/** Of one line, up to a place in it. */
+export const textOf = (line: Node, to = line.content.size): string =>
+  line.textBetween(0, to, "", (node) => node.type.spec["toText"]?.({ node }) ?? "");
+
+export function writeRecord(document: Node): DocumentRecord {
+  if (document.childCount === 1 && document.firstChild?.type.name === "paragraph" && document.firstChild.childCount === 0)
+    return emptyRecord;
+  const text = [...linesOf(document), end].join("\n");
+  return { text, attribs: `*0+${text.length}`, numToAttrib: [[nameOfDocument, JSON.stringify(document.toJSON())]] };
+}
+
+/** Of a record without a document, or with one that breaks the rules of ours, the text alone is left. */
+export function readRecord(schema: Schema, { text = "", numToAttrib = [] }: Partial<DocumentRecord>): Node {
+  const stored = numToAttrib.find(([name]) => name === nameOfDocument)?.[1];
+  if (stored !== undefined) {
+    try {
+      const document = schema.nodeFromJSON(JSON.parse(stored));
+      document.check();
+      if (document.type === schema.topNodeType) return document;
+    } catch {
+      // It is a colleague's: what it says matters more than why it can't be shown as it was.
+    }
+  }
+  const [words = ""] = text.split(end, 1);
+  const lines = words.replace(/\n$/, "").split("\n");
+  const paragraphs = lines.map((line) => schema.node("paragraph", null, line ? schema.text(line) : undefined));
+  return schema.node(schema.topNodeType, null, paragraphs);
+}
