@@ -5,15 +5,26 @@ import { Logger } from "@/renderer/platform/Logger";
 
 export type AppIPC = ReturnType<typeof createAppIPC>;
 
+type RequestOptions = {
+  readonly timeout?: number;
+  readonly retryNum?: number;
+  /** Nobody waits for an answer when false. */
+  readonly needCallback?: boolean;
+  readonly slient?: boolean;
+};
+
 const logger = new Logger("renderer/platform/shell/AppIPC");
 
 /** Halyx as pages reach it, by way of the shell. */
 export const createAppIPC = (bridge: PageBridge, getGlobal: GetGlobal) => ({
-  /** Names are like "halyx/searchContacts"; the time limit is in milliseconds. Who calls says what comes back. */
+  /**
+   * Names are like "halyx/searchContacts"; the time limit is in milliseconds. Who calls says what comes back: with `slient` the
+   * whole reply.
+   */
   request: async <Answer extends object = object>(
     name: `halyx/${string}`,
     data: object = {},
-    options: { readonly timeout?: number } = {},
+    options: RequestOptions = {},
   ): Promise<Answer> => {
     logger.info("request option=", options);
     try {

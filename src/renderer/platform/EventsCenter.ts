@@ -59,6 +59,8 @@ export function createEventsCenter(bridge: PageBridge) {
     nodeSvrRestart: channel("node_svr_restart"),
     appDidLogin: channel("didLogin"),
     halyxLanguageChange: channel("UpdateHalyxLangConfig"),
+    unreadCountChange: channel("halyx_unreadCountChange"),
+    closeDiscussWindow: channel("halyx_closeDiscussWindow"),
     halyxAppOnlineChange: channel("HalyxAppOnlineChange"),
     hotUpdate: channel("hotUpdate"),
     autoUpdateMessage: channel("autoUpdateMessage"),

@@ -19,10 +19,16 @@ const refusals: Readonly<Record<number, string>> = {
 };
 const states = { saved: "已保存", waiting: "正在保存…", refused: "未能保存：你没有编辑权限" } as const;
 
+/** Documents of the first generation know only whom they let in. */
+function describePermission(permission: unknown): string {
+  if (typeof permission === "number") return ["", "所有人可查看", "所有人可编辑", "指定成员可见", "仅自己可见"][permission] ?? "";
+  return (permission as { readonly canModifyAuth?: boolean }).canModifyAuth ? "可管理权限" : "";
+}
+
 const tell = (id: string, text: string): void => void (elementOf(id).textContent = text);
 
 shown.settings = { key: docId, mainKey: isSheet ? docId : "", authorVid: "", fileName: "", vid: "" };
-shown.headerbar = { updatePerm: (permission) => tell("permission", JSON.stringify(permission)) };
+shown.headerbar = { updatePerm: (permission) => tell("permission", describePermission(permission)) };
 shown.ScrivoAPI = { updatePremt: (id, permission) => id === docId && shown.headerbar.updatePerm(permission) };
 
 async function open(): Promise<void> {
@@ -128,7 +134,9 @@ const buttons: Readonly<Record<string, () => unknown>> = {
       `menu-${name}`,
       () => {
         const wanted = { docId, menuType: at + 1, convId: query["convid"] ?? "" };
-        host.TalkoraJSBridge?.invoke("hxapp.doc.onOpenMenu", wanted, (answer) => tell("answer", JSON.stringify(answer)));
+        host.TalkoraJSBridge?.invoke("hxapp.doc.onOpenMenu", wanted, ({ errMsg }) =>
+          tell("answer", errMsg.endsWith(":ok") ? "" : errMsg),
+        );
       },
     ]),
   ),

@@ -103,4 +103,13 @@ export const documents: Record<keyof typeof sameKeys, string> = {
   "Microsoft Excel 工作表": "Microsoft Excel worksheet",
   "Microsoft Word 文档": "Microsoft Word document",
   在窗口中打开在线文档: "Open online documents in windows",
+  "输入 @ 可以提醒同事查看这份文档": "Type @ to let a colleague know about this document",
+  "没有网络时也可以继续编辑，联网后会自动保存": "You can go on writing without a network. It is saved as soon as there is one.",
+  "把常用的文档保存为模板，下次可以直接使用": "Save a document that you often need as a template",
+  多人可以同时编辑同一份文档: "Several people can write in a document at the same time",
+  "在权限管理中，可以设置谁能查看或编辑": "You decide in its permissions who may view or edit it",
+  "输入 @ 可以提醒同事查看这份表格": "Type @ to let a colleague know about this sheet",
+  "把常用的表格保存为模板，下次可以直接使用": "Save a sheet that you often need as a template",
+  多人可以同时编辑同一份表格: "Several people can work on a sheet at the same time",
+  复制分享链接失败: "Couldn't copy the share link",
 };

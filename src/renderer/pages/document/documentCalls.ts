@@ -1,18 +1,37 @@
 import type { ServiceOf } from "@/common/contract/calls";
 import type { ShownDocument } from "@/common/contract/documentWindows";
+import type { OpenDocument } from "@/renderer/pages/document/documentHandlers";
+import { mayTouchStore } from "@/renderer/pages/document/mayTouchStore";
+import type { Failure, PageSettings } from "@/renderer/pages/document/start/messages";
+import type { ChoiceOptions, useDocumentActions } from "@/renderer/pages/document/useDocumentActions";
+import type { Point, useConversations } from "@/renderer/pages/document/useConversations";
 import { Logger } from "@/renderer/platform/Logger";
 import type { Platform } from "@/renderer/platform/platform";
 
 /** What the window around the document does for it. */
 export type DocumentHost = Pick<Platform, "getGlobal" | "invoke"> & {
   readonly shown: () => ShownDocument;
+  readonly current: () => OpenDocument;
+  readonly getPermission: () => Promise<unknown>;
   readonly hideLoading: () => void;
+  readonly setTitle: (title: string) => void;
+  readonly close: () => void;
+  readonly actions: ReturnType<typeof useDocumentActions>;
+  readonly chats: Pick<ReturnType<typeof useConversations>, "forward" | "forwardToConversion" | "startConversation">;
+  readonly openSupportPage: () => unknown;
 };
 
 const logger = new Logger("renderer/document/documentCalls");
 const refused = -5002;
+const refuse = (reason: string): Failure => ({ err_msg: reason, err_code: refused });
 
 type Call = (host: DocumentHost, args: readonly unknown[]) => unknown;
+
+/** What opens, copies or sends something: scripts alone bring no member's dialog up, and nothing into the clipboard. */
+const afterClick =
+  (call: Call): Call =>
+  (host, args) =>
+    navigator.userActivation.isActive ? call(host, args) : refuse("the member has not asked for it");
 
 /**
  * All that a document may ask for. Whatever it sends is forged until it is checked; which document it is, the window knows itself.
@@ -23,16 +42,86 @@ const calls: Readonly<Record<string, Call>> = {
     getGlobal("mainProcessModule").LettrioWindowController.setDocCookies(),
   "mainProcessModule.LettrioWindowController.reportLettrioInitTime": ({ getGlobal, shown }) =>
     getGlobal("mainProcessModule").LettrioWindowController.reportLettrioInitTime(shown().id),
-  "LettrioLevelDB.handle": ({ invoke }, [request]) => handleStored(invoke, request),
+  "LettrioLevelDB.handle": ({ invoke, current }, [request]) => handleStored(invoke, current().id, request),
   "StatusManager.getOnLine": ({ invoke }) => invoke("StatusManager.getOnLine"),
   localLog: (_host, parts) => logger.info("[preload]", JSON.stringify(parts).slice(0, 2_000)),
+
+  permission: ({ getPermission }) => getPermission(),
   hideLoading: ({ hideLoading }) => hideLoading(),
+  title: ({ setTitle }, [title]) => setTitle(textOf(title)),
+  close: ({ close }) => close(),
+
+  "hxapp.doc.onOpenMenu": afterClick((host, [menu, settings, point]) => openMenu(host, fieldsOf(menu), settings, point)),
+  "DocWindowAddon.copyLink": afterClick(({ actions }, [link, title]) =>
+    actions.copyLink(textOf(link, mostLinkSigns), textOf(title)),
+  ),
+  "DocWindowAddon.saveToNimbra": afterClick(({ actions }) => actions.saveToNimbra()),
+  "DocWindowAddon.selectFromNimbra": afterClick(({ actions }, [options]) => actions.selectFromNimbra(choiceOf(options))),
+  "DocWindowAddon.openSupportPage": afterClick(({ openSupportPage }) => openSupportPage()),
+  "HostChatBridge.openFileInNimbra": afterClick(({ actions }, [id, url]) =>
+    actions.openFileInNimbra(textOf(id), textOf(url, mostLinkSigns)),
+  ),
+  "HostChatBridge.startConversation": afterClick(({ chats }, [vid, x, y]) =>
+    chats.startConversation(textOf(vid), pointOf({ x, y })),
+  ),
+  "HostChatBridge.forwardToConversion": afterClick(({ chats }, [conversation, settings]) =>
+    chats.forwardToConversion(textOf(fieldsOf(conversation)["conversationId"]), settingsOf(settings)),
+  ),
+};
+
+/** The entries of the document's own menu that the program acts on. */
+function openMenu({ actions, chats }: DocumentHost, menu: Fields, settings: unknown, point: unknown): unknown {
+  const told = settingsOf(settings);
+  switch (menu["menuType"]) {
+    case 1:
+      return actions.showAuthManageDlg(told.fileName);
+    case 2:
+      return chats.forward(told, pointOf(point), textOf(menu["convId"]));
+    case 3:
+      return actions.shareLink(told.fileName);
+    case 4:
+      return actions.saveToNimbra();
+    default:
+      return undefined;
+  }
+}
+
+// ---- what may be forged
+
+type Fields = Readonly<Record<string, unknown>>;
+const mostSigns = 300;
+const mostLinkSigns = 4_000;
+/** Documents begin below the window's title bar, in px. */
+const titleBarHeight = 26;
+
+const fieldsOf = (value: unknown): Fields => (typeof value === "object" && value !== null ? (value as Fields) : {});
+const textOf = (value: unknown, most = mostSigns): string =>
+  typeof value === "string" || typeof value === "number" ? String(value).slice(0, most) : "";
+const numberOf = (value: unknown): number => (Number.isFinite(value) ? (value as number) : 0);
+
+const pointOf = (value: unknown): Point => {
+  const { x, y } = fieldsOf(value);
+  return { x: numberOf(x), y: numberOf(y) + titleBarHeight };
+};
+const settingsOf = (value: unknown): PageSettings => {
+  const { mainKey, authorVid, fileName, vid } = fieldsOf(value);
+  return { mainKey: textOf(mainKey), authorVid: textOf(authorVid), fileName: textOf(fileName), vid: textOf(vid) };
+};
+const choiceOf = (value: unknown): ChoiceOptions => {
+  const { title, confirmButtonTitle, jumpToTopId, jumpToParentId, isJumpToLettrio } = fieldsOf(value);
+  return {
+    title: textOf(title) || undefined,
+    confirmButtonTitle: textOf(confirmButtonTitle) || undefined,
+    jumpToTopId: textOf(jumpToTopId),
+    jumpToParentId: textOf(jumpToParentId),
+    isJumpToLettrio: isJumpToLettrio === true,
+  };
 };
 
 const mostStoredSigns = 20 * 1024 ** 2;
 
-/** The store is the member's own, and holds nothing but documents. */
-async function handleStored(invoke: DocumentHost["invoke"], request: unknown): Promise<unknown> {
+async function handleStored(invoke: DocumentHost["invoke"], docId: string, request: unknown): Promise<unknown> {
+  if (!mayTouchStore(docId, request)) return refuse("not a key of this document");
   try {
     if ((JSON.stringify(request) ?? "").length > mostStoredSigns) throw new Error("too much at once");
     return await invoke("LettrioLevelDB.handle", request as Parameters<ServiceOf<"LettrioLevelDB">["handle"]>[0]);
@@ -46,7 +135,7 @@ export async function answerDocument(host: DocumentHost, method: string, args: r
   const call = Object.hasOwn(calls, method) ? calls[method] : undefined;
   if (!call) {
     logger.warn("documents may not call", method.slice(0, 200));
-    return { err_msg: "not allowed", err_code: refused };
+    return refuse("not allowed");
   }
   return call(host, args);
 }

@@ -1,10 +1,12 @@
-import { onScopeDispose, shallowRef } from "vue";
+import { computed, onScopeDispose, shallowRef, watch } from "vue";
 import type { ShownDocument } from "@/common/contract/documentWindows";
 import { documentsPath, readDocumentAddress } from "@/common/wire/documents";
-import { answerDocument } from "@/renderer/pages/document/documentCalls";
-import type { DocumentCall, HostMessage } from "@/renderer/pages/document/start/messages";
+import { answerDocument, type DocumentHost } from "@/renderer/pages/document/documentCalls";
+import type { OpenDocument } from "@/renderer/pages/document/documentHandlers";
+import type { DocumentCall, HostEvent, HostMessage } from "@/renderer/pages/document/start/messages";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
+import { useStore } from "@/renderer/platform/useStore";
 import { useWebView } from "@/renderer/platform/useWebView";
 
 const logger = new Logger("renderer/document/useDocument");
@@ -14,28 +16,41 @@ const calmMs = 60_000;
 const longestLoadingMs = 30_000;
 
 type State = "loading" | "shown" | "offline" | "failed";
+/** What the document gets beside the view's own affairs. */
+type Help = Omit<DocumentHost, "getGlobal" | "invoke" | "shown" | "current" | "hideLoading" | "setTitle">;
 
 /** The document in the frame of that name: from the page's wish to the calls that it answers. */
 export function useDocument(frameName: string) {
   const { EventsCenter, Logic, getGlobal, invoke } = usePlatform();
+  const { status } = useStore().state;
   const { view, on, show } = useWebView(frameName);
   const state = shallowRef<State>("loading");
   const shown = shallowRef<ShownDocument>();
+  const address = shallowRef("");
+  const title = shallowRef("");
   const startScript = fetch("/document.js").then((answer) => answer.text());
-  let address = "";
   let broughtBackAtMs = -Infinity;
   let patience: ReturnType<typeof setTimeout> | undefined;
+  let hasAsked = false;
 
   /** The drive server alone has documents, and only below that path. */
   const serviceOf = ({ url }: ShownDocument): string => `${new URL(url).origin}${documentsPath}/`;
   const isAtService = (url: string): boolean => shown.value !== undefined && url.startsWith(serviceOf(shown.value));
 
+  /** A link may have led to it, or one in the page: then its own address says what it is. */
+  const current = computed<OpenDocument>(() => {
+    const at = readDocumentAddress(address.value) ?? readDocumentAddress(shown.value?.url ?? "");
+    const id = (at && "id" in at && at.id) || (shown.value?.id ?? "");
+    const shareCode = at?.page === "document" ? (at.shareCode ?? "") : "";
+    return { id, shareCode, name: title.value || (shown.value?.name ?? "") };
+  });
+
   async function open(document = shown.value): Promise<void> {
     if (!document) return;
     shown.value = document;
+    title.value = "";
     state.value = "loading";
     clearTimeout(patience);
-    patience = setTimeout(hideLoading, longestLoadingMs);
     const { url, userAgent } = document;
     await show(url, { userAgent, startScript: { source: await startScript, below: serviceOf(document) }, mayPrint: true });
   }
@@ -65,41 +80,58 @@ export function useDocument(frameName: string) {
   }
 
   on("navigated", (url) => {
-    address = url;
-    if (isAtService(url)) return;
+    address.value = url;
+    hasAsked = false;
+    if (isAtService(url)) {
+      clearTimeout(patience);
+      patience = setTimeout(hideLoading, longestLoadingMs);
+      return;
+    }
     // Nobody else's page stands in a document's window.
     if (!navigator.userActivation.isActive) return bringBack();
     openElsewhere(url);
     void open();
   });
+  // One that only says why it shows nothing never says that it is ready.
+  on("finishLoad", () => hasAsked || hideLoading());
   on("newWindow", openElsewhere);
   on("crashed", bringBack);
   on("failLoad", () => {
     clearTimeout(patience);
     state.value = "offline";
   });
+  watch(
+    () => status.onLine,
+    (isOnline) => isOnline && state.value === "offline" && void open(),
+  );
 
-  on("hostMessage", (text, origin) => {
-    const document = shown.value;
-    if (!document || origin !== new URL(document.url).origin || !isAtService(address)) return;
-    const call = readCall(text);
-    if (!call) return;
-    const { id, method, args } = call;
-    answerDocument({ getGlobal, invoke, shown: () => document, hideLoading }, method, args).then(
-      (value) => tell({ lettrio: true, id, value }),
-      (error: unknown) => tell({ lettrio: true, id, error: String((error as Error | undefined)?.message ?? error) }),
-    );
-  });
+  /** From now on the document's calls are answered. */
+  const answerWith = (help: Help): void =>
+    on("hostMessage", (text, origin) => {
+      const document = shown.value;
+      if (!document || origin !== new URL(document.url).origin || !isAtService(address.value)) return;
+      const call = readCall(text);
+      if (!call) return;
+      const { id, method, args } = call;
+      hasAsked ||= !ownCalls.has(method);
+      const setTitle = (text: string): void => void (title.value = text);
+      const host = { ...help, getGlobal, invoke, shown: () => document, current: () => current.value, hideLoading, setTitle };
+      answerDocument(host, method, args).then(
+        (value) => tell({ lettrio: true, id, value }),
+        (error: unknown) => tell({ lettrio: true, id, error: String((error as Error | undefined)?.message ?? error) }),
+      );
+    });
 
   function tell(message: HostMessage): void {
     view.send(message).catch((error: unknown) => logger.warn("the document does not hear:", error));
   }
+  const tellEvent = (event: HostEvent): void => tell({ lettrio: true, ...event });
 
   const onReady = (_event: object, document: ShownDocument): void =>
     void open(document).catch((error: unknown) => logger.error("the document did not load", error));
   const onUrl = (_event: object, value: { readonly url: string; readonly startTime: number }): void =>
-    tell({ lettrio: true, event: "url_change", value });
-  const onNetwork = (_event: object, value: boolean): void => tell({ lettrio: true, event: "network_change", value });
+    tellEvent({ event: "url_change", value });
+  const onNetwork = (_event: object, value: boolean): void => tellEvent({ event: "network_change", value });
   onScopeDispose(() => {
     clearTimeout(patience);
     listen("off");
@@ -113,11 +145,21 @@ export function useDocument(frameName: string) {
   return {
     state,
     shown,
+    current,
+    address,
     open,
+    openElsewhere,
+    answerWith,
+    tellEvent,
+    /** Whenever a page shows. */
+    onNavigated: (act: () => void): void => on("navigated", act),
     /** The frame has to stand. */
     listen: (): void => listen("on"),
   };
 }
+
+/** The start script's: the page may know nothing of the program. */
+const ownCalls: ReadonlySet<string> = new Set(["permission", "title"]);
 
 function readCall(text: string): DocumentCall | undefined {
   try {

@@ -26,7 +26,7 @@ export type FileAuthObject = {
   /** Also of a folder. */
   readonly isNormalFile: boolean;
   readonly isDir: boolean;
-  readonly from: "spaceFileList" | "lettrioFileList" | "preview";
+  readonly from: "spaceFileList" | "lettrioFileList" | "lettrioDeatail" | "preview";
 };
 
 type Saved = SavedFileAuth["body"];

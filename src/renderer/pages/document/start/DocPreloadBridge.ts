@@ -1,9 +1,9 @@
 import type { HostChannel } from "@/renderer/pages/document/start/HostChannel";
+import { isFailure } from "@/renderer/pages/document/start/messages";
+import { placeContent } from "@/renderer/pages/document/start/placeContent";
+import { watchFrames } from "@/renderer/pages/document/start/watchFrames";
 
 const ignore = (): void => {};
-type Failure = { readonly err_msg?: string; readonly err_code?: number };
-const isFailure = (answer: unknown): answer is Failure =>
-  typeof answer === "object" && answer !== null && ("err_msg" in answer || "err_code" in answer);
 
 /** What documents ask of the program that holds them. Their pages call it by these names. */
 export function createDocPreloadBridge(channel: HostChannel) {
@@ -26,7 +26,11 @@ export function createDocPreloadBridge(channel: HostChannel) {
     reportInitTime: (): void => tell("mainProcessModule.LettrioWindowController.reportLettrioInitTime"),
     notifyOnlineUsersLength: ignore,
     localLog: (...parts: unknown[]): void => tell("localLog", ...parts),
-    hideLoading: (isHidden = true): void => tell("hideLoading", isHidden),
+    hideLoading(): void {
+      placeContent();
+      tell("hideLoading");
+      watchFrames((...parts) => tell("localLog", ...parts));
+    },
     async invokeNativeLevelDB(operation: unknown, onAnswer: (answer: object) => void = ignore): Promise<void> {
       const answer = await request("LettrioLevelDB.handle", operation);
       onAnswer(isFailure(answer) ? { ...answer } : { result: answer });

@@ -1,5 +1,6 @@
 import { createDocPreloadBridge } from "@/renderer/pages/document/start/DocPreloadBridge";
 import { HostChannel } from "@/renderer/pages/document/start/HostChannel";
+import { createProgramBridges, followPage } from "@/renderer/pages/document/start/programBridges";
 
 declare global {
   interface Window {
@@ -11,5 +12,9 @@ declare global {
 const { sendToHost } = window;
 if (sendToHost) {
   const channel = new HostChannel(sendToHost);
-  Object.assign(window, { DocPreloadBridge: createDocPreloadBridge(channel), lettrio_preloadIPCRenderer: channel });
+  const { TalkoraJSBridge, ...bridges } = createProgramBridges(channel);
+  const DocPreloadBridge = createDocPreloadBridge(channel);
+  Object.assign(window, { ...bridges, DocPreloadBridge, lettrio_preloadIPCRenderer: channel });
+  Object.defineProperty(window, "TalkoraJSBridge", { value: TalkoraJSBridge }); // it can't be replaced
+  followPage(channel);
 }

@@ -1,9 +1,8 @@
 import { onScopeDispose, reactive } from "vue";
-import type { WindowMessages } from "@/common/constants/windowMessages";
 import { useAdvertRefresh } from "@/renderer/notices/useAdvertRefresh";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
-import { systemType } from "@/renderer/update/systemType";
+import { useUpdateOffer } from "@/renderer/update/useUpdateOffer";
 
 const dayMs = 86_400_000;
 
@@ -13,24 +12,9 @@ export function useLettrioNews() {
   const logger = new Logger("renderer/pages/lettrio/useLettrioNews");
   const getAdConfigFromServer = useAdvertRefresh("lettrio");
 
-  const state = reactive({
-    isShowForceUpdateDialog: false,
-    isForceUpdate: false,
-    isHotUpdate: false,
-    hotUpdateInfo: undefined as Parameters<WindowMessages["hotUpdate"]>[0] | undefined,
-    showShortcutDialog: false,
-  });
-
-  async function checkoutForUpdate(): Promise<void> {
-    const halyxVersion = (await Api.getHalyxVersion()) ?? "";
-    const program = { appVersion: Logic.getPackageVersion(), systemType: systemType(), halyxVersion };
-    const answer = await Api.checkoutForUpdate(program);
-    if (answer?.force) Object.assign(state, { isShowForceUpdateDialog: true, isForceUpdate: true, isHotUpdate: false });
-  }
-  checkoutForUpdate().catch((error: unknown) => logger.warn("no news of versions", error));
-  useShellEvent(EventsCenter.hotUpdate, (_event, hotUpdateInfo) =>
-    Object.assign(state, { isShowForceUpdateDialog: true, isHotUpdate: true, hotUpdateInfo }),
-  );
+  const { offer, checkoutForUpdate } = useUpdateOffer();
+  void checkoutForUpdate();
+  const state = reactive({ offer, showShortcutDialog: false });
 
   const refreshAdverts = (): void =>
     void getAdConfigFromServer().catch((error: unknown) => logger.warn("getAdConfigFromServer -> error", error));

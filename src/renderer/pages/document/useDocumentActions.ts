@@ -1,0 +1,142 @@
+import { defineAsyncComponent } from "vue";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { Vorlix_AdminLogType as LogType } from "@/common/wire/account";
+import { SpaceType } from "@/common/wire/spaces";
+import { useMessages } from "@/renderer/components/overlay/overlays";
+import { usePickableSpaces } from "@/renderer/files/picker/usePickableSpaces";
+import { getDocHandler, isScrivoDoc, type OpenDocument } from "@/renderer/pages/document/documentHandlers";
+import type { useDocumentDialogs } from "@/renderer/pages/document/useDocumentDialogs";
+import { isTold } from "@/renderer/platform/api/frame";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+import { useStore } from "@/renderer/platform/useStore";
+
+const FileAuthDialog = defineAsyncComponent(() => import("@/renderer/permissions/fileAuth/FileAuthDialog.vue"));
+const SaveFileToNimbraDialog = defineAsyncComponent(() => import("@/renderer/files/picker/SaveFileToNimbraDialog.vue"));
+
+/** What a document's page gets of a file that the member gives it. */
+type GivenFile = Pick<
+  UIFileItem,
+  "id" | "name" | "type" | "size" | "topId" | "parentId" | "creatorVid" | "doc_id" | "doc_url" | "share_code"
+>;
+
+export type ChoiceOptions = Readonly<
+  Partial<Record<"title" | "confirmButtonTitle" | "jumpToTopId" | "jumpToParentId", string>> & { isJumpToLettrio?: boolean }
+>;
+
+const logger = new Logger("renderer/document/DocWindowAddon");
+
+/** What a member can do with the document on view, beside writing in it. */
+export function useDocumentActions(
+  current: () => OpenDocument,
+  { showDialog }: ReturnType<typeof useDocumentDialogs>,
+  openElsewhere: (url: string) => void,
+) {
+  const platform = usePlatform();
+  const { Api, Logic } = platform;
+  const store = useStore();
+  const spaces = usePickableSpaces();
+  const { tips } = useMessages();
+  const handler = () => getDocHandler(current(), platform);
+
+  function showAuthManageDlg(title: string): void {
+    const { id, name } = current();
+    const fileInfo = { name: title || name };
+    if (isScrivoDoc(id))
+      showDialog(FileAuthDialog, { docId: id, fileId: "", fileInfo, isNormalFile: false, isDir: false, from: "lettrioDeatail" });
+  }
+
+  async function copyLink(link: string, title: string): Promise<void> {
+    try {
+      await Logic.copy(link);
+      const { auth, can_modify_share_auth } = (await Api.getFileAuth({ id: current().id, isNormalFile: false })) ?? {};
+      tips({
+        type: "success",
+        message: "已复制分享链接",
+        ...(auth &&
+          can_modify_share_auth && {
+            operateDesc: "权限管理",
+            operateHandler(tip) {
+              tip.close();
+              showAuthManageDlg(title);
+            },
+          }),
+      });
+      Api.reportAdminLog({ logType: LogType.kAdminLogCopyLink, docId: current().id }).catch(() => {}); // logged by the client
+    } catch (error) {
+      logger.error("copyLink err:", error);
+      if (!isTold(error)) tips({ type: "error", message: "复制分享链接失败" });
+    }
+  }
+
+  async function shareLink(title: string): Promise<void> {
+    const { id: docId } = current();
+    let link: string | undefined;
+    try {
+      link = await handler().getShareLink();
+      if (!link) throw new Error("the document has no link");
+    } catch (error) {
+      logger.error("getShareLink err:", error);
+      if (!isTold(error)) tips({ type: "error", message: "复制分享链接失败" });
+      return;
+    }
+    await copyLink(link, title);
+    const shareCode = await handler().getShareCode();
+    await Api.reportForward({ docId, docTitle: title, shareCode: shareCode ?? "" });
+  }
+
+  /** A team of one has but its own space. */
+  async function firstSpace(): Promise<string> {
+    const { isPersonalCorp } = (await Logic.asyncGetCorpInfo()) ?? {};
+    if (!isPersonalCorp) return "";
+    await spaces.load();
+    return store.state.folder.spaceList.find(({ type }) => type === SpaceType.spaceSelf)?.id ?? "";
+  }
+
+  async function saveToNimbra(): Promise<void> {
+    const { id: docId } = current();
+    const { getShareCode } = handler();
+    const jumpToTopId = await firstSpace();
+    showDialog(SaveFileToNimbraDialog, { docId, jumpToTopId, getShareCode: async () => (await getShareCode()) ?? "" });
+  }
+
+  /** Answers what was chosen; nothing when the member has changed their mind. */
+  async function selectFromNimbra(options: ChoiceOptions): Promise<readonly GivenFile[] | undefined> {
+    const { isJumpToLettrio, jumpToTopId, jumpToParentId = "", ...titles } = options;
+    const ownList = `d.${Logic.getCorpInfo().vid}.o`;
+    const start = isJumpToLettrio ? ownList : jumpToTopId || (await firstSpace());
+    return new Promise((resolve) => {
+      const dialog = showDialog(SaveFileToNimbraDialog, {
+        ...titles,
+        from: "selectFile",
+        selectType: "file",
+        jumpToTopId: start,
+        jumpToFolderId: jumpToParentId,
+        confirmHandler: (files) => resolve(files.map(givenFile)),
+      });
+      if (dialog) void dialog.closed.then(() => resolve(undefined));
+      else resolve(undefined);
+    });
+  }
+
+  /** Where it lies in the drive, if this machine knows it there. */
+  async function openFileInNimbra(fileId: string, url: string): Promise<void> {
+    try {
+      const file = await Api.getFileInfoByFileId(fileId);
+      if (!file?.local_id) throw new Error("the file is not known here");
+      const place = { topId: file.space_id, parentId: file.father_id, id: file.file_id };
+      await Logic.sendMessageToMainWindow("jumpToFilePosByOtherWindow", place);
+    } catch (error) {
+      logger.info("openFileInNimbra", error);
+      openElsewhere(url);
+    }
+  }
+
+  return { showAuthManageDlg, copyLink, shareLink, saveToNimbra, selectFromNimbra, openFileInNimbra };
+}
+
+/** Neither its place on this machine nor who else may open it. */
+const givenFile = (file: UIFileItem): GivenFile => {
+  const { id, name, type, size, topId, parentId, creatorVid, doc_id, doc_url, share_code } = file;
+  return { id, name, type, size, topId, parentId, creatorVid, doc_id, doc_url, share_code };
+};

@@ -1,0 +1,32 @@
+import { reactive } from "vue";
+import type { WindowMessages } from "@/common/constants/windowMessages";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
+import { systemType } from "@/renderer/update/systemType";
+
+/** Whether a newer version has to be offered in a window for documents, and what that is. */
+export function useUpdateOffer() {
+  const { Api, EventsCenter, Logic } = usePlatform();
+  const logger = new Logger("renderer/update/useUpdateOffer");
+  const offer = reactive({
+    isShowForceUpdateDialog: false,
+    isForceUpdate: false,
+    isHotUpdate: false,
+    hotUpdateInfo: undefined as Parameters<WindowMessages["hotUpdate"]>[0] | undefined,
+  });
+  useShellEvent(EventsCenter.hotUpdate, (_event, hotUpdateInfo) =>
+    Object.assign(offer, { isShowForceUpdateDialog: true, isHotUpdate: true, hotUpdateInfo }),
+  );
+
+  async function checkoutForUpdate(): Promise<void> {
+    try {
+      const halyxVersion = (await Api.getHalyxVersion()) ?? "";
+      const program = { appVersion: Logic.getPackageVersion(), systemType: systemType(), halyxVersion };
+      const answer = await Api.checkoutForUpdate(program);
+      if (answer?.force) Object.assign(offer, { isShowForceUpdateDialog: true, isForceUpdate: true, isHotUpdate: false });
+    } catch (error) {
+      logger.warn("no news of versions", error);
+    }
+  }
+  return { offer, checkoutForUpdate };
+}
