@@ -1,4 +1,5 @@
 import {
+  boards,
   buildInfo as built,
   cardPictures,
   documentImages,
@@ -31,6 +32,8 @@ type BuildInfo = {
 };
 
 export {
+  /** The host where members sign in to bots, and what the addresses of reactions begin with. */
+  boards,
   /** On the cards that Halyx shows of forms, folders and spaces. */
   cardPictures,
   /** The domain of pictures in online documents. */

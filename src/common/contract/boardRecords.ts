@@ -19,6 +19,9 @@ export type RichMessageItem =
       };
     };
 
+/** Who has used a bot's button. */
+type Users = ReadonlyArray<{ readonly vid: string }>;
+
 export type BotAction = {
   readonly name: string;
   readonly value: string;
@@ -27,6 +30,7 @@ export type BotAction = {
   readonly text: string;
   /** Stands there once the member has acted. */
   readonly replace_text?: string;
+  readonly clicked_on_blackboard?: Users;
   readonly link_url?: string;
   readonly border_color?: string;
   readonly text_color?: string;
@@ -46,6 +50,30 @@ export type BotAttachment = {
   };
   readonly text_area?: { readonly content: string };
 };
+
+/** The second layout of a bot's card. */
+export type BotSections = {
+  readonly sections: ReadonlyArray<{
+    /** Markdown. */
+    readonly content?: string;
+    readonly actions?: ReadonlyArray<{
+      readonly text: string;
+      readonly border_color?: string;
+      readonly text_color?: string;
+      readonly interaction: {
+        readonly interaction_type: string;
+        readonly interaction_data: string;
+        readonly url?: string;
+        readonly replace_text?: string;
+        readonly clicked_on_blackboard?: Users;
+      };
+    }>;
+  }>;
+  readonly userid_mapping?: { readonly item: UserIds };
+};
+
+/** What a bot calls members. */
+export type UserIds = ReadonlyArray<{ readonly userid: string; readonly vid: string }>;
 
 /** One part of a message, with one of the bodies. */
 export type RichMessage = {
@@ -72,13 +100,11 @@ export type RichMessage = {
   readonly "hx_richmessage_bb.MARKDOWN_MESSAGE"?: {
     readonly content: string;
     readonly attachments?: readonly BotAttachment[];
-    /** JSON text of a second layout. */
+    /** JSON text of `BotSections`. */
     readonly sections_message?: { readonly msg_json: string };
   };
   readonly "hx_richmessage_bb.extra_datas_json"?: {
-    readonly "hx_richmessage_bb.USERID_MAPPING": {
-      readonly items: ReadonlyArray<{ readonly userid: string; readonly vid: string }>;
-    };
+    readonly "hx_richmessage_bb.USERID_MAPPING": { readonly items: UserIds };
   };
 };
 

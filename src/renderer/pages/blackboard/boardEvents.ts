@@ -25,6 +25,8 @@ export type BoardEvents = { readonly [Push in BoardPush]: Noticed } & {
   readonly catchBlackboardInfoError: BoardError;
   readonly catchBlackboardPostListError: BoardError;
   readonly showAdvanceUpdate: None;
+  /** A click on an address that somebody has written. */
+  readonly openLink: (address: string) => void;
 };
 
 /** What the views of tasks hear: a row of the task table has changed. */

@@ -1,8 +1,11 @@
-import { mount } from "@vue/test-utils";
-import { expect, test } from "vitest";
-import type { BlackboardPost, RichMessageItem } from "@/common/contract/boardRecords";
+import { flushPromises } from "@vue/test-utils";
+import { h, nextTick } from "vue";
+import { expect, test, vi } from "vitest";
+import type { BlackboardPost, BotAction, BotSections, RichMessage, RichMessageItem } from "@/common/contract/boardRecords";
 import type { ContentNode } from "@/renderer/pages/blackboard/content/contentNode";
-import { contentHostKey } from "@/renderer/pages/blackboard/content/contentHost";
+import type { BotEvent } from "@/common/contract/boardServices";
+import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
+import type { FakeService } from "@/renderer/platform/fakeService";
 import PostContent from "@/renderer/pages/blackboard/content/PostContent.vue";
 import { readRichText } from "@/renderer/pages/blackboard/content/readRichText";
 
@@ -23,7 +26,7 @@ const postOf = (items: readonly RichMessageItem[]): BlackboardPost => ({
 /** As one would write it: tags for elements, brackets for the rest. */
 const show = (nodes: readonly ContentNode[]): string =>
   nodes
-    .map((node) => {
+    .map((node): string => {
       if (typeof node === "string") return node;
       switch (node.kind) {
         case "element":
@@ -36,8 +39,8 @@ const show = (nodes: readonly ContentNode[]): string =>
           return `{@${node.vid} ${node.name}}`;
         case "emoji":
           return `{emoji ${node.emoji.shortcut}}`;
-        case "board":
-          return `{#${node.id} ${node.name}}`;
+        default:
+          return `{${node.kind} ${node.name}}`;
       }
     })
     .join("");
@@ -96,23 +99,113 @@ test("without the complex styles only bold, code, remarks and links are told apa
   expect(links).toEqual(["http://www.e.example"]);
 });
 
-test("who is mentioned shows by today's name, and a click goes where the text says", async () => {
-  const opened: string[] = [];
-  const open = (kind: string) => (what: string) => void opened.push(`${kind} ${what}`);
-  const host = { me: "5", isPlain: false, findName: (vid: string) => (vid === "7" ? "周雨桐" : undefined) };
-  const items = [text("<b>//</b> http://a.example "), at("7", ""), at("5", "我")];
-  const page = mount(PostContent, {
-    props: { content: postOf(items), hasEdit: true },
-    global: {
-      provide: {
-        [contentHostKey as symbol]: { ...host, openLink: open("link"), openBoard: open("board"), viewProfile: open("profile") },
-      },
-    },
+const open = (content: BlackboardPost, service?: FakeService, props = {}): ReturnType<typeof openBoardPage> =>
+  openBoardPage(() => h(PostContent, { content, ...props }), {
+    ...(service && { service }),
+    prepare: ({ store }) => store.commit("setWHOAMI", "5"),
   });
-  expect(page.text()).toBe("<b>//</b> http://a.example @周雨桐@我(已修改)");
-  expect(page.get(".greenmention").text()).toBe("@我");
-  await page.get("a").trigger("click");
-  await page.get(".mention").trigger("click");
-  expect(opened).toEqual(["link http://a.example", "profile 7"]);
-  expect(page.emitted("returnMention")).toEqual([[[{ url: "http://a.example" }]]]);
+
+test("who is mentioned shows by today's name, and a click goes where the text says", async () => {
+  const items = [text("<b>x</b> http://a.example "), at("7", ""), at("5", "我")];
+  const returnMention = vi.fn<(links: unknown) => void>();
+  const { root, board } = await open(postOf(items), undefined, { hasEdit: true, onReturnMention: returnMention });
+  expect(root.textContent).toBe("<b>x</b> http://a.example @@我(已修改)");
+  board.store.commit("addUserinfos", { 7: { name: "周雨桐" } });
+  await nextTick();
+  expect(root.textContent).toBe("<b>x</b> http://a.example @周雨桐@我(已修改)");
+  expect(root.querySelector(".greenmention")?.textContent).toBe("@我");
+  expect(returnMention.mock.calls).toEqual([[[{ url: "http://a.example" }]]]);
+  const opened = new Promise((resolve) => board.$bus.on("openLink", resolve));
+  root.querySelector("a")?.click();
+  expect(await opened).toBe("http://a.example");
+});
+
+const button = (text: string, type: number, more: Partial<BotAction> = {}): BotAction => ({
+  name: text,
+  value: "v",
+  type,
+  text,
+  ...more,
+});
+const cardOf = (card: RichMessage["hx_richmessage_bb.MARKDOWN_MESSAGE"]): BlackboardPost => ({
+  ...postOf([]),
+  content_json: {
+    messages: [
+      {
+        contenttype: 80,
+        "hx_richmessage_bb.MARKDOWN_MESSAGE": card!,
+        "hx_richmessage_bb.extra_datas_json": {
+          "hx_richmessage_bb.USERID_MAPPING": { items: [{ userid: "zhou_yt", vid: "7" }] },
+        },
+      },
+    ],
+  },
+});
+
+test("a bot's card tells the bot which of its parts was used, and opens nothing but pages of the web", async () => {
+  const card = cardOf({
+    content: "# 构建 <@zhou_yt> <@nobody>\n![x](http://a.example/x.png) <img src=x onerror=alert(1)> [go](javascript:alert(1))",
+    attachments: [
+      {
+        type: 0,
+        callback_id: "first",
+        actions: [button("文档", 2, { link_url: "https://a.example/doc" }), button("坏", 2, { link_url: "file:///etc" })],
+      },
+      { type: 0, callback_id: "second", actions: [button("打开", 2)] },
+      {
+        type: 0,
+        callback_id: "poll",
+        attachment_result: {
+          actions: [
+            button("同意", 0, {
+              replace_text: "已同意",
+              clicked_on_blackboard: [{ vid: "5" }],
+              border_color: "0a0",
+              text_color: "red;x:y",
+            }),
+          ],
+          attachment_end_time: 1,
+          robot_id: "9",
+          blackboard_id: "8",
+        },
+      },
+    ],
+  });
+  const events: BotEvent[] = [];
+  const { root, bridge } = await open(card, (method, [event]) => {
+    if (!method.endsWith("reportAppEvent")) return undefined;
+    events.push(event as BotEvent);
+    return { ok: 1 };
+  });
+  expect(root.querySelector("h1")?.textContent).toBe("构建 @zhou_yt <@nobody>");
+  expect(root.querySelector("img")).toBeNull();
+  expect([...root.querySelectorAll("a")].map((link) => link.getAttribute("href"))).toEqual(["http://a.example/x.png"]);
+
+  const [doc, bad, , agreed] = root.querySelectorAll("button");
+  expect(agreed?.textContent?.trim()).toBe("已同意");
+  expect(agreed?.getAttribute("style")).toMatch(/^border-color: (#00aa00|#0a0|rgb\(0, 170, 0\));?$/);
+  expect(agreed?.classList).toContain("is-over");
+
+  doc?.click();
+  bad?.click();
+  await vi.waitFor(() => expect(events).toHaveLength(2));
+  await flushPromises();
+  expect(events[0]).toMatchObject({
+    type: 23,
+    blackboard_attach_click: { callback_id: "first", msgsender: "9", blackid: "8", replyid: "" },
+  });
+  const opened = bridge.sent.filter((sent) => JSON.stringify(sent).includes("halyx/openPage"));
+  expect(JSON.stringify(opened)).toContain("https://a.example/doc");
+  expect(JSON.stringify(opened)).not.toContain("file:");
+});
+
+test("the second layout takes the first one's place, unless its JSON is broken", async () => {
+  const sections: BotSections = {
+    sections: [{ content: "**节**", actions: [{ text: "选", interaction: { interaction_type: "t", interaction_data: "d" } }] }],
+  };
+  const shown = async (msg_json: string): Promise<string | null> =>
+    (await open(cardOf({ content: "第一", sections_message: { msg_json } }))).root.textContent;
+  expect(await shown(JSON.stringify(sections))).toBe("节选");
+  expect(await shown('{"sections":[')).toBe("第一");
+  expect(await shown('{"sections":[null,{"actions":[{}]}]}')).toBe("第一");
 });

@@ -17,5 +17,6 @@ export type ContentNode =
   | { readonly kind: "link"; readonly url: string; readonly children: readonly ContentNode[] }
   /** "0" is everybody. The name is that of the day of writing. */
   | { readonly kind: "mention"; readonly vid: string; readonly name: string }
+  | { readonly kind: "botMention"; readonly vid: string; readonly name: string }
   | { readonly kind: "emoji"; readonly emoji: Emoji }
   | { readonly kind: "board"; readonly id: string; readonly name: string };

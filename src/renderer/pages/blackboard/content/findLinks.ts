@@ -1,3 +1,5 @@
+import type { ContentNode } from "@/renderer/pages/blackboard/content/contentNode";
+
 /** A web address within a text, from `start` to `end`. `url` leads there also where people have left out the scheme. */
 export type FoundLink = { readonly start: number; readonly end: number; readonly url: string };
 
@@ -20,4 +22,20 @@ function withoutLastBracket(address: string): string {
   let end = address;
   while (end.endsWith(")") && end.split(")").length > end.split("(").length) end = end.slice(0, -1);
   return end;
+}
+
+/** A text with its web addresses as links, and `readRest` for what stands between them. */
+export function readLinks(
+  text: string,
+  readRest: (rest: string) => readonly ContentNode[],
+  tell: (url: string) => void = () => {},
+): readonly ContentNode[] {
+  const read: ContentNode[] = [];
+  let at = 0;
+  for (const { start, end, url } of findLinks(text)) {
+    read.push(...readRest(text.slice(at, start)), { kind: "link", url, children: [text.slice(start, end)] });
+    tell(url);
+    at = end;
+  }
+  return [...read, ...readRest(text.slice(at))];
 }

@@ -1,7 +1,7 @@
 import type { RichMessageItem } from "@/common/contract/boardRecords";
 import { findEmoji } from "@/common/emoji";
 import type { ContentNode } from "@/renderer/pages/blackboard/content/contentNode";
-import { findLinks } from "@/renderer/pages/blackboard/content/findLinks";
+import { readLinks } from "@/renderer/pages/blackboard/content/findLinks";
 import { plainMarkdown, postMarkdown } from "@/renderer/pages/blackboard/content/markdown";
 import { readTokens } from "@/renderer/pages/blackboard/content/readTokens";
 
@@ -50,17 +50,7 @@ export function readRichText(items: readonly RichMessageItem[], isPlain = false)
   const nodes = readTokens(isPlain ? plainMarkdown.parseInline(source, {}) : postMarkdown.parse(source, {}), {
     startLine: () => (isComment = false),
     readLiteral: (text) => text.split(/(\ufffc)/).map((part) => (part === objectSign ? (objects.shift() ?? "") : part)),
-    readText(text) {
-      const read: ContentNode[] = [];
-      let end = 0;
-      for (const link of findLinks(text)) {
-        read.push(...readPlace(text.slice(end, link.start)));
-        read.push({ kind: "link", url: link.url, children: [text.slice(link.start, link.end)] });
-        links.push(link.url);
-        end = link.end;
-      }
-      return [...read, ...readPlace(text.slice(end))];
-    },
+    readText: (text) => readLinks(text, readPlace, (url) => links.push(url)),
   });
   return { nodes, links };
 }

@@ -2,6 +2,9 @@ import { useRouter, type RouteLocationRaw } from "vue-router";
 import type { BoardPlace, TasklistPlace } from "@/common/constants/windowMessages";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { boardRoute } from "@/renderer/pages/blackboard/router";
+import { HOST } from "@/common/constants/driveHost";
+import { isOnDriveServer } from "@/renderer/links/isOnDriveServer";
+import { useSchemaAdpter } from "@/renderer/links/useSchemaAdpter";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 
@@ -26,10 +29,31 @@ function targetOf({ type, blackboardId, postId, replyId }: BoardPlace): { route?
   }
 }
 
+/** What a page of the drive server's boards stands for, and how reports call that. */
+function placeOf({ pathname, searchParams }: URL): { place: BoardPlace; reportId: string } | undefined {
+  const blackboardId = searchParams.get("k") ?? "";
+  switch (pathname) {
+    case "/board/activity":
+      return { place: { type: "4" }, reportId: "2" };
+    case "/board/channel":
+      return { place: { type: "1", blackboardId }, reportId: "3" };
+    case "/board/post":
+      return { place: { type: "2", blackboardId, postId: searchParams.get("post") ?? "" }, reportId: "4" };
+    case "/board/create":
+      return { place: { type: "6" }, reportId: "5" };
+    case "/board/browse":
+      return { place: { type: "7" }, reportId: "6" };
+    default:
+      return undefined;
+  }
+}
+
 /** Boards, posts and task lists that a link or Halyx has named. */
 export function useBoardCommands() {
-  const { Api, EventsCenter, Logic } = usePlatform();
-  const { store } = useBoardWindow();
+  const platform = usePlatform();
+  const { Api, EventsCenter, Logic } = platform;
+  const { store, $bus } = useBoardWindow();
+  const { handleLink } = useSchemaAdpter().schemaAdpterUtils;
   const router = useRouter();
   const logger = new Logger("renderer/pages/blackboard/useBoardCommands");
 
@@ -55,6 +79,15 @@ export function useBoardCommands() {
     else logger.warn("handleSchemaOpenTasklist fail, type=== ", type);
   }
 
+  async function handleUrlOpenBlackboard(url: string): Promise<void> {
+    const address = URL.canParse(url) ? new URL(url) : undefined;
+    if (!address?.pathname.startsWith("/board/")) return handleLink(url);
+    if (address.host !== HOST && !(await isOnDriveServer(platform, address))) return handleLink(url);
+    const found = placeOf(address);
+    if (found) handleSchemaOpenBlackboard(found.place, found.reportId);
+  }
+
+  $bus.on("openLink", (url) => void handleUrlOpenBlackboard(url));
   useShellEvent(EventsCenter.openBlackboard, (_event, place) => handleSchemaOpenBlackboard(place));
   useShellEvent(EventsCenter.openTasklist, (_event, place) => handleSchemaOpenTasklist(place));
   useShellEvent(EventsCenter.openBlackboardMain, (_event, { from = "", newpost } = {}) => {
