@@ -6,7 +6,7 @@ import type { ChosenContact } from "@/renderer/members/directoryRows";
 
 const ContactSelector: typeof Selector = defineAsyncComponent(() => import("@/renderer/members/ContactSelector.vue"));
 
-type Question = Pick<PropsOf<typeof Selector>, "title"> & {
+type Question = Pick<PropsOf<typeof Selector>, "title" | "isDisableDepartment"> & {
   /** Members and departments who are ticked, and stay so. */
   readonly knownIds: readonly string[];
 };
@@ -17,11 +17,11 @@ export function useContactPicker() {
   let opened: Opened | undefined;
   onScopeDispose(() => opened?.close());
 
-  return async function pickContacts({ title, knownIds }: Question): Promise<readonly ChosenContact[]> {
+  return async function pickContacts({ knownIds, ...question }: Question): Promise<readonly ChosenContact[]> {
     let picked: readonly ChosenContact[] = [];
     opened?.close();
     opened = openDialog(ContactSelector, {
-      title,
+      ...question,
       checkedContactIds: knownIds,
       disabledContactIds: knownIds,
       comfirmHandler: (chosen) => void (picked = chosen),

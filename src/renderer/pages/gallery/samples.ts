@@ -18,6 +18,7 @@ import { messageEditorWindows } from "@/renderer/pages/gallery/messageEditorSamp
 import { messageWindows } from "@/renderer/pages/gallery/messages";
 import { previewWindow } from "@/renderer/pages/gallery/previewSample";
 import { spaceDialogs } from "@/renderer/pages/gallery/spaceDialogs";
+import { taskWindows } from "@/renderer/pages/gallery/taskSamples";
 import { systemFiles, systemMessage, systemShell } from "@/renderer/pages/gallery/systemDialogs";
 import Buttons from "@/renderer/pages/gallery/widgets/Buttons.vue";
 import Choices from "@/renderer/pages/gallery/widgets/Choices.vue";
@@ -126,6 +127,7 @@ export const windows: Readonly<Record<string, Component>> = {
   "preview-card": () => h(PreviewPanels, { kind: "card" }),
   "preview-failure": () => h(PreviewPanels, { kind: "failure" }),
   "preview-password": () => h(PreviewPanels, { kind: "password" }),
+  ...taskWindows,
   "system-message": () => h(SystemDialog, { question: systemMessage, shell: systemShell }),
   "system-files": () => h(SystemDialog, { question: systemFiles, shell: systemShell }),
 };

@@ -1,10 +1,10 @@
-import { getCurrentInstance, inject, type App, type InjectionKey } from "vue";
+import { getCurrentInstance, inject, type InjectionKey } from "vue";
 import { parseWithTextIds } from "@/common/bigIntSafeJson";
 import type { TaskRequests } from "@/common/contract/taskRecords";
 import { encodeForm } from "@/common/encodeForm";
 import { boardPath, endedSession } from "@/common/wire/boards";
 import { Logger } from "@/renderer/platform/Logger";
-import { platformKey } from "@/renderer/platform/platform";
+import { usePlatform } from "@/renderer/platform/platform";
 
 type Reply = { readonly head: { readonly ret: number }; readonly body: unknown };
 
@@ -90,22 +90,15 @@ function readReply(text: string): Reply | undefined {
   }
 }
 
-const requestKey: InjectionKey<TaskRequest> = Symbol("taskRequest");
+/** In its place tests and samples give what answers by itself. */
+export const taskRequestKey: InjectionKey<TaskRequest> = Symbol("taskRequest");
 
-/** The page's one way to the board server, also for code outside of components. */
-export function taskRequestOf(app: App): TaskRequest {
-  const known = app.runWithContext(() => inject(requestKey, undefined));
-  if (known) return known;
-  const platform = app.runWithContext(() => inject(platformKey));
-  if (!platform) throw new Error("the page was started without its platform");
-  const { Api, Logic } = platform;
-  const { request } = createBBRendererRest({ serverBase: () => Logic.serverBase, loginBoard: () => Api.blackboardLogin() });
-  app.provide(requestKey, request);
-  return request;
-}
-
+/** The page's one way to the board server: all that use it wait for the same sign-in. */
 export function useTaskRequest(): TaskRequest {
-  const component = getCurrentInstance();
-  if (!component) throw new Error("only the setup of a component knows its page");
-  return taskRequestOf(component.appContext.app);
+  const known = inject(taskRequestKey, undefined);
+  if (known) return known;
+  const { Api, Logic } = usePlatform();
+  const { request } = createBBRendererRest({ serverBase: () => Logic.serverBase, loginBoard: () => Api.blackboardLogin() });
+  getCurrentInstance()?.appContext.app.provide(taskRequestKey, request);
+  return request;
 }

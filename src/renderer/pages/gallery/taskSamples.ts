@@ -1,0 +1,52 @@
+import { defineComponent, h, provide } from "vue";
+import { taskRequestKey } from "@/renderer/pages/blackboard/tasks/bbRendererRest";
+import TaskList from "@/renderer/pages/blackboard/tasks/TaskList.vue";
+import { createTaskServer } from "@/renderer/pages/blackboard/tasks/taskServer.fixture";
+import { longName } from "@/renderer/pages/gallery/sampleTexts";
+
+const inDays = (days: number): number => Math.floor(Date.now() / 1000) + days * 86_400;
+const person = (vid: string, name: string) => ({ vid, name, image_url: "" });
+const tasks = [
+  {
+    title: "密封圈换用硬度 55 的批次，完成 50 台验证",
+    deadline: inDays(-2),
+    assignor: person("1", "高明哲"),
+    priority: 4,
+    tags: ["结构"],
+  },
+  {
+    title: "充电触点治具返修后复测",
+    deadline: inDays(1),
+    assignor: person("2", "刘国栋"),
+    priority: 3,
+    tags: ["结构", "供应商"],
+  },
+  {
+    title: "Prüfplan Akku-Modul mit TÜV abstimmen",
+    deadline: inDays(3),
+    assignor: person("3", "Anna Müller"),
+    priority: 3,
+    tags: ["认证"],
+  },
+  {
+    title: longName,
+    deadline: inDays(7),
+    assignor: person("4", longName),
+    priority: 2,
+    tags: ["包装", "成本", "供应商", longName],
+  },
+  { title: "量产日期确认会", deadline: inDays(13), assignor: person("5", "周雨桐") },
+  { title: "售后手册补充更换密封圈的步骤", status: 1, priority: 1, tags: ["手册"] },
+  { title: "试产剩余物料盘点" },
+] as const;
+
+const listOf = (tasks: Parameters<typeof createTaskServer>[0]) =>
+  defineComponent(() => {
+    provide(taskRequestKey, createTaskServer(tasks).request);
+    return () =>
+      h("main", { style: "display: flex; height: 100%; background: var(--nb_surface)" }, [
+        h(TaskList, { blackid: "7", listid: "3", MYVID: "1" }),
+      ]);
+  });
+
+export const taskWindows = { "task-list": listOf(tasks), "task-list-empty": listOf([]) };
