@@ -46,7 +46,7 @@ type BoardState = {
   /** The last fetch of the whole list has succeeded. */
   getBlackboardListDone: boolean;
   /** The board on view while the list lacks it. */
-  tempBlackboard: BlackboardInfo | undefined;
+  tempBlackboard: BoardEntry["info"] | undefined;
   boardDetail: BlackboardInfo | undefined;
   activeRightBar: "post-detail" | "board-detail" | "";
   rightBarShow: boolean;
