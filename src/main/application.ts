@@ -16,6 +16,7 @@ import { guardAutoRun } from "@/main/start/guardAutoRun";
 import { startUpdates } from "@/main/updates/startUpdates";
 import { reportLaunchTimes } from "@/main/start/reportLaunchTimes";
 import { listenToHalyx } from "@/main/faces/halyxMessages";
+import { addChalkraFace, hasBoards } from "@/main/faces/chalkra/addChalkraFace";
 import { addLettrioFace } from "@/main/faces/lettrio/addLettrioFace";
 import { addDriveFace } from "@/main/faces/nimbra/addDriveFace";
 import { createShellModules, listenToPages, publishToPages } from "@/main/pageRoads";
@@ -45,7 +46,7 @@ export async function startApplication(host: ShellHost): Promise<void> {
   const mainService = createMainService(shell);
   const serviceStart = endLeftService(desktop).then(() => service.start());
   startReports(shell, host.preference);
-  const faces = { ...addDriveFace(shell), ...addLettrioFace(shell) };
+  const faces = { ...addDriveFace(shell), ...addLettrioFace(shell), ...addChalkraFace(shell) };
   publishToPages(shell, { ...createShellModules(shell, mainService), ...faces });
   listenToPages(shell);
   desktop.sessions.showFiles(() => ({
@@ -71,6 +72,7 @@ export async function startApplication(host: ShellHost): Promise<void> {
   await openFirstWindow(shell);
   desktop.app.registerScheme("nimbra");
   if (!shell.store.state.config.openDocWithExternal) desktop.app.registerScheme("lettrio");
+  if (hasBoards(shell)) desktop.app.registerScheme("chalkra");
   const itemname = `open_halyx_application_click_${platformBranch()}`;
   shell.invoke("ReportManager.ossNoAuth", { itemname }, { biz: "desktop" }).catch(() => {}); // logged by the client
 }

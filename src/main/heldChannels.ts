@@ -14,4 +14,8 @@ export const heldChannels: ReadonlyArray<keyof WindowMessages> = [
   "redirectRouter",
   "showFormWindow",
   "lettrio_docReady",
+  "open_blackboard",
+  "open_blackboard_main",
+  "open_tasklist",
+  "tasklist_win_ready",
 ];

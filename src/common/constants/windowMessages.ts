@@ -170,6 +170,8 @@ export type WindowMessages = {
   /** From Halyx's own entry; `newpost` "0" or "false": to what concerns the member. */
   open_blackboard_main: (entry?: { readonly from?: string; readonly newpost?: string }) => void;
   open_tasklist: (place: TasklistPlace) => void;
+  /** To the window of a task list: which one, "<board>_<list>". */
+  tasklist_win_ready: (list: { readonly id: string; readonly isFirstLaunch: boolean; readonly startTime: number }) => void;
 
   // ---- updates
   hotUpdate: (update: { readonly version: string; readonly updatePageUrl: string }) => void;

@@ -41,6 +41,12 @@ export type FileFilter = { readonly name: string; readonly extensions: readonly 
 
 type OpenWindow = Promise<WindowRef | undefined>;
 
+/** Where a window comes to the front. Without one it stays where it is. */
+export type WindowPlace = {
+  readonly position?: { readonly x?: number; readonly y?: number };
+  readonly needShowInCenter?: boolean;
+};
+
 /** What every build offers. */
 type OwnModules = {
   /** The drive's windows. */
@@ -96,10 +102,7 @@ type OwnModules = {
     readonly getOrOpenMainWindow: () => OpenWindow;
     readonly getInstanceMainWindow: () => OpenWindow;
     readonly hideMainWindow: () => Promise<void>;
-    readonly insureMainWinowMoveTop: (place?: {
-      readonly position?: { readonly x?: number; readonly y?: number };
-      readonly needShowInCenter?: boolean;
-    }) => Promise<void>;
+    readonly insureMainWinowMoveTop: (place?: WindowPlace) => Promise<void>;
     /** With `isPreRender` it stays hidden until it is asked for. */
     readonly openMainFormWindow: (isPreRender?: boolean, query?: Readonly<Record<string, unknown>>) => Promise<void>;
     /** Signs document windows in. Nothing after a failure. */
@@ -107,6 +110,13 @@ type OwnModules = {
     /** The document stands: tells how long that took. */
     readonly reportLettrioInitTime: (documentId: string) => Promise<void>;
     readonly destroyAndReInitCacheLettrioFrameworkWindowByType: (kind: "WORD" | "EXCEL") => Promise<void>;
+  };
+  /** The window of the boards, and those of their task lists. */
+  readonly ChalkraWindowController: {
+    readonly openMainWindow: () => Promise<void>;
+    readonly insureMainWinowMoveTop: (place?: WindowPlace) => Promise<void>;
+    /** "<board>_<list>" */
+    readonly openTasklistWindow: (id: string) => Promise<void>;
   };
   readonly LettrioSchemaProtocolController: {
     /** Opens the document's window, or raises it. */
@@ -238,16 +248,11 @@ type OwnModules = {
   };
 };
 
-/** The face for boards; absent in a build without it. */
-type OtherFaces = {
-  readonly ChalkraWindowController: { readonly insureMainWinowMoveTop: (argument?: unknown) => Promise<void> };
-};
-
 /**
  * The shell's controllers as own pages see them under the global `mainProcessModule`: functions answer promises, fields are
  * mirrored values that can be read at once and are fresh before any message about their change.
  */
-export type ShellModules = OwnModules & Partial<OtherFaces>;
+export type ShellModules = OwnModules;
 
 type Kind<Member> = Member extends (...args: never) => infer Answer
   ? Answer extends Promise<unknown>
@@ -300,6 +305,7 @@ export const shellModuleKinds = {
     reportLettrioInitTime: "call",
     destroyAndReInitCacheLettrioFrameworkWindowByType: "call",
   },
+  ChalkraWindowController: { openMainWindow: "call", insureMainWinowMoveTop: "call", openTasklistWindow: "call" },
   LettrioSchemaProtocolController: { openlettrio: "call" },
   LoginWindowController: {
     openLoginWindow: "call",

@@ -26,7 +26,7 @@ type ActionData = {
   readonly MAIN_CHALKRA_OPENURL: OpenUrl;
   readonly MAIN_LETTRIO_OPENMAIN: Launched & { readonly from: FromHalyx };
   readonly MAIN_NIMBRA_OPENMAIN: { readonly from: FromHalyx | "tray" };
-  readonly MAIN_CHALKRA_OPENMAIN: Launched & { readonly params: { readonly from: string } & Readonly<Record<string, unknown>> };
+  readonly MAIN_CHALKRA_OPENMAIN: Launched & { readonly params: SchemeUrl["query"] };
   readonly MAIN_FORM_OPENURL: OpenUrl;
 };
 

@@ -5,11 +5,12 @@ import { Logger } from "@/common/logsink";
 import { parseSchemeUrl, type SchemeUrl } from "@/common/schemeUrl";
 import type { LinkRecord } from "@/main/halyx/HalyxSocket";
 import { broadcast } from "@/main/windows/broadcast";
+import { hasBoards } from "@/main/faces/chalkra/addChalkraFace";
 import { openSpace } from "@/main/faces/nimbra/openSpace";
 import type { Shell } from "@/main/shell/index";
 
 type Message<Data> = { readonly data?: Partial<Data> };
-type OpenMain = { readonly target: string };
+type OpenMain = { readonly target: string } & Readonly<Record<string, unknown>>;
 type Place = Readonly<Record<"corpId" | "spaceId" | "folderId" | "fileId", string | number>>;
 
 /** `ret` of an answer while nobody is signed in. */
@@ -68,7 +69,7 @@ export function listenToHalyx(shell: Shell): void {
       desktop.app.quit();
     }
   });
-  on<Message<OpenMain>>("halyx_openmain", ({ data }) => openMain(shell, data?.target ?? ""));
+  on<Message<OpenMain>>("halyx_openmain", ({ data }) => openMain(shell, data));
   on<{ readonly docList?: unknown }>("halyx_preFetchLettrio", ({ docList }) => {
     const documents = (Array.isArray(docList) ? docList : []) as ReadonlyArray<Partial<PreloadedDocument> | null>;
     const wanted = documents.flatMap((one) => (one?.docId ? [{ docId: String(one.docId), shareCode: one.shareCode ?? "" }] : []));
@@ -108,15 +109,23 @@ async function tellSession(
 }
 
 /** Halyx wants a face of the program on the screen. */
-async function openMain(shell: Shell, target: string): Promise<void> {
+async function openMain(shell: Shell, { target = "", ...fields }: Partial<OpenMain> = {}): Promise<void> {
   const { dispatcher, driveWindows, endHiddenStart, halyx, launchWatcher, store } = shell;
   const answer = () => halyx.winEventPromise("halyx_openmain", { msg: "ok", target, is_encrypted: 0 }, { needCallback: false });
   const isForDocuments = target === "lettrio" && !store.state.config.openDocWithExternal;
-  if (target !== "nimbra" && !isForDocuments) throw new Error(`this build has no "${target}"`);
+  const isForBoards = target === "blackboard" && hasBoards(shell);
+  if (target !== "nimbra" && !isForDocuments && !isForBoards) throw new Error(`this build has no "${target}"`);
   endHiddenStart();
   if (isForDocuments) {
     const data = { from, isFirstLaunch: false, schemeStartTime: Date.now() } as const;
     dispatcher.dispatch({ action: DispatcherType.MAIN_LETTRIO_OPENMAIN, data });
+    await answer();
+    return;
+  }
+  if (isForBoards) {
+    const texts = Object.entries(fields).map(([name, value]) => [name, String(value)]); // as a link has them
+    const data = { params: { from, ...Object.fromEntries(texts) }, isFirstLaunch: false, schemeStartTime: Date.now() } as const;
+    dispatcher.dispatch({ action: DispatcherType.MAIN_CHALKRA_OPENMAIN, data });
     await answer();
     return;
   }

@@ -14,6 +14,11 @@ export type ShellEvents = {
   /** It has closed for good; hiding does not count. */
   main_window_close: () => void;
 
+  blackboard_main_window_open: () => void;
+  blackboard_main_window_focus: () => void;
+  /** For good; hiding does not count. */
+  blackboard_main_window_close: () => void;
+
   /** A window has come to the screen or left it. */
   windows_changed: () => void;
 

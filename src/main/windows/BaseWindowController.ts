@@ -15,7 +15,11 @@ import type { EventCenter } from "@/main/lib/shellEvents";
 export const faceId = { drive: "com.quorvane.nimbra", docs: "com.quorvane.lettrio", boards: "com.quorvane.blackboard" } as const;
 
 /** By which pages know the face that has opened them. */
-const productNames: Readonly<Record<string, string>> = { [faceId.drive]: "nimbra", [faceId.docs]: "lettrio" };
+const productNames: Readonly<Record<string, string>> = {
+  [faceId.drive]: "nimbra",
+  [faceId.docs]: "lettrio",
+  [faceId.boards]: "blackboard",
+};
 
 /** Our pages that hold web views, and the session of those. Pages never choose it. */
 const webViewPartitions: Readonly<Record<string, string>> = {
@@ -282,8 +286,8 @@ export class BaseWindowController {
 
 /** Of a face's empty window that waits for its next page. */
 export const spareId = "framework";
-/** Of the main window and the sign-in window, and of those that nobody has seen yet. */
-const keptIds: ReadonlySet<string> = new Set(["main", "login", spareId, "word_framework", "excel_framework"]);
+/** Of the main windows and the sign-in window, and of those that nobody has seen yet. */
+const keptIds: ReadonlySet<string> = new Set(["main", "login", "blackboard", spareId, "word_framework", "excel_framework"]);
 
 /** Whether the member is at work in it. */
 export const isActive = (window: AppWindow): boolean => window.isFocused() && window.isVisible() && !window.isMinimized();

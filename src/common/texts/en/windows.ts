@@ -23,6 +23,7 @@ export const windows: Record<keyof typeof sameKeys, string> = {
   重做: "Redo",
   剪切: "Cut",
   全选: "Select all",
+  打开dez: "Open dez",
   打开路由页面: "Open the routing page",
   强制进入独立版: "Always run without Halyx",
   上传日志: "Upload the log",

@@ -16,7 +16,7 @@ import {
 import { DriveResult } from "@/common/wire/results";
 import type { AppWindow, Desktop, Rect } from "@/desktop/types";
 import type { DocumentSession } from "@/main/faces/lettrio/DocumentSession";
-import { placeBeside } from "@/main/faces/lettrio/placeBeside";
+import { placeBeside } from "@/main/windows/placeBeside";
 import type { EventCenter } from "@/main/lib/shellEvents";
 import { BaseWindowController, faceId, spareId } from "@/main/windows/BaseWindowController";
 import { followWindow, type WindowHooks } from "@/main/windows/windowHooks";

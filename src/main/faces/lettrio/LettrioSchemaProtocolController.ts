@@ -12,6 +12,7 @@ import type { ShellModule } from "@/main/lib/ShellModule";
 import type { Shell } from "@/main/shell/index";
 import { broadcast } from "@/main/windows/broadcast";
 import { faceLooks } from "@/main/windows/faceLooks";
+import { MemberWish } from "@/main/windows/MemberWish";
 
 type Query = SchemeUrl["query"];
 type Source = { readonly from?: string };
@@ -24,12 +25,13 @@ export class LettrioSchemaProtocolController implements ShellModule<"LettrioSche
   private readonly log = new Logger("LettrioSchemaProtocolController");
   private readonly bounds: DocumentBounds;
   private lastCreationMs = -Infinity;
-  private giveWay = (): void => {};
+  private readonly wish: MemberWish;
 
   constructor(
     private readonly shell: Shell,
     private readonly windows: LettrioWindowController,
   ) {
+    this.wish = new MemberWish(shell);
     this.bounds = new DocumentBounds(shell.preference, shell.desktop.screens);
   }
 
@@ -62,7 +64,7 @@ export class LettrioSchemaProtocolController implements ShellModule<"LettrioSche
         return () => this.openTemplateStore({ createFromConvName, createFromConvId, focusTab });
       }
       case "/formTemplate":
-        return () => this.whenSignedIn(() => this.windows.openMainFormWindow(false, query));
+        return () => this.wish.whenSignedIn(() => this.windows.openMainFormWindow(false, query));
       default:
         return undefined;
     }
@@ -71,7 +73,7 @@ export class LettrioSchemaProtocolController implements ShellModule<"LettrioSche
   /** Opens the document's window, or raises it. Nothing when another one has been wished for before the sign-in. */
   async openlettrio(document: WantedDocument, { from }: Source = {}, isFirstLaunch = false): Promise<AppWindow | undefined> {
     try {
-      return await this.whenSignedIn(() => this.openWindow(document, isFirstLaunch));
+      return await this.wish.whenSignedIn(() => this.openWindow(document, isFirstLaunch));
     } catch (error) {
       const isDeleted = (error as { readonly code?: unknown }).code === ErrorCode.LettrioFileWasDeleted;
       const isFromLink = from === "openlettrioSchema" || from === "openlettriobyauthpageSchema";
@@ -113,7 +115,7 @@ export class LettrioSchemaProtocolController implements ShellModule<"LettrioSche
 
   /** Whoever has the link has its right. */
   private async openlettriobyauthpage(address: string): Promise<void> {
-    const found = await this.whenSignedIn(async () => {
+    const found = await this.wish.whenSignedIn(async () => {
       try {
         const query = new URL(address).searchParams;
         const code = query.get("k") || query.get("scode");
@@ -137,7 +139,7 @@ export class LettrioSchemaProtocolController implements ShellModule<"LettrioSche
     if (now - this.lastCreationMs < creationPauseMs) return;
     this.lastCreationMs = now;
     const { account, invoke } = this.shell;
-    const created = await this.whenSignedIn(async () => {
+    const created = await this.wish.whenSignedIn(async () => {
       try {
         const list = `d.${account.vid}.c`;
         const method = type === "word" ? "FileOperator.createWord" : "FileOperator.createExcel";
@@ -163,32 +165,14 @@ export class LettrioSchemaProtocolController implements ShellModule<"LettrioSche
     if (from === "shortcut") this.report(`open_halyx_start_docs_click_${system}`, "desktop", corpId);
     if (from === "") this.report(`open_halyx_application_docs_click_${system}`, "start_application", corpId);
     this.report("open_halyx_application_doc_success_all", "start_application", corpId);
-    await this.whenSignedIn(() => this.windows.showLastOpenWindow() ?? this.windows.openMainWindow());
+    await this.wish.whenSignedIn(() => this.windows.showLastOpenWindow() ?? this.windows.openMainWindow());
   }
 
   async openTemplateStore(query: Query): Promise<void> {
-    await this.whenSignedIn(() => this.windows.openLettrioTmlStore({ query }));
+    await this.wish.whenSignedIn(() => this.windows.openLettrioTmlStore({ query }));
   }
 
   // What stands in the way
-
-  /** One wish waits for a sign-in at most: whoever clicks twice wants the second thing. */
-  private async whenSignedIn<Result>(act: () => Result): Promise<Awaited<Result> | undefined> {
-    const { account, events, loginWindow } = this.shell;
-    this.giveWay();
-    if (!account.hasLogined || loginWindow.hasInstanceLoginWindow()) {
-      const signedIn = new Promise<boolean>((resolve) => {
-        const stopWaiting = events.once("loginIn", () => resolve(true));
-        this.giveWay = () => {
-          stopWaiting();
-          resolve(false);
-        };
-      });
-      this.run(() => loginWindow.openLoginWindow({ from: "followHalyxLogin" }));
-      if (!(await signedIn)) return undefined;
-    }
-    return await act();
-  }
 
   private showFailure(message = "打开文档失败"): void {
     const { dialogs } = this.shell.desktop;

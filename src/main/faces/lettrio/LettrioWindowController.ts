@@ -1,5 +1,5 @@
 import type { DocCookieKind, DocCookies } from "@/common/contract/documentWindows";
-import type { FileFilter, WindowBounds } from "@/common/contract/shellModules";
+import type { FileFilter, WindowBounds, WindowPlace } from "@/common/contract/shellModules";
 import type { Preference } from "@/common/node/Preference";
 import type { AppWindow } from "@/desktop/types";
 import { DocumentWindows, type DocumentWindowNeeds } from "@/main/faces/lettrio/DocumentWindows";
@@ -56,13 +56,7 @@ export class LettrioWindowController extends DocumentWindows implements ShellMod
   }
 
   /** What Halyx or another window leads the member to comes to the front, at the place that they look at. */
-  async insureMainWinowMoveTop({
-    position,
-    needShowInCenter = false,
-  }: {
-    readonly position?: { readonly x?: number; readonly y?: number };
-    readonly needShowInCenter?: boolean;
-  } = {}): Promise<void> {
+  async insureMainWinowMoveTop({ position, needShowInCenter = false }: WindowPlace = {}): Promise<void> {
     const window = await this.getOrOpenMainWindow();
     if (position?.x && position.y) window?.setPosition(position.x, position.y);
     else if (needShowInCenter) window?.center();

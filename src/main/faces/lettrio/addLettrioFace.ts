@@ -2,6 +2,7 @@ import { LETTRIO_TYPE } from "@/common/constants/LettrioConstants";
 import { Logger } from "@/common/logsink";
 import type { MenuItem } from "@/desktop/types";
 import { getUserAgent } from "@/main/account/getUserAgent";
+import { onMemberLeft } from "@/main/account/onMemberLeft";
 import { addOfflineCache } from "@/main/faces/lettrio/addOfflineCache";
 import { DocumentSession } from "@/main/faces/lettrio/DocumentSession";
 import { followDocumentCommands } from "@/main/faces/lettrio/followDocumentCommands";
@@ -106,18 +107,10 @@ function followMachine({ desktop, store }: Shell, windows: LettrioWindowControll
 }
 
 /** The next member finds neither documents nor cookies of the last one. */
-function endWithMember({ account, events }: Shell, windows: LettrioWindowController, session: DocumentSession): void {
+function endWithMember(shell: Shell, windows: LettrioWindowController, session: DocumentSession): void {
   const log = new Logger("addLettrioFace");
-  const memberNow = (): string => (account.corpId && account.vid ? `${account.corpId}/${account.vid}` : "");
-  let member = memberNow();
-  const end = (): void => {
+  onMemberLeft(shell, () => {
     const ended = Promise.all([windows.closeAllWindows(), session.end()]);
     ended.catch((error: unknown) => log.error("documents' cookies are left", error));
-  };
-  events.on("loginOut", end);
-  events.on("update_cookie", () => {
-    const now = memberNow();
-    if (member !== "" && member !== now) end();
-    member = now;
   });
 }

@@ -3,7 +3,7 @@ import { LETTRIO_TYPE } from "@/common/constants/LettrioConstants";
 import type { ShownDocument } from "@/common/contract/documentWindows";
 import type { ShellGlobals } from "@/common/contract/shellModules";
 import type { MemoryPage } from "@/desktop/memory/page";
-import { placeBeside } from "@/main/faces/lettrio/placeBeside";
+import { placeBeside } from "@/main/windows/placeBeside";
 import { openMainWindow, type ShellOptions } from "@/main/scriptedShell.fixture";
 
 const server = { url: "https://drive.test:8443", host: "drive.test", cacertPath: "" };

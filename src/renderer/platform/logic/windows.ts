@@ -1,7 +1,7 @@
 import type { WindowMessage } from "@/common/constants/windowMessages";
 import { pageChannels } from "@/common/constants/pageChannels";
 import type { PageBridge } from "@/common/contract/pageBridge";
-import type { PageWindowOptions, ShellModules } from "@/common/contract/shellModules";
+import type { PageWindowOptions, ShellModules, WindowPlace } from "@/common/contract/shellModules";
 import type { GetGlobal } from "@/renderer/platform/getGlobal";
 import { Logger } from "@/renderer/platform/Logger";
 
@@ -99,6 +99,6 @@ export function createWindowLogic(bridge: PageBridge, getGlobal: GetGlobal) {
     foucsDocWindow: (documentId: string) => documents().foucsDocWindow(documentId),
     getFocusWindowHandle: () => documents().getFocusWindowHandle(),
     doclogin: () => documents().setDocCookies(),
-    openBoard: async (argument?: unknown) => shell().ChalkraWindowController?.insureMainWinowMoveTop(argument),
+    openBoard: (place?: WindowPlace) => shell().ChalkraWindowController.insureMainWinowMoveTop(place),
   };
 }
