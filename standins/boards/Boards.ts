@@ -16,8 +16,8 @@ export type Post = {
   flag: number;
   isFolded: boolean;
   content: PostContent;
-  /** Of a notice by the server itself: whom it names, and what they did. */
-  readonly tips?: { readonly vid: string; readonly tips: string };
+  /** Of a notice by the server itself: each person, and what stands behind the name. */
+  readonly tips?: ReadonlyArray<{ readonly vid: readonly string[]; readonly tips: string }>;
   /** The post that this one, a reply to it, also went to the board of. */
   readonly quotes?: string;
   readonly copied?: BlackboardPost["cc_quote_post_info"];

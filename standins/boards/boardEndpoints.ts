@@ -20,6 +20,12 @@ export const unreadPosts = ({ posts, readFloors }: Board, vid: string) =>
     .slice(readFloors.get(vid) ?? 0)
     .filter(({ creator, flag, tips }) => creator !== vid && flag !== PostFlag.DELETE_FLAG && !tips);
 
+/** Names that share two neighbouring signs are alike. A single sign is one by itself. */
+function pairsOf(name: string): string[] {
+  const signs = Array.from(name.toLowerCase().replace(/\s+/g, ""));
+  return signs.length === 1 ? signs : signs.slice(1).map((sign, at) => `${signs[at]}${sign}`);
+}
+
 /** Lists of boards, their profiles, and what each member has read. */
 export function boardEndpoints(world: BoardWorld): Endpoints {
   const { boards } = world;
@@ -28,6 +34,8 @@ export function boardEndpoints(world: BoardWorld): Endpoints {
     unread_count: isMemberOf(world, board, vid) ? unreadPosts(board, vid).length : 0,
   });
   const membersBoards = (vid: string): Board[] => boards.all.filter((board) => !board.isDeleted && isMemberOf(world, board, vid));
+  /** Live ones, joined or not. */
+  const visible = (vid: string): Board[] => boards.all.filter((board) => !board.archivedAt && mayRead(world, board, vid));
 
   return {
     [boardPath("getBlackboardList")]: memberEndpoint(
@@ -42,6 +50,22 @@ export function boardEndpoints(world: BoardWorld): Endpoints {
     [boardPath("getBlackboardInfo")]: memberEndpoint({ blackboard_id: "text" }, ({ blackboard_id: id = "" }, member) => ({
       info: describeProfile(world, boardOf(world, id), vidOf(member)),
     })),
+
+    [boardPath("searchRelatedBlackboard")]: memberEndpoint({ name: "text" }, ({ name = "" }, member) => {
+      const [vid, pairs] = [vidOf(member), pairsOf(name)];
+      const found = visible(vid).filter((board) => pairsOf(board.name).some((pair) => pairs.includes(pair)));
+      return { list: found.map(entryOf(vid)), last_id: "0", has_more: false };
+    }),
+    [boardPath("getRecommendBlackboardList")]: memberEndpoint(pageFields, ({ lastid = 0, limit = 20 }, member) => {
+      const vid = vidOf(member);
+      const page = pageOf(
+        visible(vid).filter(({ isPrivate }) => !isPrivate),
+        ({ place }) => place,
+        lastid,
+        limit,
+      );
+      return { ...page, list: page.list.map(entryOf(vid)) };
+    }),
 
     [boardPath("getMyNewPostBlackBoardList")]: memberEndpoint(pageFields, ({ lastid = 0, limit = 20 }, member) => {
       const vid = vidOf(member);

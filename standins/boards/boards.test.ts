@@ -4,10 +4,12 @@ import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import type { PostPage, BoardListEntry, BoardActivity } from "@/common/contract/boardServices";
-import type { BoardProfile, BlackboardPost } from "@/common/contract/boardRecords";
-import { boardPath, boardSocket, type BlackboardNotice } from "@/common/wire/boards";
+import type { BlackboardInfo, BlackboardPost, BoardProfile, BotCommand } from "@/common/contract/boardRecords";
+import { DriveResult } from "@/common/wire/results";
+import { boardPath, boardSocket, BoardResult, type BlackboardNotice } from "@/common/wire/boards";
 import { DriveClient, LinkClient } from "../clients.fixture";
 import { startStandins, type Standins } from "../index";
+import { botVids } from "./bots";
 import { textContent } from "./content";
 
 /** A member with their client's two roads to the board server. */
@@ -131,4 +133,76 @@ test("an answer reaches whom it concerns, as a notice, an anchor and an activity
   const { list, unread_count } = await activity();
   expect([list[0]?.postinfo.postid, list[0]?.reply_list[0]?.replyid, list[0]?.sub_type]).toEqual([postid, replyid, 3]);
   expect([unread_count > 0, (await activity()).unread_count]).toEqual([true, 0]);
+});
+
+test("a private board is closed to others until they are let in", async () => {
+  const made = await anna.ask<{ info: BlackboardInfo }>("createBlackboard", {
+    name: "保密",
+    desc: "",
+    is_private: 1,
+    teamid: "",
+  });
+  const id = made.info.blackboard_id;
+  const read = () => ben.ask("getBlackboardPostList", { blackid: id, direction: 0, lastid: "0", limit: 20, version: 1 });
+  await expect(read()).rejects.toThrow(String(BoardResult.notReadable));
+  const profileOf = async (by: Colleague) =>
+    (await by.ask<{ info: BoardProfile }>("getBlackboardInfo", { blackboard_id: id })).info;
+  expect((await profileOf(ben)).info.follow_vids).toBeUndefined();
+  await ben.ask("requestAddUserToBBTeam", { blackid: id, vids: [ben.vid] });
+  const members = (await profileOf(anna)).info.follow_vids?.vids ?? [];
+  await anna.ask("modifyBlackboard", { info: { blackboard_id: id, follow_vids: { vids: [...members, ben.vid] } } });
+  await read();
+  const change = (fields: object) => ben.ask("modifyBlackboard", { info: { blackboard_id: id, ...fields } });
+  await expect(change({ name: "公开" })).rejects.toThrow(String(DriveResult.notAllowed));
+  await expect(change({ follow_vids: { vids: [ben.vid] } })).rejects.toThrow(String(DriveResult.notAllowed));
+  ben.heard.length = 0;
+  await anna.ask("kickBlackboardFollower", { blackid: id, vids: [ben.vid] });
+  await expect(read()).rejects.toThrow(String(BoardResult.notReadable));
+  await vi.waitFor(() => expect(ben.heard).toEqual([{ type: 1, blackid: id }]));
+});
+
+test("posts keep the board's rules, and an archived board stays as it is", async () => {
+  const { list } = await anna.ask<{ list: Array<{ teamid: string }> }>("getVidVisibleTeam");
+  const board = { name: "有规则的", desc: "", is_private: 0, teamid: list[0]?.teamid };
+  const { info } = await anna.ask<{ info: BlackboardInfo }>("createBlackboard", board);
+  expect(await anna.ask("createBlackboard", board)).toEqual({ duplicate_name_id: info.blackboard_id });
+  blackid = info.blackboard_id;
+  await expect(post(ben, "还没加入")).rejects.toThrow(String(DriveResult.notAllowed));
+  await ben.ask("followBlackboard", { blackid });
+  const everybody = { constraint_type: 0 };
+  const rules = { type: 1, must_add_attachment: false, has_lest_word_num_limit: true, lest_word_num: 5 };
+  await anna.ask("setBlackboardConstrainForNode", {
+    blackid,
+    post_constraint: everybody,
+    reply_constraint: everybody,
+    send_post_constraint: rules,
+  });
+  await expect(post(ben, "太短")).rejects.toThrow(String(BoardResult.againstRules));
+  await post(ben, "这次够长了");
+  await anna.ask("modifyBlackboard", { info: { blackboard_id: blackid, is_archived: true } });
+  await expect(post(ben, "这次也够长了")).rejects.toThrow(String(BoardResult.notReadable));
+  const archive = await ben.ask<{ list: BoardListEntry[] }>("getBlackboardList", { only_archived: true, lastid: "0", limit: 1 });
+  expect(archive.list[0]?.info.blackboard_id).toBe(blackid);
+});
+
+test("a bot answers a command with a card, which shows who has used its buttons", async () => {
+  const { info } = await anna.ask<{ info: BoardProfile }>("getBlackboardInfo", { blackboard_id: blackid });
+  const vids = [...(info.info.follow_vids?.vids ?? []), ...botVids];
+  await anna.ask("modifyBlackboard", { info: { blackboard_id: blackid, follow_vids: { vids } } });
+  const { list } = await anna.ask<{ list: BotCommand[] }>("getWebHookBuildInFunctionList", { blackboard_id: blackid });
+  const { webhookid, cmd } = list.find((one) => one.cmd) as BotCommand;
+  const robot_cmd = { blackid, roomid: blackid, webhookid, cmd, cmd_parm: "main", type: 0 };
+  await anna.ask("reportAppEvent", { type: 24, robot_cmd });
+  const latest = async () => {
+    const asked = { blackid, direction: 0, lastid: "0", limit: 1, version: 1 };
+    return (await anna.ask<PostPage>("getBlackboardPostList", asked)).postlist?.list[0] as BlackboardPost;
+  };
+  const card = await latest();
+  const attachment = (of: BlackboardPost) =>
+    of.content_json.messages[0]?.["hx_richmessage_bb.MARKDOWN_MESSAGE"]?.attachments?.[0];
+  const { callback_id, attachment_result } = attachment(card) ?? {};
+  const { name, value } = attachment_result?.actions[0] ?? {};
+  const clicked = { msgsender: card.creator, callback_id, blackid, postid: card.postid, replyid: "" };
+  await ben.ask("reportAppEvent", { type: 23, blackboard_attach_click: { ...clicked, actions: [{ name, value, type: 0 }] } });
+  expect(attachment(await latest())?.attachment_result?.actions[0]?.clicked_on_blackboard).toEqual([{ vid: ben.vid }]);
 });

@@ -58,12 +58,12 @@ export const mentionedIn = (content: PostContent): string[] =>
 export const picturesIn = ({ messages }: PostContent): string[] =>
   messages.flatMap((message) => message["hx_richmessage_bb.FILE_MESSAGE"]?.file_id ?? []);
 
+const shareAddress = /https?:\/\/[^\s<>"]+[?&](?:k|scode|form_id)=[\w-]+/g;
+
 /** Addresses of shared files, spaces and documents. */
 export const linksIn = (content: PostContent): string[] => [
   ...content.messages.flatMap((message) => message["hx_richmessage_bb.LINK_MESSAGE"]?.link_url ?? []),
-  ...itemsIn(content).flatMap((item) =>
-    item.content_type === 0 ? (item.text_msg.content.match(/https?:\/\/[^\s<>"]+\?k=[\w-]+/g) ?? []) : [],
-  ),
+  ...itemsIn(content).flatMap((item) => (item.content_type === 0 ? (item.text_msg.content.match(shareAddress) ?? []) : [])),
 ];
 
 export const textContent = (...items: ReadonlyArray<string | RichMessageItem>): PostContent => ({

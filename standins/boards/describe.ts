@@ -62,7 +62,7 @@ export function describePost(board: Board, post: Post, vid: string, under?: Post
     attri: Number(post.isFolded),
     ...(post.quotes && { quotepostid: post.quotes }),
     content_json: post.content,
-    ...(tips && { content_tips_json: { tipslist: [{ vid: [tips.vid], tips: tips.tips }] } }),
+    ...(tips && { content_tips_json: { tipslist: tips } }),
     ...(post.copied && { cc_quote_post_info: post.copied }),
     feature: {
       replynums: replies.filter(({ flag }) => flag !== PostFlag.DELETE_FLAG).length,

@@ -96,15 +96,12 @@ function announcePost(
   if (share_urls.length > 0) boardNotices.announce(company, vids, { type: 8, blackid: board.id, share_urls });
 }
 
-/** The server's own grey line about what a member has done. */
-export function noteDeed(world: BoardWorld, board: Board, vid: string, tips: string): void {
-  const post = addPost(world, board.posts, {
-    creator: vid,
-    kind: PostKind.control,
-    content: { messages: [] },
-    tips: { vid, tips },
-  });
-  world.boardNotices.announce(world.company, vidsOf(world, board), { type: 2, blackid: board.id, postid: post.id }, vid);
+/** The server's own grey line about what members have done: "陈思远，李文博加入了dez". */
+export function noteDeed(world: BoardWorld, board: Board, vids: readonly string[], deed: string): void {
+  const [creator = ""] = vids;
+  const tips = vids.map((vid, at) => ({ vid: [vid], tips: at === vids.length - 1 ? deed : "，" }));
+  const post = addPost(world, board.posts, { creator, kind: PostKind.control, content: { messages: [] }, tips });
+  world.boardNotices.announce(world.company, vidsOf(world, board), { type: 2, blackid: board.id, postid: post.id }, creator);
 }
 
 type Place = { readonly boardId: string; readonly postId: string; readonly replyId?: string };

@@ -5,8 +5,9 @@ import { setTimeout as delay } from "node:timers/promises";
 import { boardSocket } from "@/common/wire/boards";
 import { noticeSocketPath } from "@/common/wire/notices";
 import { outOfSession } from "@/common/wire/session";
-import { boardEndpoints } from "../boards/boardEndpoints";
-import { postEndpoints } from "../boards/postEndpoints";
+import { everyBoardEndpoint } from "../boards/endpoints";
+import { leadIntoProgram } from "../boards/links";
+import { givePicture } from "../boards/pictures";
 import type { ServerCertificate } from "../certificates";
 import { Refusal } from "../company/company";
 import { documentEndpoints } from "../documents/documentEndpoints";
@@ -163,6 +164,8 @@ export class DriveServer {
     const { worlds } = this.world;
     const documentPage = await answerDocumentPage(this.world, { method: request.method ?? "", address, cookies, sent });
     if (documentPage) return documentPage;
+    const ofBoards = request.method === "GET" && ((await givePicture(this.world, address, cookies)) ?? leadIntoProgram(address));
+    if (ofBoards) return ofBoards;
     for (const world of request.method === "GET" ? worlds : []) {
       const page = (await findPage(world, address)) ?? (await viewFile(world, address));
       if (page) return page;
@@ -220,8 +223,7 @@ function endpointsOf(world: World): Endpoints {
     ...previewEndpoints(world),
     ...reportEndpoints(),
     ...feedbackEndpoints(world),
-    ...boardEndpoints(world),
-    ...postEndpoints(world),
+    ...everyBoardEndpoint(world),
   };
 }
 
