@@ -66,7 +66,7 @@ export type BusEvents = {
 
   // ---- window
   jumpToFilePos: (place: FolderTarget) => void;
-  jumpToSpaceByAnnouncement: (space: { readonly topId: string }) => void;
+  jumpToSpaceByAnnouncement: (space: FolderTarget) => void;
   /** A new version is offered ahead of its general release. */
   showAdvanceUpdate: None;
 };

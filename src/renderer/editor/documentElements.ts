@@ -1,14 +1,40 @@
 import type { Extensions } from "@tiptap/core";
 import { TaskItem, TaskList } from "@tiptap/extension-list";
 import { StarterKit } from "@tiptap/starter-kit";
+import { linkSchemes, schemeOf } from "@/common/linkSchemes";
+import { FileField } from "@/renderer/editor/elements/FileField";
+import { PageBreak } from "@/renderer/editor/elements/PageBreak";
+import { Picture, type PictureOptions } from "@/renderer/editor/elements/Picture";
+import { tables } from "@/renderer/editor/elements/tables";
 import { Composing } from "@/renderer/editor/shared/Composing";
 import { Mention } from "@/renderer/editor/shared/Mention";
 
+/** Without a scheme it is a host, which the library completes. */
+const canBeFollowed = (address: string): boolean => {
+  const scheme = schemeOf(address);
+  return scheme === "" ? /^[^/?#.]/.test(address) : linkSchemes.some((one) => one === scheme);
+};
+
 /** What a document can hold. */
-export const documentElements = (): Extensions => [
-  StarterKit.configure({ blockquote: false, code: false, heading: { levels: [1, 2, 3] }, trailingNode: false }),
+export const documentElements = (pictures: Partial<PictureOptions> = {}): Extensions => [
+  StarterKit.configure({
+    blockquote: false,
+    code: false,
+    trailingNode: false, // a click alone would change the text
+    heading: { levels: [1, 2, 3] },
+    link: {
+      openOnClick: false,
+      defaultProtocol: "https",
+      isAllowedUri: canBeFollowed,
+      HTMLAttributes: { target: null, rel: null },
+    },
+  }),
   TaskList,
   TaskItem.configure({ nested: true }),
+  ...tables,
+  PageBreak,
+  Picture.configure(pictures),
+  FileField,
   Mention,
   Composing,
 ];

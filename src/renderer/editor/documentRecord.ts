@@ -1,4 +1,7 @@
 import { Node, type Schema } from "@tiptap/pm/model";
+import { Logger } from "@/renderer/platform/Logger";
+
+const logger = new Logger("renderer/editor");
 
 /** How documents travel and are stored. Only this program reads `numToAttrib`, where the document itself lies. */
 export type DocumentRecord = {
@@ -43,7 +46,7 @@ export function readRecord(schema: Schema, { text = "", numToAttrib = [] }: Part
       document.check();
       if (document.type === schema.topNodeType) return document;
     } catch {
-      // It is a colleague's: what it says matters more than why it can't be shown as it was.
+      logger.warn("a stored document breaks the rules: its text alone is shown"); // the reason would hold what somebody has written
     }
   }
   const [words = ""] = text.split(end, 1);

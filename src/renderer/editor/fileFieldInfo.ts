@@ -1,8 +1,9 @@
-/** A file, folder, document or link that stands in a text. */
+export type FileKind = "Nimbra" | "Lettrio";
+
+/** A file or folder of the drive, or an online document, that stands in a text. */
 export type FileFieldInfo = {
   readonly fileName: string;
-  /** Of the drive, an online document, or an address. */
-  readonly fileType: "Nimbra" | "Lettrio" | "Link";
+  readonly fileType: FileKind;
   /** "folder", for documents "doc", "xls" or "form", else the name's. */
   readonly fileExt: string;
   readonly fileId: string;
@@ -11,5 +12,3 @@ export type FileFieldInfo = {
   readonly folderId?: string;
   readonly fileUrl: string;
 };
-
-export type FileKind = "Nimbra" | "Lettrio";

@@ -54,6 +54,7 @@ export function createFakeBridge({
     launchAfterLoginPage: false,
     mainWindowShownTime: 0,
     halyxLanguage: "",
+    serverBase: "",
     systemProxies: { http: "", https: "" },
     BaseController: {
       getConfig: async () => ({ NODE_SVR_PORT: 1, NODE_GRPC_MIN_PROT: 2, NODE_GRPC_MAX_PROT: 3 }),

@@ -28,6 +28,11 @@ const departmentNode = (id: string) => ({ departmentId: id, name: departments[id
 const contacts = (ids: readonly string[] = []) =>
   ids.flatMap((id) => (people[id] ? [{ id, name: people[id].name, corpName: people[id].corpName ?? "" }] : []));
 
+const searchPeople = (keyword: string) =>
+  Object.entries(people)
+    .filter(([, { name }]) => name.includes(keyword))
+    .map(([vid, { name }]) => ({ vid, name, imageUrl: "" }));
+
 /** What Halyx answers to the dialogs of the gallery. */
 export function answerHalyx(name: string, asked: Readonly<Record<string, never>>): object {
   const { list = [] as readonly string[], type, departmentParentId = "" } = asked as Record<string, any>;
@@ -54,6 +59,9 @@ export function answerHalyx(name: string, asked: Readonly<Record<string, never>>
         ),
         conversations: [],
       };
+    case "halyx/getRecentContacts":
+    case "halyx/searchContacts":
+      return { persons: searchPeople(String(asked["keyword"] ?? "")) };
     default:
       return {};
   }

@@ -6,6 +6,7 @@ import { sampleFiles } from "@/renderer/pages/gallery/widgets/sampleFiles";
 import WindowFrame from "@/renderer/components/WindowFrame.vue";
 import ContextMenu from "@/renderer/components/overlay/ContextMenu.vue";
 import type { PageOverlays } from "@/renderer/components/overlay/overlays";
+import DocumentSample from "@/renderer/pages/gallery/DocumentSample.vue";
 import DialogSample from "@/renderer/pages/gallery/DialogSample.vue";
 import SamplePage from "@/renderer/pages/gallery/SamplePage.vue";
 import NoticeSample from "@/renderer/pages/gallery/NoticeSample.vue";
@@ -128,6 +129,9 @@ export const windows: Readonly<Record<string, Component>> = {
   "preview-failure": () => h(PreviewPanels, { kind: "failure" }),
   "preview-password": () => h(PreviewPanels, { kind: "password" }),
   ...taskWindows,
+  document: DocumentSample,
+  "document-read": () => h(DocumentSample, { isRead: true }),
+  "document-empty": () => h(DocumentSample, { isEmpty: true }),
   "system-message": () => h(SystemDialog, { question: systemMessage, shell: systemShell }),
   "system-files": () => h(SystemDialog, { question: systemFiles, shell: systemShell }),
 };

@@ -1,0 +1,51 @@
+import { Node } from "@tiptap/core";
+
+export type PictureAttributes = {
+  /** As the drive server has given it. */
+  readonly src: string;
+  /** While it goes up. */
+  readonly uploadId: string;
+};
+
+export type PictureOptions = {
+  /**
+   * Where this page gets it from. Nothing for pictures of other servers: whoever writes a text could have all its readers'
+   * programs ask there.
+   */
+  readonly addressOf: (picture: PictureAttributes) => string | undefined;
+};
+
+const readAttributes = (element: HTMLElement): PictureAttributes => ({
+  src: element.dataset["src"] ?? element.getAttribute("src") ?? "",
+  uploadId: element.dataset["uploadId"] ?? "",
+});
+
+export const Picture = Node.create<PictureOptions>({
+  name: "image",
+  group: "block",
+  draggable: true,
+  addOptions: () => ({ addressOf: () => undefined }),
+  addAttributes: () => ({
+    src: {
+      default: "",
+      validate(value) {
+        if (typeof value !== "string" || !/^(?:https?:.*)?$/i.test(value)) throw new RangeError("a picture has no such address");
+      },
+    },
+    uploadId: { default: "", validate: "string" },
+  }),
+  parseHTML() {
+    const { addressOf } = this.options;
+    const readKnown = (element: HTMLElement): PictureAttributes | false => {
+      const picture = readAttributes(element);
+      return addressOf(picture) === undefined ? false : picture;
+    };
+    return [{ tag: "img", getAttrs: readKnown }];
+  },
+  renderHTML({ node }) {
+    const picture = node.attrs as PictureAttributes;
+    const { src, uploadId } = picture;
+    return ["img", { class: "nb_picture", src: this.options.addressOf(picture), "data-src": src, "data-upload-id": uploadId }];
+  },
+  renderText: () => "[图片]",
+});
