@@ -27,7 +27,7 @@ export class WrittenDocument {
     const mentions: MentionInText[] = [];
     this.document.descendants((node, _position, line) => {
       if (node.type.name !== "mention" || !line) return;
-      const { vid, name } = node.attrs as MentionInText;
+      const { uin: vid, character: name } = node.attrs as Readonly<Record<"uin" | "character", string>>;
       mentions.push({ vid, name, text: cut(textOf(line).trim(), 40) });
     });
     return mentions;

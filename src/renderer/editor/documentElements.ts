@@ -2,12 +2,12 @@ import type { Extensions } from "@tiptap/core";
 import { TaskItem, TaskList } from "@tiptap/extension-list";
 import { StarterKit } from "@tiptap/starter-kit";
 import { linkSchemes, schemeOf } from "@/common/linkSchemes";
-import { FileField } from "@/renderer/editor/elements/FileField";
+import { fileField } from "@/renderer/editor/elements/fileField";
 import { PageBreak } from "@/renderer/editor/elements/PageBreak";
 import { Picture, type PictureOptions } from "@/renderer/editor/elements/Picture";
 import { tables } from "@/renderer/editor/elements/tables";
-import { Composing } from "@/renderer/editor/shared/Composing";
-import { Mention } from "@/renderer/editor/shared/Mention";
+import { CompositionOverSelection } from "@/renderer/editor/shared/CompositionOverSelection";
+import { mention } from "@/renderer/editor/shared/mention";
 
 /** Without a scheme it is a host, which the library completes. */
 const canBeFollowed = (address: string): boolean => {
@@ -34,7 +34,7 @@ export const documentElements = (pictures: Partial<PictureOptions> = {}): Extens
   ...tables,
   PageBreak,
   Picture.configure(pictures),
-  FileField,
-  Mention,
-  Composing,
+  fileField,
+  mention,
+  CompositionOverSelection,
 ];

@@ -7,7 +7,7 @@ import { WrittenDocument } from "@/renderer/editor/WrittenDocument";
 const schema = getSchema(documentElements());
 const paragraph = (...content: JSONContent[]): JSONContent => ({ type: "paragraph", content });
 const text = (words: string): JSONContent => ({ type: "text", text: words });
-const mention = { type: "mention", attrs: { vid: "7", name: "周雨桐" } };
+const mention = { type: "mention", attrs: { uin: "7", character: "周雨桐" } };
 const write = (...content: JSONContent[]) => schema.nodeFromJSON({ type: "doc", content });
 
 test("a document is the same after it was saved and loaded, and others can read its text", () => {

@@ -2,7 +2,7 @@ import type { Editor } from "@tiptap/core";
 import { shallowReactive } from "vue";
 import type { MenuContent, MenuItem } from "@/renderer/components/overlay/menuItems";
 import { insertions } from "@/renderer/editor/documentCommands";
-import { iconClassOf } from "@/renderer/editor/elements/FileField";
+import { iconClassOf } from "@/renderer/editor/elements/fileField";
 import type { FileFieldInfo, FileKind } from "@/renderer/editor/fileFieldInfo";
 
 export type FileSources = {

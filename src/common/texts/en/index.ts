@@ -1,5 +1,6 @@
 import { announcements } from "@/common/texts/en/announcements";
 import { contacts } from "@/common/texts/en/contacts";
+import { documentEditor } from "@/common/texts/en/documentEditor";
 import { documents } from "@/common/texts/en/documents";
 import { files } from "@/common/texts/en/files";
 import { general } from "@/common/texts/en/general";
@@ -23,6 +24,7 @@ import type { Texts } from "@/common/texts/translator";
 export const en: Texts = {
   ...announcements,
   ...contacts,
+  ...documentEditor,
   ...documents,
   ...files,
   ...general,

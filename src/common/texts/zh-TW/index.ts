@@ -1,5 +1,6 @@
 import { announcements } from "@/common/texts/zh-TW/announcements";
 import { contacts } from "@/common/texts/zh-TW/contacts";
+import { documentEditor } from "@/common/texts/zh-TW/documentEditor";
 import { documents } from "@/common/texts/zh-TW/documents";
 import { files } from "@/common/texts/zh-TW/files";
 import { general } from "@/common/texts/zh-TW/general";
@@ -23,6 +24,7 @@ import type { Texts } from "@/common/texts/translator";
 export const zhTW: Texts = {
   ...announcements,
   ...contacts,
+  ...documentEditor,
   ...documents,
   ...files,
   ...general,

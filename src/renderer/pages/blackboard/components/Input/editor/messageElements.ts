@@ -3,6 +3,7 @@ import { UndoRedo } from "@tiptap/extensions";
 import { emojiPicture, findEmoji } from "@/common/emoji";
 import { CompositionOverSelection } from "@/renderer/editor/shared/CompositionOverSelection";
 import { inlineAtom } from "@/renderer/editor/shared/inlineAtom";
+import { mention } from "@/renderer/editor/shared/mention";
 import { getElementStr } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
 
 const Message = Node.create({ name: "doc", topNode: true, content: "paragraph" });
@@ -19,12 +20,7 @@ const Paragraph = Node.create({
 const Text = Node.create({ name: "text", group: "inline" });
 
 const atoms = [
-  inlineAtom({
-    name: "mention",
-    fields: ["character", "uin"],
-    draw: ({ character }) => `@${character}`,
-    text: ({ character }) => `@${character}`,
-  }),
+  mention,
   inlineAtom({
     name: "hash",
     fields: ["name", "blackboardId", "creator"],
