@@ -11,6 +11,7 @@
  *     curl -H "authorization: Bearer SECRET" ADDRESS/addPopUp -d '["tour"]'
  *     curl -H "authorization: Bearer SECRET" ADDRESS/sendFromHalyx -d '["halyx_openmain", {"data": {"target": "nimbra"}}]'
  */
+import { boardControlNames, type BoardControl } from "./boards/control";
 import type { CompanySettings, PopUp } from "./company/company";
 import type { samplePopUps } from "./company/samplePopUps";
 import type { ImportedFile } from "./documents/DocumentImports";
@@ -28,7 +29,7 @@ import type { Cipher } from "./storage/content";
 /** The bytes themselves, or those of a local file. */
 export type FileContent = Uint8Array | { readonly path: string };
 
-export interface Control {
+export interface Control extends BoardControl {
   /** What the stand-ins have been asked, the oldest first. */
   requests(filter?: RequestFilter): Promise<SeenRequest[]>;
   misbehave(fault: Fault): Promise<void>;
@@ -208,6 +209,7 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   sendFromHalyx: true,
   askFromHalyx: true,
   runHalyx: true,
+  ...boardControlNames,
 };
 
 type SentBytes = { readonly base64: string };

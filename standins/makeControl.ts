@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
 import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
+import { makeBoardControl } from "./boards/makeBoardControl";
 import type { Member } from "./company/company";
 import { uinOf } from "./company/directory";
 import { memberFacts } from "./company/directoryChanges";
@@ -158,5 +159,6 @@ export function makeControl(world: World, halyx: Halyx, qrCodes: QrCodeServer, u
     sendFromHalyx: async (name, record) => halyx.send(name, record),
     askFromHalyx: (name, record) => halyx.ask(name, record),
     runHalyx: (isOn) => (isOn ? halyx.listen() : halyx.close()),
+    ...makeBoardControl(world),
   };
 }

@@ -1,3 +1,4 @@
+import { botVids, findBot } from "../boards/bots";
 import { Refusal, type Company, type Department, type Member } from "../company/company";
 import { circleId } from "../company/spaceChanges";
 import { avatarUrl } from "../drive/records";
@@ -53,6 +54,8 @@ export function contactAnswers(
   });
   const memberContact = (member: Member) => ({
     ...contact({ id: member.vid, name: member.name }),
+    vid: String(member.vid),
+    shortName: member.name,
     imageUrl: faceOf(origin, member),
     corpName: guestFacts("member", member.vid).corpName,
   });
@@ -74,6 +77,13 @@ export function contactAnswers(
     iconurl: "",
     ...guestFacts("department", id),
     isFolder: 1,
+  });
+  const botNode = ({ vid, name }: NonNullable<ReturnType<typeof findBot>>) => ({
+    userId: vid,
+    name,
+    iconurl: "",
+    corpName: "",
+    leaf: true,
   });
   const choosable = (excluded: unknown): Member[] => {
     const ids = new Set(idsOf(excluded));
@@ -98,7 +108,7 @@ export function contactAnswers(
     halyx_selectContacts: (asked) => {
       const chosen = members(asked["selectedContacts"]);
       const first = choosable([...idsOf(asked["selectedContacts"]), ...idsOf(asked["disabledUserIds"])]).slice(0, 1);
-      const added = picks ? members(picks.people) : first;
+      const added = (picks ? members(picks.people) : first).slice(0, Number(asked["maxSelectCount"]) || undefined);
       return {
         selectedContacts: [...chosen, ...added].map(memberContact),
         selectedDepartments: [...departments(asked["selectedDepartments"]), ...departments(picks?.departments)].map(contact),
@@ -131,7 +141,15 @@ export function contactAnswers(
       };
     },
     halyx_getPartyListOrUserListForNimbra: ({ type, list }) => ({
-      result: Number(type) === 2 ? departments(list, companies).map(departmentNode) : membersOf(list, companies).map(userNode),
+      result:
+        Number(type) === 2
+          ? departments(list, companies).map(departmentNode)
+          : [
+              ...membersOf(list, companies).map(userNode),
+              ...idsOf(list)
+                .flatMap((id) => findBot(id) ?? [])
+                .map(botNode),
+            ],
     }),
     halyx_getUserCountForNimbra: ({ partyList, vidList, quitList }) => {
       const [vids, quit, within] = [new Set(idsOf(vidList)), new Set(idsOf(quitList)), departments(partyList, companies)];
@@ -144,6 +162,13 @@ export function contactAnswers(
           ).length,
       );
       return { num: counted.reduce((sum, count) => sum + count, 0) };
+    },
+    /** `operateType` 1 picks bots that the board has not; 2 tells which it has in the end. */
+    halyx_addRobot: ({ vids, blackboardId, operateType }) => {
+      const there = new Set(idsOf(vids));
+      const wanted = picks?.bots ?? botVids.filter((vid) => !there.has(vid)).slice(0, 1);
+      const chosen = Number(operateType) === 1 ? wanted.filter((vid) => !there.has(vid)) : [];
+      return { robotIdList: chosen.map((id) => ({ id })), blackboardId: textOf(blackboardId) };
     },
     halyx_startConversation: ({ vid }) => {
       if (members([vid]).length === 0) throw new Refusal(cannotChat, "this contact has no chat");

@@ -28,7 +28,6 @@ const driveNotOpen = -2;
 /** Halyx would show something or pass it on; here the record of the request is all there is to see. */
 const shownOnly = [
   "halyx_addHalyxTodo",
-  "halyx_addRobot",
   "halyx_debugForwardDialogMixinOperation",
   "halyx_destroyDiscussWindow",
   "halyx_forward2SpecialHalyxConv",

@@ -25,7 +25,7 @@ export type HalyxSettings = {
   readonly cryptType: number;
   readonly downloadPath: string;
   /** Whom its pickers answer, by id; without it the first who may be chosen. */
-  readonly picks?: { readonly [Kind in "people" | "departments" | "chats" | "guests" | "talkora"]?: readonly string[] };
+  readonly picks?: { readonly [Kind in "people" | "departments" | "chats" | "guests" | "talkora" | "bots"]?: readonly string[] };
   /** Ids of members and departments whom it can't name. */
   readonly strangers?: readonly string[];
   readonly customName: { readonly nimbraName: string; readonly lettrioName: string };

@@ -1,0 +1,36 @@
+import type { PostContent } from "@/common/contract/boardRecords";
+
+/** A post, or with `replyId` a reply to it. */
+export type PostPlace = { readonly boardId: string; readonly postId: string; readonly replyId?: string };
+
+/** What colleagues do in boards, and how their server treats its clients. */
+export interface BoardControl {
+  /** Those that the member belongs to. */
+  boardsOf(vid: string): Promise<Array<{ id: string; name: string }>>;
+  /** Answers its id. With `postId` it is a reply to that post. */
+  writePost(by: string, boardId: string, content: string | PostContent, postId?: string): Promise<string>;
+  editPost(by: string, place: PostPlace, content: string | PostContent): Promise<void>;
+  removePost(by: string, place: PostPlace): Promise<void>;
+  /** Gives a reaction, or takes it back. */
+  reactToPost(by: string, place: PostPlace, url: string, isGiven?: boolean): Promise<void>;
+  /** The creator accepts a request to join. */
+  acceptIntoBoard(boardId: string, vid: string): Promise<void>;
+  /** So many more posts, which nobody is told of. */
+  growPosts(boardId: string, count: number): Promise<void>;
+  /** Members don't hear of what they do themselves until it is lifted. */
+  holdBoardEchoes(isHeld: boolean): Promise<void>;
+  /** Ends the sockets on which members hear of their boards, or lets them live on without a word. */
+  breakBoardNotices(how: "cut" | "silence"): Promise<void>;
+}
+
+export const boardControlNames: Readonly<Record<keyof BoardControl, true>> = {
+  boardsOf: true,
+  writePost: true,
+  editPost: true,
+  removePost: true,
+  reactToPost: true,
+  acceptIntoBoard: true,
+  growPosts: true,
+  holdBoardEchoes: true,
+  breakBoardNotices: true,
+};
