@@ -1,7 +1,9 @@
-import { h, type Component } from "vue";
-import type { BlackboardInfo } from "@/common/contract/boardRecords";
+import { defineComponent, h, provide, type Component } from "vue";
+import type { BlackboardInfo, BlackboardPost, BotCommand } from "@/common/contract/boardRecords";
+import { boardWindowKey, createBoardWindow, type BoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import Input from "@/renderer/pages/blackboard/components/Input/Input.vue";
 import type { InputProps } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import { usePlatform } from "@/renderer/platform/platform";
 
 const board = {
   blackboard_id: "9223372036854775001",
@@ -9,19 +11,55 @@ const board = {
   creator_vid: "2",
   team_info: { teamid: "1", team_name: "终端产品部" },
 } as unknown as BlackboardInfo;
+const post = { blackid: board.blackboard_id, postid: "7001", content_json: { messages: [] } } as unknown as BlackboardPost;
 
-const editor = (props: Partial<InputProps> = {}) =>
-  h(
-    "main",
-    {
-      style:
-        "display: flex; flex-direction: column; justify-content: flex-end; height: 100%; padding: 24px; background: var(--nb_surface)",
-    },
-    [h(Input, { from: "", blackInfo: board, ...props })],
-  );
+const bot = { vid: "10977524091715585", webhookid: "11", name: "构建播报", type: 0 };
+const bots: readonly BotCommand[] = [
+  { ...bot, cmd: "/发布", cmd_parm: "[版本号]", description: "把固件发布给试产设备" },
+  { ...bot, cmd: "/构建", cmd_parm: "固件 nightly", description: "重新构建昨晚的固件" },
+  { ...bot, name: "行政助手", webhookid: "12", cmd: "/排班", cmd_parm: "[日期]", description: "查看当天谁值班" },
+];
 
-/** Posts being written, each at the foot of a page. */
+const contacts = ["周雨桐", "李文博", "Anna Müller"].map((name, at) => ({ userId: String(101 + at), name }));
+const others = ["手持终端 3.0 试产", "固件发布", "电池供应商协调与来料检验"].map((name, at) => ({
+  info: { ...board, name, blackboard_id: String(9001 + at) },
+}));
+
+/** The editor at the foot of a page, in a window of boards. */
+const sample = (props: Partial<InputProps> = {}, prepare: (window: BoardWindow) => void = () => {}): Component =>
+  defineComponent(() => {
+    const boardWindow = createBoardWindow(usePlatform(), () => {});
+    provide(boardWindowKey, boardWindow);
+    boardWindow.store.commit("setWHOAMI", "1");
+    boardWindow.store.commit("setRecentContacts", contacts);
+    boardWindow.store.commit("setBlackboardList", others);
+    const style = "display: flex; flex-direction: column; justify-content: flex-end; height: 100%; padding: 24px";
+    let isPrepared = false;
+    return () =>
+      h("main", { style: `${style}; background: var(--nb_surface)` }, [
+        h(Input, {
+          from: "",
+          blackInfo: board,
+          bots,
+          onVnodeMounted: () => void (isPrepared ||= (prepare(boardWindow), true)),
+          ...props,
+        }),
+      ]);
+  });
+
+const text = (content: string) => ({
+  "hx_richmessage_bb.RICH_MESSAGE": { messages: [{ content_type: 0 as const, text_msg: { content } }] },
+});
+
+/** Messages being written. */
 export const messageEditorWindows: Readonly<Record<string, Component>> = {
-  "message-editor": () => editor(),
-  "message-editor-closed": () => editor({ blackInfo: { ...board, post_constraint: { constraint_type: 1 } } }),
+  "message-editor": sample(),
+  "message-editor-reply": sample({ from: "postDetail", postInfo: post }),
+  "message-editor-rules": sample({
+    blackInfo: { ...board, send_post_constraint: { type: 1, must_add_attachment: true, lest_word_num: 10 } },
+  }),
+  "message-editor-closed": sample({ blackInfo: { ...board, post_constraint: { constraint_type: 1 } } }),
+  "message-editor-changed": sample({}, ({ store }) =>
+    store.commit("setEdtingMsg", { ...post, content_json: { messages: [text("结论在这里，有不同意见直接写在表里。")] } }),
+  ),
 };

@@ -15,6 +15,8 @@ export type Members = Readonly<Record<string, (...args: never[]) => Promise<unkn
 const systemFailure = "系统失败，请稍候重试";
 /** Their pages have something to show without an answer, or show the failure in its place. */
 const quiet: readonly string[] = [
+  "createBlackBoardPost",
+  "createBlackBoardPostReply",
   "createRoom",
   "deleteDirectoryOrFileInRecycle",
   "getFileAuthSetting",
@@ -28,6 +30,9 @@ const quiet: readonly string[] = [
   "restoreDirectoryOrFileInRecycle",
   "getUserDetail",
   "getUsersCount",
+  "modifyBlackBoardPost",
+  "modifyBlackBoardPostReply",
+  "reportAppEvent",
   "updateRoomInfoByRoomId",
 ];
 

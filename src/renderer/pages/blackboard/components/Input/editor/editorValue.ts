@@ -24,6 +24,8 @@ export const childrenOf = (value: EditorValue): readonly EditorChild[] => value[
 const isElement = (child: EditorChild): child is EditorElement =>
   !isText(child) && ["mention", "hash", "image", "botcommand"].includes(child.type);
 
+export const isEmpty = (value: EditorValue): boolean => childrenOf(value).every((child) => isText(child) && child.text === "");
+
 /** The editor's document. What it doesn't know is left out: older drafts hold elements that are gone. */
 export function documentOf(value: EditorValue): JSONContent {
   const content = childrenOf(value).flatMap((child): JSONContent[] => {

@@ -1,9 +1,11 @@
 import { Extension, Node, type Extensions } from "@tiptap/core";
 import { UndoRedo } from "@tiptap/extensions";
+import { Plugin, Selection } from "@tiptap/pm/state";
 import { emojiPicture, findEmoji } from "@/common/emoji";
 import { CompositionOverSelection } from "@/renderer/editor/shared/CompositionOverSelection";
 import { inlineAtom } from "@/renderer/editor/shared/inlineAtom";
 import { mention } from "@/renderer/editor/shared/mention";
+import { findTyped, wordOf, type Command } from "@/renderer/pages/blackboard/components/Input/editor/botCommands";
 import { getElementStr } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
 
 const Message = Node.create({ name: "doc", topNode: true, content: "paragraph" });
@@ -44,15 +46,40 @@ const atoms = [
   }),
 ];
 
-type Keys = Readonly<Record<string, () => boolean>>;
+/** A command that was typed whole becomes one sign. Both are undone together; what an input method is writing is left alone. */
+const typedCommands = (commands: () => readonly Command[]): Extension =>
+  Extension.create({
+    name: "typedCommands",
+    addProseMirrorPlugins: () => [
+      new Plugin({
+        appendTransaction(changes, _before, { doc, schema, tr }) {
+          if (!changes.some(({ docChanged }) => docChanged) || changes.some((change) => change.getMeta("composition")))
+            return undefined;
+          const paragraph = doc.firstChild;
+          const typed = paragraph?.childCount === 1 && findTyped(paragraph.firstChild?.text ?? "", commands());
+          if (!typed) return undefined;
+          const { type, ...attrs } = wordOf(typed);
+          tr.replaceWith(1, doc.content.size - 1, schema.nodes[type]!.create(attrs));
+          return tr.setSelection(Selection.atEnd(tr.doc));
+        },
+      }),
+    ],
+  });
 
-/** What a message is made of. `keys` come before the library's own; none of them is heard while an input method is at work. */
-export const messageElements = (keys: Keys): Extensions => [
+type Options = {
+  /** They come before the library's own; none of them is heard while an input method is at work. */
+  readonly keys: Readonly<Record<string, () => boolean>>;
+  readonly commands: () => readonly Command[];
+};
+
+/** What a message is made of. */
+export const messageElements = ({ keys, commands }: Options): Extensions => [
   Message,
   Paragraph,
   Text,
   ...atoms,
   UndoRedo,
   CompositionOverSelection,
+  typedCommands(commands),
   Extension.create({ name: "messageKeys", priority: 1000, addKeyboardShortcuts: () => keys }),
 ];

@@ -1,7 +1,13 @@
-import type { BlackboardPost, PostContent, RichMessage } from "@/common/contract/boardRecords";
+import type { BlackboardPost, RichMessage } from "@/common/contract/boardRecords";
+import {
+  EMPTY,
+  getEditData,
+  editorValueToRichMessages,
+  richMessagesToEditorValue,
+} from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
+import type { EditorData, LettrioItem, SendStatus } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import type { BoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import type { Api } from "@/renderer/platform/Api";
-import { editorValueToRichMessages } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
-import type { EditorData, SendStatus } from "@/renderer/pages/blackboard/components/Input/inputProps";
 
 /** The message as it travels. Pictures and a document never go together. */
 export function messagesOf({ data, imglist, lettrioItem }: EditorData): readonly RichMessage[] {
@@ -20,25 +26,73 @@ export function messagesOf({ data, imglist, lettrioItem }: EditorData): readonly
   return [text, { contenttype: 13, "hx_richmessage_bb.LINK_MESSAGE": link }];
 }
 
-const newToken = (): string => Math.random().toString(36).slice(2) + Date.now();
-
-/** A new post of the board, or another text for one of it. */
-export async function postMessage(api: Api, blackid: string, content: PostContent, edited?: BlackboardPost): Promise<SendStatus> {
-  const record = { blackid, appinfo: newToken(), post_json: content };
-  if (edited) await api.modifyBlackBoardPost({ ...record, postid: edited.postid });
-  else await api.createBlackBoardPost(record);
-  return { type: "post", isEdit: Boolean(edited), syncToMain: false };
+/** The document of a message, as far as the message names it. */
+export function cardOf(link: NonNullable<RichMessage["hx_richmessage_bb.LINK_MESSAGE"]>): LettrioItem {
+  const { link_url: doc_url, title: name, "hx_richmessage_bb.NEW_GYDOC_MESSAGE": document } = link;
+  const { doc_share_code: share_code = "", creator_id = "", creator_corp_id = "", doc_type = 0 } = document;
+  const [creatorVid, corpid] = [String(creator_id), String(creator_corp_id)];
+  return { doc_url, name, share_code, creatorVid, corpid, type: doc_type, creatorName: "" };
 }
 
+/** An older message as the editor holds it. */
+export function dataOf(messages: readonly RichMessage[]): EditorData {
+  const { RICH_MESSAGE, FILE_ARR, LETTRIO } = getEditData(messages);
+  const value = richMessagesToEditorValue(RICH_MESSAGE ?? []);
+  return {
+    data: value.length > 0 ? value : EMPTY,
+    imglist: FILE_ARR,
+    ...(LETTRIO && FILE_ARR.length === 0 && { lettrioItem: cardOf(LETTRIO) }),
+  };
+}
+
+/** Where a message goes: to a board, or below one of its posts. */
+export type Place = {
+  readonly blackid: string;
+  readonly post?: Pick<BlackboardPost, "postid">;
+  /** The one that is changed. */
+  readonly edited?: BlackboardPost;
+};
+
+type Host = { readonly Api: Api; readonly window: Pick<BoardWindow, "noticeCenter" | "store"> };
+
+const newToken = (): string => Math.random().toString(36).slice(2) + Date.now();
+
+/** A new post of the board, or another text for one of its posts. */
+export async function postMessage({ Api, window }: Host, { blackid, edited }: Place, data: EditorData): Promise<SendStatus> {
+  const record = { blackid, appinfo: newToken(), post_json: { messages: messagesOf(data) } };
+  const status = { type: "post", isEdit: Boolean(edited), syncToMain: false } as const;
+  if (edited) {
+    const { postid } = edited;
+    await Api.modifyBlackBoardPost({ ...record, postid });
+    window.noticeCenter.preconsume("POST_CHANGE", { blackid, postid });
+    return status;
+  }
+  window.store.commit("setJustCreatePost", true); // the list follows the post to its end, whoever tells of it first
+  try {
+    const { postid } = (await Api.createBlackBoardPost(record)) ?? {};
+    if (postid) window.noticeCenter.preconsume("CREATE_POST", { blackid, postid });
+    return status;
+  } catch (error) {
+    window.store.commit("setJustCreatePost", false);
+    throw error;
+  }
+}
+
+/** `syncToMain`: it also goes to the board's posts. */
 export async function replyMessage(
-  api: Api,
-  { blackid, postid }: Pick<BlackboardPost, "blackid" | "postid">,
-  content: PostContent,
+  { Api, window }: Host,
+  { blackid, post, edited }: Place & { readonly post: Pick<BlackboardPost, "postid"> },
+  data: EditorData,
   syncToMain: boolean,
-  edited?: BlackboardPost,
 ): Promise<SendStatus> {
-  const record = { blackid, postid, appinfo: newToken(), reply_type: syncToMain ? 1 : 0, content_json: content };
-  if (edited?.replyid) await api.modifyBlackBoardPostReply({ ...record, replyid: edited.replyid });
-  else await api.createBlackBoardPostReply(record);
-  return { type: "reply", isEdit: Boolean(edited), syncToMain };
+  const { postid } = post;
+  const content_json = { messages: messagesOf(data) };
+  const record = { blackid, postid, appinfo: newToken(), reply_type: syncToMain ? 1 : 0, content_json };
+  const replyid = edited?.replyid;
+  const answer = replyid
+    ? await Api.modifyBlackBoardPostReply({ ...record, replyid })
+    : await Api.createBlackBoardPostReply(record);
+  const notice = { blackid, postid, replyid: answer?.replyid ?? replyid };
+  if (notice.replyid) window.noticeCenter.preconsume(replyid ? "POSTREPLY_CHANGE" : "CREATE_POSTREPLY", notice);
+  return { type: "reply", isEdit: replyid !== undefined, syncToMain };
 }

@@ -1,81 +1,100 @@
 import { Editor } from "@tiptap/core";
-import { onBeforeUnmount, onMounted, shallowRef, watch, type MaybeRefOrGetter, type ShallowRef, toValue } from "vue";
+import { TextSelection, type EditorState } from "@tiptap/pm/state";
+import { onBeforeUnmount, onMounted, shallowRef, watch, type ShallowRef } from "vue";
 import { openDocument } from "@/renderer/editor/shared/openDocument";
+import type { Command } from "@/renderer/pages/blackboard/components/Input/editor/botCommands";
 import {
   documentOf,
-  EMPTY,
   valueOf,
   type EditorChild,
   type EditorValue,
 } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
+import { findTrigger, type Trigger } from "@/renderer/pages/blackboard/components/Input/editor/findTrigger";
 import { messageElements } from "@/renderer/pages/blackboard/components/Input/editor/messageElements";
 
 type TextOptions = {
   readonly initial: EditorValue;
   readonly label: () => string;
   /** It takes no keys, and keeps its text. */
-  readonly isResting: MaybeRefOrGetter<boolean>;
-  readonly send: () => void;
+  readonly isResting: () => boolean;
+  readonly commands: () => readonly Command[];
+  /** Answers whether it has done something. */
+  readonly onEnter: () => boolean;
+  readonly onUp: () => boolean;
+  readonly onPaste: (event: ClipboardEvent) => boolean;
+  readonly onDrop: (event: DragEvent) => boolean;
 };
 
-/** The text of a message, in an element of the page. */
-export function useMessageText(
-  place: Readonly<ShallowRef<HTMLElement | null>>,
-  { initial, label, isResting, send }: TextOptions,
-) {
-  const value = shallowRef(initial);
-  const editor = shallowRef<Editor>();
+/** What is being typed at the caret, with the caret's place in the document. */
+export type CaretTrigger = Trigger & { readonly at: number };
 
-  const insertText = (text: string) => (): boolean => {
-    const { state, dispatch } = editor.value!.view;
-    dispatch(state.tr.insertText(text).scrollIntoView());
+function triggerIn({ selection }: EditorState): CaretTrigger | undefined {
+  const { $from, empty } = selection;
+  if (!empty) return undefined;
+  const text = $from.nodeBefore?.text ?? "";
+  const trigger = findTrigger(text, $from.parentOffset === text.length);
+  return trigger && { ...trigger, at: $from.pos };
+}
+
+/** The text of a message, in an element of the page. */
+export function useMessageText(place: Readonly<ShallowRef<HTMLElement | null>>, options: TextOptions) {
+  const { initial, label, isResting, commands } = options;
+  const value = shallowRef(initial);
+  const trigger = shallowRef<CaretTrigger>();
+  let editor: Editor | undefined;
+
+  const type = (text: string) => (): boolean => {
+    if (editor) editor.view.dispatch(editor.state.tr.insertText(text).scrollIntoView());
     return true;
   };
-  const lineBreak = insertText("\n");
   const keys = {
-    Enter: () => {
-      send();
-      return true;
-    },
-    "Shift-Enter": lineBreak,
-    "Mod-Enter": lineBreak,
-    "Ctrl-Enter": lineBreak,
-    Tab: insertText("\t"),
+    Enter: options.onEnter,
+    "Shift-Enter": type("\n"),
+    "Mod-Enter": type("\n"),
+    "Ctrl-Enter": type("\n"),
+    Tab: type("\t"),
+    ArrowUp: options.onUp,
   };
 
   onMounted(() => {
-    const created = new Editor({
+    editor = new Editor({
       element: place.value,
-      extensions: messageElements(keys),
-      editable: !toValue(isResting),
-      editorProps: { attributes: () => ({ role: "textbox", "aria-multiline": "true", "aria-label": label() }) },
+      extensions: messageElements({ keys, commands }),
+      editable: !isResting(),
+      editorProps: {
+        attributes: () => ({ role: "textbox", "aria-multiline": "true", "aria-label": label() }),
+        scrollMargin: 20,
+        scrollThreshold: 20,
+        handlePaste: (_view, event) => options.onPaste(event),
+        handleDrop: (_view, event, _slice, isMoved) => !isMoved && options.onDrop(event),
+      },
       onUpdate: ({ editor: { state } }) => (value.value = valueOf(state.doc.toJSON())),
+      onTransaction: ({ editor: { state } }) => (trigger.value = triggerIn(state)),
     });
-    openDocument(created, documentOf(initial));
-    editor.value = created;
+    openDocument(editor, documentOf(initial));
   });
-  onBeforeUnmount(() => editor.value?.destroy());
-  watch(
-    () => toValue(isResting),
-    (rests) => editor.value?.setEditable(!rests, false),
-  );
+  onBeforeUnmount(() => editor?.destroy());
+  watch(isResting, (rests) => editor?.setEditable(!rests, false));
+
+  /** Puts it in place of that part of the text, or of the selection; the caret goes behind it. */
+  function put(children: readonly EditorChild[], range?: { readonly from: number; readonly to: number }): void {
+    if (!editor) return;
+    const { schema, tr, selection } = editor.state;
+    const content = documentOf([{ children }]).content?.[0]?.content ?? [];
+    const { from, to } = range ?? selection;
+    const nodes = content.map((node) => schema.nodeFromJSON(node));
+    const end = nodes.reduce((at, { nodeSize }) => at + nodeSize, from);
+    tr.replaceWith(from, to, nodes);
+    editor.view.dispatch(tr.setSelection(TextSelection.create(tr.doc, end)).scrollIntoView());
+  }
 
   return {
     value,
-    editor,
-    load(content: EditorValue): void {
-      if (!editor.value) return;
-      openDocument(editor.value, documentOf(content));
-      value.value = content;
-    },
-    clear(): void {
-      this.load(EMPTY);
-    },
-    focus: (): void => editor.value?.view.focus(),
-    /** In place of the selection, the caret behind it. */
-    insert(children: readonly EditorChild[]): void {
-      const content = documentOf([{ children }]).content?.[0]?.content ?? [];
-      editor.value?.chain().focus().insertContent(content).run();
-    },
+    trigger,
+    put,
+    putAll: (children: readonly EditorChild[]): void => put(children, { from: 1, to: (editor?.state.doc.content.size ?? 2) - 1 }),
+    focus: (): void => editor?.view.focus(),
+    /** In the page, of a place in the document; without one, of its end. */
+    leftOf: (at?: number): number => editor?.view.coordsAtPos(at ?? editor.state.doc.content.size - 1).left ?? 0,
   };
 }

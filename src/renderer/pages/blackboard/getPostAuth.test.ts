@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { BlackboardInfo } from "@/common/contract/boardRecords";
 import { createI18n } from "@/renderer/i18n/i18n";
-import { getPostAuth } from "@/renderer/pages/blackboard/util/getPostAuth";
+import { getPostAuth } from "@/renderer/pages/blackboard/getPostAuth";
 
 const { translate } = createI18n();
 const board = (rules: Partial<BlackboardInfo>): BlackboardInfo =>
