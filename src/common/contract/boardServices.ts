@@ -227,7 +227,8 @@ export const BlackboardManager = {
     (of: { readonly path: string }) => Promise<{ readonly Orientation?: number; readonly fileType: string }>
   >(),
   getBase64ByPath: new Call<(of: { readonly path: string }) => Promise<string>>(),
-  writeFileBase64Str: new Call<(path: string, content: string) => Promise<void>>({ secret: [1] }),
+  /** Answers where the file lies: its name may have become another one, which every disk takes. */
+  writeFileBase64Str: new Call<(path: string, content: string) => Promise<string>>({ secret: [1] }),
   /** Both pass on what they are given. */
   generalBBReport: new Call<(record: object) => Promise<unknown>>(),
   postSendToRoom: new Call<(record: object) => Promise<unknown>>(writing),

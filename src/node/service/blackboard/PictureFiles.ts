@@ -1,6 +1,7 @@
 import { mkdir, open, writeFile } from "node:fs/promises";
-import { dirname, join, resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import type { ServiceOf } from "@/common/contract/calls";
+import { encodeFileName } from "@/common/node/encodeFileName";
 import { findOrientation, photoHeadBytes } from "@/common/photoOrientation";
 import { boardPictureFolders } from "@/common/wire/boards";
 import { pathBelow } from "@/node/service/disk/FileUtils";
@@ -56,11 +57,12 @@ export class PictureFiles implements Pick<Service, "getImageExif" | "getBase64By
     }
   }
 
-  async writeFileBase64Str(path: string, content: string): Promise<void> {
-    const target = resolve(path);
+  async writeFileBase64Str(path: string, content: string): Promise<string> {
+    const target = join(dirname(resolve(path)), encodeFileName(basename(path)));
     const isOurs = boardPictureFolders.some((folder) => pathBelow(join(this.userData, folder), target) !== undefined);
     if (!isOurs) throw new Error("pictures of posts are written nowhere else");
     await mkdir(dirname(target), { recursive: true });
     await writeFile(target, Buffer.from(content, "base64"));
+    return target;
   }
 }

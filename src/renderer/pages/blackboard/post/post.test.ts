@@ -1,0 +1,103 @@
+import { flushPromises } from "@vue/test-utils";
+import { h } from "vue";
+import { expect, test, vi } from "vitest";
+import type { BlackboardInfo, BlackboardPost } from "@/common/contract/boardRecords";
+import { reactionChoices } from "@/common/emoji";
+import { boards } from "@/common/packageFacts";
+import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
+import { cutTagText } from "@/renderer/pages/blackboard/post/cutTagText";
+import { cardLinksOf } from "@/renderer/pages/blackboard/post/linkCards";
+import { samplePost } from "@/renderer/pages/blackboard/post/post.fixture";
+import PostItem from "@/renderer/pages/blackboard/post/PostItem.vue";
+import type { FakeService } from "@/renderer/platform/fakeService";
+
+type Props = { readonly isArchived?: boolean; readonly isFollowed?: boolean };
+const board = { blackboard_id: "1", creator_vid: "9", team_info: { admins: ["8"] } } as unknown as BlackboardInfo;
+
+/** Shows a post to that member, with the pointer upon it. */
+async function open(item: BlackboardPost, { me = "5", service, ...props }: Props & { me?: string; service?: FakeService } = {}) {
+  const page = await openBoardPage(() => h(PostItem, { item, ...props }), {
+    ...(service && { service }),
+    prepare({ store }) {
+      store.commit("setWHOAMI", me);
+      store.commit("addBlackboardToList", { info: board });
+    },
+  });
+  page.root.querySelector("article")?.dispatchEvent(new Event("pointerenter"));
+  await flushPromises();
+  const tools = [...page.root.querySelectorAll<HTMLElement>(".nb_postTools button")];
+  return { ...page, tools, tool: (name: string) => tools.find((button) => button.title === name) };
+}
+
+const offers = [
+  { name: "its author", me: "5", menu: ["编辑", "折叠", "删除"] },
+  { name: "the board's creator", me: "9", menu: ["折叠", "删除"] },
+  { name: "an administrator of the team", me: "8", menu: ["折叠", "删除"] },
+  { name: "another member", me: "7", menu: [] },
+];
+test.each(offers)("$name is offered what they may do with a post", async ({ me, menu }) => {
+  const { tools, tool } = await open(samplePost(), { me });
+  expect(tools.map(({ title }) => title)).toEqual(["回复", "贴表情", "标签", ...(menu.length > 0 ? ["更多"] : [])]);
+  tool("更多")?.click();
+  await flushPromises();
+  expect([...document.querySelectorAll("[role=menuitem]")].map((entry) => entry.textContent?.trim())).toEqual(menu);
+});
+
+test("an archived board and guests change nothing", async () => {
+  expect((await open(samplePost(), { isArchived: true })).tools).toEqual([]);
+  expect((await open(samplePost(), { isFollowed: false })).tools).toEqual([]);
+});
+
+test("a reaction is given, or taken back, and told at once; a failure is said", async () => {
+  const { url } = reactionChoices(boards.reactions)[0]!;
+  const asked: unknown[] = [];
+  let fails = false;
+  const reacted = samplePost({ feature: { replynums: 0, emojilist: [{ url, flag: 1, num: 2 }] } });
+  const { root, board: window } = await open(reacted, {
+    service(method, [record]) {
+      if (!method.endsWith("operBlackboardLike")) return undefined;
+      if (fails) throw -1;
+      asked.push(record);
+      return undefined;
+    },
+  });
+  const changed = vi.fn<(notice: object) => void>();
+  window.$bus.on("POST_CHANGE", changed);
+  const chip = root.querySelector<HTMLElement>(".nb_tag button");
+  chip?.click();
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledWith({ blackid: "1", postid: "2" }));
+  expect(asked).toEqual([{ blackid: "1", postid: "2", info: { url, flag: 0 } }]);
+  fails = true;
+  chip?.click();
+  await vi.waitFor(() => expect(document.body.textContent).toContain("操作失败，请稍候重试"));
+  expect(changed).toHaveBeenCalledOnce();
+});
+
+test("a reaction whose picture lies elsewhere is not drawn", async () => {
+  const emojilist = ["https://evil.example/x.png", `${boards.reactions}.evil.example/x.png`].map((url) => ({
+    url,
+    flag: 0,
+    num: 1,
+  }));
+  expect((await open(samplePost({ feature: { replynums: 0, emojilist } }))).root.querySelector("img")).toBeNull();
+});
+
+test.each([
+  ["一二三四五六七八九", "一二三四五六七八"],
+  ["abcdefghijklmnopq", "abcdefghijklmnop"],
+  ["👍👍abcdefghijklm", "👍👍abcdefghijkl"],
+])("of the tag %s there is room for %s", (typed, kept) => expect(cutTagText(typed)).toBe(kept));
+
+test("links to shared files show as cards, four at most, unless a bot tells of them", () => {
+  const shared = Array.from({ length: 6 }, (_, at) => `https://drive.test/cgi-bin/disk/s?k=${at}`);
+  const links = ["https://a.example/s?k=1", "https://drive.test/s", ...shared];
+  expect(cardLinksOf(links, ["drive.test"], [])).toEqual(shared.slice(0, 4));
+  const handled = (url_shared: string): boolean => cardLinksOf(shared, ["drive.test"], [{ url_shared }]).length === 0;
+  expect(["https://drive", "drive.test/", "test/cgi", "ive.test", "cgi-bin"].map(handled)).toEqual([
+    true,
+    true,
+    true,
+    false,
+    false,
+  ]);
+});

@@ -1,0 +1,2 @@
+/** Where a post is shown: "" in the list of its board. */
+export type PostPlace = "" | "postDetail" | "PostWithOwner" | "taskDetail";
