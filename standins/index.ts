@@ -1,6 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { issueServerCertificate } from "./certificates";
+import { addSamplePosts } from "./boards/addSamplePosts";
 import { addSampleFiles } from "./company/addSampleFiles";
 import type { Company } from "./company/company";
 import { ControlServer } from "./controlServer";
@@ -46,6 +47,7 @@ export async function startStandins({ profile, seed = "sample", fromPort = 0 }: 
     const memory = remembered ?? growMemory(seed);
     const world = openWorld(memory, join(profile, "standins", "storage"));
     if (!remembered) await addSampleFiles(world);
+    if (!remembered) await addSamplePosts(world);
     undos.push(keepMemory(profile, memory, world.journal));
     const storage = memory.storage.port > 0 ? world.storage.address() : undefined; // uploads go on without asking for it anew
     const certificate = await issueServerCertificate();

@@ -1,4 +1,7 @@
+import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import type { IncomingMessage } from "node:http";
+import { get } from "node:https";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
@@ -6,16 +9,19 @@ import { WebSocket } from "ws";
 import type { PostPage, BoardListEntry, BoardActivity } from "@/common/contract/boardServices";
 import type { BlackboardInfo, BlackboardPost, BoardProfile, BotCommand } from "@/common/contract/boardRecords";
 import { DriveResult } from "@/common/wire/results";
-import { boardPath, boardSocket, BoardResult, type BlackboardNotice } from "@/common/wire/boards";
+import { boardPath, boardPaths, boardSocket, BoardResult, type BlackboardNotice } from "@/common/wire/boards";
 import { DriveClient, LinkClient } from "../clients.fixture";
 import { startStandins, type Standins } from "../index";
 import { botVids } from "./bots";
 import { textContent } from "./content";
+import { boardNames } from "./words";
 
 /** A member with their client's two roads to the board server. */
 type Colleague = {
   readonly vid: string;
   readonly ask: <Body extends object = object>(method: string, fields?: object) => Promise<Body>;
+  /** By default with the member's session. */
+  readonly get: (path: string, cookie?: string) => Promise<{ status: number | undefined; type: string | undefined }>;
   readonly heard: BlackboardNotice[];
   readonly socket: WebSocket;
 };
@@ -53,6 +59,13 @@ async function signIn(profile: string): Promise<Colleague> {
   return {
     vid: drive.cookies["nimbra_uin"] ?? "",
     ask: (method, fields = {}) => drive.ask(boardPath(method), fields),
+    get: async (path, header = cookie) => {
+      const address = `https://127.0.0.1:${port}${path}`;
+      const asked = get(address, { ca: readFileSync(authority), headers: { cookie: header } });
+      const [reply] = (await once(asked, "response")) as [IncomingMessage];
+      reply.resume();
+      return { status: reply.statusCode, type: reply.headers["content-type"] };
+    },
     heard,
     socket,
   };
@@ -205,4 +218,21 @@ test("a bot answers a command with a card, which shows who has used its buttons"
   const clicked = { msgsender: card.creator, callback_id, blackid, postid: card.postid, replyid: "" };
   await ben.ask("reportAppEvent", { type: 23, blackboard_attach_click: { ...clicked, actions: [{ name, value, type: 0 }] } });
   expect(attachment(await latest())?.attachment_result?.actions[0]?.clicked_on_blackboard).toEqual([{ vid: ben.vid }]);
+});
+
+test("a picture goes out to whoever may read its post, and to nobody else", async () => {
+  const { list } = await ben.ask<{ list: BoardListEntry[] }>("getBlackboardList");
+  const board = list.find(({ info }) => info.name === boardNames.company[0])?.info.blackboard_id ?? "";
+  const asked = { blackid: board, direction: 0, lastid: "0", limit: 20, version: 1 };
+  const { postlist } = await ben.ask<PostPage>("getBlackboardPostList", asked);
+  const shown = (postlist?.list ?? []).flatMap(({ postid, content_json: { messages } }) =>
+    messages.flatMap((message) => {
+      const id = message["hx_richmessage_bb.FILE_MESSAGE"]?.file_id;
+      return id ? [`${boardPaths.downloadPic}?file_id=${id}&auto_orient=true&postid=${postid}&blackboard_id=${board}`] : [];
+    }),
+  );
+  const [address = ""] = shown;
+  expect(await ben.get(address)).toEqual({ status: 200, type: "image/jpeg" });
+  expect((await ben.get(address.replace(/postid=\d+/, "postid=1"))).status).toBe(403);
+  expect((await ben.get(address, "")).status).toBe(403);
 });

@@ -60,7 +60,7 @@ export function botEndpoints(world: BoardWorld): Endpoints {
         if (!used || (click?.msgsender !== post.creator && !findBot(click?.msgsender ?? "")))
           throw new Refusal(notUnderstood, "nothing was clicked on a bot's card");
         if (used.type === 2) return { is_open: true };
-        post.content = markUsed(post.content, callbackId, used.name ?? "", vid);
+        post.content = markUsed(post.content, callbackId, { name: used.name ?? "", value: used.value ?? "" }, vid);
         announceChange(world, board, { boardId: blackid, postId: postid, replyId: replyid }, vid);
         if (used.type === 1) {
           const text = `${world.company.nameOf(member.vid)}：${used.comment ?? ""}`;

@@ -1,4 +1,4 @@
-import type { BotAction, BotAttachment, BotCommand, PostContent, RichMessage } from "@/common/contract/boardRecords";
+import type { BotAction, BotAttachment, BotCommand, BotSections, PostContent, RichMessage } from "@/common/contract/boardRecords";
 
 /** Bots have ids of kind 39. */
 const vidOfBot = (number: number): string => String((39n << 48n) + BigInt(number));
@@ -57,11 +57,27 @@ const buildCard = (branch: string): PostContent =>
   );
 
 const onCall = (day: string): PostContent =>
-  writeCard(`值班：${day}`, `${day || "今天"}值班：<@lead>，电话 8800。`, {
+  writeCard(`值班：${day || "今天"}`, `${day || "今天"}值班：王工，电话 8800。`, {
     type: 1,
     callback_id: "hint",
     text_area: { content: "> 夜间请先打电话" },
   });
+
+/** In the second layout. */
+const visitorCard = (): PostContent => {
+  const title = "访客：Frau Krüger，明天 10:00";
+  const button = (text: string, data: string) => ({
+    text,
+    border_color: "3370ff",
+    text_color: "#3370ff",
+    interaction: { interaction_type: "visitor", interaction_data: data, replace_text: `已${text}` },
+  });
+  const layout: BotSections = {
+    sections: [{ content: `**${title}**`, actions: [button("接待", "meet"), button("婉拒", "decline")] }],
+  };
+  const card = { content: title, sections_message: { msg_json: JSON.stringify(layout) } };
+  return { messages: [{ contenttype: 80, [body]: card }], message_title: title };
+};
 
 const bots: readonly Bot[] = [
   {
@@ -84,7 +100,7 @@ const bots: readonly Bot[] = [
     answer: (_command, day) => onCall(day),
     urlShared: "",
   },
-  { vid: vidOfBot(3), name: "访客登记", webhookid: "visitors", commands: [], answer: () => buildCard("main"), urlShared: "" },
+  { vid: vidOfBot(3), name: "访客登记", webhookid: "visitors", commands: [], answer: visitorCard, urlShared: "" },
 ];
 
 export const findBot = (vid: string): Bot | undefined => bots.find((bot) => bot.vid === vid);
@@ -95,23 +111,49 @@ export const botVids: readonly string[] = bots.map(({ vid }) => vid);
 export const commandsOf = ({ vid, name, webhookid, commands }: Bot): BotCommand[] =>
   (commands.length > 0 ? commands : [{}]).map((command) => ({ vid, name, webhookid, ...command }));
 
-/** The card once a member has used one of its buttons. */
-export function markUsed(content: PostContent, callbackId: string, name: string, vid: string): PostContent {
-  const mark = (one: BotAction): BotAction =>
-    one.name === name ? { ...one, clicked_on_blackboard: [...(one.clicked_on_blackboard ?? []), { vid }] } : one;
-  const markAttachment = (one: BotAttachment): BotAttachment =>
-    one.callback_id === callbackId
-      ? {
-          ...one,
-          ...(one.actions && { actions: one.actions.map(mark) }),
-          ...(one.attachment_result && {
-            attachment_result: { ...one.attachment_result, actions: one.attachment_result.actions.map(mark) },
-          }),
-        }
-      : one;
+/** The card once a member has used a button of it. One of the second layout is known by what it reports. */
+export function markUsed(
+  content: PostContent,
+  callbackId: string,
+  used: Pick<BotAction, "name" | "value">,
+  vid: string,
+): PostContent {
+  const mark = <One extends Pick<BotAction, "clicked_on_blackboard">>(one: One): One => ({
+    ...one,
+    clicked_on_blackboard: [...(one.clicked_on_blackboard ?? []), { vid }],
+  });
+  const markAction = (one: BotAction): BotAction => (one.name === used.name ? mark(one) : one);
+  const markAttachment = (one: BotAttachment): BotAttachment => {
+    const { callback_id, actions, attachment_result: result } = one;
+    if (callback_id !== callbackId) return one;
+    return {
+      ...one,
+      ...(actions && { actions: actions.map(markAction) }),
+      ...(result && { attachment_result: { ...result, actions: result.actions.map(markAction) } }),
+    };
+  };
+  const markSections = (json: string): string => {
+    const { sections, ...others } = JSON.parse(json) as BotSections;
+    const marked = sections.map(({ actions = [], ...section }) => ({
+      ...section,
+      actions: actions.map(({ interaction, ...action }) => ({
+        ...action,
+        interaction:
+          interaction.interaction_type === used.name && interaction.interaction_data === used.value
+            ? mark(interaction)
+            : interaction,
+      })),
+    }));
+    return JSON.stringify({ ...others, sections: marked });
+  };
   const markMessage = (message: RichMessage): RichMessage => {
     const card = message[body];
-    return card ? { ...message, [body]: { ...card, attachments: (card.attachments ?? []).map(markAttachment) } } : message;
+    if (!card) return message;
+    const { attachments = [], sections_message: sections } = card;
+    const marked = sections
+      ? { ...card, sections_message: { msg_json: markSections(sections.msg_json) } }
+      : { ...card, attachments: attachments.map(markAttachment) };
+    return { ...message, [body]: marked };
   };
   return { ...content, messages: content.messages.map(markMessage) };
 }

@@ -66,12 +66,12 @@ export const linksIn = (content: PostContent): string[] => [
   ...itemsIn(content).flatMap((item) => (item.content_type === 0 ? (item.text_msg.content.match(shareAddress) ?? []) : [])),
 ];
 
-export const textContent = (...items: ReadonlyArray<string | RichMessageItem>): PostContent => ({
-  messages: [
-    {
-      "hx_richmessage_bb.RICH_MESSAGE": {
-        messages: items.map((item) => (typeof item === "string" ? { content_type: 0, text_msg: { content: item } } : item)),
-      },
-    },
-  ],
+type Piece = string | RichMessageItem;
+
+export const writeText = (...pieces: readonly Piece[]): RichMessage => ({
+  "hx_richmessage_bb.RICH_MESSAGE": {
+    messages: pieces.map((piece) => (typeof piece === "string" ? { content_type: 0, text_msg: { content: piece } } : piece)),
+  },
 });
+
+export const textContent = (...pieces: readonly Piece[]): PostContent => ({ messages: [writeText(...pieces)] });

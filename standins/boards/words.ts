@@ -1,12 +1,37 @@
-/** What the sample's boards are about. */
-export const boardNames: readonly string[] = [
-  "桌面端 3.0 进度",
-  "用户反馈与答疑",
-  "Munich Office",
-  "新员工答疑",
-  "读书会",
-  "设计走查",
-];
+/** What the sample's boards are about, by who may read them. */
+export const boardNames = {
+  company: [
+    "桌面端 3.0 进度",
+    "用户反馈与答疑",
+    "新员工答疑",
+    "读书会",
+    "设计走查",
+    "Release Notes",
+    "性能优化",
+    "摄影与徒步",
+    "食堂建议",
+    "质量月",
+    "开源组件清单",
+    "English Corner",
+    "访客与会议室",
+    "竞品观察",
+    "数据看板",
+    "班车路线",
+    "安全通报",
+    "Accessibility",
+  ],
+  /** Each with the department whose board it is. */
+  teams: [
+    ["存储组周报", "存储组"],
+    ["Munich Office", "Munich Office"],
+    ["华东大区线索", "华东大区"],
+    ["招聘进展", "人力资源部"],
+    ["算法评审", "算法与数据部"],
+    ["合同模板", "法务部"],
+  ],
+  private: ["架构委员会", "年度预算", "重点客户：海蓝", "搬迁筹备", "薪酬方案"],
+  archived: ["桌面端 2.0 进度", "2024 年会", "旧机房迁移", "Beta 测试"],
+} as const;
 
 export const openings: readonly string[] = [
   "本周的版本已经发到测试环境，大家有空帮忙看一下登录和同步。",
@@ -21,6 +46,9 @@ export const openings: readonly string[] = [
   "// 这一行是备注\n正文在这里",
   "性能数据出来了：冷启动 1.2 s，比上个版本快 _三成_。",
   "周五团建，报名请回复本帖。",
+  "> 先让它对，再让它快\n同意。",
+  "- 登录\n- 同步\n- 预览\n三块都过了一遍，问题记在表里。",
+  "snake_case_name 和 another_name 不应该变成斜体。",
 ];
 
 export const replies: readonly string[] = [
@@ -33,3 +61,5 @@ export const replies: readonly string[] = [
   "辛苦了！",
   "这个放到周会上讨论吧。",
 ];
+
+export const tagTexts: readonly string[] = ["待跟进", "已解决", "需求", "Bug", "本周"];

@@ -44,20 +44,20 @@ function mentioned(world: BoardCompany, board: Board, { content, creator }: Pick
   return withoutDoubles(named.includes("0") ? vids : vids.filter((vid) => named.includes(vid)), creator);
 }
 
-function concern(
-  world: BoardCompany,
-  board: Board,
-  vids: readonly string[],
-  kind: Concern["kind"],
-  post: Post,
-  reply?: Post,
-): void {
-  const mark = kind === 1 ? { isAt: true } : kind === 2 ? { isReply: true } : { isReplyAt: true };
-  const at = (reply ?? post).createdAt;
-  for (const vid of vids.filter((one) => !isBOT(one))) {
-    world.boards.addConcern(vid, { boardId: board.id, postId: post.id, replyId: reply?.id ?? "", kind, at });
-    board.anchors.set(vid, [...(board.anchors.get(vid) ?? []), { floor: post.floor, ...mark }]);
-  }
+/** Keeps for those whom the post or the reply to it concerns that it does. */
+export function noteConcerns(world: BoardCompany, board: Board, post: Post, reply?: Post) {
+  const named = mentioned(world, board, reply ?? post);
+  const answered = reply && post.creator !== reply.creator && !named.includes(post.creator) ? [post.creator] : [];
+  const note = (vids: readonly string[], kind: Concern["kind"], mark: object): void => {
+    for (const vid of vids.filter((one) => !isBOT(one))) {
+      const at = (reply ?? post).createdAt;
+      world.boards.addConcern(vid, { boardId: board.id, postId: post.id, replyId: reply?.id ?? "", kind, at });
+      board.anchors.set(vid, [...(board.anchors.get(vid) ?? []), { floor: post.floor, ...mark }]);
+    }
+  };
+  note(named, reply ? 3 : 1, reply ? { isReplyAt: true } : { isAt: true });
+  note(answered, 2, { isReply: true });
+  return { named, answered };
 }
 
 function keepRules(world: BoardCompany, board: Board, vid: string, content: PostContent, isCopy: boolean): void {
@@ -78,7 +78,7 @@ export function createPost(world: BoardWorld, boardId: string, sent: NewPost): P
   mustBeAllowed(world, board, sent.creator, board.postConstraint);
   keepRules(world, board, sent.creator, sent.content, sent.copied !== undefined);
   const post = addPost(world, board.posts, sent);
-  concern(world, board, mentioned(world, board, post), 1, post);
+  noteConcerns(world, board, post);
   announcePost(world, board, post);
   return post;
 }
@@ -126,10 +126,7 @@ export function createReply(world: BoardWorld, { boardId, postId }: Place, sent:
   mustBeAllowed(world, board, sent.creator, board.replyConstraint);
   if (alsoToBoard) mustBeAllowed(world, board, sent.creator, board.postConstraint);
   const reply = addPost(world, post.replies, sent);
-  const named = mentioned(world, board, reply);
-  const answered = [post.creator].filter((vid) => vid !== sent.creator && !named.includes(vid));
-  concern(world, board, named, 3, post, reply);
-  concern(world, board, answered, 2, post, reply);
+  const { named, answered } = noteConcerns(world, board, post, reply);
   const of = { blackid: boardId, postid: postId, replyid: reply.id };
   boardNotices.announce(company, vidsOf(world, board), { type: 4, ...of }, sent.creator);
   announceChange(world, board, { boardId, postId }, sent.creator);

@@ -9,9 +9,10 @@ import { storeIdOf } from "./entryFacts";
 const spaceName = "品牌与视觉素材";
 const folderName = "可预览的文件";
 const bytesOf = (address: string): Buffer => Buffer.from(address.slice(address.indexOf(",") + 1), "base64");
+export const photoBytes = (): Buffer => bytesOf(photo);
 
 /** Squares in black and white, a bit for each pixel: a hundred megapixels are quickly made. */
-function drawPicture(width: number, height: number): Buffer {
+export function drawPicture(width: number, height: number): Buffer {
   const bytesPerLine = Math.ceil(width / 8) + 1; // the first one names the filter
   const lines = Buffer.alloc(bytesPerLine * height);
   for (let y = 0; y < height; y++) {
@@ -71,8 +72,8 @@ export async function addSampleFiles({ company, files, storage }: World): Promis
   if (!by) return;
   const folder = files.create(by, { spaceId: space.id, folderId: space.id }, folderName, EntryType.kEntryDir, 0);
   const contents: Readonly<Record<string, Uint8Array>> = {
-    "山谷.jpg": bytesOf(photo),
-    "传到一半的照片.jpg": bytesOf(photo).subarray(0, 10_000),
+    "山谷.jpg": photoBytes(),
+    "传到一半的照片.jpg": photoBytes().subarray(0, 10_000),
     "一亿像素.png": drawPicture(12_000, 9_000),
     "发布会片段.mp4": bytesOf(film),
     "录音.wav": playTone(8),
