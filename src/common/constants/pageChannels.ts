@@ -16,6 +16,8 @@ export const pageChannels = {
   hotUpdateNotice: "hotUpdateNotice",
   /** () => void: the member wants none now. */
   closeHotUpdate: "closeHotUpdate",
+  /** () => void: what the boards' page has expected of their server does not come. */
+  blackboard_reconnect: "blackboard_reconnect",
 
   /** () => `ProcessUse`: what the page's process takes of the machine. */
   readUse: "readUse",

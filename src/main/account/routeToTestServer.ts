@@ -25,3 +25,9 @@ export async function routeToTestServer(cookies: Cookies, preference: Preference
   const expiresMs = Date.now() + lifeMs;
   for (const [name, value = ""] of Object.entries(values)) await cookies.set({ url, name, value: value ?? "", expiresMs });
 }
+
+/** Developers' cookies, which lead requests to a test server. */
+export async function readRoutingCookies(cookies: Cookies): Promise<ReadonlyArray<{ name: string; value: string }>> {
+  const all = await cookies.get({});
+  return all.filter(({ name }) => /tol_lan_|tollan_/.test(name)).map(({ name, value }) => ({ name, value }));
+}

@@ -1,6 +1,5 @@
 import type { MainSessionCalls } from "@/common/contract/mainService";
-import type { Desktop } from "@/desktop/types";
-import { routeToTestServer } from "@/main/account/routeToTestServer";
+import { readRoutingCookies, routeToTestServer } from "@/main/account/routeToTestServer";
 import type { Shell } from "@/main/shell/index";
 
 export const createSessionCalls = (shell: Shell): MainSessionCalls => {
@@ -8,7 +7,7 @@ export const createSessionCalls = (shell: Shell): MainSessionCalls => {
   return {
     "mainService.getCookie": (query) => account.getCookie(query),
     "mainService.getAllCookie": () => account.getAllCookie(),
-    "mainService.getOldCookie": () => readRoutingCookies(desktop),
+    "mainService.getOldCookie": () => readRoutingCookies(desktop.sessions.default.cookies),
     "mainService.setCookie": (values) => account.setCookie(values),
     "mainService.updateUser": (user) => account.updateUser(user),
     "mainService.checkIsStandalongLogin": () => mode.checkIsStandalongLogin(),
@@ -25,9 +24,3 @@ export const createSessionCalls = (shell: Shell): MainSessionCalls => {
     "mainService.updateProxy": () => shell.sessionProxy.update(),
   };
 };
-
-/** Developers' cookies, which lead requests to a test server. */
-async function readRoutingCookies(desktop: Desktop): Promise<ReadonlyArray<{ name: string; value: string }>> {
-  const cookies = await desktop.sessions.default.cookies.get({});
-  return cookies.filter(({ name }) => /tol_lan_|tollan_/.test(name)).map(({ name, value }) => ({ name, value }));
-}

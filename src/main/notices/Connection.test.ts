@@ -7,7 +7,7 @@ import { Proxy } from "@/common/node/Proxy";
 import { SocketRequest } from "@/common/wire/notices";
 import { outOfSession, sessionCookies } from "@/common/wire/session";
 import { Connection } from "@/main/notices/Connection";
-import type { JsonRecord } from "@/main/notices/frames";
+import { driveSpeech, type JsonRecord } from "@/main/notices/frames";
 import { DriveClient, LinkClient } from "../../../standins/clients.fixture";
 import { startStandins, type Standins } from "../../../standins";
 
@@ -56,6 +56,7 @@ beforeEach(() => {
   };
   const { server } = drive;
   connection = new Connection({
+    speech: driveSpeech,
     session,
     road: new HttpRoad(new Proxy(async () => ({}))),
     findServer: async () => ({
@@ -121,6 +122,15 @@ test("a connection that has died in silence is given up after a keep-alive witho
   await vi.advanceTimersByTimeAsync(300_000);
   await vi.advanceTimersByTimeAsync(11_000);
   await expect.poll(() => resumed).toBe(1);
+});
+
+test("a hello that nobody answers is said again on a new connection", async () => {
+  await standins.control.misbehave({ peer: "drive", name: SocketRequest.hello.slice(1), misdeed: { kind: "silence" }, times: 1 });
+  const before = await hellos();
+  void connection.connect();
+  await expect.poll(hellos).toBe(before + 1);
+  await vi.advanceTimersByTimeAsync(11_000);
+  await expect.poll(hears).toBe(true);
 });
 
 test("when the network is back nobody waits for a keep-alive, nor for the pause after many failures", async () => {

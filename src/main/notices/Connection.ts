@@ -5,12 +5,10 @@ import type { AdminServerAddress } from "@/common/contract/restManager";
 import { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
 import type { HttpRoad } from "@/common/node/HttpRoad";
-import { keptAliveCid, noticeSocketPath } from "@/common/wire/notices";
 import { outOfSession, sessionToRenew } from "@/common/wire/session";
-import { parseJSON, writeHello, writeKeepAlive, type JsonRecord } from "@/main/notices/frames";
+import { parseJSON, type JsonRecord, type SocketSpeech } from "@/main/notices/frames";
 
-const keepAliveMs = 300_000;
-/** Of a handshake and of a keep-alive: a connection that died in silence is noticed by nothing else. */
+/** Of a handshake, a hello and a keep-alive: a connection that died in silence is noticed by nothing else. */
 const answerLimitMs = 10_000;
 /** So many failures in a row are followed by the next try at once. */
 const quickRetries = 3;
@@ -20,6 +18,7 @@ const pauseAfterOpenMs = 1_000;
 const mostRenewals = 6;
 
 export type ConnectionNeeds = {
+  readonly speech: SocketSpeech;
   readonly session: SessionFields;
   readonly road: Pick<HttpRoad, "findAgent" | "learnFrom">;
   readonly findServer: () => Promise<AdminServerAddress | undefined>;
@@ -34,17 +33,21 @@ type ConnectionEvents = {
   "event-received": (notice: JsonRecord) => void;
   /** Notices flow again after a break. Nobody tells what has changed meanwhile. */
   resumed: () => void;
+  /** The server has taken the session. */
+  welcomed: () => void;
+  /** It has answered a keep-alive for the first time since. */
+  proven: () => void;
 };
 
-/** The socket on which the drive server tells the member's changes. It comes back by itself until it is ended. */
+/** The socket on which a server tells the member's changes. It comes back by itself until it is ended. */
 export class Connection {
   private readonly log = new Logger("Connection");
   private readonly events = new Events<ConnectionEvents>();
   private readonly ended = new AbortController();
-  private readonly keepAliveTimer = setInterval(() => this.keepsock(), keepAliveMs);
+  private readonly keepAliveTimer: NodeJS.Timeout;
   private retryTimer?: NodeJS.Timeout;
   private renewalTimer?: NodeJS.Timeout;
-  /** Runs while the answer to a keep-alive is awaited. */
+  /** Runs while the answer to a hello or a keep-alive is awaited. */
   private answerTimer?: NodeJS.Timeout;
   private isConnecting = false;
   private socket?: WebSocket;
@@ -55,8 +58,11 @@ export class Connection {
   private renewals = 0;
   private isRenewing = false;
   private hasBreak = false;
+  private isProven = false;
 
-  constructor(private readonly needs: ConnectionNeeds) {}
+  constructor(private readonly needs: ConnectionNeeds) {
+    this.keepAliveTimer = setInterval(() => this.keepsock(), needs.speech.keepAliveMs);
+  }
 
   on<Name extends keyof ConnectionEvents>(name: Name, handler: ConnectionEvents[Name]): Undo {
     return this.events.on(name, handler);
@@ -69,7 +75,7 @@ export class Connection {
     try {
       const { url, cacertPath } = (await this.needs.findServer()) ?? { url: "", cacertPath: "" };
       if (!url) throw new Error("the address of the drive server is not known");
-      const address = url.replace(/^http/, "ws") + noticeSocketPath;
+      const address = url.replace(/^http/, "ws") + this.needs.speech.path;
       const agent = await this.needs.road.findAgent(address, cacertPath);
       if (!this.ended.signal.aborted) this.attach(new WebSocket(address, { agent, handshakeTimeout: answerLimitMs }));
     } catch (error) {
@@ -107,19 +113,24 @@ export class Connection {
       this.log.info("keepSockFlag keepsockFlag 5s reConnecting");
       return void this.connect();
     }
-    this.socket.send(writeKeepAlive(this.needs.session));
-    clearTimeout(this.answerTimer);
-    this.answerTimer = setTimeout(() => this.reconnect(), answerLimitMs);
+    this.socket.send(this.needs.speech.writeKeepAlive(this.needs.session));
+    this.awaitAnswer();
   }
 
   /** Says hello again when the session is another one than the server knows: after a renewal, a sign-in, a change of company. */
   request(): void {
-    const hello = writeHello(this.needs.session);
+    const hello = this.needs.speech.writeHello(this.needs.session);
     if (this.socket?.readyState !== WebSocket.OPEN || hello === this.hello) return;
     if (!this.isRenewing) this.renewals = 0;
     clearTimeout(this.renewalTimer);
     this.hello = hello;
     this.socket.send(hello);
+    this.awaitAnswer();
+  }
+
+  private awaitAnswer(): void {
+    clearTimeout(this.answerTimer);
+    this.answerTimer = setTimeout(() => this.reconnect(), answerLimitMs);
   }
 
   private attach(socket: WebSocket): void {
@@ -162,7 +173,9 @@ export class Connection {
 
   private receive(text: string): void {
     this.retries = 0;
-    const parse = (json: unknown): JsonRecord => parseJSON(json, (error) => this.log.error("parseJSON error", error));
+    // Its message may quote what people have written.
+    const parse = (json: unknown): JsonRecord =>
+      parseJSON(json, (error) => this.log.error("parseJSON error", (error as Error).name));
     const { scene, content } = parse(text);
     if (scene !== "notify") return this.takeAnswer(parse(content));
     this.renewals = 0;
@@ -170,21 +183,31 @@ export class Connection {
       this.events.emit("event-received", parse(Buffer.from(content, "base64").toString()));
   }
 
-  private takeAnswer({ head, cid }: JsonRecord): void {
-    const isKeepAliveAwaited = this.answerTimer !== undefined;
+  private takeAnswer(answer: JsonRecord): void {
+    const { head } = answer;
+    const isAwaited = this.answerTimer !== undefined;
     clearTimeout(this.answerTimer);
     this.answerTimer = undefined;
     const ret = (head as { readonly ret?: unknown } | undefined)?.ret;
     if (ret === 0) this.welcome();
     else if (ret === outOfSession) this.renewSoon();
     else if (ret === sessionToRenew) void this.needs.isStandalone().then((isStandalone) => isStandalone || this.renewSoon());
-    else if (isKeepAliveAwaited && String(cid) === keptAliveCid) this.renewals = 0;
-    else if (isKeepAliveAwaited) this.reconnect();
+    else if (isAwaited && this.needs.speech.isKeptAlive(answer)) this.takeKeptAlive();
+    else if (isAwaited) this.reconnect();
+  }
+
+  private takeKeptAlive(): void {
+    this.renewals = 0;
+    if (this.isProven) return;
+    this.isProven = true;
+    this.events.emit("proven");
   }
 
   private welcome(): void {
     this.log.info("login success");
     this.renewals = 0;
+    this.isProven = false;
+    this.events.emit("welcomed");
     if (!this.hasBreak) return;
     this.hasBreak = false;
     this.events.emit("resumed");

@@ -4,10 +4,12 @@ import type { JsonRecord } from "@/main/notices/frames";
 
 type NoticeListeners = {
   readonly noticeHandler: (notice: JsonRecord) => void;
-  readonly resumed: () => void;
+  readonly resumed?: () => void;
+  /** On a new connection, or with another session: the way is open in both directions. */
+  readonly connected?: () => void;
 };
 
-/** Hears the drive server for as long as there is a main window to tell. */
+/** Hears a server for as long as there is a window to tell. */
 export class Notices {
   private readonly log = new Logger("Notices");
   private connection?: Connection;
@@ -20,10 +22,16 @@ export class Notices {
   start(): void {
     if (this.connection) return;
     this.log.info("connection starts");
-    this.connection = new Connection(this.needs);
-    this.connection.on("event-received", (notice) => this.listeners.noticeHandler(notice));
-    this.connection.on("resumed", this.listeners.resumed);
-    void this.connection.connect();
+    const { noticeHandler, resumed, connected } = this.listeners;
+    const connection = new Connection(this.needs);
+    connection.on("event-received", (notice) => noticeHandler(notice));
+    if (resumed) connection.on("resumed", resumed);
+    if (connected) {
+      connection.on("welcomed", () => connection.keepsock());
+      connection.on("proven", connected);
+    }
+    this.connection = connection;
+    void connection.connect();
   }
 
   destroy(): void {
@@ -39,6 +47,16 @@ export class Notices {
 
   networkReturned(): void {
     this.connection?.networkReturned();
+  }
+
+  /** Whoever looks at the window need not wait for the next try. */
+  connect(): void {
+    void this.connection?.connect();
+  }
+
+  /** What was expected has not come. */
+  reconnect(): void {
+    this.connection?.reconnect();
   }
 
   /** After a sleep the server may have given us up. */

@@ -4,6 +4,7 @@ import type { SchemeUrl } from "@/common/schemeUrl";
 import { onMemberLeft } from "@/main/account/onMemberLeft";
 import { ChalkraSchemaProtocolController } from "@/main/faces/chalkra/ChalkraSchemaProtocolController";
 import { ChalkraWindowController } from "@/main/faces/chalkra/ChalkraWindowController";
+import { startBoardNotices } from "@/main/faces/chalkra/startBoardNotices";
 import type { ShellModuleTable } from "@/main/lib/ShellModule";
 import type { Shell } from "@/main/shell/index";
 
@@ -18,6 +19,7 @@ export function addChalkraFace(shell: Shell) {
   // What they show belongs to the member who leaves.
   onMemberLeft(shell, () => void windows.closeAllWindows());
   followBoardCommands(shell, new ChalkraSchemaProtocolController(shell, windows));
+  startBoardNotices(shell, windows);
   const open = (): void => {
     windows.openMainWindow().catch((error: unknown) => log.error("boards don't open", error));
   };
