@@ -45,7 +45,9 @@ export class FileMover {
     if (fileIds.length === 0) return;
     try {
       for (const [from, ids] of await this.splitBySpace(fileIds, spaceId)) {
+        const room = await this.tables.rooms.getRoomByRoomId(from);
         if (from === spaceId) await this.moveInSameSpace(ids, corpId, folderId, spaceId, fromDriveWatcher, replaced);
+        else if (room?.isLettrioRoom()) await this.moveListed(ids, corpId, folderId, spaceId);
         else await this.moveToOtherSpace(ids, corpId, folderId, spaceId, await this.takesLong(ids, from), replaced);
       }
     } catch (error) {
@@ -169,6 +171,15 @@ export class FileMover {
       news.gone(before);
       news.added([...staying, ...(await this.read(after.map(({ file_id }) => file_id)))]);
     });
+  }
+
+  /** The lists of documents are no folders: what is taken out of one gets its place, and stays listed. */
+  private async moveListed(fileIds: readonly string[], corpId: string, folderId: string, spaceId: string): Promise<void> {
+    const { server, news, saveRecords } = this.parts;
+    const target = { corp_id: corpId, file_ids: fileIds, father_id: folderId, space_id: spaceId };
+    const { files } = await server.manage({ ...target, func: Func.kFileMove });
+    await saveRecords(files, spaceId);
+    news.added(await this.read(files.map(({ file_id }) => file_id)));
   }
 
   async moveAsyncRequest(

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { Vldiskfilecomm_EntryType, Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
-import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
+import { SpaceType, Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { PermissionError } from "@/node/service/file/PermissionError";
 import { openTestMember, type TestMember } from "@/node/service/member.fixture";
@@ -451,6 +451,19 @@ test("documents open before they are stored, also from a template", async () => 
   await expect(FileOperator.createExcel("表", corpId, spaceId, spaceId, "no such", 4)).rejects.toThrow();
   await list();
   expect(await row(word.file_id)).toMatchObject({ relativePath: "会议" });
+});
+
+test("a document that gets a place from the list of documents stays in that list", async () => {
+  const { FileOperator, RoomManager, control, vid, corpId, tables } = member;
+  const folder = await control.addFile(vid, otherId, "归档", { kind });
+  await FileOperator.createWord("周报", corpId, spaceId, spaceId, "", 1);
+  await RoomManager.getRoomListExceptTrashRoom({}, false);
+  const opened = (await tables.rooms.getAllRooms()).find((room) => room.type === SpaceType.spaceDocOpen)!.space_id;
+  const names = async (id: string, space: string) => (await list(id, space))?.fileList.map(({ name }) => name);
+  const listed = (await list(opened, opened))?.fileList.find(({ name }) => name === "周报");
+  await FileOperator.move([listed!.file_id], corpId, folder, otherId);
+  expect(await names(folder, otherId)).toEqual(["周报"]);
+  expect(await names(opened, opened)).toContain("周报");
 });
 
 test("the recycle bin gives back and removes for good", async () => {

@@ -40,7 +40,7 @@ export class TopFileManager implements ServiceOf<"TopFileManager"> {
         const item = entry.isPersonalSpace
           ? entry
           : ((await files.getFileItemByRemoteFileId(entry.id)) ?? (await this.fetcher.updateFileInfoFromServer(entry.id)));
-        if (item) found.push(item);
+        found.push(item ?? entry);
       } catch (error) {
         this.log.error("topfilemanager getFileItemByRemoteFileId error:", error);
         if ((error as HttpError).ret !== DriveResult.noSuchFile) found.push(entry);
