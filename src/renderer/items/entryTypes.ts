@@ -24,6 +24,7 @@ export const isDocLinkType = oneOf(
   FileType.kEntryLinkExcelV2,
 );
 export const isCollectTableType = oneOf(FileType.kEntryCollectTable, FileType.kEntryCollectTableV2);
+export const isFormLinkType = oneOf(FileType.kEntryCollectTableV2);
 
 // What an id alone tells. The id of a space has no "_".
 export const isDocId = (id: string): boolean => /_l?[wec]/.test(id);

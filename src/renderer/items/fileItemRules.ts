@@ -22,6 +22,8 @@ export const isLettrioLink = byType(entryTypes.isDocLinkType);
 export const isAllLettrioDoc = byType(entryTypes.isWordDocType);
 export const isAllLettrioExcel = byType(entryTypes.isExcelDocType);
 export const isPollaro = byType(entryTypes.isCollectTableType);
+/** It leads to a document that lies elsewhere, and goes without it. */
+export const isShortcut = byType((type) => entryTypes.isDocLinkType(type) || entryTypes.isFormLinkType(type));
 /** It has no content on this machine: neither picture nor size nor state. */
 export const isOnline = (file: Typed): boolean => isLettrio(file) || isPollaro(file);
 

@@ -132,13 +132,13 @@ export function useDragAndMove(
   }
 
   function drop(event: DragEvent): void {
-    if (!carriesOwnFiles(event)) return;
+    if (!carriesOwnFiles(event) || !mayMove()) return;
     event.preventDefault();
     event.stopPropagation();
     const target = list()?.fileAt(event);
     const files = findAnnounced(readIds(event));
     end();
-    if (!target || files.length === 0 || !mayMove()) return;
+    if (!target || files.length === 0) return;
     moveInto(target, files).catch((error: unknown) => logger.error("handleMovedrop err:", error));
   }
 

@@ -6,6 +6,7 @@ import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { isLettrioLink, isSyncing } from "@/renderer/items/fileItemRules";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useFileReports } from "@/renderer/files/folder/useFileReports";
+import { useLostEdits } from "@/renderer/files/folder/useLostEdits";
 import { useRefusal } from "@/renderer/files/operations/useRefusal";
 import type { FilesActions, FilesCommands } from "@/renderer/files/filesPage";
 import { useFileHub } from "@/renderer/files/folder/useFileHub";
@@ -19,7 +20,7 @@ type Files = readonly UIFileItem[];
 
 /** Renames and deletes, after the question that some files need. */
 export function useAskedOperations(actions: FilesActions, { showRenameInput }: Pick<FilesCommands, "showRenameInput">) {
-  const { Api, Logic } = usePlatform();
+  const { Logic } = usePlatform();
   const store = useStore();
   const messages = useMessages();
   const { translate, translatePlural } = useI18n();
@@ -28,6 +29,7 @@ export function useAskedOperations(actions: FilesActions, { showRenameInput }: P
   const { reportOperation } = useFileReports();
   const tellFailure = useFailureNote();
   const refuse = useRefusal();
+  const withLostEdits = useLostEdits();
 
   async function rename([file, ...others]: Files): Promise<void> {
     if (!file || others.length > 0 || isSyncing(file)) return;
@@ -59,14 +61,6 @@ export function useAskedOperations(actions: FilesActions, { showRenameInput }: P
     } catch (error) {
       tellFailure(error, "删除失败，请重试");
     }
-  }
-
-  /** The recycle bin has what the server had last. */
-  async function withLostEdits(question: BoxOptions, files: Files): Promise<BoxOptions> {
-    const keys = files.flatMap(({ fileItemId }) => fileItemId ?? []);
-    const areSent = await Api.sendEdits(keys).catch(() => false);
-    if (areSent !== false) return question;
-    return { ...question, desc: `${translate(question.desc ?? "")}\n${translate("最新的修改尚未上传，删除后无法从回收站找回")}` };
   }
 
   function deletionQuestion(files: Files): BoxOptions {

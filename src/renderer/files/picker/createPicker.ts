@@ -179,6 +179,14 @@ export function createPicker({
     else chosen.value = others.length < chosen.value.length ? others : [...others, item];
   }
 
+  /** Alone, whatever else was chosen; also what a click would not choose. */
+  const chooseAlone = (item: UIFileItem): void => void (chosen.value = [item]);
+
+  /** Shows what has been done to rows; without an answer one goes. */
+  function changeRows(change: (row: UIFileItem) => UIFileItem | undefined): void {
+    for (const list of [stored, made, chosen]) list.value = list.value.flatMap((row) => change(row) ?? []);
+  }
+
   return {
     directory,
     path,
@@ -198,6 +206,8 @@ export function createPicker({
     readMore,
     readAll,
     choose,
+    chooseAlone,
+    changeRows,
     clear,
     add: (folder: UIFileItem): void => void (made.value = [folder, ...made.value]),
   };

@@ -14,7 +14,13 @@ import SaveFileToNimbraDialog from "@/renderer/files/picker/SaveFileToNimbraDial
 import type { FakeService } from "@/renderer/platform/fakeService";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
-const { kOperation_SpaceCreateObj: create, kOperation_SpaceObjMove: move, kOperation_SpaceObjShare: share } = OperationCodes;
+const {
+  kOperation_SpaceCreateObj: create,
+  kOperation_SpaceObjMove: move,
+  kOperation_SpaceObjShare: share,
+  kOperation_SpaceObjDelete: remove,
+  kOperation_SpaceObjRename: rename,
+} = OperationCodes;
 const folder = (id: string): FileRow => storedRow(id, { file_id: id, file_type: 1, space_id: "s" });
 const space = { space_id: "s", name: "资料库", type: 1, pos: 1, top_pos: 0, role_info: { allow_operations: [create, move] } };
 
@@ -28,7 +34,7 @@ async function openPicker(component: Component, props: object, answer: FakeServi
     if (method.endsWith("getFileRoleInfo"))
       return (args[0] as string[]).map((file_id) => ({
         file_id,
-        role_info_simple_json: { allow_operations: file_id === "s_d3" ? [] : [create, move, share] },
+        role_info_simple_json: { allow_operations: file_id === "s_d3" ? [] : [create, move, share, remove, rename] },
       }));
     if (!method.endsWith("listFileForPopUpSelection")) return answer(method, args);
     const path = [...new Set([spaceId, id])].map((folderid) => ({ topId: spaceId, folderid, name: folderid }));
@@ -179,4 +185,85 @@ test("who goes on to another space while a document is being added still hears t
   picker.button("添加").click();
   await flushPromises();
   expect([document.body.textContent?.includes("文档已被删除"), picker.closed]).toEqual([true, []]);
+});
+
+/** The picker as the documents' window opens it for quick access. */
+async function openPins(actions: Partial<FilesActions>, props: object = {}) {
+  const taken: string[][] = [];
+  const pinMode = { actions, fileOperationClick: () => {}, dialogHandleDrop: async () => true };
+  const dbFileHandler = (files: readonly UIFileItem[]) => taken.push(files.map(({ id }) => id));
+  const given = { from: "homeTopFile", selectType: "all", mutliSelect: true, jumpToTopId: "s", pinMode, dbFileHandler, ...props };
+  const picker = await openPicker(SaveFileToNimbraDialog, given);
+  const row = (name: string) => [...document.querySelectorAll("[role=option]")].find((one) => one.textContent?.trim() === name);
+  return {
+    ...picker,
+    taken,
+    row,
+    pick: async (name: string, entry: string) => {
+      row(name)?.dispatchEvent(new MouseEvent("contextmenu", { button: 2, bubbles: true, cancelable: true }));
+      const find = () => [...document.querySelectorAll<HTMLElement>("[role=menuitem]")].find((one) => one.textContent === entry);
+      await expect.poll(find).toBeDefined();
+      find()?.click();
+      await flushPromises();
+    },
+  };
+}
+
+test("the menu deletes the row under the pointer, whatever is chosen, and that goes once the server has deleted it", async () => {
+  const asked: unknown[] = [];
+  const picker = await openPins({
+    deleteMixinOperation: async ([file]) => {
+      if (asked.push(file?.id) === 1) throw new Error("refused");
+      return asked.length > 2; // then something keeps it
+    },
+  });
+  await picker.press("ArrowDown");
+  for (const _attempt of [1, 2, 3]) {
+    expect(picker.names()).toEqual(["s_d1", "s_d2", "s_d3"]);
+    await picker.pick("s_d2", "删除");
+    expect(document.body.textContent).toContain("其他人也将无法访问"); // no shortcut, whoever has made it
+    picker.button("删除").click();
+    await flushPromises();
+  }
+  expect([asked, picker.names()]).toEqual([
+    ["s_d2", "s_d2", "s_d2"],
+    ["s_d1", "s_d3"],
+  ]);
+});
+
+test("a folder gets no name that another one has", async () => {
+  const asked: unknown[] = [];
+  const picker = await openPins({
+    checkFileLockedMixinOperation: async () => false,
+    modifyMixinOperation: async (change) => void asked.push(change),
+  });
+  const type = async (name: string) => {
+    const field = document.querySelector<HTMLInputElement>(".fileListItemInput")!;
+    field.value = name;
+    field.dispatchEvent(new Event("input"));
+    await picker.press("Enter");
+  };
+  await picker.pick("s_d2", "重命名");
+  await type("S_D1");
+  expect(document.body.textContent).toContain("重命名失败");
+  picker.button("确认").click();
+  await flushPromises();
+  await type("归档");
+  expect(asked).toEqual([{ id: "s_d2", new_name: "归档" }]);
+  expect(picker.names()).toEqual(["s_d1", "归档", "s_d3"]);
+});
+
+test("a whole space is taken by its button, a document by two clicks", async () => {
+  const picker = await openPins({}, { jumpToTopId: "" });
+  await picker.press("ArrowDown");
+  picker.button("添加").click();
+  await flushPromises();
+  expect([picker.taken, picker.closed]).toEqual([[["s"]], [true]]);
+
+  await picker.press("Enter");
+  picker.folders["s"]?.push(storedRow("周报 9", { file_id: "s_w.9", file_type: 20 }));
+  await picker.press("Backspace", "ArrowDown", "Enter");
+  for (const type of ["click", "click", "dblclick"]) picker.row("周报 9")?.dispatchEvent(new MouseEvent(type, { bubbles: true }));
+  await flushPromises();
+  expect(picker.taken[1]).toEqual(["s_w.9"]);
 });

@@ -39,7 +39,7 @@ export function usePickableSpaces() {
     );
   }
 
-  const has = (spaceId: string): boolean => store.state.folder.spaceList.some(({ id }) => id === spaceId);
+  const find = (spaceId: string): SpaceItem | undefined => store.state.folder.spaceList.find(({ id }) => id === spaceId);
 
-  return { sections, state, load, has };
+  return { sections, state, load, find };
 }

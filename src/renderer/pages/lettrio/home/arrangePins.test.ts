@@ -20,3 +20,8 @@ test.each(cases)("arrangePins: $name", ({ all, before, after, want }) => {
   const arranged = arrangePins(pins(all), files(before), files(after));
   expect(arranged.map(({ id }) => id).join("")).toBe(want);
 });
+
+test("a whole space is marked: the server knows no file of its id", () => {
+  const space = { id: "s", topId: "s", doc_id: "" } as UIFileItem;
+  expect(arrangePins([], [], [space])).toMatchObject([{ id: "s", topId: "s", isPersonalSpace: true }]);
+});

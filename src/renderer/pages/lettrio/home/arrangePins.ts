@@ -1,5 +1,6 @@
 import type { TopFile } from "@/common/contract/topFileManager";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { isWholeSpace } from "@/renderer/items/spaceAsFolder";
 
 /** One that can't be read now has no file: it is not shown, and stays on the list. */
 export type Pin = TopFile & { readonly file?: UIFileItem };
@@ -25,4 +26,10 @@ export function arrangePins(all: readonly Pin[], before: readonly UIFileItem[], 
   return pins;
 }
 
-const toPin = (file: UIFileItem): Pin => ({ id: file.id, topId: file.topId, file });
+/** A space is no file that the server could be asked for: the mark tells the local service. */
+const toPin = (file: UIFileItem): Pin => ({
+  id: file.id,
+  topId: file.topId,
+  file,
+  ...(isWholeSpace(file) && { isPersonalSpace: true }),
+});

@@ -1,16 +1,14 @@
 import { computed, shallowRef, watchEffect, type ComputedRef } from "vue";
 import type { FileRow } from "@/common/contract/fileRow";
-import type { SpaceItem } from "@/common/contract/spaceItem";
 import type { TopFile } from "@/common/contract/topFileManager";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { SpaceType } from "@/common/wire/spaces";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { FILE_CHANGE, FILE_CHANGE_TYPE } from "@/renderer/files/folder/fileChange";
 import { useFileObserver } from "@/renderer/files/folder/FileObserver";
 import { inTurn } from "@/renderer/files/folder/inTurn";
-import { FileType } from "@/renderer/items/DriveConstants";
 import { isDirId, isDocId } from "@/renderer/items/entryTypes";
 import { formatFile } from "@/renderer/items/formatFile";
+import { spaceAsFolder } from "@/renderer/items/spaceAsFolder";
 import { arrangePins, pinKeyOf, type Pin } from "@/renderer/pages/lettrio/home/arrangePins";
 import { memberStorage } from "@/renderer/pages/lettrio/memberStorage";
 import { Logger } from "@/renderer/platform/Logger";
@@ -43,12 +41,6 @@ const mostPins = 10;
 const tipTop = "100px";
 const isPinnable = ({ id }: UIFileItem): boolean => isDocId(id) || isDirId(id);
 
-/** Those of spaces come without a name. */
-const spaceAsFolder = ({ id, name }: SpaceItem): UIFileItem =>
-  formatFile({ file_id: id, space_id: id, father_id: id, name, file_type: FileType.kEntryDir } as FileRow, {
-    disableRelativePath: true,
-  });
-
 export function usePinnedFiles(): PinnedFiles {
   const { Api, EventsCenter, invoke, Logic } = usePlatform();
   const { invokeForbidCancelWhenRouteChange: ask } = invoke;
@@ -63,10 +55,9 @@ export function usePinnedFiles(): PinnedFiles {
   /** Until then the list may hold more than this machine knows, and a change would take it away. */
   let isRead = false;
 
-  const fileOf = ({ id, isPersonalSpace, file }: Pin): UIFileItem | undefined => {
-    const space = store.state.folder.spaceList.find(
-      (one) => one.id === id || (isPersonalSpace && one.type === SpaceType.spaceSelf),
-    );
+  /** Those of spaces come without a name. */
+  const fileOf = ({ id, file }: Pin): UIFileItem | undefined => {
+    const space = store.state.folder.spaceList.find((one) => one.id === id);
     return space ? spaceAsFolder(space) : file;
   };
   const files = computed<Files>(() => pins.value.flatMap((pin) => fileOf(pin) ?? []));

@@ -35,12 +35,6 @@ export function useDocumentOperations(
     (operate: (file: UIFileItem) => unknown): FileOperation =>
     ([first]) =>
       first && operate(first);
-  const openAs =
-    (itemname: string): FileOperation =>
-    (files) => {
-      if (files[0]) reportOfPins(itemname, files[0]);
-      return actions.open(files);
-    };
 
   function deletionQuestion(files: Files) {
     const [file] = files;
@@ -70,8 +64,10 @@ export function useDocumentOperations(
 
   return {
     downloadAndOpen: actions.open,
-    topfile_open: openAs("doc_pin_file_menu_open"),
-    openTopFileDir: openAs("doc_pin_folder_menu_open"),
+    topfile_open(files) {
+      if (files[0]) reportOfPins("doc_pin_file_menu_open", files[0]);
+      return actions.open(files);
+    },
     forword2HX(files) {
       void Api.moniter({ sublogid: 6 }, { biz: "nimbra_IDKey" });
       return actions.forwardHalyxMixinOperation(files, "Lettrio");
