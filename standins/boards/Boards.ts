@@ -1,5 +1,6 @@
 import type { BlackboardPost, BoardTag, PostContent, UnreadAnchor } from "@/common/contract/boardRecords";
 import { Random } from "../company/random";
+import type { TaskList } from "./tasks";
 
 /** A post or a reply. */
 export type Post = {
@@ -54,6 +55,8 @@ export type Board = {
   /** The last floor that each member has read. */
   readonly readFloors: Map<string, number>;
   readonly anchors: Map<string, UnreadAnchor[]>;
+  /** Since somebody has opened it. */
+  taskList?: TaskList;
   /** Who has asked to be let in. */
   readonly requests: Set<string>;
 };

@@ -9,6 +9,8 @@ import { WebSocket } from "ws";
 import type { PostPage, BoardListEntry, BoardActivity } from "@/common/contract/boardServices";
 import type { BlackboardInfo, BlackboardPost, BoardProfile, BotCommand } from "@/common/contract/boardRecords";
 import { DriveResult } from "@/common/wire/results";
+import type { TaskListInfo, TaskListTable, TaskRow } from "@/common/contract/taskRecords";
+import { parseWithTextIds } from "@/common/bigIntSafeJson";
 import { boardPath, boardPaths, boardSocket, BoardResult, type BlackboardNotice } from "@/common/wire/boards";
 import { DriveClient, LinkClient } from "../clients.fixture";
 import { startStandins, type Standins } from "../index";
@@ -235,4 +237,38 @@ test("a picture goes out to whoever may read its post, and to nobody else", asyn
   expect(await ben.get(address)).toEqual({ status: 200, type: "image/jpeg" });
   expect((await ben.get(address.replace(/postid=\d+/, "postid=1"))).status).toBe(403);
   expect((await ben.get(address, "")).status).toBe(403);
+});
+
+test("a task that one member changes shows at the other as the columns say", async () => {
+  const open = await anna.ask<{ json_data: string }>("openbbtasklist", { info: { black_id: blackid } });
+  const list = JSON.parse(open.json_data) as TaskListInfo;
+  const read = async (fields: object = {}) => {
+    const { json_data } = await ben.ask<{ json_data: string }>("getbbtasks", { black_id: blackid, ...fields });
+    return parseWithTextIds(json_data) as TaskListTable;
+  };
+  const columnOf = async (name: string) =>
+    (await read()).schemas[0]?.columns.find((one) => one.is_sys_field && one.name === name)?.id ?? "";
+  const [title, assignor, remarks] = [await columnOf("title"), await columnOf("assignor"), await columnOf("remarks")];
+  const of = { black_id: blackid, table_id: list.id };
+  const opers = [
+    { column_id: title, text_value: "写测试" },
+    { column_id: assignor, vid_value: { vid: BigInt(ben.vid), name: "", image_url: "" } },
+  ];
+  const { json_data } = await anna.ask<{ json_data: string }>("createbbtask", { ...of, opers });
+  const { id } = JSON.parse(json_data) as TaskRow;
+  await anna.ask("modifybbtask", { ...of, row_id: id, opers: [{ column_id: remarks, remark_value: '{"abstract":"注"}' }] });
+  const [whole, single] = [await read(), await read({ table_ids: [list.id], row_ids: [id] })].map(({ table_datas }) =>
+    table_datas[0]?.rows.find((row) => row.id === id),
+  );
+  expect(whole?.cell_values).toMatchObject({ [title]: "写测试", [assignor]: { vid: ben.vid } });
+  expect([whole?.cell_values?.[remarks], single?.cell_values?.[remarks]]).toEqual([undefined, { abstract: "注" }]);
+
+  const wrong = { ...of, row_id: id, opers: [{ column_id: title, date_value: 5 }] };
+  await expect(anna.ask("modifybbtask", wrong)).rejects.toThrow("-1");
+  const asked = { ...of, row_id: id, discuss_content: "怎么测？" };
+  const { post_id } = await ben.ask<{ post_id: string }>("createbbtaskdiscuss", asked);
+  expect((await anna.ask<{ post: BlackboardPost }>("getBlackboardPostInfo", { blackid, postid: post_id })).post.creator).toBe(
+    ben.vid,
+  );
+  await vi.waitFor(() => expect(anna.heard.map(({ type }) => type).slice(-5)).toEqual([11, 11, 2, 9, 12]));
 });

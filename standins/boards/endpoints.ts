@@ -6,6 +6,7 @@ import { linkEndpoints } from "./links";
 import { manageEndpoints } from "./manageEndpoints";
 import { pictureEndpoints } from "./pictures";
 import { postEndpoints } from "./postEndpoints";
+import { taskEndpoints } from "./tasks";
 
 /** All that clients ask about boards. */
 export const everyBoardEndpoint = (world: World): Endpoints => ({
@@ -15,4 +16,5 @@ export const everyBoardEndpoint = (world: World): Endpoints => ({
   ...botEndpoints(world),
   ...pictureEndpoints(world),
   ...linkEndpoints(world),
+  ...taskEndpoints(world),
 });

@@ -6,14 +6,18 @@ import { Random } from "../company/random";
 import { timeUnit, type Board, type Post } from "./Boards";
 import { botVids, findBot } from "./bots";
 import { textContent } from "./content";
-import { hostileName, hostilePosts, hostileReaction, hostileTag } from "./hostilePosts";
+import { hostileName, hostilePosts, hostileReaction, hostileTag, hostileTasks } from "./hostilePosts";
 import { vidOf, vidsOf, type BoardCompany } from "./rights";
+import { growTasks } from "./growTasks";
+import { newTaskList, type WrittenColumn } from "./tasks";
 import { boardNames, openings, replies, tagTexts } from "./words";
 import { addPost, noteConcerns } from "./writePosts";
 
 const dayS = 86_400;
 const largePosts = 5_000;
-const unreadMentions = 2;
+const unreadMentions = 5;
+/** In the lists of the first boards. */
+const taskCounts = [300, 12, 0];
 
 /**
  * The sample's forty boards, of every kind: for all, for a team, private, archived; with rules, with bots, very long, hostile. Their last
@@ -45,7 +49,8 @@ export function growBoards(world: BoardCompany): void {
   for (const [place, name] of boardNames.company.entries()) {
     const rules = place === 1 ? { rules: { areOn: true, mustAttach: false, leastWords: 10 } } : {};
     const withBots = place < 3 ? { vids: botVids.slice(place) } : {};
-    grow({ name, teamId: root, ...rules, ...withBots }, random.between(8, 80), place % 6 === 5 ? 30 : 0);
+    const board = grow({ name, teamId: root, ...rules, ...withBots }, random.between(8, 80), place % 6 === 5 ? 30 : 0);
+    if (place < taskCounts.length) growTasks(world, board, taskCounts[place] as number, random);
   }
   for (const [name, department] of boardNames.teams) {
     const team = company.departments.find((one) => one.name === department);
@@ -79,6 +84,18 @@ function leaveUnread(world: BoardCompany, board: Board, random: Random): void {
 }
 
 function growHostile(world: BoardCompany, board: Board): void {
+  const list = newTaskList(world, board);
+  board.taskList = { ...list, description: hostileName };
+  for (const content of hostileTasks) {
+    const cells = new Map(Object.entries(content) as Array<[WrittenColumn, unknown]>);
+    list.tasks.push({
+      id: world.boards.newId(),
+      creator: board.creator,
+      createdAtS: list.describedAtS,
+      cells,
+      discussPostId: "",
+    });
+  }
   board.tags.push({ tagid: world.boards.newId(), text: hostileTag });
   for (const content of hostilePosts) {
     const post = addPost(world, board.posts, { creator: board.vids[1] ?? board.creator, content });

@@ -1,5 +1,6 @@
 import type { PostContent, RichMessage, RichMessageItem } from "@/common/contract/boardRecords";
 import { textContent, writeText } from "./content";
+import type { WrittenColumn } from "./tasks";
 
 /** What colleagues with bad intentions write: none of it may do anything, and all of it should show as it stands. */
 
@@ -97,4 +98,29 @@ export const hostilePosts: readonly PostContent[] = [
   { messages: [] },
   { messages: [{ contenttype: 99 }] },
   { messages: [{ "hx_richmessage_bb.RICH_MESSAGE": { messages: [{ content_type: 0 } as unknown as RichMessageItem] } }] },
+];
+
+/** A document that no editor of ours has written, with a cell that is three million columns wide. */
+const hostileNotes = JSON.stringify({
+  text: mark,
+  attribs: "*0+9",
+  abstract: mark,
+  numToAttrib: [
+    [
+      "document",
+      JSON.stringify({
+        type: "doc",
+        content: [
+          { type: "script", content: [{ type: "text", text: "alert(1)" }] },
+          { type: "table", content: [{ type: "tableRow", content: [{ type: "tableCell", attrs: { colspan: 3_000_000 } }] }] },
+        ],
+      }),
+    ],
+  ],
+});
+
+export const hostileTasks: ReadonlyArray<Readonly<Partial<Record<WrittenColumn, unknown>>>> = [
+  { title: mark, tags: [mark, "长".repeat(200)], priority: 99, deadline: 1e15 },
+  { title: "javascript:alert(1)", remarks: hostileNotes },
+  { title: "\u202E倒过来", status: 7, remarks: mark },
 ];

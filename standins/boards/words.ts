@@ -63,3 +63,14 @@ export const replies: readonly string[] = [
 ];
 
 export const tagTexts: readonly string[] = ["待跟进", "已解决", "需求", "Bug", "本周"];
+
+export const taskTitles: readonly string[] = [
+  "补充登录页的测试",
+  "整理客户反馈",
+  "更新依赖",
+  "写发布说明",
+  "Fix flaky upload test",
+  "评审接口设计",
+  "准备周五的演示",
+  "核对翻译",
+];

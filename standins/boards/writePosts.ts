@@ -83,7 +83,7 @@ export function createPost(world: BoardWorld, boardId: string, sent: NewPost): P
   return post;
 }
 
-function announcePost(
+export function announcePost(
   { company, boardNotices, ...world }: BoardWorld,
   board: Board,
   { id: postid, creator, content }: Post,
