@@ -1,4 +1,6 @@
 import type { BlackboardPost } from "@/common/contract/boardRecords";
+import type { ChangedTaskRow } from "@/common/contract/taskRecords";
+import type { Events } from "@/common/events";
 import type { BlackboardNotice, BoardPush } from "@/common/wire/boards";
 
 type None = () => void;
@@ -30,4 +32,5 @@ export type BoardEvents = { readonly [Push in BoardPush]: Noticed } & {
 };
 
 /** What the views of tasks hear: a row of the task table has changed. */
-export type TaskBusEvents = { readonly TASK_CHANGE: (row: object) => void };
+export type TaskBusEvents = { readonly TASK_CHANGE: (row: ChangedTaskRow) => void };
+export type TaskEventBus = Pick<Events<TaskBusEvents>, "on">;

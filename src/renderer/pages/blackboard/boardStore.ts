@@ -3,6 +3,7 @@ import type { BlackboardInfo, BlackboardPost, BoardTag, BotCommand } from "@/com
 import type { BoardUserConfig } from "@/common/contract/boardServices";
 import { fieldMutations } from "@/common/store/fieldMutations";
 import { defineModule, Store } from "@/common/store/Store";
+import type { TaskShowData } from "@/renderer/pages/blackboard/tasks/taskTable";
 import type { DirectoryEntry } from "@/renderer/platform/api/halyx";
 
 /** `isCache`: from the last time, with few of its fields. */
@@ -84,6 +85,8 @@ type BoardState = {
   /** By board: the addresses that its bots can tell more of. */
   blackboardParseUrlMap: Readonly<Record<string, ReadonlyArray<{ readonly webhookid: string; readonly url_shared: string }>>>;
   userDataPath: string;
+  /** By list: its tasks as they were read last. */
+  currentTasklistMap: Readonly<Record<string, readonly TaskShowData[]>>;
 };
 
 const defaults = (): BoardState => ({
@@ -123,6 +126,7 @@ const defaults = (): BoardState => ({
   selectedCCBoard: undefined,
   blackboardParseUrlMap: {},
   userDataPath: "",
+  currentTasklistMap: {},
 });
 const { field } = fieldMutations(defaults);
 
@@ -209,6 +213,9 @@ const blackboard = defineModule({
     setSelectedCCBoard: field("selectedCCBoard"),
     setBlackboardParseUrlMap: field("blackboardParseUrlMap"),
     setUserDataPath: field("userDataPath"),
+    setCurrentTasklistMap(state, { id, tasklist }: { readonly id: string; readonly tasklist: readonly TaskShowData[] }) {
+      state.currentTasklistMap = { ...state.currentTasklistMap, [id]: tasklist };
+    },
   },
 });
 

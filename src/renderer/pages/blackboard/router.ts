@@ -12,6 +12,18 @@ export const createBoardRouter = (history: RouterHistory = createWebHashHistory(
     history,
     routes: [
       { path: "/board/:id/:postid/:replyid", name: "board", component: BoardPage },
+      {
+        path: "/tasklist/:id/:listid",
+        name: "tasklist",
+        props: true,
+        component: () => import("@/renderer/pages/blackboard/tasks/TasklistPage.vue"),
+      },
+      {
+        path: "/task/:id/:listid/:taskid",
+        name: "task",
+        props: true,
+        component: () => import("@/renderer/pages/blackboard/tasks/TaskPage.vue"),
+      },
       { path: "/:rest(.*)*", redirect: boardRoute() },
     ],
   });

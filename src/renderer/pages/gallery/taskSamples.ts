@@ -1,7 +1,13 @@
-import { defineComponent, h, provide } from "vue";
+import { defineComponent, h, provide, type Component } from "vue";
+import type { BlackboardInfo } from "@/common/contract/boardRecords";
+import type { TaskCells } from "@/common/contract/taskRecords";
+import { boardWindowKey, createBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { taskRequestKey } from "@/renderer/pages/blackboard/tasks/bbRendererRest";
+import TaskPage from "@/renderer/pages/blackboard/tasks/TaskPage.vue";
+import TasklistPage from "@/renderer/pages/blackboard/tasks/TasklistPage.vue";
 import TaskList from "@/renderer/pages/blackboard/tasks/TaskList.vue";
 import { createTaskServer } from "@/renderer/pages/blackboard/tasks/taskServer.fixture";
+import { usePlatform } from "@/renderer/platform/platform";
 import { longName } from "@/renderer/pages/gallery/sampleTexts";
 
 const inDays = (days: number): number => Math.floor(Date.now() / 1000) + days * 86_400;
@@ -40,13 +46,32 @@ const tasks = [
   { title: "试产剩余物料盘点" },
 ] as const;
 
-const listOf = (tasks: Parameters<typeof createTaskServer>[0]) =>
+const surface = { style: "display: flex; height: 100%; background: var(--nb_surface)" };
+
+const listOf = (tasks: readonly TaskCells[]) =>
   defineComponent(() => {
     provide(taskRequestKey, createTaskServer(tasks).request);
-    return () =>
-      h("main", { style: "display: flex; height: 100%; background: var(--nb_surface)" }, [
-        h(TaskList, { blackid: "7", listid: "3", MYVID: "1" }),
-      ]);
+    return () => h("main", surface, [h(TaskList, { blackid: "7", listid: "3", MYVID: "1" })]);
   });
 
-export const taskWindows = { "task-list": listOf(tasks), "task-list-empty": listOf([]) };
+/** A page of the board window, which has read its list. */
+const pageOf = (page: Component, props: object, name: string) =>
+  defineComponent(() => {
+    const server = createTaskServer(tasks);
+    const boardWindow = createBoardWindow(usePlatform(), () => {});
+    const board = { blackboard_id: "7", name } as Partial<BlackboardInfo> as BlackboardInfo;
+    boardWindow.store.commit("setTempBlackboard", board);
+    provide(taskRequestKey, server.request);
+    provide(boardWindowKey, boardWindow);
+    return () => h("main", surface, [h(page, { id: "7", listid: "3", ...props })]);
+  });
+
+export const taskWindows = {
+  "task-list": listOf(tasks),
+  "task-list-empty": listOf([]),
+  "task-list-page": pageOf(TasklistPage, {}, "手持终端 3.0 试产"),
+  task: pageOf(TaskPage, { taskid: "2" }, "手持终端 3.0 试产"),
+  "task-empty": pageOf(TaskPage, { taskid: "7" }, longName),
+  "task-long": pageOf(TaskPage, { taskid: "4" }, longName),
+  "task-gone": pageOf(TaskPage, { taskid: "99" }, "手持终端 3.0 试产"),
+};

@@ -18,7 +18,7 @@ async function open(tasks: readonly TaskCells[], prepare = (_server: ReturnType<
   const { root } = await openTestPage(list, { prepare: ({ app }) => void app.provide(taskRequestKey, server.request) });
   const press = async (text: string): Promise<void> => {
     const buttons = [...document.querySelectorAll<HTMLElement>("button, [role^=menuitem]")];
-    buttons.findLast((button) => (button.ariaLabel ?? button.textContent).trim() === text)!.click();
+    buttons.findLast((button) => (button.getAttribute("aria-label") ?? button.textContent).trim() === text)!.click();
     await flushPromises();
   };
   const mark = async (title: string): Promise<void> => {

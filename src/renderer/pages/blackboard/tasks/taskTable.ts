@@ -51,27 +51,53 @@ export function getListShowData(rows: readonly TaskRow[], columns: readonly Task
   );
 }
 
+/** What members change, by the names of the columns. */
+export type TaskChanges = {
+  readonly title: string;
+  /** 0: none. */
+  readonly deadline: number;
+  readonly assignor: TaskPerson | null;
+  /** "": none. */
+  readonly priority: number | "";
+  readonly tags: readonly string[];
+  readonly status: 0 | 1;
+  /** JSON text of the notes. */
+  readonly remarks: string;
+};
+
+const valueFields = {
+  title: "text_value",
+  deadline: "date_value",
+  assignor: "vid_value",
+  priority: "priority_value",
+  tags: "tag_values",
+  status: "status_value",
+  remarks: "remark_value",
+} as const satisfies Readonly<Record<keyof TaskChanges, string>>;
+
+export function operOf<Name extends keyof TaskChanges>(
+  name: Name,
+  value: TaskChanges[Name],
+  columns: readonly TaskColumn[],
+): TaskOper {
+  const column_id = getIdBySchemasName(name, columns);
+  if (column_id === undefined) throw new Error(`the task list has no column "${name}"`);
+  return { column_id, [valueFields[name]]: isPerson(value) ? withDigits(value) : value } as TaskOper;
+}
+
+const isPerson = (value: unknown): value is TaskPerson => typeof value === "object" && value !== null && "vid" in value;
+const withDigits = ({ vid, name, image_url }: TaskPerson): TaskPerson<bigint> => ({ vid: BigInt(vid), name, image_url });
+
 /** Of a new task. What is empty has no cell. */
-export function ObjToOpers(
-  { title, deadline }: { readonly title: string; readonly deadline: number },
+export const ObjToOpers = (
+  { title, deadline }: Pick<TaskChanges, "title" | "deadline">,
   assignee: TaskPerson | undefined,
   columns: readonly TaskColumn[],
-): readonly TaskOper[] {
-  return [
-    ...(title ? [{ column_id: columnOf("title", columns), text_value: title }] : []),
-    ...(deadline ? [{ column_id: columnOf("deadline", columns), date_value: deadline }] : []),
-    ...(assignee ? [{ column_id: columnOf("assignor", columns), vid_value: withDigits(assignee) }] : []),
-  ];
-}
-
-/** Of a cell that is to be changed. */
-export function columnOf(name: keyof TaskCells, columns: readonly TaskColumn[]): string {
-  const id = getIdBySchemasName(name, columns);
-  if (id === undefined) throw new Error(`the task list has no column "${name}"`);
-  return id;
-}
-
-export const withDigits = ({ vid, name, image_url }: TaskPerson): TaskPerson<bigint> => ({ vid: BigInt(vid), name, image_url });
+): readonly TaskOper[] => [
+  ...(title ? [operOf("title", title, columns)] : []),
+  ...(deadline ? [operOf("deadline", deadline, columns)] : []),
+  ...(assignee ? [operOf("assignor", assignee, columns)] : []),
+];
 
 /** All tasks of a board, in the server's order. */
 export async function loadTaskRows(request: TaskRequest, boardId: string): Promise<readonly TaskShowData[]> {

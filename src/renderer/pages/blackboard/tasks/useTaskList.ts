@@ -2,18 +2,18 @@ import { computed, shallowReactive, shallowRef, watch } from "vue";
 import { parseWithTextIds } from "@/common/bigIntSafeJson";
 import type { TaskColumn, TaskPerson, TaskRow } from "@/common/contract/taskRecords";
 import { useTaskRequest } from "@/renderer/pages/blackboard/tasks/bbRendererRest";
+import { useReading } from "@/renderer/pages/blackboard/tasks/useReading";
 import { updateList, type TaskConditions } from "@/renderer/pages/blackboard/tasks/taskOrder";
 import {
-  columnOf,
   getListShowData,
   HandleListData,
   isOpen,
   ObjToOpers,
+  operOf,
   type TaskShowData,
 } from "@/renderer/pages/blackboard/tasks/taskTable";
 import { Logger } from "@/renderer/platform/Logger";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
-import { useRetries } from "@/renderer/platform/useRetries";
 
 export type NewTask = { readonly title: string; readonly deadline: number; readonly assignee: TaskPerson | undefined };
 
@@ -27,46 +27,19 @@ export function useTaskList(boardId: string, listId: string, ownId: string) {
   const tellFailure = useFailureNote();
   /** In the server's order; nothing until they have been read. */
   const tasks = shallowRef<readonly TaskShowData[]>();
-  const hasFailed = shallowRef(false);
   let columns: readonly TaskColumn[] = [];
-
-  let isReading = false;
-  let isOutdated = false;
-  let ownChanges = 0;
-
-  /** One reading at a time: changes that come in quick succession are read together. */
-  async function load(): Promise<void> {
-    isOutdated = true;
-    if (isReading) return;
-    isReading = true;
-    while (isOutdated) {
-      isOutdated = false;
-      await read();
-    }
-    isReading = false;
-  }
-
-  async function read(): Promise<void> {
-    const known = ownChanges;
-    try {
-      const { list, schemas } = HandleListData(await request("getbbtasks", { black_id: boardId }));
-      hasFailed.value = false;
-      if (known !== ownChanges) return; // older than what the member has done since
+  const { hasFailed, load, change } = useReading(
+    async () => HandleListData(await request("getbbtasks", { black_id: boardId })),
+    ({ list, schemas }) => {
       columns = schemas;
       tasks.value = getListShowData(list, schemas);
-    } catch (error) {
-      logger.error("getbbtasks", error);
-      hasFailed.value = true;
-    }
-  }
-  void load();
-  useRetries(() => hasFailed.value, load);
+    },
+  );
 
   /** What the server has agreed to stands there at once, whatever becomes of the next reading. */
-  function takeOver(change: (list: readonly TaskShowData[]) => readonly TaskShowData[]): void {
-    ownChanges++;
-    tasks.value = change(tasks.value ?? []);
-    void load();
+  function takeOver(edit: (list: readonly TaskShowData[]) => readonly TaskShowData[]): void {
+    tasks.value = edit(tasks.value ?? []);
+    change();
   }
 
   /** Tasks that are being marked, as they will be. */
@@ -78,7 +51,7 @@ export function useTaskList(boardId: string, listId: string, ownId: string) {
     const status = isOpen(task) ? 1 : 0;
     marking.set(rowid, status);
     try {
-      const opers = [{ column_id: columnOf("status", columns), status_value: status } as const];
+      const opers = [operOf("status", status, columns)];
       await request("modifybbtask", { black_id: boardId, row_id: rowid, table_id: listId, opers });
       takeOver((list) => list.map((one) => (one.rowid === rowid ? { ...one, status } : one)));
     } catch (error) {
@@ -99,7 +72,8 @@ export function useTaskList(boardId: string, listId: string, ownId: string) {
       return undefined;
     }
     const row = readNewRow(made);
-    takeOver((list) => [...list, ...getListShowData(row ? [row] : [], columns)]);
+    // The push about it may have come first.
+    takeOver((list) => [...list.filter(({ rowid }) => rowid !== row?.id), ...getListShowData(row ? [row] : [], columns)]);
     return row?.id ?? "";
   }
 
