@@ -28,8 +28,8 @@ async function openDocument() {
   page.bridge.emit(LETTRIO_TYPE.DOCREADY, shown);
   await flushPromises();
   events.emit("navigated", url);
-  const call = async (method: string, origin = server): Promise<void> => {
-    events.emit("hostMessage", JSON.stringify({ id: 1, method, args: [] }), origin);
+  const call = async (method: string, origin = server, ...args: unknown[]): Promise<void> => {
+    events.emit("hostMessage", JSON.stringify({ id: 1, method, args }), origin);
     await flushPromises();
   };
   const opened = () => page.bridge.sent.filter(([name]) => /openSchemeUrl|openlettrio/.test(name)).map(([, what]) => what);
@@ -75,4 +75,38 @@ test("a document's link to another one opens that in its window, a crash brings 
   events.emit("crashed");
   await flushPromises();
   expect(loads).toHaveLength(2);
+});
+
+test("only a click lets a document fill the clipboard", async () => {
+  const { acted, bridge, call } = await openDocument();
+  const copied = () => bridge.sent.filter(([name]) => name.includes("writeText")).map(([, text]) => text);
+  await call("DocWindowAddon.copyLink", server, "https://bad.test/", "计划");
+  expect(copied()).toEqual([]);
+  acted.isActive = true;
+  await call("DocWindowAddon.copyLink", server, "https://drive.test/s?k=1", "计划");
+  expect(copied()).toEqual(["https://drive.test/s?k=1"]);
+});
+
+test("the mask goes when a page is ready, or has nothing to say; one that can't be reached is tried again", async () => {
+  const { events, loads, call, root, store } = await openDocument();
+  const mask = (): Element | null => root.querySelector("#lettrio_loading_mask");
+  await call("StatusManager.getOnLine");
+  events.emit("finishLoad");
+  await flushPromises();
+  expect(mask()).not.toBeNull();
+  await call("hideLoading");
+  expect(mask()).toBeNull();
+
+  events.emit("failLoad", "");
+  await flushPromises();
+  expect(root.querySelector(".nb_state")?.textContent).toContain("连接失败");
+  store.commit("status_update", { onLine: !store.state.status.onLine });
+  await flushPromises();
+  expect(loads).toHaveLength(2);
+  events.emit("navigated", url);
+  await flushPromises();
+  expect([root.querySelector(".nb_state"), mask() !== null]).toEqual([null, true]);
+  events.emit("finishLoad");
+  await flushPromises();
+  expect(mask()).toBeNull();
 });

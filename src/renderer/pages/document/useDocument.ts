@@ -6,6 +6,7 @@ import type { OpenDocument } from "@/renderer/pages/document/documentHandlers";
 import type { DocumentCall, HostEvent, HostMessage } from "@/renderer/pages/document/start/messages";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
+import { useRetries } from "@/renderer/platform/useRetries";
 import { useStore } from "@/renderer/platform/useStore";
 import { useWebView } from "@/renderer/platform/useWebView";
 
@@ -51,6 +52,10 @@ export function useDocument(frameName: string) {
     title.value = "";
     state.value = "loading";
     clearTimeout(patience);
+    await load(document);
+  }
+
+  async function load(document: ShownDocument): Promise<void> {
     const { url, userAgent } = document;
     await show(url, { userAgent, startScript: { source: await startScript, below: serviceOf(document) }, mayPrint: true });
   }
@@ -83,6 +88,7 @@ export function useDocument(frameName: string) {
     address.value = url;
     hasAsked = false;
     if (isAtService(url)) {
+      if (state.value === "offline") state.value = "loading";
       clearTimeout(patience);
       patience = setTimeout(hideLoading, longestLoadingMs);
       return;
@@ -100,10 +106,12 @@ export function useDocument(frameName: string) {
     clearTimeout(patience);
     state.value = "offline";
   });
-  watch(
-    () => status.onLine,
-    (isOnline) => isOnline && state.value === "offline" && void open(),
-  );
+  /** What is said of the failure stays until something else can be shown. */
+  const tryAgain = (): void => {
+    if (state.value === "offline" && shown.value) void load(shown.value);
+  };
+  watch(() => status.onLine, tryAgain);
+  useRetries(() => state.value === "offline", tryAgain);
 
   /** From now on the document's calls are answered. */
   const answerWith = (help: Help): void =>

@@ -5,6 +5,7 @@ import { SpaceType } from "@/common/wire/spaces";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { usePickableSpaces } from "@/renderer/files/picker/usePickableSpaces";
 import { getDocHandler, isScrivoDoc, type OpenDocument } from "@/renderer/pages/document/documentHandlers";
+import type { HostEvent } from "@/renderer/pages/document/start/messages";
 import type { useDocumentDialogs } from "@/renderer/pages/document/useDocumentDialogs";
 import { isTold } from "@/renderer/platform/api/frame";
 import { Logger } from "@/renderer/platform/Logger";
@@ -12,6 +13,7 @@ import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
 const FileAuthDialog = defineAsyncComponent(() => import("@/renderer/permissions/fileAuth/FileAuthDialog.vue"));
+const AuthManageDialog = defineAsyncComponent(() => import("@/renderer/pages/document/oldPermissions/AuthManageDialog.vue"));
 const SaveFileToNimbraDialog = defineAsyncComponent(() => import("@/renderer/files/picker/SaveFileToNimbraDialog.vue"));
 
 /** What a document's page gets of a file that the member gives it. */
@@ -30,7 +32,7 @@ const logger = new Logger("renderer/document/DocWindowAddon");
 export function useDocumentActions(
   current: () => OpenDocument,
   { showDialog }: ReturnType<typeof useDocumentDialogs>,
-  openElsewhere: (url: string) => void,
+  { openElsewhere, tellEvent }: { openElsewhere: (url: string) => void; tellEvent: (event: HostEvent) => void },
 ) {
   const platform = usePlatform();
   const { Api, Logic } = platform;
@@ -44,6 +46,12 @@ export function useDocumentActions(
     const fileInfo = { name: title || name };
     if (isScrivoDoc(id))
       showDialog(FileAuthDialog, { docId: id, fileId: "", fileInfo, isNormalFile: false, isDir: false, from: "lettrioDeatail" });
+    else
+      showDialog(AuthManageDialog, {
+        docId: id,
+        name: fileInfo.name,
+        tellPage: (docAuth) => tellEvent({ event: "permission_change", value: { docId: id, docAuth } }),
+      });
   }
 
   async function copyLink(link: string, title: string): Promise<void> {
