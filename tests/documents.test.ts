@@ -1,5 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import { documentNamed, documentsOf, openInWindows } from "./documentsOnView";
 import { rowOf } from "./filesOnView";
 import { invokeFrom, leftProcesses, newProfile, pageNamed, startForTest, type Nimbra } from "./nimbra";
@@ -29,6 +30,21 @@ test("a document goes from its writer to a colleague, and loses no word when ser
   await text.press("Control+Home");
   await text.pressSequentially("一");
   await expect.poll(() => control.documentText(docId)).toMatch(/^一会议纪要/);
+
+  const window = await documentNamed(await documentsOf(writer), "计划");
+  const press = (name: string): Promise<void> => window.frameLocator("iframe").getByRole("button", { name, exact: true }).click();
+  await press("权限");
+  const dialog = window.getByRole("dialog", { name: "计划" });
+  await dialog.getByText("仅浏览").click();
+  await window.getByRole("menuitemradio", { name: "可编辑" }).click();
+  const readRights = async () =>
+    (await invokeFrom(writer.mainWindow, "FileAuthManager.getFileAuthSetting", { id: docId, isNormalFile: false })).body
+      .share_auth;
+  await expect.poll(readRights).toMatchObject({ internal_auth: Vldiskfilecomm_AuthType.kEdit });
+  await dialog.getByTitle("关闭").click();
+  await press("保存为模板");
+  const ownTemplates = async () => (await invokeFrom(writer.mainWindow, "DocManager.getTmlList")).body.tpl_info_custom;
+  await expect.poll(ownTemplates).toEqual([expect.objectContaining({ tpl_name: "计划" })]);
 
   await openInWindows(colleague.mainWindow);
   const message = `lettriolocal://public.action/openlettrio?${new URLSearchParams({ url, title: "计划" })}`;
