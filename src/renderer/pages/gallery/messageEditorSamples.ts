@@ -20,7 +20,7 @@ const bots: readonly BotCommand[] = [
   { ...bot, name: "行政助手", webhookid: "12", cmd: "/排班", cmd_parm: "[日期]", description: "查看当天谁值班" },
 ];
 
-const contacts = ["周雨桐", "李文博", "Anna Müller"].map((name, at) => ({ userId: String(101 + at), name }));
+const contacts = ["周雨桐", "李文博", "Anna Müller"].map((name, at) => ({ userId: String([1, 102, 103][at]), name }));
 const others = ["手持终端 3.0 试产", "固件发布", "电池供应商协调与来料检验"].map((name, at) => ({
   info: { ...board, name, blackboard_id: String(9001 + at) },
 }));

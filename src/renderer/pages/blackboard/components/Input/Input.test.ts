@@ -1,0 +1,136 @@
+import { flushPromises } from "@vue/test-utils";
+import { h, shallowRef } from "vue";
+import { expect, test, vi } from "vitest";
+import type { BlackboardInfo, BlackboardPost, BotCommand } from "@/common/contract/boardRecords";
+import { boardWindowKey, createBoardWindow, type BoardWindow } from "@/renderer/pages/blackboard/boardWindow";
+import Input from "@/renderer/pages/blackboard/components/Input/Input.vue";
+import type { EditorData, InputProps } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import { openTestPage } from "@/renderer/testPage.fixture";
+
+vi.mock("@/renderer/platform/keptTexts", () => {
+  const texts = new Map<string, string>();
+  return {
+    keptTexts: {
+      read: async (key: string) => texts.get(key),
+      write: async (key: string, text: string) => void texts.set(key, text),
+      remove: async (key: string) => void texts.delete(key),
+    },
+  };
+});
+const { readLocalStorage, writeLocalStorage } = await import("@/renderer/pages/blackboard/components/Input/drafts");
+
+const board = (blackboard_id: string): BlackboardInfo =>
+  ({ blackboard_id, name: "board", creator_vid: "2", is_private: 0, team_info: {} }) as unknown as BlackboardInfo;
+const draft = (text: string): EditorData => ({ data: [{ children: [{ text }] }], imglist: [] });
+
+/** A server that answers when the test says so. */
+function heldServer() {
+  const asked: Array<{ method: string; record: unknown; answer: (body: unknown) => void; refuse: (ret: number) => void }> = [];
+  const service = (method: string, [record]: readonly unknown[]): unknown => {
+    if (!/^BlackboardManager\.(?:create|modify|report)/.test(method)) return undefined;
+    return new Promise((answer, refuse) => asked.push({ method, record, answer, refuse }));
+  };
+  return { asked, service };
+}
+
+async function openInput(first: Partial<InputProps>) {
+  const { asked, service } = heldServer();
+  const props = shallowRef<InputProps>({ from: "", blackInfo: board("1"), ...first });
+  let boardWindow!: BoardWindow;
+  const page = await openTestPage(() => h(Input, props.value) as never, {
+    service,
+    prepare({ app, platform }) {
+      boardWindow = createBoardWindow(platform, () => {});
+      boardWindow.store.commit("setWHOAMI", "7");
+      app.provide(boardWindowKey, boardWindow);
+    },
+  });
+  const find = (selector: string): HTMLElement => document.querySelector<HTMLElement>(selector)!;
+  return {
+    asked,
+    boardWindow,
+    page,
+    change: async (next: Partial<InputProps>) => {
+      props.value = { ...props.value, ...next };
+      await flushPromises();
+    },
+    text: () => find(".ProseMirror").textContent,
+    send: async () => {
+      find(".btns_active").click();
+      await flushPromises();
+    },
+    notes: () => document.querySelector(".nb_note")?.textContent?.trim(),
+  };
+}
+
+test("a post goes once, shows at once, and leaves neither text nor draft", async () => {
+  const handleSend = vi.fn();
+  await writeLocalStorage("1", draft("hello"), "7", false);
+  const { asked, boardWindow, send, text } = await openInput({ initData: draft("hello"), handleSend });
+  const shown = vi.fn();
+  boardWindow.$bus.on("CREATE_POST", shown);
+  await send();
+  await send();
+  expect(asked).toHaveLength(1);
+  expect(asked[0]?.record).toMatchObject({
+    blackid: "1",
+    post_json: { messages: [{ "hx_richmessage_bb.RICH_MESSAGE": { messages: [{ text_msg: { content: "hello" } }] } }] },
+  });
+  expect(text()).toBe("hello");
+  asked[0]?.answer({ postid: "12" });
+  await vi.waitFor(() => expect(text()).toBe(""));
+  expect(shown).toHaveBeenCalledWith({ blackid: "1", postid: "12" });
+  expect(handleSend).toHaveBeenCalledWith({ type: "post", isEdit: false, syncToMain: false });
+  expect(await readLocalStorage("1", "7", false)).toBeUndefined();
+});
+
+test("an answer that comes after a change of board leaves the other board's text alone", async () => {
+  const handleSend = vi.fn();
+  await writeLocalStorage("1", draft("for one"), "7", false);
+  const { asked, send, change, text } = await openInput({ initData: draft("for one"), handleSend });
+  await send();
+  await change({ blackInfo: board("2"), initData: draft("for two") });
+  asked[0]?.answer({ postid: "12" });
+  await flushPromises();
+  expect(text()).toBe("for two");
+  expect(handleSend).not.toHaveBeenCalled();
+  expect(await readLocalStorage("1", "7", false)).toBeUndefined();
+});
+
+test.each([
+  { ret: -54016, says: "未达到发帖要求" },
+  { ret: -1, says: "发送失败" },
+])("what was refused with $ret stands there again", async ({ ret, says }) => {
+  const { asked, send, text, notes } = await openInput({ initData: draft("hello") });
+  await send();
+  asked[0]?.refuse(ret);
+  await vi.waitFor(() => expect(notes()).toContain(says));
+  expect(text()).toBe("hello");
+  await send();
+  expect(asked).toHaveLength(2);
+});
+
+test("a command that the bot did not get stands there again", async () => {
+  const bots: readonly BotCommand[] = [{ vid: "1", name: "bot", webhookid: "5", cmd: "/build", cmd_parm: "nightly" }];
+  const { asked, send, text } = await openInput({ initData: draft("/build nightly"), bots });
+  await send();
+  expect(asked[0]?.record).toMatchObject({ robot_cmd: { cmd: "/build", cmd_parm: "nightly", webhookid: "5", blackid: "1" } });
+  asked[0]?.refuse(-1);
+  await flushPromises();
+  expect(text()).toBe("/build nightly");
+});
+
+test("what is being written waits while an older post is changed", async () => {
+  const { asked, boardWindow, send, text } = await openInput({ initData: draft("new") });
+  const messages = [{ "hx_richmessage_bb.RICH_MESSAGE": { messages: [{ content_type: 0, text_msg: { content: "old" } }] } }];
+  boardWindow.store.commit("setEdtingMsg", {
+    blackid: "1",
+    postid: "3",
+    content_json: { messages },
+  } as unknown as BlackboardPost);
+  await vi.waitFor(() => expect(text()).toBe("old"));
+  await send();
+  expect(asked[0]).toMatchObject({ method: "BlackboardManager.modifyBlackBoardPost", record: { postid: "3" } });
+  asked[0]?.answer({ postid: "3" });
+  await vi.waitFor(() => expect(text()).toBe("new"));
+});

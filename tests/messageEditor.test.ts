@@ -1,0 +1,120 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { openGallery, type OpenGallery } from "../scripts/openGallery.mjs";
+
+// Writing a message as hands do it: real keys, and an input method as the browser hears it.
+
+let gallery: OpenGallery;
+beforeAll(async () => void (gallery = await openGallery()));
+afterAll(async () => {
+  await gallery?.close();
+  expect(gallery?.failures).toEqual([]);
+});
+beforeEach(async () => {
+  await gallery.show("message-editor");
+  await gallery.page.getByRole("textbox").click();
+});
+
+type Sign = { readonly textContent: string; readonly dataset?: Readonly<Record<string, string>> };
+
+/** The text with its signs, mentions in brackets. */
+const written = (): Promise<string> =>
+  gallery.page.locator(".ProseMirror > p").evaluate(({ childNodes }) =>
+    [...(childNodes as Iterable<Sign>)]
+      .map(({ dataset, textContent }) => {
+        if (dataset?.["atom"] === "image") return dataset["character"];
+        return dataset?.["atom"] ? `[${textContent}]` : textContent;
+      })
+      .join(""),
+  );
+
+async function press(...keys: readonly string[]): Promise<void> {
+  for (const key of keys) await gallery.page.keyboard.press(key);
+}
+
+async function mention(): Promise<void> {
+  await gallery.page.keyboard.type("@周雨");
+  await gallery.page.getByRole("option", { name: "周雨桐" }).waitFor();
+  await press("Enter");
+}
+
+/** Types by an input method: the letters stand in the text until a key takes the wanted signs. */
+async function compose(letters: string, signs: string): Promise<void> {
+  const { page } = gallery;
+  const session = await page.context().newCDPSession(page);
+  for (let end = 1; end <= letters.length; end++)
+    await session.send("Input.imeSetComposition", { text: letters.slice(0, end), selectionStart: end, selectionEnd: end });
+  // The key that takes them belongs to the input method.
+  const key = { key: "Process", code: "Enter", windowsVirtualKeyCode: 229 };
+  await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key });
+  await session.send("Input.insertText", { text: signs });
+  await session.send("Input.dispatchKeyEvent", { type: "keyUp", ...key });
+  await session.detach();
+}
+
+test("an input method writes before, between and behind mentions, and over a selection", async () => {
+  await mention();
+  await mention();
+  await compose("nihao", "你好");
+  expect(await written()).toBe("[@周雨桐][@周雨桐]你好");
+  await press("Home");
+  await compose("zao", "早");
+  await press("ArrowRight");
+  await compose("he", "和");
+  expect(await written()).toBe("早[@周雨桐]和[@周雨桐]你好");
+
+  await press("Shift+ArrowRight"); // the second mention
+  await compose("wo", "我");
+  expect(await written()).toBe("早[@周雨桐]和我你好");
+  await press("Control+a");
+  await compose("wan", "完");
+  expect(await written()).toBe("完");
+});
+
+test("arrow keys pass a sign, and the next key writes beside it", async () => {
+  await mention();
+  await press("ArrowLeft");
+  await gallery.page.keyboard.type("a");
+  await press("ArrowRight");
+  await gallery.page.keyboard.type("b");
+  await press("Backspace", "Backspace");
+  expect(await written()).toBe("a");
+  await press("Control+z");
+  expect(await written()).toContain("[@周雨桐]");
+});
+
+test("Enter sends, with Shift or Ctrl it breaks the line, and Up brings back what was sent", async () => {
+  const { page } = gallery;
+  await page.keyboard.type("one");
+  await press("Shift+Enter", "Control+Enter");
+  await page.keyboard.type("two");
+  expect(await written()).toBe("one\n\ntwo");
+  await press("Enter");
+  await expect.poll(written).toBe("");
+  await expect.poll(() => page.getByRole("textbox").and(page.locator(":focus")).count()).toBe(1);
+  await press("Control+z");
+  expect(await written()).toBe("");
+  await press("ArrowUp");
+  expect(await written()).toBe("one\n\ntwo");
+});
+
+test("a command that waits for something says what, whether it was typed or chosen", async () => {
+  const { page } = gallery;
+  await page.keyboard.type("/排班 ");
+  expect(await written()).toBe("[/排班]");
+  await expect.poll(() => page.locator(".nb_messageEditor_hint").textContent()).toContain("日期");
+  await press("Backspace");
+  await page.keyboard.type("/");
+  await page.getByRole("option", { name: "/发布" }).click();
+  expect(await written()).toBe("[/发布]");
+  await expect.poll(() => page.locator(".nb_messageEditor_hint").textContent()).toContain("版本号");
+});
+
+test("emoji stand where the caret was, and the next word behind them", async () => {
+  const { page } = gallery;
+  await page.keyboard.type("ab");
+  await press("ArrowLeft");
+  await page.getByRole("button", { name: "表情" }).click();
+  await press("ArrowRight", "Enter", "Escape");
+  await page.keyboard.type("c");
+  expect(await written()).toBe("a[大笑]cb");
+});
