@@ -434,7 +434,8 @@ export type ClipboardContent = {
   readonly formats?: Readonly<Record<string, Uint8Array>>;
 };
 
-export interface Clipboard {
+/** What is on a clipboard. */
+export interface ClipboardReader {
   readText(): string;
   readHtml(): string;
   readRtf(): string;
@@ -444,6 +445,11 @@ export interface Clipboard {
   readFiles(): readonly string[];
   has(format: string): boolean;
   readFormat(format: string): Uint8Array;
+}
+
+export interface Clipboard extends ClipboardReader {
+  /** All of it at this moment, of the named formats those given. Other programs may take their time: nobody is held up. */
+  snapshot(formats?: readonly string[]): Promise<ClipboardReader>;
   /** Puts all given kinds on at the same time; whatever was there before is gone. */
   write(content: ClipboardContent): Promise<void>;
   /** The same for a while: what it answers brings back what was there before, unless something newer has come. */

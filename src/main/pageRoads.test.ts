@@ -27,6 +27,21 @@ test("pages reach windows, boxes and clipboard by name; what is for trying out a
   await expect(modules().appConnectionManager.nimbra_winTest("a", {})).rejects.toThrow("nimbra_winTest");
 });
 
+test("a page reads at once all that was copied, and learns whether something else has been copied since", async () => {
+  const { desktop, modules } = await openPage();
+  const { clipboard } = modules();
+  const image = "data:image/png;base64,iVBORw0KGgo=";
+  await clipboard.write({ text: "a", html: "<b>a</b>", image });
+  const nothing = { files: [], card: "", isOfHalyx: false };
+  expect(await clipboard.read()).toEqual({ text: "a", html: "<b>a</b>", image, ...nothing });
+  const before = await clipboard.digest();
+  expect(await clipboard.digest()).toBe(before);
+  const formats = { nimbraCardUrl: Buffer.from("tknimbra://x"), "Halyx Message": Buffer.from("1") };
+  await desktop.clipboard.write({ text: "a", files: ["/a.png"], formats });
+  expect(await clipboard.read()).toMatchObject({ html: "", image: "", files: ["/a.png"], card: "tknimbra://x", isOfHalyx: true });
+  expect(await clipboard.digest()).not.toBe(before);
+});
+
 test("pages know who is signed in and whether Halyx runs before they hear of a change", async () => {
   const { desktop, service, halyx, page, modules } = await openPage();
   expect([modules().loginAccount.user, modules().loginAccount.isHalyxAppOnline]).toEqual([undefined, true]);

@@ -1,9 +1,10 @@
+import { createHash } from "node:crypto";
 import { pageChannels } from "@/common/constants/pageChannels";
 import type { MainServiceCalls } from "@/common/contract/mainService";
-import { shellModuleKinds } from "@/common/contract/shellModules";
+import { shellModuleKinds, type CopiedContent } from "@/common/contract/shellModules";
 import { MsgType } from "@/common/ipc/MsgType";
 import { log, Logger, type LogLine } from "@/common/logsink";
-import type { MemberTable } from "@/desktop/types";
+import type { Clipboard, MemberTable } from "@/desktop/types";
 import { CommonController } from "@/main/calls/CommonController";
 import { showOpenDialog, type ChoiceKind } from "@/main/windows/fileDialogs";
 import { windowMeant } from "@/main/windows/windowMeant";
@@ -36,6 +37,13 @@ export function createShellModules(shell: Shell, mainService: MainServiceCalls) 
       writeFormat: (text, format) => clipboard.write({ formats: { [format]: Buffer.from(text) } }),
       readText: () => clipboard.readText(),
       readHtml: () => clipboard.readHtml(),
+      read: () => readCopied(clipboard),
+      digest: async () =>
+        createHash("sha256")
+          .update(JSON.stringify(await readCopied(clipboard)))
+          .digest("hex"),
+      write: ({ image, ...texts }) =>
+        clipboard.write({ ...texts, ...(image && { image: Buffer.from(image.replace(/^[^,]*,/, ""), "base64") }) }),
     },
     systemShell: { showInFolder: (path) => showInFolder(system, path) },
     nativeDialog: {
@@ -43,6 +51,20 @@ export function createShellModules(shell: Shell, mainService: MainServiceCalls) 
       showErrorBox: (title, text) => dialogs.errorBox(title, text),
     },
   } satisfies Partial<ShellModuleTable>;
+}
+
+const [cardFormat, halyxFormat] = ["nimbraCardUrl", "Halyx Message"] as const;
+
+async function readCopied(clipboard: Clipboard): Promise<CopiedContent> {
+  const copied = await clipboard.snapshot([cardFormat, halyxFormat]);
+  return {
+    text: copied.readText(),
+    html: copied.readHtml(),
+    image: copied.readImage(),
+    files: copied.readFiles(),
+    card: Buffer.from(copied.readFormat(cardFormat)).toString(),
+    isOfHalyx: copied.has(halyxFormat),
+  };
 }
 
 /** Everything that own pages read of the shell by name. */

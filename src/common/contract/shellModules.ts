@@ -39,6 +39,20 @@ export type HistoryFile = { readonly id: string; readonly name: string; readonly
 
 export type FileFilter = { readonly name: string; readonly extensions: readonly string[] };
 
+/** What is on the clipboard; what there is none of is empty. */
+export type CopiedContent = {
+  readonly text: string;
+  readonly html: string;
+  /** A PNG as a data address. */
+  readonly image: string;
+  /** Also marks in place of paths. */
+  readonly files: readonly string[];
+  /** Of files and documents of the drive, as Halyx reads it. */
+  readonly card: string;
+  /** It was copied in a chat of Halyx. */
+  readonly isOfHalyx: boolean;
+};
+
 type OpenWindow = Promise<WindowRef | undefined>;
 
 /** Where a window comes to the front. Without one it stays where it is. */
@@ -238,6 +252,12 @@ type OwnModules = {
     /** Blocks the page, like the next one. */
     readonly readText: () => string;
     readonly readHtml: () => string;
+    /** All that a paste may need, at once. */
+    readonly read: () => Promise<CopiedContent>;
+    /** Tells whether something else has been copied since. */
+    readonly digest: () => Promise<string>;
+    /** All of it at the same time. The picture is a PNG as a data address. */
+    readonly write: (content: Partial<Pick<CopiedContent, "text" | "html" | "image">>) => Promise<void>;
   };
   readonly systemShell: { readonly showInFolder: (path: string) => Promise<void> };
   /** Boxes of the system's own look, in front of the focused window. */
@@ -371,7 +391,15 @@ export const shellModuleKinds = {
     copyFileListToClipBoard: "call",
     copyFileListToClipBoardMultiType: "call",
   },
-  clipboard: { writeText: "call", writeFormat: "call", readText: "sync", readHtml: "sync" },
+  clipboard: {
+    writeText: "call",
+    writeFormat: "call",
+    readText: "sync",
+    readHtml: "sync",
+    read: "call",
+    digest: "call",
+    write: "call",
+  },
   systemShell: { showInFolder: "call" },
   nativeDialog: { showMessageBox: "call", showErrorBox: "call" },
 } as const satisfies {

@@ -69,6 +69,9 @@ test("a copy by another program removes all that we had put on", async () => {
   });
   await expect.poll(() => selection.isOwned).toBe(false);
   expect([clipboard.readText(), clipboard.has("card"), clipboard.readFiles()]).toEqual(["theirs", false, []]);
+  const copied = await clipboard.snapshot(["card"]);
+  await clipboard.write({ text: "ours again" });
+  expect([copied.readText(), copied.has("card"), copied.readFiles()]).toEqual(["theirs", false, []]);
 });
 
 test("what is lent gives way to what was there before, whoever had put it on, and to nothing newer", async () => {

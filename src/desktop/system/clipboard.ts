@@ -3,7 +3,7 @@ import { isAbsolute } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 import type { XSelection } from "@/desktop/system/xSelection";
-import type { Clipboard, ClipboardContent } from "@/desktop/types";
+import type { Clipboard, ClipboardContent, ClipboardReader } from "@/desktop/types";
 
 const run = promisify(execFile);
 const fetchLimits = { timeout: 1_000, maxBuffer: 256 << 20 } as const;
@@ -17,6 +17,9 @@ type Offers = ReadonlyMap<string, Buffer>;
 const plainText = ["UTF8_STRING", "text/plain;charset=utf-8", "text/plain", "STRING"];
 /** Entries of a file list that are no paths, such as the mark that a cut leaves. */
 const listMarks = "application/x-file-list-marks";
+
+/** Under which contents of each kind are read. */
+const readNames = [...plainText, "text/html", "text/rtf", "text/x-moz-url", "image/png", "text/uri-list", listMarks];
 
 function offersOf({ text, html, rtf, bookmark, image, files = [], formats = {} }: ClipboardContent): Offers {
   const offers = new Map<string, Buffer>(Object.entries(formats).map(([name, data]) => [name, Buffer.from(data)]));
@@ -47,7 +50,7 @@ function pathAt(address: string): readonly string[] {
 
 /** A clipboard that only this process knows: all there is without a display. */
 export class HeldClipboard implements Clipboard {
-  private offers: Offers = new Map();
+  constructor(private offers: Offers = new Map()) {}
 
   readText(): string {
     return this.read(...plainText)?.toString() ?? "";
@@ -88,6 +91,10 @@ export class HeldClipboard implements Clipboard {
     return this.read(format) ?? Buffer.alloc(0);
   }
 
+  async snapshot(formats: readonly string[] = []): Promise<ClipboardReader> {
+    return new HeldClipboard(await this.readAll(new Set([...readNames, ...formats])));
+  }
+
   async write(content: ClipboardContent): Promise<void> {
     this.offers = offersOf(content);
     await this.offer(this.offers);
@@ -109,7 +116,8 @@ export class HeldClipboard implements Clipboard {
     return true;
   }
 
-  protected async readAll(): Promise<Offers> {
+  /** Without names whatever there is. */
+  protected async readAll(_names?: ReadonlySet<string>): Promise<Offers> {
     return this.offers;
   }
 
@@ -142,10 +150,10 @@ export class DisplayClipboard extends HeldClipboard {
     return this.selection.isOwned;
   }
 
-  protected override async readAll(): Promise<Offers> {
+  protected override async readAll(names?: ReadonlySet<string>): Promise<Offers> {
     if (this.selection.isOwned) return super.readAll();
-    const names = String(await this.fetchLater("TARGETS")).split("\n");
-    const wanted = names.filter((name) => name !== "" && !protocolNames.has(name));
+    const there = String(await this.fetchLater("TARGETS")).split("\n");
+    const wanted = there.filter((name) => name !== "" && !protocolNames.has(name) && (names?.has(name) ?? true));
     const found = await Promise.all(wanted.map(async (name) => [name, await this.fetchLater(name)] as const));
     return new Map(found.filter(([, data]) => data.length > 0));
   }
