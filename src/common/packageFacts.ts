@@ -13,6 +13,7 @@ import {
   storageOrigin,
   supportCodes,
   supportHost,
+  templateUpkeep as upkeep,
   version,
   versionCode,
 } from "../../package.json";
@@ -61,3 +62,10 @@ export {
   versionCode,
 };
 export const buildInfo: BuildInfo = built;
+
+export type TemplatePlatform = "pc" | "mobile";
+/** Who replaces the templates of all companies, by their ids, and the folders of the drive that hold the new ones for each platform. */
+export const templateUpkeep: {
+  readonly members: readonly string[];
+  readonly folders: Readonly<Record<TemplatePlatform, string>>;
+} = upkeep;

@@ -8,6 +8,7 @@ import type { PinMode } from "@/renderer/files/picker/pinMode";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { isAllLettrioDoc, isAllLettrioExcel, isDir, isPollaro, isShortcut } from "@/renderer/items/fileItemRules";
 import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 
 const kindOf = (file: UIFileItem): string => {
@@ -19,6 +20,7 @@ const kindOf = (file: UIFileItem): string => {
 
 /** Names and deletes what the picker lists. */
 export function usePickerEdits(picker: Picker, report: (itemname: string, file: UIFileItem) => void) {
+  const { Api, Logic } = usePlatform();
   const messages = useMessages();
   const { translate } = useI18n();
   const withLostEdits = useLostEdits();
@@ -46,6 +48,7 @@ export function usePickerEdits(picker: Picker, report: (itemname: string, file: 
     }
     picker.changeRows((row) => (row.id === file.id ? changeItem(row, { name }) : row));
     report("doc_pin_rename", file);
+    void Api.oss({ itemname: "file_operate_rename/saveFileToNimbra", CropID: Logic.getCorpInfo().corpid }, { biz: "file" });
     return true;
   }
 

@@ -1,7 +1,8 @@
 import { flushPromises } from "@vue/test-utils";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { createMemoryHistory } from "vue-router";
 import type { DocTemplate } from "@/common/contract/documentServices";
+import { templateUpkeep } from "@/common/packageFacts";
 import App from "@/renderer/pages/lettrio/App.vue";
 import { createLettrioRouter } from "@/renderer/pages/lettrio/router";
 import { groupTemplates } from "@/renderer/pages/lettrio/templates/groupTemplates";
@@ -14,13 +15,13 @@ const template = (tpl_name: string, fields: Partial<DocTemplate> = {}): DocTempl
 async function openStore(focusTab: string, answer: FakeService) {
   const router = createLettrioRouter(() => {}, createMemoryHistory());
   await router.push({ name: "templateStore", query: { focusTab, spaceId: "s", folderId: "s_d1" } });
-  const { root, bridge } = await openTestPage(App, {
+  const page = await openTestPage(App, {
     service: answer,
     shell: { modules: { loginAccount: { corpId: "8", vid: "5" } } },
     prepare: ({ app }) => app.use(router),
   });
-  const names = (): unknown[] => [...root.querySelectorAll(".lettrio_store li > span")].map((name) => name.textContent);
-  return { root, bridge, names };
+  const names = (): unknown[] => [...page.root.querySelectorAll(".lettrio_store li > span")].map((name) => name.textContent);
+  return { ...page, names };
 }
 
 test("categories and templates come by the server's numbers, which are text", () => {
@@ -73,4 +74,41 @@ test("an own template that the server does not rename keeps its name, and one ma
   own = [...own, template("丙")];
   bridge.emit("receiveNoticeInfo", "", 0, { msg_detail: '{"type":301}' });
   await expect.poll(names).toEqual(["甲", "丙"]);
+});
+
+test("a maintainer replaces a public template, and the old one goes once the new one is there", async () => {
+  const members = templateUpkeep.members as string[];
+  const asked: unknown[] = [];
+  let isRefused = true;
+  const { root, store, names } = await openStore("doc", (method, [first]) => {
+    if (method === "DocManager.getTmlList") return { tpl_info_all: [template("周报")], tpl_info_custom: [] };
+    if (method === "FileManager.getLocalPathByFileRemoteId") return "/drive/templates";
+    if (method === "DocManager.getSourceData")
+      return { code: 0, msg: "", body: JSON.stringify([template("周报", { title: "new" }), template("日报")]) };
+    if (!/addTmlByTml|deleteTml/.test(method)) return undefined;
+    if (isRefused) throw -1;
+    return asked.push(first);
+  });
+  await expect.poll(names).toContain("周报");
+  const press = async (text: string) => {
+    const found = [...document.querySelectorAll<HTMLElement>("[role=menuitem], button")];
+    found.findLast(({ textContent }) => textContent?.trim() === text)?.click();
+    await flushPromises();
+  };
+  const openMenu = async () => {
+    root.querySelectorAll(".lettrio_store li")[1]?.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true }));
+    await flushPromises();
+  };
+  await openMenu();
+  expect(document.querySelector("[role=menuitem]")).toBeNull();
+  members.push("5");
+  onTestFinished(() => void members.pop());
+  store.commit("modifyEnableModel", true);
+  for (const refuses of [true, false]) {
+    isRefused = refuses;
+    await openMenu();
+    await press("更新公共模板");
+    await press("确定");
+  }
+  expect(asked).toEqual([expect.objectContaining({ title: "new", platform: 1 }), "id-周报"]);
 });
