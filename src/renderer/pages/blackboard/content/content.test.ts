@@ -59,7 +59,7 @@ const inOneLine = [
     "http://a.example //b **c**",
     "{link http://a.example http://a.example} {comment //b }<strong>{comment c}</strong>",
   ],
-  ["an address of another kind", "smb://a/b", "smb://a/b"],
+  ["addresses of other kinds", "smb://a/b file:///c", "smb://a/b file:///c"],
   ["an address without scheme", "见www.a.example。", "见{link http://www.a.example www.a.example}。"],
   [
     "marks within an address, and around it",
@@ -73,6 +73,11 @@ const inOneLine = [
 ] as const;
 test.each(inOneLine)("a post shows %s", (_name, written, want) => {
   expect(show(readRichText([text(written)]).nodes)).toBe(`<p>${want}</p>`);
+});
+
+test("what lies in quotes without end is not lost", () => {
+  const deep = `${"> ".repeat(40)}深处\n二`;
+  expect(show(readRichText([text(deep)]).nodes)).toBe(deep);
 });
 
 test("mentions and emoji keep their places between lines, lists and code", () => {

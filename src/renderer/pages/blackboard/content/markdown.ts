@@ -1,4 +1,4 @@
-import MarkdownIt, { type MarkdownIt as Parser, type StateInline } from "markdown-it";
+import MarkdownIt, { type MarkdownIt as Parser, type StateInline, type Token } from "markdown-it";
 import { findLinks } from "@/renderer/pages/blackboard/content/findLinks";
 
 /** Of a bot's cards: all of Markdown but pictures and raw HTML. */
@@ -11,6 +11,13 @@ emphasizeByTurns(postMarkdown, /\*\*?|__?/y);
 /** Without the complex styles: code and bold alone. */
 export const plainMarkdown = new MarkdownIt("zero").enable(["backticks", "emphasis"]);
 emphasizeByTurns(plainMarkdown, /\*\*/y);
+
+/** Nothing for a text whose quotes and lists lie too deep in one another: their innermost words would be missing. */
+export function parseMarkdown(markdown: Parser, source: string): readonly Token[] | undefined {
+  const deepest = (markdown.options.maxNesting ?? 0) - 1;
+  const tokens = markdown.parse(source, {});
+  return tokens.some(({ level }) => level >= deepest) ? undefined : tokens;
+}
 
 /** Where the text stands that a parser is in, and what is open there. */
 type Line = {

@@ -2,7 +2,7 @@ import { parseWithTextIds } from "@/common/bigIntSafeJson";
 import type { BotAction, BotSections, RichMessage, UserIds } from "@/common/contract/boardRecords";
 import type { ContentNode } from "@/renderer/pages/blackboard/content/contentNode";
 import { readLinks } from "@/renderer/pages/blackboard/content/findLinks";
-import { botMarkdown } from "@/renderer/pages/blackboard/content/markdown";
+import { botMarkdown, parseMarkdown, plainMarkdown } from "@/renderer/pages/blackboard/content/markdown";
 import { readTokens } from "@/renderer/pages/blackboard/content/readTokens";
 
 /** What a click on a bot's button does. The bot knows by `callbackId` which part of its card was meant. */
@@ -98,14 +98,16 @@ const readColor = (text: string | undefined): string | undefined => {
 };
 
 /** Bots name members by their own ids: "<id>" or "<@id>". What is not on their list stays as it is. */
-function readBotText(text: string | undefined, users: UserIds): readonly ContentNode[] {
+function readBotText(content: string | undefined, users: UserIds): readonly ContentNode[] {
+  const text = content ?? "";
   const readMentions = (part: string): readonly ContentNode[] =>
     part.split(/(<@?[^\s<>]+>)/).map((piece) => {
       const [, name = "", id] = /^<(@?(.+))>$/.exec(piece) ?? [];
       const user = users.find(({ userid }) => String(userid) === id);
       return user ? { kind: "botMention", vid: String(user.vid), name } : piece;
     });
-  return readTokens(botMarkdown.parse(text ?? "", {}), {
+  const tokens = parseMarkdown(botMarkdown, text) ?? plainMarkdown.parseInline(text, {});
+  return readTokens(tokens, {
     readText: (part) => readLinks(part, readMentions),
     readLiteral: (part) => [part],
   });

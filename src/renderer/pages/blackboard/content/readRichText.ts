@@ -2,7 +2,7 @@ import type { RichMessageItem } from "@/common/contract/boardRecords";
 import { findEmoji } from "@/common/emoji";
 import type { ContentNode } from "@/renderer/pages/blackboard/content/contentNode";
 import { readLinks } from "@/renderer/pages/blackboard/content/findLinks";
-import { plainMarkdown, postMarkdown } from "@/renderer/pages/blackboard/content/markdown";
+import { parseMarkdown, plainMarkdown, postMarkdown } from "@/renderer/pages/blackboard/content/markdown";
 import { readTokens } from "@/renderer/pages/blackboard/content/readTokens";
 
 export type RichText = {
@@ -31,6 +31,9 @@ export function readRichText(items: readonly RichMessageItem[], isPlain = false)
     })
     .join("");
 
+  const tokens = isPlain ? plainMarkdown.parseInline(source, {}) : parseMarkdown(postMarkdown, source);
+  if (!tokens) return readRichText(items, true);
+
   const links: string[] = [];
   let isComment = false;
   const readPlace = (text: string): readonly ContentNode[] =>
@@ -41,13 +44,13 @@ export function readRichText(items: readonly RichMessageItem[], isPlain = false)
         if (part === objectSign) return [objects.shift() ?? ""];
         if (part === "\n") isComment = false;
         if (isComment) return [{ kind: "comment", text: part }];
-        const start = part.search(/(?<!:)\/\//); // an address that we don't open has them, too
+        const start = part.search(/(?<![:/])\/\//); // an address that we don't open has them, too
         if (start < 0) return [part];
         isComment = true;
         return [part.slice(0, start), { kind: "comment", text: part.slice(start) }];
       });
 
-  const nodes = readTokens(isPlain ? plainMarkdown.parseInline(source, {}) : postMarkdown.parse(source, {}), {
+  const nodes = readTokens(tokens, {
     startLine: () => (isComment = false),
     readLiteral: (text) => text.split(/(\ufffc)/).map((part) => (part === objectSign ? (objects.shift() ?? "") : part)),
     readText: (text) => readLinks(text, readPlace, (url) => links.push(url)),

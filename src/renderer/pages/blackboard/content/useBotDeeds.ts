@@ -25,9 +25,9 @@ export function useBotDeeds() {
       const answer = await Api.reportAppEvent({
         type: 23,
         blackboard_attach_click: {
-          msgsender: deed.botId ?? post.creator,
+          msgsender: deed.botId || post.creator,
           callback_id: deed.callbackId,
-          blackid: deed.boardId ?? post.blackid,
+          blackid: deed.boardId || post.blackid,
           postid: post.postid,
           replyid: post.replyid ?? "",
           actions: [{ name: deed.name, value: deed.value, type: actionTypes[deed.kind], ...(comment && { comment }) }],
