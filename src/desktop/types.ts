@@ -413,6 +413,9 @@ export interface Dialogs {
   errorBox(title: string, text: string): void;
 }
 
+/** Plain texts. A newer one takes the place of the older one with the same tag. */
+export type Notification = { readonly title: string; readonly body: string; readonly tag: string };
+
 export interface SystemShell {
   openExternal(url: string): Promise<void>;
   openPath(path: string): Promise<void>;
@@ -422,6 +425,8 @@ export interface SystemShell {
   /** The SVG or PNG file that shows such a file; nothing when the system has none. */
   fileIcon(path: string): Promise<string | undefined>;
   freeDiskBytes(path: string): Promise<number>;
+  /** Answers when it has gone: whether it was clicked. */
+  notify(notification: Notification): Promise<boolean>;
 }
 
 export type ClipboardContent = {

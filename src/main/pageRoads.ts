@@ -45,7 +45,10 @@ export function createShellModules(shell: Shell, mainService: MainServiceCalls) 
       write: ({ image, ...texts }) =>
         clipboard.write({ ...texts, ...(image && { image: Buffer.from(image.replace(/^[^,]*,/, ""), "base64") }) }),
     },
-    systemShell: { showInFolder: (path) => showInFolder(system, path) },
+    systemShell: {
+      showInFolder: (path) => showInFolder(system, path),
+      notify: (notification) => system.notify(notification),
+    },
     nativeDialog: {
       showMessageBox: (box) => dialogs.messageBox(windowMeant(desktop) ?? null, box),
       showErrorBox: (title, text) => dialogs.errorBox(title, text),

@@ -259,7 +259,11 @@ type OwnModules = {
     /** All of it at the same time. The picture is a PNG as a data address. */
     readonly write: (content: Partial<Pick<CopiedContent, "text" | "html" | "image">>) => Promise<void>;
   };
-  readonly systemShell: { readonly showInFolder: (path: string) => Promise<void> };
+  readonly systemShell: {
+    readonly showInFolder: (path: string) => Promise<void>;
+    /** Beside all windows, in plain text. Answers when it has gone: whether it was clicked. A newer one replaces that of its `tag`. */
+    readonly notify: (notification: Readonly<Record<"title" | "body" | "tag", string>>) => Promise<boolean>;
+  };
   /** Boxes of the system's own look, in front of the focused window. */
   readonly nativeDialog: {
     /** The index of the chosen button. */
@@ -400,7 +404,7 @@ export const shellModuleKinds = {
     digest: "call",
     write: "call",
   },
-  systemShell: { showInFolder: "call" },
+  systemShell: { showInFolder: "call", notify: "call" },
   nativeDialog: { showMessageBox: "call", showErrorBox: "call" },
 } as const satisfies {
   readonly [Key in keyof OwnModules]: { readonly [Member in keyof OwnModules[Key]]: Kind<OwnModules[Key][Member]> };

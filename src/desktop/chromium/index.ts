@@ -199,6 +199,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
       })
     : new ModelTrays();
   const system = new LinuxShell(options.outsideSchemes, app.locale());
+  cleanup.add(() => system.close());
   const clipboard = selection && displayName ? new DisplayClipboard(selection, displayName) : new HeldClipboard();
   return {
     app,

@@ -9,6 +9,7 @@ import type {
   DraggedFile,
   MessageBoxOptions,
   OpenDialogOptions,
+  Notification,
   SystemShell,
   Updater,
   UpdaterEvents,
@@ -53,6 +54,7 @@ export class MemorySystemShell implements SystemShell {
   /** By extension. */
   readonly programs = new Map<string, readonly string[]>();
   freeBytes = 100 * 2 ** 30;
+  readonly notifications: Array<Notification & { readonly end: (isClicked: boolean) => void }> = [];
 
   async openExternal(url: string): Promise<void> {
     this.openedAddresses.push(url);
@@ -76,6 +78,10 @@ export class MemorySystemShell implements SystemShell {
 
   async freeDiskBytes(): Promise<number> {
     return this.freeBytes;
+  }
+
+  notify(notification: Notification): Promise<boolean> {
+    return new Promise((end) => void this.notifications.push({ ...notification, end }));
   }
 }
 

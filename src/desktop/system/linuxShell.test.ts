@@ -14,10 +14,10 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** A program that writes down its arguments, one a line. */
-function install(name: string, exitCode: number): () => readonly string[] {
+/** A program that writes down its arguments, one a line, and may do more. */
+function install(name: string, exitCode: number, more = ""): () => readonly string[] {
   const record = join(folder, `${name}.args`);
-  writeFileSync(join(folder, name), `#!/bin/sh\nprintf '%s\\n' "$@" > '${record}'\nexit ${exitCode}\n`);
+  writeFileSync(join(folder, name), `#!/bin/sh\nprintf '%s\\n' "$@" > '${record}'\n${more}\nexit ${exitCode}\n`);
   chmodSync(join(folder, name), 0o755);
   return () => readFileSync(record, "utf8").trimEnd().split("\n");
 }
@@ -49,4 +49,16 @@ test("a file is shown by the file manager; where there is none, its folder is op
 test("a program that fails to open something is a failure", async () => {
   install("xdg-open", 3);
   await expect(shell.openPath("/tmp")).rejects.toThrow("code 3");
+});
+
+test("a notification tells whether it was clicked, shows text as text, and gives way to the next one of its tag", async () => {
+  const answer = 'case "$*" in *clicked*) echo default;; *waits*) trap "exit 0" INT; while :; do sleep 0.05; done;; esac';
+  const asked = install("notify-send", 0, answer);
+  const body = "<b>clicked</b> & c:\\new";
+  expect(await shell.notify({ title: "--title", body, tag: "1" })).toBe(true);
+  expect(asked().slice(-3)).toEqual(["--", "--title", "&lt;b&gt;clicked&lt;/b&gt; &amp; c:\\\\new"]);
+  const older = shell.notify({ title: "#dez", body: "waits", tag: "1" });
+  await vi.waitFor(() => expect(asked().at(-1)).toBe("waits"));
+  expect(await shell.notify({ title: "#dez", body: "seen", tag: "1" })).toBe(false);
+  expect(await older).toBe(false);
 });

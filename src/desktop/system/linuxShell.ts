@@ -5,12 +5,15 @@ import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 import { findFileIcon } from "@/desktop/system/fileIcon";
 import { dataFolders, mimeType } from "@/desktop/system/sharedData";
-import type { SystemShell } from "@/desktop/types";
+import { Notifications } from "@/desktop/system/notifications";
+import type { Notification, SystemShell } from "@/desktop/types";
 
 const run = promisify(execFile);
 
 /** The desktop's own programs, always started with a list of arguments: nothing here passes through a command line. */
 export class LinuxShell implements SystemShell {
+  private readonly notifications = new Notifications();
+
   constructor(
     /** With their colon, as `URL.protocol` has them. Everything else is refused. */
     private readonly schemes: ReadonlySet<string>,
@@ -58,6 +61,15 @@ export class LinuxShell implements SystemShell {
   async freeDiskBytes(path: string): Promise<number> {
     const { bavail, bsize } = await statfs(path);
     return bavail * bsize;
+  }
+
+  notify(notification: Notification): Promise<boolean> {
+    return this.notifications.notify(notification);
+  }
+
+  /** Nobody would hear a click on what is still shown. */
+  close(): void {
+    this.notifications.close();
   }
 
   /** The program goes on for as long as the user wants, also after we have ended. */

@@ -1,7 +1,10 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
 import { BLACKBOARD_WIN, TASKLIST } from "@/common/BlackboardConstants";
 import type { WindowMessage } from "@/common/constants/windowMessages";
 import type { WindowPlace } from "@/common/contract/shellModules";
 import type { Preference } from "@/common/node/Preference";
+import { boardPictureFolders } from "@/common/wire/boards";
 import type { AppWindow, Desktop } from "@/desktop/types";
 import type { EventCenter } from "@/main/lib/shellEvents";
 import type { ShellModule } from "@/main/lib/ShellModule";
@@ -59,7 +62,7 @@ export class ChalkraWindowController extends BaseWindowController implements She
 
   /** Its page, its notices and the connection for these go on while it is hidden. */
   private async createMainWindow(): Promise<AppWindow> {
-    const { isMaximized = false, ...kept } = await this.mainBounds.read();
+    const [{ isMaximized = false, ...kept }] = await Promise.all([this.mainBounds.read(), this.removePictures()]);
     const window = this.createWindow(
       "blackboard.html",
       { id: mainId, title, icon, ...mainSize, ...kept },
@@ -78,6 +81,13 @@ export class ChalkraWindowController extends BaseWindowController implements She
     this.mainBounds.follow(window);
     this.events.emit("blackboard_main_window_open");
     return window;
+  }
+
+  /** Those that posts have shown and been given. Never fails. */
+  async removePictures(): Promise<void> {
+    const userData = this.desktop.app.path("userData");
+    const removing = boardPictureFolders.map((folder) => rm(join(userData, folder), { recursive: true, force: true }));
+    await Promise.all(removing).catch((error: unknown) => this.log.error("old pictures are left", error));
   }
 
   /** `id` names the board, too: "<board>_<list>". Each list has one window. */

@@ -17,7 +17,7 @@ export function addChalkraFace(shell: Shell) {
   const windows = new ChalkraWindowController(shell);
   shell.commonWindows.addFace(windows);
   // What they show belongs to the member who leaves.
-  onMemberLeft(shell, () => void windows.closeAllWindows());
+  onMemberLeft(shell, () => void windows.closeAllWindows().then(() => windows.removePictures()));
   followBoardCommands(shell, new ChalkraSchemaProtocolController(shell, windows));
   startBoardNotices(shell, windows);
   const open = (): void => {

@@ -1,4 +1,7 @@
-import { expect, test, vi } from "vitest";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { ShellGlobals } from "@/common/contract/shellModules";
 import { openMainWindow, startScriptedShell, type ShellOptions } from "@/main/scriptedShell.fixture";
 
@@ -54,17 +57,22 @@ test("of links that come before the sign-in, the last one is obeyed", async () =
   await started.stop();
 });
 
-test("who closes the window hides it, and it counts as closed; with the member it goes for good", async () => {
-  const shell = await open();
+test("who closes the window hides it; with the member it goes for good, and so do the pictures that it has shown", async () => {
+  const profile = mkdtempSync(join(tmpdir(), "nb-boards-"));
+  onTestFinished(() => rmSync(profile, { recursive: true }));
+  const shell = await open({ desktop: { profile } });
+  const picture = join(profile, "bbpreview", "1", "photo.png");
   const modules = shell.desktop.pageOf(shell.window).bridge.getGlobal("mainProcessModule") as ShellGlobals["mainProcessModule"];
   await modules.ChalkraWindowController.openMainWindow();
   const { window } = shell.board() ?? {};
   await vi.waitFor(() => expect(window?.isVisible()).toBe(true));
+  mkdirSync(dirname(picture), { recursive: true });
+  writeFileSync(picture, "");
   window?.close();
   await vi.waitFor(() => expect(shell.told("blackboard_win_close")).toHaveLength(1));
   expect(window?.isVisible()).toBe(false);
   await shell.service?.ask("afterLoginOutFromNodeServer", "loginOut");
-  await vi.waitFor(() => expect(shell.board()).toBeUndefined());
+  await vi.waitFor(() => expect([shell.board(), existsSync(picture)]).toEqual([undefined, false]));
 });
 
 test("each task list has a window, beside the last one", async () => {

@@ -99,6 +99,8 @@ export function createWindowLogic(bridge: PageBridge, getGlobal: GetGlobal) {
     foucsDocWindow: (documentId: string) => documents().foucsDocWindow(documentId),
     getFocusWindowHandle: () => documents().getFocusWindowHandle(),
     doclogin: () => documents().setDocCookies(),
+    /** Beside all windows: answers whether it was clicked, once it has gone. */
+    notify: (...args: Parameters<ShellModules["systemShell"]["notify"]>) => shell().systemShell.notify(...args),
     openBoard: (place?: WindowPlace) => shell().ChalkraWindowController.insureMainWinowMoveTop(place),
   };
 }
