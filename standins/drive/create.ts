@@ -24,6 +24,7 @@ export const createFields = {
   encry_key: "text",
   store_id: "text",
   file_id: "text",
+  from_lettrio: "flag",
   batch_upload: "flag",
   update: "flag",
   update_file_id: "text",

@@ -1,4 +1,5 @@
 import type { Node } from "@tiptap/pm/model";
+import { forEachUpload } from "@/renderer/editor/uploads/RunningUploads";
 import { linesOf, textOf, writeRecord, type DocumentRecord } from "@/renderer/editor/documentRecord";
 
 export type MentionInText = {
@@ -10,7 +11,16 @@ export type MentionInText = {
 
 /** A document as it stood at one moment. What it holds is worked out when somebody asks: most changes are a single letter. */
 export class WrittenDocument {
-  constructor(private readonly document: Node) {}
+  constructor(
+    private readonly document: Node,
+    /** What it was made of. When the server has another one by now, a colleague has written meanwhile. */
+    readonly base: Partial<DocumentRecord>,
+    private readonly openedDocument: Node,
+  ) {}
+
+  get isChanged(): boolean {
+    return !this.document.eq(this.openedDocument);
+  }
 
   get record(): DocumentRecord {
     return writeRecord(this.document);
@@ -36,8 +46,8 @@ export class WrittenDocument {
   /** Files and pictures that are still going up. The text is saved only without any. */
   get uploads(): number {
     let count = 0;
-    this.document.descendants(({ attrs }) => {
-      if (attrs["uploadId"]) count++;
+    forEachUpload(this.document, () => {
+      count++;
     });
     return count;
   }

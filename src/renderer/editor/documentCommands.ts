@@ -1,4 +1,5 @@
 import type { Editor, JSONContent } from "@tiptap/core";
+import { NodeSelection, Selection } from "@tiptap/pm/state";
 import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
 
 type Chain = ReturnType<Editor["chain"]>;
@@ -11,18 +12,23 @@ const keepLastLine = (chain: Chain): Chain =>
     return true;
   });
 
-const insertBlock = (editor: Editor, block: JSONContent): boolean =>
-  keepLastLine(editor.chain().focus().insertContent(block)).run();
+export const insertContent = (editor: Editor, content: JSONContent | JSONContent[]): boolean =>
+  keepLastLine(editor.chain().focus().insertContent(content))
+    .command(({ tr }) => {
+      // The next letter would take the place of a picture that is selected.
+      if (tr.selection instanceof NodeSelection) tr.setSelection(Selection.near(tr.doc.resolve(tr.selection.to)));
+      return true;
+    })
+    .run();
 
 /** Puts something where the text is written. */
 export const insertions = {
   table: (editor: Editor, rows: number, cols: number): boolean =>
     keepLastLine(editor.chain().focus().insertTable({ rows, cols, withHeaderRow: false })).run(),
-  codeBlock: (editor: Editor): boolean => insertBlock(editor, { type: "codeBlock" }),
-  divider: (editor: Editor): boolean => insertBlock(editor, { type: "horizontalRule" }),
-  pageBreak: (editor: Editor): boolean => !isInTable(editor) && insertBlock(editor, { type: "pageBreak" }),
-  file: (editor: Editor, info: FileFieldInfo): boolean =>
-    editor.chain().focus().insertContent({ type: "fileField", attrs: info }).run(),
+  codeBlock: (editor: Editor): boolean => insertContent(editor, { type: "codeBlock" }),
+  divider: (editor: Editor): boolean => insertContent(editor, { type: "horizontalRule" }),
+  pageBreak: (editor: Editor): boolean => !isInTable(editor) && insertContent(editor, { type: "pageBreak" }),
+  file: (editor: Editor, info: FileFieldInfo): boolean => insertContent(editor, { type: "fileField", attrs: info }),
 };
 
 export const isInTable = (editor: Editor): boolean => editor.isActive("table");

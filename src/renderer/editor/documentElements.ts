@@ -15,8 +15,14 @@ const canBeFollowed = (address: string): boolean => {
   return scheme === "" ? /^[^/?#.]/.test(address) : linkSchemes.some((one) => one === scheme);
 };
 
+/** What elements need of the page that shows them. */
+type PageOfDocument = PictureOptions & {
+  /** In a text that is only read. */
+  readonly canTick: () => boolean;
+};
+
 /** What a document can hold. */
-export const documentElements = (pictures: Partial<PictureOptions> = {}): Extensions => [
+export const documentElements = ({ canTick, ...pictures }: Partial<PageOfDocument> = {}): Extensions => [
   StarterKit.configure({
     blockquote: false,
     code: false,
@@ -30,7 +36,7 @@ export const documentElements = (pictures: Partial<PictureOptions> = {}): Extens
     },
   }),
   TaskList,
-  TaskItem.configure({ nested: true }),
+  TaskItem.configure({ nested: true, onReadOnlyChecked: () => canTick?.() ?? false }),
   ...tables,
   PageBreak,
   Picture.configure(pictures),

@@ -22,6 +22,21 @@ test("a document is the same after it was saved and loaded, and others can read 
 test.each([
   ["an element that nobody knows", { type: "doc", content: [{ type: "applet" }] }],
   ["text where none can stand", { type: "doc", content: [text("x")] }],
+  [
+    "a cell that stops the window",
+    {
+      type: "doc",
+      content: [
+        {
+          type: "table",
+          content: [
+            { type: "tableRow", content: [{ type: "tableCell", attrs: { colspan: 3_000_000 }, content: [paragraph()] }] },
+          ],
+        },
+      ],
+    },
+  ],
+  ["a picture of no web address", { type: "doc", content: [{ type: "image", attrs: { src: "file:///etc/passwd" } }] }],
   ["no document", paragraph(text("x"))],
 ])("a stored document is shown as plain text when it holds %s", (_what, stored) => {
   const record = { text: "a\n\nb\n\u000F\u0003", attribs: "", numToAttrib: [["document", JSON.stringify(stored)]] as const };
@@ -29,9 +44,8 @@ test.each([
 });
 
 test("those who are mentioned are told the words beside their names", () => {
-  const { mentions, summary } = new WrittenDocument(
-    write(paragraph(text("早")), paragraph(mention, text(`请看${"😀".repeat(30)}`))),
-  );
+  const document = write(paragraph(text("早")), paragraph(mention, text(`请看${"😀".repeat(30)}`)));
+  const { mentions, summary } = new WrittenDocument(document, {}, document);
   expect(mentions).toEqual([{ vid: "7", name: "周雨桐", text: `@周雨桐请看${"😀".repeat(17)}` }]);
   expect(summary).toMatch(/^早 @周雨桐请看/);
 });

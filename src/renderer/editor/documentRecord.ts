@@ -1,4 +1,6 @@
 import { Node, type Schema } from "@tiptap/pm/model";
+import { Transform } from "@tiptap/pm/transform";
+import { forEachUpload } from "@/renderer/editor/uploads/RunningUploads";
 import { Logger } from "@/renderer/platform/Logger";
 
 const logger = new Logger("renderer/editor");
@@ -30,6 +32,18 @@ export function linesOf(document: Node): readonly string[] {
 export const textOf = (line: Node, to = line.content.size): string =>
   line.textBetween(0, to, "", (node) => node.type.spec["toText"]?.({ node }) ?? "");
 
+/** What was still going up when a text was kept has gone with its page. */
+function withoutUploads(document: Node): Node {
+  const change = new Transform(document);
+  const places: number[] = [];
+  forEachUpload(document, (_id, place) => void places.push(place));
+  for (const place of places.reverse()) change.delete(place, place + 1);
+  return change.doc;
+}
+
+export const isSameDocument = (one: Partial<DocumentRecord>, other: Partial<DocumentRecord>): boolean =>
+  JSON.stringify([one.text, one.numToAttrib]) === JSON.stringify([other.text, other.numToAttrib]);
+
 export function writeRecord(document: Node): DocumentRecord {
   if (document.childCount === 1 && document.firstChild?.type.name === "paragraph" && document.firstChild.childCount === 0)
     return emptyRecord;
@@ -44,7 +58,7 @@ export function readRecord(schema: Schema, { text = "", numToAttrib = [] }: Part
     try {
       const document = schema.nodeFromJSON(JSON.parse(stored));
       document.check();
-      if (document.type === schema.topNodeType) return document;
+      if (document.type === schema.topNodeType) return withoutUploads(document);
     } catch {
       logger.warn("a stored document breaks the rules: its text alone is shown"); // the reason would hold what somebody has written
     }

@@ -1,4 +1,5 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { ownDragType } from "@/renderer/files/operations/useDropZone";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 
 /** What a window of ours has last said that it drags or has copied. Any other page could drag what looks the same. */
@@ -13,7 +14,19 @@ export function useAnnouncedFiles() {
       announced = files;
       void Logic.boardcastDragMoveFileInfos(files);
     },
-    /** Of the ids, those that were announced. */
-    findAnnounced: (ids: readonly string[]): readonly UIFileItem[] => announced.filter(({ id }) => id !== "" && ids.includes(id)),
+    /** Those that a drop brings and that were announced. */
+    findAnnounced: (dataTransfer: DataTransfer | null): readonly UIFileItem[] => {
+      const ids = readIds(dataTransfer);
+      return announced.filter(({ id }) => id !== "" && ids.includes(id));
+    },
   };
+}
+
+function readIds(dataTransfer: DataTransfer | null): readonly unknown[] {
+  try {
+    const ids: unknown = JSON.parse(dataTransfer?.getData(ownDragType) ?? "");
+    return Array.isArray(ids) ? ids : [];
+  } catch {
+    return [];
+  }
 }

@@ -136,19 +136,10 @@ export function useDragAndMove(
     event.preventDefault();
     event.stopPropagation();
     const target = list()?.fileAt(event);
-    const files = findAnnounced(readIds(event));
+    const files = findAnnounced(event.dataTransfer);
     end();
     if (!target || files.length === 0) return;
     moveInto(target, files).catch((error: unknown) => logger.error("handleMovedrop err:", error));
-  }
-
-  function readIds({ dataTransfer }: DragEvent): readonly string[] {
-    try {
-      const ids: unknown = JSON.parse(dataTransfer?.getData(ownDragType) ?? "");
-      return Array.isArray(ids) ? ids.filter((id) => typeof id === "string") : [];
-    } catch {
-      return [];
-    }
   }
 
   async function moveInto(target: UIFileItem, dragged: readonly UIFileItem[]): Promise<void> {

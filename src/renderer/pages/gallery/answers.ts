@@ -20,6 +20,7 @@ export const answers: Readonly<Record<string, (...args: readonly unknown[]) => u
   ...feedbackAnswers,
   "FileOperationManager.getTasks": () => operations,
   "MissionManager.getMissions": () => missions,
+  "WhiteBoardManager.uploadimg": () => ({ url: "https://drive.test/picture" }),
   "autoUpdateManager.getAutoUpdateInfo": () => ({ updateInfo: { version: "3.1.0" } }),
   "autoUpdateManager.checkoutForUpdateByMain": () => ({ updateInfo: { advanceTargetVersion: "3.1.0", standardUpdate: true } }),
   "FileAuthManager.getFileAuthSetting": (of) => answerFileAuthSetting(of as { readonly id: string }),

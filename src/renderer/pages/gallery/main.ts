@@ -12,7 +12,7 @@ import { startPage } from "@/renderer/startPage";
 
 // A whole page as the program's windows have it, with neither shell nor service behind it.
 const language = new URLSearchParams(location.search).get("language") ?? "zh-CN";
-const globals = { halyxLanguage: language as "en" };
+const globals = { halyxLanguage: language as "en", serverBase: "/~/drive.test" };
 const halyx_getHalyxLangConfig = async () => globals.halyxLanguage;
 const emptyView = { on: () => () => {}, load: async () => {} } as unknown as WebView;
 Object.assign(window, {

@@ -1,0 +1,140 @@
+import type { Editor } from "@tiptap/core";
+import { onScopeDispose } from "vue";
+import { SpaceType } from "@/common/wire/spaces";
+import { useMessages } from "@/renderer/components/overlay/overlays";
+import { insertContent } from "@/renderer/editor/documentCommands";
+import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
+import type { Attachments } from "@/renderer/editor/uploads/Attachments";
+import { showUploads, type Upload } from "@/renderer/editor/uploads/RunningUploads";
+import { usePickableSpaces } from "@/renderer/files/picker/usePickableSpaces";
+import { useI18n } from "@/renderer/i18n/i18n";
+import { getFileExt } from "@/renderer/items/fileNames";
+import { usePlatform } from "@/renderer/platform/platform";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
+import { useStore } from "@/renderer/platform/useStore";
+
+const largestPictureBytes = 10 * 1024 * 1024;
+const mostFiles = 200;
+
+type OnProgress = (share: number) => void;
+type Started = Upload & {
+  /** Also after a failure. */
+  readonly begin: () => Promise<void>;
+  /** Of a picture, until the server has it. */
+  readonly preview?: string;
+};
+
+/** Sends local pictures and files to where the text is written. One that fails waits there for another try. */
+export function useUploads(editor: () => Editor | undefined, spaceId: () => string | undefined) {
+  const { Api, Logic } = usePlatform();
+  const { state } = useStore();
+  const { toast } = useMessages();
+  const { translate } = useI18n();
+  const tellFailure = useFailureNote();
+  const spaces = usePickableSpaces();
+
+  const uploads = new Map<string, Started>();
+  onScopeDispose(() => uploads.forEach(({ preview }) => preview && URL.revokeObjectURL(preview)));
+
+  function show(): void {
+    const writing = editor();
+    if (writing && !writing.isDestroyed) writing.view.dispatch(showUploads(writing.state.tr));
+  }
+
+  /** Answers the id that the text has for it until it has ended. */
+  function start(
+    file: File,
+    send: (onProgress: OnProgress) => Promise<Readonly<Record<string, string>>>,
+    preview?: string,
+  ): string {
+    const id = crypto.randomUUID();
+    const upload: Started = {
+      progress: 0,
+      hasFailed: false,
+      preview,
+      async begin() {
+        Object.assign(upload, { progress: 0, hasFailed: false });
+        try {
+          upload.attributes = await send((share) => {
+            upload.progress = share;
+            show();
+          });
+        } catch (error) {
+          upload.hasFailed = true;
+          tellFailure(error, translate("上传文件 {0} 失败，请重试", [file.name]));
+        }
+        show();
+      },
+    };
+    uploads.set(id, upload);
+    void upload.begin();
+    return id;
+  }
+
+  let attachments: Promise<{ readonly spaceId: string; readonly to: Attachments }> | undefined;
+  async function openAttachments() {
+    const { Attachments: Made } = await import("@/renderer/editor/uploads/Attachments");
+    const { corpid: corp_id, vid } = Logic.getCorpInfo();
+    let space_id = spaceId();
+    if (!space_id) {
+      await spaces.load();
+      space_id = state.folder.spaceList.find(({ type }) => type === SpaceType.spaceSelf)?.id;
+    }
+    if (!space_id) throw new Error("the member's own space is not known");
+    return { spaceId: space_id, to: new Made(Logic.serverBase, { corp_id, vid, space_id }) };
+  }
+
+  async function sendFile(file: File, onProgress: OnProgress): Promise<Readonly<Record<string, string>>> {
+    attachments ??= openAttachments().catch((error: unknown) => {
+      attachments = undefined; // the next try asks again
+      throw error;
+    });
+    const { to, spaceId: place } = await attachments;
+    const fileId = await to.send(file, onProgress);
+    const link = await Api.getShareUrlByFileId({ fileId, fileType: "normalFile" }).catch((error: unknown) => {
+      if (!spaceId()) throw error; // by nothing else could colleagues open it
+    });
+    return { fileId, spaceId: place, fileUrl: link?.share_url ?? "" };
+  }
+
+  async function sendPicture(file: File): Promise<{ readonly src: string }> {
+    const address = await new Promise<string>((done, fail) => {
+      const reader = new FileReader();
+      reader.onload = () => done(reader.result as string);
+      reader.onerror = () => fail(reader.error ?? new Error("the picture can't be read"));
+      reader.readAsDataURL(file);
+    });
+    const { url = "" } = (await Api.uploadimg(address.slice(address.indexOf(",") + 1))) ?? {};
+    if (!url) throw new Error("the server has no address for the picture");
+    return { src: url };
+  }
+
+  return {
+    uploads: uploads as ReadonlyMap<string, Started>,
+    retry: (id: string): void => void (uploads.get(id)?.hasFailed && uploads.get(id)?.begin()),
+
+    addPictures(files: readonly File[]): void {
+      const writing = editor();
+      const small = files.filter(({ size }) => size <= largestPictureBytes);
+      if (small.length < files.length) toast({ message: "图片上传限制10M" });
+      if (!writing || small.length === 0) return;
+      const ids = small.map((file) => start(file, () => sendPicture(file), URL.createObjectURL(file)));
+      insertContent(
+        writing,
+        ids.map((uploadId) => ({ type: "image", attrs: { uploadId } })),
+      );
+    },
+
+    addFiles(files: readonly File[]): void {
+      const writing = editor();
+      if (files.length > mostFiles) toast({ message: translate("一次最多上传{x}个文件", { x: mostFiles }) });
+      if (!writing || files.length === 0 || files.length > mostFiles) return;
+      const fields = files.map((file) => {
+        const { name: fileName } = file;
+        const info: Partial<FileFieldInfo> = { fileName, fileType: "Nimbra", fileExt: getFileExt(fileName) };
+        return { type: "fileField", attrs: { ...info, uploadId: start(file, (onProgress) => sendFile(file, onProgress)) } };
+      });
+      insertContent(writing, fields);
+    },
+  };
+}

@@ -1,0 +1,124 @@
+import type { Editor } from "@tiptap/core";
+import type { Node } from "@tiptap/pm/model";
+import { shallowRef, watch } from "vue";
+import { emptyRecord, isSameDocument, readRecord, type DocumentRecord } from "@/renderer/editor/documentRecord";
+import { openDocument } from "@/renderer/editor/shared/openDocument";
+import { useKeptDocument } from "@/renderer/editor/useKeptDocument";
+import { WrittenDocument } from "@/renderer/editor/WrittenDocument";
+import { Logger } from "@/renderer/platform/Logger";
+
+const logger = new Logger("renderer/editor");
+
+export type DocumentSource = {
+  /** Shown from then on, whatever stands there. */
+  readonly record?: Partial<DocumentRecord>;
+  readonly isEditable?: boolean;
+  /**
+   * What the text belongs to, for those who may write it. Under this name unsaved changes are kept, and stand there again when
+   * it is opened the next time: as a `change`, like any other.
+   */
+  readonly keptAs?: string;
+  /**
+   * In a text that is only read, saves it with the box that was ticked. When that fails, the box goes back; without it, none can
+   * be ticked.
+   */
+  readonly saveTick?: (written: WrittenDocument) => Promise<unknown>;
+};
+
+/** Which text is on view, and what becomes of its changes. */
+export function useShownDocument(
+  editor: () => Editor | undefined,
+  source: DocumentSource,
+  onChange: (written: WrittenDocument) => void,
+) {
+  const kept = useKeptDocument(() => source.keptAs);
+  /** What is on view was made of it. */
+  let opened: { record: Partial<DocumentRecord>; document: Node } | undefined;
+  /** Until it is known whether there are changes of an earlier time, nobody writes others. */
+  const isReady = shallowRef(false);
+  const isRestored = shallowRef(false);
+
+  function show(record: Partial<DocumentRecord>, written = record): void {
+    const shown = editor();
+    if (!shown) return;
+    opened = { record, document: readRecord(shown.schema, record) };
+    openDocument(shown, (written === record ? opened.document : readRecord(shown.schema, written)).toJSON());
+  }
+  function describe(): WrittenDocument | undefined {
+    const { state } = editor() ?? {};
+    return state && opened && new WrittenDocument(state.doc, opened.record, opened.document);
+  }
+  function tell(): void {
+    const written = describe();
+    if (written) onChange(written);
+  }
+
+  async function open(): Promise<void> {
+    kept.writeNow();
+    const { record = emptyRecord, keptAs } = source;
+    isReady.value = false;
+    isRestored.value = false;
+    show(record);
+    const found = await kept.read().catch((error: unknown) => logger.error("kept texts can't be read", error));
+    if (source.keptAs !== keptAs || opened?.record !== record) return; // another one is on view
+    isReady.value = true;
+    if (!found || isSameDocument(found.written, record)) return;
+    show(found.base, found.written);
+    isRestored.value = true;
+    tell();
+  }
+  watch([() => source.record, () => source.keptAs], ([record = emptyRecord]) => {
+    const isOnView = !source.isEditable && opened && isSameDocument(record, opened.record);
+    if (!isOnView) void open();
+  });
+
+  function forget(): void {
+    kept.forget();
+    isRestored.value = false;
+  }
+
+  let ticks = Promise.resolve();
+  /** One after the other: each is saved with those that were saved before. */
+  function tick(box: HTMLInputElement): void {
+    const shown = editor();
+    const text = box.closest("li")?.lastElementChild;
+    if (!shown || !text || source.isEditable) return;
+    const place = shown.view.posAtDOM(text, 0) - 1;
+    const { checked } = box;
+    const of = opened;
+    const set = (value: boolean): void => shown.view.dispatch(shown.state.tr.setNodeAttribute(place, "checked", value));
+    ticks = ticks.then(async () => {
+      if (!of || of !== opened) return; // a newer text has come
+      set(checked);
+      try {
+        const written = describe()!;
+        await source.saveTick?.(written);
+        Object.assign(of, { record: written.record, document: shown.state.doc });
+      } catch {
+        if (of === opened) set(!checked); // whoever saves it says why
+      }
+    });
+  }
+
+  return {
+    isReady,
+    isRestored,
+    open,
+    tick,
+    /** Somebody has written something. */
+    hearUpdate(): void {
+      if (!source.isEditable) return;
+      const written = describe();
+      if (!written) return;
+      onChange(written);
+      kept.keep(() => ({ written: written.record, base: written.base }));
+    },
+    /** It is saved. */
+    forget,
+    giveUp(): void {
+      forget();
+      show(source.record ?? emptyRecord);
+      tell();
+    },
+  };
+}

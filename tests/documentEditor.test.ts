@@ -1,0 +1,116 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { openGallery, type OpenGallery } from "../scripts/openGallery.mjs";
+
+// Announcements and notes, written by real hands.
+
+let gallery: OpenGallery;
+beforeAll(async () => void (gallery = await openGallery()));
+afterAll(async () => {
+  await gallery?.close();
+  expect(gallery?.failures).toEqual([]);
+});
+
+const text = () => gallery.page.locator(".ProseMirror");
+const press = async (...keys: readonly string[]): Promise<void> => {
+  for (const key of keys) await gallery.page.keyboard.press(key);
+};
+const type = (words: string): Promise<void> => gallery.page.keyboard.type(words);
+async function mention(name: string): Promise<void> {
+  await type("@");
+  await gallery.page.getByRole("option", { name }).click();
+}
+
+beforeEach(async () => {
+  await gallery.show("document-empty");
+  await gallery.page.evaluate("indexedDB.deleteDatabase('keptTexts')");
+  await gallery.show("document-empty");
+  await text().click();
+});
+
+test("an input method writes over a selection that ends with a mention, and beside one, without losing a sign", async () => {
+  const { page } = gallery;
+  const input = await page.context().newCDPSession(page);
+  const compose = async (...steps: readonly string[]): Promise<void> => {
+    for (const step of steps)
+      await input.send("Input.imeSetComposition", { text: step, selectionStart: step.length, selectionEnd: step.length });
+    await input.send("Input.insertText", { text: steps.at(-1) ?? "" });
+  };
+  await type("a");
+  await mention("陈思远");
+  await press("Backspace"); // the blank behind it
+  await compose("n", "ni", "你");
+  expect(await text().innerText()).toBe("a@陈思远你");
+  await press("ArrowLeft", "ArrowLeft");
+  await compose("h", "好");
+  expect(await text().innerText()).toBe("a好@陈思远你");
+  await press("End", "ArrowLeft", "Shift+Home");
+  await compose("z", "zai", "在");
+  expect(await text().innerText()).toBe("在你");
+});
+
+test("what is being written stands there again after a sudden end, until it is given up", async () => {
+  const { page, show } = gallery;
+  await type("半句");
+  await page.waitForTimeout(1_500);
+  await show("document-empty");
+  await expect.poll(() => text().innerText()).toBe("半句");
+  await press("Control+Z");
+  expect(await text().innerText()).toBe("半句");
+  await page.getByText("放弃").click();
+  expect((await text().innerText()).trim()).toBe("");
+  await show("document-empty");
+  await page.waitForTimeout(200);
+  expect((await text().innerText()).trim()).toBe("");
+});
+
+test("a hostile page can be pasted: its text comes, and nothing runs, stands still or is asked of its server", async () => {
+  const { page, openPage } = gallery;
+  const asked: string[] = [];
+  page.on("request", (request) => {
+    if (request.url().includes("strange.test")) asked.push(request.url());
+  });
+  const hostile = await openPage();
+  await hostile.setContent(`<table><tr><td colspan="1000000" rowspan="1000000">breit</td></tr></table>
+    <p><a href="javascript:window.isHurt=1">Link</a><img src="https://strange.test/a.png" onerror="window.isHurt=1">Ende</p>`);
+  await hostile.keyboard.press("Control+A");
+  await hostile.keyboard.press("Control+C");
+  await hostile.close();
+  await page.bringToFront();
+  const startMs = Date.now();
+  await press("Control+V");
+  await expect.poll(() => text().innerText()).toMatch(/breit[^]*Link\s*Ende/);
+  expect(Date.now() - startMs).toBeLessThan(3_000);
+  expect(await text().locator("td").getAttribute("colspan")).toBe("100");
+  expect(await text().locator("img:not(.ProseMirror-separator), a").count()).toBe(0);
+  expect(await page.evaluate("window.isHurt")).toBeUndefined();
+  expect(asked).toEqual([]);
+});
+
+test("an uploaded picture stays as it is through undo and redo, and the text can be saved once it has ended", async () => {
+  const { page } = gallery;
+  await type("Bild");
+  await page.getByRole("button", { name: "插入" }).click();
+  const choosing = page.waitForEvent("filechooser");
+  await page.getByRole("button", { name: "选择" }).click();
+  await (await choosing).setFiles({ name: "a.png", mimeType: "image/png", buffer: Buffer.from("a") });
+  const picture = text().locator("img.nb_picture");
+  await expect.poll(() => picture.getAttribute("data-src")).toBe("https://drive.test/picture");
+  expect(await picture.getAttribute("src")).toBe("/~/drive.test/picture");
+  await type("unter dem Bild");
+  await press("Control+Z", "Control+Z");
+  await expect.poll(() => picture.count()).toBe(0);
+  await press("Control+Shift+Z", "Control+Shift+Z");
+  await expect.poll(() => picture.getAttribute("data-upload-id")).toBe("");
+  expect(await picture.getAttribute("data-src")).toBe("https://drive.test/picture");
+});
+
+test("who only reads can tick a box, which goes back when that is not saved", async () => {
+  const { page, show } = gallery;
+  await show("document-read");
+  const boxes = page.locator(".ProseMirror input");
+  await boxes.nth(2).click();
+  await expect.poll(() => page.locator(".ProseMirror li[data-checked=true]").count()).toBe(3);
+  await boxes.nth(0).click();
+  await expect.poll(() => boxes.nth(0).isChecked()).toBe(true);
+  expect(await boxes.nth(2).isChecked()).toBe(true);
+});
