@@ -8,6 +8,7 @@
  *       -d '[{"peer": "drive", "name": "disk/newfilemgr", "func": 6, "nth": 2, "misdeed": {"kind": "ret", "ret": -9010}}]'
  *     curl -H "authorization: Bearer SECRET" ADDRESS/putFile -d '["VID", "SPACE", "a.txt", {"path": "/etc/hosts"}]'
  *     curl -H "authorization: Bearer SECRET" ADDRESS/offerUpdate -d '[{"kind": "full", "version": "99.0"}, {"path": "/etc/hosts"}]'
+ *     curl -H "authorization: Bearer SECRET" ADDRESS/writePost -d '["VID", "BOARD", "你好"]'
  *     curl -H "authorization: Bearer SECRET" ADDRESS/addPopUp -d '["tour"]'
  *     curl -H "authorization: Bearer SECRET" ADDRESS/sendFromHalyx -d '["halyx_openmain", {"data": {"target": "nimbra"}}]'
  */

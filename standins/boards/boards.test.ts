@@ -108,6 +108,13 @@ test("a post that is sent twice is there once, and whoever reads the board hears
     ]),
   );
   expect(anna.heard).toEqual([{ type: 2, ...notice }]);
+
+  await standins.control.holdBoardEchoes(true);
+  const { postid } = await post(anna, "迟到的回声");
+  await vi.waitFor(() => expect(ben.heard).toContainEqual({ type: 2, blackid, postid }));
+  expect(anna.heard).not.toContainEqual({ type: 2, blackid, postid });
+  await standins.control.holdBoardEchoes(false);
+  await vi.waitFor(() => expect(anna.heard).toContainEqual({ type: 2, blackid, postid }));
 });
 
 test("pages lead through all posts, up and down, without a gap", async () => {

@@ -1,4 +1,5 @@
 import type { BotAction, BotAttachment, BotCommand, BotSections, PostContent, RichMessage } from "@/common/contract/boardRecords";
+import { boards } from "@/common/packageFacts";
 
 /** Bots have ids of kind 39. */
 const vidOfBot = (number: number): string => String((39n << 48n) + BigInt(number));
@@ -32,6 +33,11 @@ const action = (name: string, type: number, text: string, more: Partial<BotActio
   ...more,
 });
 
+/** To a page that wants to know who comes. */
+const signInLink =
+  `https://${boards.botSignIn}/signin/authorize?` +
+  `redirect_uri=${encodeURIComponent("https://www.example.com/approve")}#talkora_redirect`;
+
 const buildCard = (branch: string): PostContent =>
   writeCard(
     `构建完成：${branch}`,
@@ -52,7 +58,11 @@ const buildCard = (branch: string): PostContent =>
     {
       type: 0,
       callback_id: "more",
-      actions: [action("comment", 1, "写评论"), action("log", 2, "查看日志", { link_url: "https://www.example.com/build/318" })],
+      actions: [
+        action("comment", 1, "写评论"),
+        action("approve", 2, "登录后审批", { link_url: signInLink }),
+        action("log", 2, "查看日志", { link_url: "https://www.example.com/build/318" }),
+      ],
     },
   );
 

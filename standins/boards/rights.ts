@@ -14,13 +14,10 @@ export const isInTeam = ({ company }: BoardCompany, teamId: string, vid: string)
   return teamId === "" || (member !== undefined && company.isWithin(member, BigInt(teamId)));
 };
 
-export const adminsOf = ({ company }: BoardCompany, teamId: string): string[] =>
-  teamId === ""
-    ? []
-    : company.members
-        .filter((member) => company.isWithin(member, BigInt(teamId)))
-        .slice(0, 1)
-        .map(vidOf);
+export function adminsOf({ company }: BoardCompany, teamId: string): string[] {
+  const first = teamId && company.members.find((member) => company.isWithin(member, BigInt(teamId)));
+  return first ? [vidOf(first)] : [];
+}
 
 export const isMemberOf = (world: BoardCompany, board: Board, vid: string): boolean =>
   board.vids.includes(vid) || (board.isForAll && isInTeam(world, board.teamId, vid));

@@ -83,12 +83,9 @@ export function createPost(world: BoardWorld, boardId: string, sent: NewPost): P
   return post;
 }
 
-export function announcePost(
-  { company, boardNotices, ...world }: BoardWorld,
-  board: Board,
-  { id: postid, creator, content }: Post,
-): void {
-  const vids = vidsOf({ company, ...world }, board);
+export function announcePost(world: BoardWorld, board: Board, { id: postid, creator, content }: Post): void {
+  const { company, boardNotices } = world;
+  const vids = vidsOf(world, board);
   const of = { blackid: board.id, postid };
   boardNotices.announce(company, vids, { type: 2, ...of }, creator);
   boardNotices.announce(company, withoutDoubles(vids, creator), { type: 9, ...of });
@@ -107,14 +104,9 @@ export function noteDeed(world: BoardWorld, board: Board, vids: readonly string[
 type Place = { readonly boardId: string; readonly postId: string; readonly replyId?: string };
 
 /** Tells the board's members that a post or reply has changed. */
-export function announceChange(
-  { company, boardNotices, ...world }: BoardWorld,
-  board: Board,
-  { postId, replyId }: Place,
-  by: string,
-): void {
+export function announceChange(world: BoardWorld, board: Board, { postId, replyId }: Place, by: string): void {
   const notice = { type: replyId ? 5 : 3, blackid: board.id, postid: postId, ...(replyId && { replyid: replyId }) } as const;
-  boardNotices.announce(company, vidsOf({ company, ...world }, board), notice, by);
+  world.boardNotices.announce(world.company, vidsOf(world, board), notice, by);
 }
 
 export function createReply(world: BoardWorld, { boardId, postId }: Place, sent: NewPost, alsoToBoard: boolean): Post {
