@@ -1,4 +1,5 @@
 /** `npm run bench [-- GROUP]` prints a line a figure: name, value, aim, and "ok" or "short". "transfer" takes in all of "transfer-…". */
+import { measureBoards } from "./boards";
 import { measureBrowser } from "./browser";
 import { measureClient } from "./client";
 import { measureContacts } from "./contacts";
@@ -20,6 +21,7 @@ const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
   shell: measureShell,
   pages: measurePages,
   browser: measureBrowser,
+  boards: measureBoards,
   contacts: measureContacts,
   documents: measureDocuments,
   preview: measurePreview,
