@@ -1,5 +1,5 @@
 import type { SharedLink } from "@/common/contract/boardRecords";
-import { boardPaths } from "@/common/wire/boards";
+import { boardPaths, tasklistPath } from "@/common/wire/boards";
 import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import type { Member } from "../company/company";
 import { memberEndpoint, type Endpoints } from "../drive/endpoint";
@@ -59,7 +59,7 @@ function findCommand({ pathname, searchParams: query }: URL): string | undefined
       return openBoard(6);
     case "/board/browse":
       return openBoard(7);
-    case "/cgi-bin/doc/list":
+    case tasklistPath:
       return write("opentasklist", {
         type: query.has("taskId") ? "2" : "1",
         blackId: query.get("id"),

@@ -63,5 +63,8 @@ export const boardSocket = {
   keptAliveId: "104",
 } as const;
 
+/** In a browser, with the ids of the board, its task list and a task as its query. */
+export const tasklistPath = "/cgi-bin/doc/list";
+
 /** Bots have ids of a kind of their own. */
 export const isBOT = (vid: string): boolean => /^\d+$/.test(vid) && BigInt(vid) >> 48n === 39n;

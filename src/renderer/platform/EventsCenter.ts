@@ -94,6 +94,7 @@ export function createEventsCenter(bridge: PageBridge) {
     openBlackboard: channel("open_blackboard"),
     openBlackboardMain: channel("open_blackboard_main"),
     openTasklist: channel("open_tasklist"),
+    tasklistReady: channel("tasklist_win_ready"),
 
     // ---- windows
     nimbraWindowShow: channel("MSG_WINDOW_NIMBRA_SHOW"),

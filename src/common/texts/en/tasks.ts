@@ -62,4 +62,5 @@ export const tasks: Record<keyof typeof sameKeys, string> = {
   对这个任务说点什么吧: "Say something about this task",
   内容不能为空: "There is nothing to send",
   发送中: "Sending",
+  任务清单: "Task list",
 };

@@ -1,6 +1,7 @@
 import { useRouter, type RouteLocationRaw } from "vue-router";
 import type { BoardPlace, TasklistPlace } from "@/common/constants/windowMessages";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
+import { tasklistPath } from "@/common/wire/boards";
 import { boardRoute } from "@/renderer/pages/blackboard/router";
 import { HOST } from "@/common/constants/driveHost";
 import { isOnDriveServer } from "@/renderer/links/isOnDriveServer";
@@ -81,8 +82,12 @@ export function useBoardCommands() {
 
   async function handleUrlOpenBlackboard(url: string): Promise<void> {
     const address = URL.canParse(url) ? new URL(url) : undefined;
-    if (!address?.pathname.startsWith("/board/")) return handleLink(url);
+    if (!address || !(address.pathname.startsWith("/board/") || address.pathname === tasklistPath)) return handleLink(url);
     if (address.host !== HOST && !(await isOnDriveServer(platform, address))) return handleLink(url);
+    if (address.pathname === tasklistPath) {
+      const { taskId, ...list } = Object.fromEntries(address.searchParams);
+      return handleSchemaOpenTasklist({ type: taskId ? "2" : "1", taskId, ...list });
+    }
     const found = placeOf(address);
     if (found) handleSchemaOpenBlackboard(found.place, found.reportId);
   }

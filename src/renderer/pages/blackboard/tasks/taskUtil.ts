@@ -1,4 +1,5 @@
 import { REQUEST_ORIGIN } from "@/common/constants/driveHost";
+import { tasklistPath } from "@/common/wire/boards";
 import type { I18n } from "@/renderer/i18n/i18n";
 import { pageDateFormat } from "@/renderer/utils/pageDateFormat";
 
@@ -16,5 +17,5 @@ export function getDelayText(nowMs: number, deadlineMs: number, { translate }: T
 /** For colleagues. */
 export function getTaskLink(boardId: string, listId: string, taskId: string): string {
   if (!boardId || !listId || !taskId) throw new Error("invalid params");
-  return `${REQUEST_ORIGIN}/cgi-bin/doc/list?id=${boardId}&listId=${listId}&taskId=${taskId}`;
+  return `${REQUEST_ORIGIN}${tasklistPath}?id=${boardId}&listId=${listId}&taskId=${taskId}`;
 }

@@ -1,0 +1,64 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { pageNamed, startForTest } from "./nimbra";
+
+type Boards = { openMainWindow: () => Promise<void>; openTasklistWindow: (id: string) => Promise<void> };
+
+/** What the boards' window asks of its server. The list is made with the first request. */
+const findList = (page: Page, boardId: string): Promise<string> =>
+  page.evaluate(async (id) => {
+    const body = new URLSearchParams({ info: JSON.stringify({ black_id: id }) });
+    const { desktop } = globalThis as any;
+    const answer = await fetch(`${desktop.getGlobal("serverBase")}/blackboard/openbbtasklist`, { method: "POST", body });
+    return /\\"id\\":\\?"?(\d+)/.exec(await answer.text())?.[1] ?? "";
+  }, boardId);
+
+test("a colleague's changes to a task show at once, and what the member is typing stays theirs", async (context) => {
+  const { control, mainWindow, browser } = await startForTest(context);
+  const vid = String((await control.members())[0]!.vid);
+  const [board] = await control.boardsOf(vid);
+  const boardId = board!.id;
+  const [colleague = vid] = (await control.members()).map((member) => String(member.vid)).slice(1);
+  await mainWindow.evaluate(() =>
+    ((globalThis as any).desktop.getGlobal("mainProcessModule").ChalkraWindowController as Boards).openMainWindow(),
+  );
+  const page = await pageNamed(browser, "blackboard.html");
+  await page.waitForSelector("#blackboard_platform");
+  const listId = await findList(page, boardId);
+  await page.evaluate((place) => void ((globalThis as any).location.hash = place), `/tasklist/${boardId}/${listId}`);
+
+  // A new task, typed with an input method: the Enter that ends the composition sends nothing.
+  const field = page.getByPlaceholder("新建任务");
+  await field.click();
+  const keyboard = await page.context().newCDPSession(page);
+  await keyboard.send("Input.imeSetComposition", { text: "feng", selectionStart: 4, selectionEnd: 4 });
+  await page.keyboard.insertText("封样");
+  await page.keyboard.press("Enter");
+  const task = page.locator(".bb_task_open", { hasText: "封样" });
+  await task.waitFor();
+  expect(await control.tasksOf(boardId)).toMatchObject([{ title: "封样" }]);
+  const [{ id: taskId } = { id: "" }] = await control.tasksOf(boardId);
+
+  await control.writeTask(colleague, boardId, taskId, { priority: 4 });
+  await task.getByText("紧急优先级").waitFor({ timeout: 1_000 });
+
+  await task.click();
+  await page.locator(".bb_task_heading").click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" and more ", { delay: 20 });
+  await control.writeTask(colleague, boardId, taskId, { title: "别的", tags: ["认证"] });
+  await page.getByText("认证").waitFor({ timeout: 1_000 });
+  await page.keyboard.type("words");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => control.tasksOf(boardId)).toMatchObject([{ title: "封样 and more words" }]);
+
+  await mainWindow.evaluate(
+    (id) => ((globalThis as any).desktop.getGlobal("mainProcessModule").ChalkraWindowController as Boards).openTasklistWindow(id),
+    `${boardId}_${listId}`,
+  );
+  const list = await pageNamed(browser, "tasklist.html");
+  await list.getByText("封样 and more words").waitFor();
+
+  await control.removeTask(colleague, boardId, taskId);
+  await page.getByText("任务已删除").waitFor({ timeout: 1_000 });
+});
